@@ -1,4 +1,4 @@
-import type { Sharing } from '@app/shared/data/general-modal.service';
+import type { SharingInputs } from '@app/shared/data/general-modal.service';
 import type { Person } from '@app/shared/data/person';
 import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { ChatType, Conversation, ConversationMessage, PollQuestion } from '@common/wire/chats';
@@ -53,7 +53,7 @@ const composer = () => import('./pages/push-notifications.page').then((m) => m.P
 export const broadcastComposer: ModalLoader<BroadcastInputs, boolean> = composer;
 
 /** Shares a folder, a file or a page of the app with members. Open it with `GeneralModalService.shareThis()`. */
-export const shareWithMembers: ModalLoader<Sharing<SharingItem | undefined>, boolean> = composer;
+export const shareWithMembers: ModalLoader<SharingInputs<SharingItem | undefined>, boolean> = composer;
 
 /** Where the composer was opened: beside the table of members or of payments, or to remind people of payments. */
 export type AdminSource = 'membersCenter' | 'paymentsCenter' | 'chasePayments';

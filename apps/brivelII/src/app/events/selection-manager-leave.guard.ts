@@ -19,7 +19,7 @@ export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
     const centre = this.injector.get(PaymentCenterService);
     if (this.paneMessages.selectionManagerHasNotPending) {
       // Moves that the person has prepared in the side pane would be lost, too.
-      if (this.paneMessages.hasNotedMoves() && !(await this.alerts.confirmDiscard())) return false;
+      if (this.paneMessages.hasUnconfirmedChanges() && !(await this.alerts.confirmDiscard())) return false;
       setTimeout(() => centre.setCurrentClubSection([]), RESET_DELAY_MS);
       return true;
     }

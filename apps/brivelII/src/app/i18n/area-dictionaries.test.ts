@@ -26,7 +26,7 @@ beforeEach(() => {
       provideTranslateService({ loader: { provide: TranslateLoader, useExisting: AreaDictionaries } }),
       { provide: KeyValueStorage, useValue: { get: async () => 'a login' } },
       { provide: PlatformService, useValue: { isNative: false } },
-      { provide: FirstViewService, useValue: { shown: new Promise(() => undefined) } },
+      { provide: FirstViewService, useValue: { firstPageVisible: new Promise(() => undefined) } },
     ],
   });
   translations = TestBed.inject(TranslateService);

@@ -16,29 +16,39 @@ export class CanDeactivateGuard implements CanDeactivate<Partial<AsksBeforeLeavi
   private readonly router = inject(Router);
 
   async canDeactivate(page: Partial<AsksBeforeLeaving> | null): Promise<boolean> {
-    const { trigger, finalUrl } = this.router.currentNavigation() ?? {};
-    if (mustDiscardDrafts() || ((await page?.canDeactivate?.()) ?? true)) {
+    const navigation = this.router.currentNavigation();
+    if (await mayLeave(page)) {
       if (page) {
         ignoreUnsavedChanges(page);
       }
       return true;
     }
-    if (trigger === 'popstate' && finalUrl) {
-      this.keepHistory(this.router.url, finalUrl.toString());
+    const isStepBack = navigation?.trigger === 'popstate';
+    if (isStepBack && navigation.finalUrl) {
+      this.repairHistory(this.router.url, navigation.finalUrl.toString());
     }
     return false;
   }
 
   /**
-   * Repairs the browser history after a refused step back, because the router overwrites the entry before this page.
+   * Repairs the browser history after a page has refused a step back. The router has then already overwritten the
+   * history entry before this page.
    */
-  private keepHistory(here: string, before: string): void {
-    // Repair it as soon as the navigation is over. Otherwise a second step back would leave the app.
+  private repairHistory(currentUrl: string, previousUrl: string): void {
+    // Do this as soon as the navigation has ended. Otherwise a second step back would leave the app.
     const isOver = (event: unknown) => event instanceof NavigationCancel || event instanceof NavigationStart;
     this.router.events.pipe(first(isOver)).subscribe((event) => {
-      if (event instanceof NavigationStart) return;
-      this.location.replaceState(before);
-      this.location.go(here);
+      const isNextNavigation = event instanceof NavigationStart;
+      if (isNextNavigation) return;
+
+      this.location.replaceState(previousUrl);
+      this.location.go(currentUrl);
     });
   }
+}
+
+async function mayLeave(page: Partial<AsksBeforeLeaving> | null): Promise<boolean> {
+  if (mustDiscardDrafts()) return true;
+  const canDeactivate = await page?.canDeactivate?.();
+  return canDeactivate ?? true;
 }

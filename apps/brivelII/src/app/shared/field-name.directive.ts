@@ -1,6 +1,6 @@
 import { DestroyRef, Directive, ElementRef, inject } from '@angular/core';
 
-type Named = HTMLIonInputElement | HTMLIonTextareaElement | HTMLIonSegmentButtonElement;
+type LabelledElement = HTMLIonInputElement | HTMLIonTextareaElement | HTMLIonSegmentButtonElement;
 
 /**
  * Updates the name for screen readers when an element's `aria-label` changes, for example with the language. Ionic only
@@ -9,7 +9,7 @@ type Named = HTMLIonInputElement | HTMLIonTextareaElement | HTMLIonSegmentButton
 @Directive({ selector: 'ion-input, ion-textarea, ion-fab-button, ion-menu-button, ion-segment-button' })
 export class FieldNameDirective {
   constructor() {
-    const host = inject<ElementRef<Named>>(ElementRef).nativeElement;
+    const host = inject<ElementRef<LabelledElement>>(ElementRef).nativeElement;
     const names = new MutationObserver(async () => {
       const name = host.getAttribute('aria-label');
       if (!name) return;

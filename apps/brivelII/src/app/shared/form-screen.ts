@@ -14,8 +14,8 @@ export abstract class FormScreen<Result> extends ModalScreen<Result> {
 
   constructor() {
     super();
-    // In a modal, `ModalScreen` asks.
-    if (!this.inOverlay) {
+    // In a modal, `ModalScreen` asks about unsaved changes.
+    if (!this.isInModal) {
       guardUnsavedChanges(() => this.hasChanges(), this);
     }
   }

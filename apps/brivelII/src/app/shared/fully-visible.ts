@@ -1,27 +1,34 @@
-/** The visible part from which an element counts as fully visible. It is less than 1 because of rounding. */
-const WHOLE = 0.95;
+/** From this share on, an element counts as fully visible. It is less than 1, because browsers round positions. */
+const FULLY_VISIBLE_RATIO = 0.95;
 
 /**
  * Reports the first and last child of a row that are fully visible, at the start and after each change. It needs no
  * `scrollend` event, which older phones don't have. Returns a function to stop it.
  */
 export function watchFullyVisible(row: Element, report: (first: number, last: number) => void): () => void {
-  const whole = new Set<Element>();
-  const watch = (entries: IntersectionObserverEntry[]) => {
+  const visibleChildren = new Set<Element>();
+  const updateVisibleChildren = (entries: IntersectionObserverEntry[]) => {
     for (const { target, intersectionRatio } of entries) {
-      if (intersectionRatio >= WHOLE) {
-        whole.add(target);
+      if (intersectionRatio >= FULLY_VISIBLE_RATIO) {
+        visibleChildren.add(target);
       } else {
-        whole.delete(target);
+        visibleChildren.delete(target);
       }
     }
-    const places = [...row.children].flatMap((child, place) => (whole.has(child) ? place : []));
+    const visibleIndexes = [...row.children].flatMap((child, index) =>
+      visibleChildren.has(child) ? index : [],
+    );
+    const [first] = visibleIndexes;
+    const last = visibleIndexes.at(-1);
     // While people scroll between two elements, none is fully visible, so report nothing.
-    if (places.length) {
-      report(places[0]!, places.at(-1)!);
+    if (first !== undefined && last !== undefined) {
+      report(first, last);
     }
   };
-  const observer = new IntersectionObserver(watch, { root: row, threshold: WHOLE });
+  const observer = new IntersectionObserver(updateVisibleChildren, {
+    root: row,
+    threshold: FULLY_VISIBLE_RATIO,
+  });
   for (const child of row.children) {
     observer.observe(child);
   }

@@ -4,19 +4,22 @@ import * as homeIcons from './home-icons';
 
 type Icon = HTMLElement & { name?: string; icon?: unknown; src?: string; loadIcon(): void };
 
-let others: Promise<void> | undefined;
+let allIconsLoading: Promise<void> | undefined;
 
 /** Loads all icons that aren't used on the home page. */
 export function loadAllIcons(): Promise<void> {
-  others ??= import('./all-icons').then(
-    (drawings) => addIcons({ ...drawings }),
-    async (error) => {
-      await waitForRetry(error);
-      others = undefined;
-      return loadAllIcons();
-    },
-  );
-  return others;
+  allIconsLoading ??= importAllIcons();
+  return allIconsLoading;
+}
+
+async function importAllIcons(): Promise<void> {
+  try {
+    const icons = await import('./all-icons');
+    addIcons({ ...icons });
+  } catch (error) {
+    await waitForRetry(error);
+    await importAllIcons();
+  }
 }
 
 addIcons(homeIcons);

@@ -9,25 +9,29 @@ export class KeepFocusDirective {
 
   constructor() {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    let had = false;
-    effect(() => {
-      if (this.disabled()) {
-        had = document.activeElement === host;
+    let hadFocus = false;
+    const restoreFocus = (finish: () => void) => {
+      const innerButton = host.shadowRoot?.querySelector<HTMLButtonElement>('button, a');
+      const canReceiveFocus = !this.disabled() && host.isConnected && isNothingFocused();
+      // Wait until Ionic has enabled the inner button, too. On a busy device, this takes a while.
+      if (canReceiveFocus && innerButton?.disabled) {
+        requestAnimationFrame(() => restoreFocus(finish));
         return;
       }
-      if (!had) return;
-      had = false;
-      void trackWork(new Promise<void>((given) => setTimeout(giveBack, 50, given)));
-    });
-    // Wait until Ionic has enabled the inner button, too. On a busy device, this takes a while.
-    const giveBack = (given: () => void) => {
-      const button = host.shadowRoot?.querySelector<HTMLButtonElement>('button, a');
-      const isWaiting = !this.disabled() && host.isConnected && isNothingFocused();
-      if (isWaiting && button?.disabled) return void requestAnimationFrame(() => giveBack(given));
-      if (isWaiting) {
-        button?.focus();
+      if (canReceiveFocus) {
+        innerButton?.focus();
       }
-      given();
+      finish();
     };
+    effect(() => {
+      if (this.disabled()) {
+        hadFocus = document.activeElement === host;
+        return;
+      }
+      if (!hadFocus) return;
+
+      hadFocus = false;
+      void trackWork(new Promise<void>((resolve) => setTimeout(restoreFocus, 50, resolve)));
+    });
   }
 }

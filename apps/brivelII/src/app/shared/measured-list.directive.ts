@@ -10,7 +10,7 @@ export class MeasuredListDirective {
   constructor() {
     const list = inject(CdkVirtualScrollViewport);
     const sized = new ResizeObserver(([entry]) => {
-      // Ignore a size of 0, which the list has while another page covers its own.
+      // While another page covers the list, its height is 0. Ignore this.
       if (entry?.contentRect.height) {
         list.checkViewportSize();
       }

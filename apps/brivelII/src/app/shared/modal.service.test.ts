@@ -92,7 +92,9 @@ it.each([
     turn = { id: 2, extras };
     return FormComponent;
   };
-  expect(await TestBed.inject(ModalService).open(screen, {}, { at: new Event('click') })).toBeUndefined();
+  expect(
+    await TestBed.inject(ModalService).open(screen, {}, { openedBy: new Event('click') }),
+  ).toBeUndefined();
   expect(modal.present).toHaveBeenCalledTimes(shown);
   vi.unstubAllGlobals();
 });

@@ -1,25 +1,26 @@
 import type { CdkDrag } from '@angular/cdk/drag-drop';
 
-/** The number of places by which a key moves an entry in a list. */
-export const steps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1 };
-/** The keys for entries that stand side by side. */
-const sideways: typeof steps = { ...steps, ArrowLeft: -1, ArrowRight: 1 };
+/** How many places an entry in a list moves when people press this key. */
+export const STEP_BY_KEY: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1 };
+/** Entries in a row also move with the left and right arrow keys. */
+const STEP_BY_KEY_IN_ROW: typeof STEP_BY_KEY = { ...STEP_BY_KEY, ArrowLeft: -1, ArrowRight: 1 };
 
 /**
  * Keeps the focus on the handle of an entry after it was moved, so that people can move it again. It waits until the
  * list is drawn again.
  */
-export function stayWith(handle: () => HTMLElement | null | undefined): void {
+export function focusAfterRedraw(handle: () => HTMLElement | null | undefined): void {
   // If the key is held down, only the last movement matters.
-  clearTimeout(staying);
-  staying = setTimeout(() => handle()?.focus(), 50);
+  clearTimeout(focusTimer);
+  focusTimer = setTimeout(() => handle()?.focus(), 50);
 }
-let staying: ReturnType<typeof setTimeout> | undefined;
+let focusTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Moves an entry with the arrow keys, as if it was dragged with the mouse. */
 export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
   const list = drag.dropContainer;
-  const step = (list.orientation === 'vertical' ? steps : sideways)[event.key];
+  const stepByKey = list.orientation === 'vertical' ? STEP_BY_KEY : STEP_BY_KEY_IN_ROW;
+  const step = stepByKey[event.key];
   if (!step) return;
 
   event.preventDefault();
@@ -28,12 +29,10 @@ export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
   const currentIndex = previousIndex + step;
   if (!entries[currentIndex]) return;
 
-  const nowhere = { x: 0, y: 0 };
-  const handles = (entry?: CdkDrag) => [
-    ...(entry?.element.nativeElement.querySelectorAll<HTMLElement>('button') ?? []),
-  ];
   const handle = event.currentTarget as HTMLElement;
-  const [at, label] = [handles(drag).indexOf(handle), handle.ariaLabel];
+  const handleIndex = buttonsOf(drag).indexOf(handle);
+  const handleLabel = handle.ariaLabel;
+  const nowhere = { x: 0, y: 0 };
   list.dropped.emit({
     previousIndex,
     currentIndex,
@@ -45,9 +44,14 @@ export function moveByKey(event: KeyboardEvent, drag: CdkDrag): void {
     dropPoint: nowhere,
     event: event as unknown as MouseEvent,
   });
-  stayWith(() => {
-    const there = handles(list.getSortedItems()[currentIndex])[at];
+  focusAfterRedraw(() => {
+    const handleAtNewPlace = buttonsOf(list.getSortedItems()[currentIndex])[handleIndex];
     // Some lists don't allow every position. Then the entry stays where it was.
-    return there?.ariaLabel === label ? there : handle;
+    const isMoved = handleAtNewPlace?.ariaLabel === handleLabel;
+    return isMoved ? handleAtNewPlace : handle;
   });
 }
+
+const buttonsOf = (entry?: CdkDrag): HTMLElement[] => [
+  ...(entry?.element.nativeElement.querySelectorAll<HTMLElement>('button') ?? []),
+];

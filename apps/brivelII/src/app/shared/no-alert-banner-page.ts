@@ -8,19 +8,20 @@ export abstract class NoAlertBannerPage<Result = void>
   extends ModalScreen<Result>
   implements ViewDidEnter, ViewDidLeave
 {
-  private again?: ReturnType<typeof setTimeout>;
+  private hideAgainTimer?: ReturnType<typeof setTimeout>;
 
   ionViewDidEnter(): void {
     this.showBanner();
-    // Hide it again, because the previous page may show it when it is closed after this one has opened.
-    this.again = setTimeout(() => this.showBanner(), 2000);
+    // Hide the banner again, because the previous page may close only now and show it.
+    this.hideAgainTimer = setTimeout(() => this.showBanner(), 2000);
   }
 
   ionViewDidLeave(): void {
-    clearTimeout(this.again);
+    clearTimeout(this.hideAgainTimer);
     document.documentElement.classList.remove('noAlertBanner');
   }
 
+  /** Hides the banner, despite the name of this method. */
   showBanner(): void {
     document.documentElement.classList.add('noAlertBanner');
   }

@@ -1,6 +1,6 @@
 import { afterEveryRender, Directive, ElementRef, inject, input } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { stayWith, steps } from './move-by-key';
+import { focusAfterRedraw, STEP_BY_KEY } from './move-by-key';
 
 /** Lets people move an entry with the arrow keys, because Ionic's handles only support dragging. */
 @Directive({
@@ -15,14 +15,14 @@ export class ReorderKeysDirective {
   readonly named = input('');
 
   constructor() {
-    afterEveryRender({ read: () => this.name() });
+    afterEveryRender({ read: () => this.updateLabel() });
   }
 
-  private name(): void {
-    const { entry } = this.place();
+  private updateLabel(): void {
+    const { entry } = this.findEntry();
     const field = entry?.querySelector<HTMLInputElement>('input, textarea');
-    const text = this.named() || (field ? field.value || field.ariaLabel : entry?.textContent);
-    const name = (text ?? '').replace(/\s+/g, ' ').trim();
+    const entryText = field ? field.value || field.ariaLabel : entry?.textContent;
+    const name = (this.named() || entryText || '').replace(/\s+/g, ' ').trim();
     const label = this.language.text('shared.moveNamed', { name });
     if (this.host.ariaLabel !== label) {
       this.host.ariaLabel = label;
@@ -30,8 +30,8 @@ export class ReorderKeysDirective {
   }
 
   protected move(event: KeyboardEvent): void {
-    const { group, entry } = this.place();
-    const step = steps[event.key];
+    const { group, entry } = this.findEntry();
+    const step = STEP_BY_KEY[event.key];
     if (!step || !group || !entry) return;
 
     event.preventDefault();
@@ -39,17 +39,20 @@ export class ReorderKeysDirective {
     const to = from + step;
     if (!group.children[to]) return;
 
+    // Like after dragging, the page calls `complete` with its list to change the order.
     const complete = (list?: unknown) => {
       if (!Array.isArray(list)) return undefined;
-      list.splice(to, 0, ...list.splice(from, 1));
+      const [movedItem] = list.splice(from, 1);
+      list.splice(to, 0, movedItem);
       return list as unknown[];
     };
     group.dispatchEvent(new CustomEvent('ionReorderEnd', { detail: { from, to, complete } }));
-    stayWith(() => group.children[to]?.querySelector<HTMLElement>('ion-reorder'));
+    focusAfterRedraw(() => group.children[to]?.querySelector<HTMLElement>('ion-reorder'));
   }
 
-  private place() {
+  private findEntry() {
     const group = this.host.closest('ion-reorder-group');
-    return { group, entry: group && [...group.children].find((child) => child.contains(this.host)) };
+    const entry = group && [...group.children].find((child) => child.contains(this.host));
+    return { group, entry };
   }
 }

@@ -4,7 +4,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 
 /** Changes links between wide screens and phones. For example, /open/7 on a phone is /open-md/7 on a wide screen. */
 export const screenSizeGuard: CanActivateFn = (_, { url }) => {
-  const pane = inject(ResolutionService).isMobileResolution ? '' : '-md';
-  const address = url.replace(/\/(open|details)(-md)?\/(?=\w)/, `/$1${pane}/`);
-  return address === url || inject(Router).parseUrl(address);
+  const suffix = inject(ResolutionService).isMobileResolution ? '' : '-md';
+  const correctUrl = url.replace(/\/(open|details)(-md)?\/(?=\w)/, `/$1${suffix}/`);
+  return correctUrl === url || inject(Router).parseUrl(correctUrl);
 };

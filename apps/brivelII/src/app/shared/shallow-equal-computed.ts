@@ -5,7 +5,7 @@ import { computed, linkedSignal, type Signal } from '@angular/core';
  * changes, even if the result is the same. For example, the club's record changes often, but its code never does.
  */
 export const shallowEqualComputed = <Params>(params: () => Params): Signal<Params> =>
-  computed(params, { equal: isSame });
+  computed(params, { equal: isShallowEqual });
 
 /**
  * Keeps the previous value of a resource while it loads a new one. Otherwise a list would disappear for a moment, just
@@ -14,15 +14,15 @@ export const shallowEqualComputed = <Params>(params: () => Params): Signal<Param
 export const keepPreviousValue = <Value>(value: Signal<Value | undefined>): Signal<Value | undefined> =>
   linkedSignal<Value | undefined, Value | undefined>({
     source: value,
-    computation: (told, last) => told ?? last?.value,
+    computation: (newValue, previous) => newValue ?? previous?.value,
   }).asReadonly();
 
-function isSame(one: unknown, other: unknown): boolean {
-  if (!isRecord(one) || !isRecord(other)) return Object.is(one, other);
-  const names = Object.keys(one);
-  return (
-    names.length === Object.keys(other).length && names.every((name) => Object.is(one[name], other[name]))
-  );
+function isShallowEqual(first: unknown, second: unknown): boolean {
+  if (!isRecord(first) || !isRecord(second)) return Object.is(first, second);
+
+  const keys = Object.keys(first);
+  const hasSameLength = keys.length === Object.keys(second).length;
+  return hasSameLength && keys.every((key) => Object.is(first[key], second[key]));
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>

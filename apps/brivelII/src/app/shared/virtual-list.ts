@@ -10,23 +10,23 @@ import {
 } from '@angular/core';
 
 /** The height of the area that is drawn above and below the visible part, as a multiple of the visible height. */
-const AHEAD = 1;
+const DRAWN_AHEAD = 1;
 /**
  * The part of this area that may be missing before more rows are drawn. Drawing several rows at once keeps scrolling
  * smooth.
  */
-const MISSING = 0.2;
-/** The time in milliseconds without a movement after which scrolling has ended. */
-const STILL = 150;
-const GLIDE = 300;
-/** The height in pixels of the space below a row. If only this space is still visible, the row counts as invisible. */
-const SPACE = 12;
+const MAX_MISSING_AHEAD = 0.2;
+/** Scrolling has ended if there was no movement for this time. */
+const SCROLL_END_MS = 150;
+const SCROLL_DURATION_MS = 300;
+/** The height of the space below each row. If only this space is still visible, the row counts as invisible. */
+const SPACE_BELOW_ROW = 12;
 
-export interface LongListOptions<Row> {
+export interface VirtualListOptions<Row> {
   rows: Signal<readonly Row[]>;
   key: (row: Row) => unknown;
   /** The estimated height of a row that has never been drawn. */
-  height: (row: Row) => number;
+  estimatedHeight: (row: Row) => number;
   scroller: Signal<ElementRef<HTMLElement> | undefined>;
   /**
    * Contains an element for each row of `drawn()`. Its first and last child are empty elements that take the place of
@@ -34,13 +34,13 @@ export interface LongListOptions<Row> {
    */
   body: Signal<ElementRef<HTMLElement> | undefined>;
   /** Returns true for a row that can always be scrolled to the top, even if there are few rows below it. */
-  reaches?: (row: Row) => boolean;
+  canReachTop?: (row: Row) => boolean;
   /** The height of anything that covers the top of the list, such as a fixed header. */
-  covered?: () => number;
+  coveredHeight?: () => number;
   /** The current filter and order of the list. When it changes, the list scrolls back to the top. */
   view?: () => unknown;
   /** Called when people scroll and another row reaches the top. */
-  scrolled?: (row: Row) => void;
+  onTopRowChange?: (row: Row) => void;
 }
 
 /**
@@ -51,53 +51,53 @@ export class VirtualList<Row> {
   private readonly range = signal({ start: 0, end: 0 });
   readonly drawn = computed(() => this.options.rows().slice(this.range().start, this.range().end));
 
-  private list: readonly Row[] = [];
-  private view?: unknown;
-  private places = new Map<unknown, number>();
+  private currentRows: readonly Row[] = [];
+  private currentView?: unknown;
+  private indexByKey = new Map<unknown, number>();
   /** The rows that are in the page now. `range` can already contain the next ones. */
-  private shown = { start: 0, end: 0 };
-  private readonly heights = new Map<unknown, number>();
+  private renderedRange = { start: 0, end: 0 };
+  private readonly measuredHeights = new Map<unknown, number>();
   /** The heights of all rows, in their order. */
-  private sizes: number[] = [];
+  private rowHeights: number[] = [];
   /** The position of each row, followed by the end of the list. */
   private offsets = [0];
   /**
    * The distance in pixels between the rows and their positions in `offsets`. It is corrected when scrolling has ended,
    * because a change of `scrollTop` would stop the movement.
    */
-  private shift = 0;
+  private offsetError = 0;
   /** The index of the row that can always be scrolled to the top, or -1. */
-  private reaching = -1;
+  private reachingIndex = -1;
   private width = 0;
   /** The last known `scrollTop`. */
-  private stood = 0;
-  private still?: ReturnType<typeof setTimeout>;
-  private readonly resizes = new ResizeObserver(() => this.measure());
-  private readonly observed = new WeakSet<Element>();
-  private glide = 0;
-  private isGliding = false;
-  private told?: Row;
+  private lastScrollTop = 0;
+  private scrollEndTimer?: ReturnType<typeof setTimeout>;
+  private readonly rowResizeObserver = new ResizeObserver(() => this.measureDrawnRows());
+  private readonly observedRows = new WeakSet<Element>();
+  private scrollNumber = 0;
+  private isAutoScrolling = false;
+  private reportedRow?: Row;
   /** Until this time, movements were caused by the code and not by the person. */
-  private quietUntil = 0;
+  private ignoreScrollsUntil = 0;
 
-  constructor(private readonly options: LongListOptions<Row>) {
+  constructor(private readonly options: VirtualListOptions<Row>) {
     afterRenderEffect(() => {
       const rows = options.rows();
       this.drawn();
-      this.shown = this.range();
+      this.renderedRange = this.range();
       if (!options.body() || !this.element) return;
 
       const view = options.view?.();
-      if (rows !== this.list) {
-        this.take(rows, view !== this.view);
+      if (rows !== this.currentRows) {
+        this.replaceRows(rows, view !== this.currentView);
       }
-      this.view = view;
-      this.measure();
+      this.currentView = view;
+      this.measureDrawnRows();
     });
     effect((onCleanup) => {
       const { element } = this;
       // Draw the rows when the list gets its height. In a dialog, this happens after the opening animation.
-      const sizes = new ResizeObserver(() => this.update());
+      const sizes = new ResizeObserver(() => this.drawNearbyRows());
       if (element) {
         sizes.observe(element);
       }
@@ -108,73 +108,105 @@ export class VirtualList<Row> {
       };
       on('scroll', () => this.onScroll());
       for (const name of ['touchstart', 'wheel', 'pointerdown', 'keydown']) {
-        on(name, () => this.onTouch());
+        on(name, () => this.stopAutoScroll());
       }
     });
     inject(DestroyRef).onDestroy(() => {
-      this.resizes.disconnect();
-      clearTimeout(this.still);
-      this.glide++;
+      this.rowResizeObserver.disconnect();
+      clearTimeout(this.scrollEndTimer);
+      this.scrollNumber++;
     });
   }
 
   /** Returns the distance in pixels between a row and the top of the visible part. It is negative for rows above. */
   distanceTo(key: unknown): number | undefined {
-    const index = this.places.get(key);
-    return index === undefined ? undefined : this.topOf(index) - this.top;
+    const index = this.indexByKey.get(key);
+    if (index === undefined) return undefined;
+    return this.positionOf(index) - this.visibleTop;
   }
 
   private onScroll(): void {
-    this.stood = this.element?.scrollTop ?? 0;
-    this.update();
-    this.tell();
-    clearTimeout(this.still);
-    this.still = setTimeout(() => this.end(), STILL);
+    this.lastScrollTop = this.element?.scrollTop ?? 0;
+    this.drawNearbyRows();
+    this.reportTopRow();
+    clearTimeout(this.scrollEndTimer);
+    this.scrollEndTimer = setTimeout(() => this.onScrollEnd(), SCROLL_END_MS);
   }
 
   /** Stops an automatic movement when the person touches the list or uses the wheel. */
-  private onTouch(): void {
-    this.glide++;
-    this.isGliding = false;
-    this.quietUntil = 0;
+  private stopAutoScroll(): void {
+    this.scrollNumber++;
+    this.isAutoScrolling = false;
+    this.ignoreScrollsUntil = 0;
   }
 
   /** Scrolls a row to the top. Returns false if the person scrolls elsewhere in the meantime. */
-  async show(key: unknown, { margin = 0, glides = true } = {}): Promise<boolean> {
-    const turn = ++this.glide;
-    const isOver = () => turn !== this.glide || !this.element?.clientHeight;
-    const place = () =>
-      Math.max(0, this.topOf(this.places.get(key) ?? 0) + this.before - this.covered - margin);
-    if (!this.element || !this.places.has(key)) return false;
+  async scrollToRow(key: unknown, { margin = 0, glides = true } = {}): Promise<boolean> {
+    this.scrollNumber++;
+    const { scrollNumber } = this;
+    const { element } = this;
+    if (!element || !this.indexByKey.has(key)) return false;
 
-    this.isGliding = true;
-    this.settle();
-    // If the row is far away, jump near it first, so that the rows in between needn't be drawn.
-    const far = this.element.clientHeight;
-    const way = place() - this.element.scrollTop;
-    if (Math.abs(way) > far || !glides) {
-      await this.jump(place() - (glides ? Math.sign(way) * far : 0));
-    }
-    const calm = !glides || matchMedia('(prefers-reduced-motion: reduce)').matches;
-    const from = this.element.scrollTop;
-    const begun = performance.now();
-    for (let part = calm ? 1 : 0; part < 1 && !isOver();) {
-      await frame();
-      part = Math.min(1, (performance.now() - begun) / GLIDE);
-      this.element.scrollTop = from + (place() - from) * (1 - (1 - part) ** 3);
-      this.update();
-    }
-    // Correct the position, because new rows may be higher than estimated.
-    for (let turns = 0; turns < 4 && !isOver(); turns++) {
-      this.settle();
-      if (Math.abs(place() - this.element.scrollTop) < 1) break;
-      await this.jump(place());
-    }
-    if (turn !== this.glide) return false;
+    const isReplaced = () => scrollNumber !== this.scrollNumber;
+    const isOver = () => isReplaced() || !this.element?.clientHeight;
+    // Calculate the target again in each step, because rows may be higher than estimated.
+    const targetTop = () => {
+      const rowPosition = this.positionOf(this.indexByKey.get(key) ?? 0) + this.heightAbove;
+      return Math.max(0, rowPosition - this.coveredHeight - margin);
+    };
 
-    this.isGliding = false;
-    this.quietUntil = performance.now() + 2 * STILL;
+    this.isAutoScrolling = true;
+    this.correctScrollTop();
+    const visibleHeight = element.clientHeight;
+    const distance = targetTop() - element.scrollTop;
+    if (!glides) {
+      await this.jumpTo(targetTop());
+    } else if (Math.abs(distance) > visibleHeight) {
+      // If the row is far away, jump near it first, so that the rows in between needn't be drawn.
+      await this.jumpTo(targetTop() - Math.sign(distance) * visibleHeight);
+    }
+    const isAnimated = glides && !matchMedia('(prefers-reduced-motion: reduce)').matches;
+    if (isAnimated) {
+      await this.animateScroll(element, targetTop, isOver);
+    }
+    await this.correctFinalPosition(element, targetTop, isOver);
+    if (isReplaced()) return false;
+
+    this.isAutoScrolling = false;
+    this.ignoreScrollsUntil = performance.now() + 2 * SCROLL_END_MS;
     return true;
+  }
+
+  private async animateScroll(
+    element: HTMLElement,
+    targetTop: () => number,
+    isOver: () => boolean,
+  ): Promise<void> {
+    const startTop = element.scrollTop;
+    const startedAt = performance.now();
+    let progress = 0;
+    while (progress < 1 && !isOver()) {
+      await nextFrame();
+      progress = Math.min(1, (performance.now() - startedAt) / SCROLL_DURATION_MS);
+      const slowingProgress = 1 - (1 - progress) ** 3;
+      element.scrollTop = startTop + (targetTop() - startTop) * slowingProgress;
+      this.drawNearbyRows();
+    }
+  }
+
+  /** Scrolls again if new rows were higher than estimated. */
+  private async correctFinalPosition(
+    element: HTMLElement,
+    targetTop: () => number,
+    isOver: () => boolean,
+  ): Promise<void> {
+    const maxAttempts = 4;
+    for (let attempt = 0; attempt < maxAttempts && !isOver(); attempt++) {
+      this.correctScrollTop();
+      const isAtTarget = Math.abs(targetTop() - element.scrollTop) < 1;
+      if (isAtTarget) return;
+      await this.jumpTo(targetTop());
+    }
   }
 
   private get element(): HTMLElement | undefined {
@@ -182,31 +214,36 @@ export class VirtualList<Row> {
   }
 
   /** The height of everything above the list that scrolls with it. */
-  private get before(): number {
+  private get heightAbove(): number {
     const { element } = this;
     const body = this.options.body()?.nativeElement;
     if (!element || !body) return 0;
-    return body.getBoundingClientRect().top - element.getBoundingClientRect().top + element.scrollTop;
+
+    const distance = body.getBoundingClientRect().top - element.getBoundingClientRect().top;
+    return distance + element.scrollTop;
   }
 
-  private get top(): number {
-    return (this.element?.scrollTop ?? 0) - this.before + this.covered;
+  private get visibleTop(): number {
+    return (this.element?.scrollTop ?? 0) - this.heightAbove + this.coveredHeight;
   }
 
-  private get covered(): number {
-    return this.options.covered?.() ?? 0;
+  private get coveredHeight(): number {
+    return this.options.coveredHeight?.() ?? 0;
   }
 
   /** Returns the position of a row. After filtering, the index may be beyond the end of the list. */
-  private topOf(index: number): number {
-    return (this.offsets[Math.min(index, this.list.length)] ?? 0) + this.shift;
+  private positionOf(index: number): number {
+    const offset = this.offsets[Math.min(index, this.currentRows.length)] ?? 0;
+    return offset + this.offsetError;
   }
 
-  private indexAt(place: number): number {
-    let [low, high] = [0, this.list.length - 1];
+  /** Returns the index of the row at this position, with a binary search. */
+  private indexAt(position: number): number {
+    let low = 0;
+    let high = this.currentRows.length - 1;
     while (low < high) {
-      const middle = (low + high + 1) >> 1;
-      if (this.topOf(middle) <= place) {
+      const middle = Math.ceil((low + high) / 2);
+      if (this.positionOf(middle) <= position) {
         low = middle;
       } else {
         high = middle - 1;
@@ -219,175 +256,219 @@ export class VirtualList<Row> {
    * Replaces the rows. The row at the top keeps its position, or the next one if it was removed. After a change of
    * `view`, the list starts at the top instead.
    */
-  private take(rows: readonly Row[], isOther: boolean): void {
-    const { key } = this.options;
-    const { lost } = this;
-    this.places = new Map(rows.map((row, index) => [key(row), index]));
-    const from = this.indexAt(this.top + lost);
-    const stays = this.list.findIndex((row, index) => index >= from && this.places.has(key(row)));
-    const staying = this.list[stays];
-    const place = this.topOf(stays);
-    this.list = rows;
-    this.reaching = this.options.reaches ? rows.findIndex(this.options.reaches) : -1;
-    this.sizes = this.sizesOf(rows);
-    this.offsets = this.sum();
-    const now = isOther ? undefined : staying && this.places.get(key(staying));
-    this.shift = now === undefined ? 0 : place - (this.offsets[now] ?? 0) - lost;
-    if (isOther && this.element) {
+  private replaceRows(rows: readonly Row[], isNewView: boolean): void {
+    const { key, canReachTop } = this.options;
+    const { browserScrollBack } = this;
+    this.indexByKey = new Map(rows.map((row, index) => [key(row), index]));
+    const topIndex = this.indexAt(this.visibleTop + browserScrollBack);
+    const anchorIndex = this.currentRows.findIndex(
+      (row, index) => index >= topIndex && this.indexByKey.has(key(row)),
+    );
+    const anchorRow = this.currentRows[anchorIndex];
+    const anchorPosition = this.positionOf(anchorIndex);
+
+    this.currentRows = rows;
+    this.reachingIndex = canReachTop ? rows.findIndex(canReachTop) : -1;
+    this.rowHeights = this.heightsOf(rows);
+    this.offsets = this.calculateOffsets();
+    this.offsetError = 0;
+    const newAnchorIndex = anchorRow && this.indexByKey.get(key(anchorRow));
+    if (!isNewView && newAnchorIndex !== undefined) {
+      this.offsetError = anchorPosition - (this.offsets[newAnchorIndex] ?? 0) - browserScrollBack;
+    }
+    if (isNewView && this.element) {
       this.element.scrollTop = 0;
     }
-    this.update();
+    this.drawNearbyRows();
   }
 
   /**
    * The distance by which the browser has scrolled back on its own. This happens if the new rows are lower than the old
    * ones.
    */
-  private get lost(): number {
+  private get browserScrollBack(): number {
     const { scrollTop, clientHeight, scrollHeight } = this.element ?? document.body;
     const isAtEnd = clientHeight > 0 && scrollTop + clientHeight >= scrollHeight - 1;
-    return isAtEnd ? Math.max(0, this.stood - scrollTop) : 0;
+    return isAtEnd ? Math.max(0, this.lastScrollTop - scrollTop) : 0;
   }
 
-  private sizesOf(rows: readonly Row[]): number[] {
-    const { key, height } = this.options;
-    return rows.map((row) => this.heights.get(key(row)) ?? height(row));
+  private heightsOf(rows: readonly Row[]): number[] {
+    const { key, estimatedHeight } = this.options;
+    return rows.map((row) => this.measuredHeights.get(key(row)) ?? estimatedHeight(row));
   }
 
-  private sum(): number[] {
+  private calculateOffsets(): number[] {
     const offsets = [0];
     let end = 0;
-    for (const size of this.sizes) {
-      offsets.push((end += size));
+    for (const height of this.rowHeights) {
+      end += height;
+      offsets.push(end);
     }
     return offsets;
   }
 
   /** Draws all rows near the visible part. */
-  private update(): void {
-    const { element } = this;
-    const height = element?.clientHeight;
+  private drawNearbyRows(): void {
+    const height = this.element?.clientHeight;
     if (!height) return;
 
-    if (this.shift > 0 && this.top < this.shift) {
-      this.settle();
+    const isBeforeFirstRow = this.offsetError > 0 && this.visibleTop < this.offsetError;
+    if (isBeforeFirstRow) {
+      this.correctScrollTop();
     }
-    const { top } = this;
+    const { visibleTop } = this;
+    const visibleBottom = visibleTop + height;
     const { start, end } = this.range();
-    const ahead = AHEAD * height;
-    const near = ahead - MISSING * height;
-    const isDrawn = start <= this.indexAt(top - near) && end > this.indexAt(top + height + near);
-    if (isDrawn && end <= this.list.length) return;
+    const drawnAhead = DRAWN_AHEAD * height;
+    const requiredAhead = drawnAhead - MAX_MISSING_AHEAD * height;
+    const hasRowsAbove = start <= this.indexAt(visibleTop - requiredAhead);
+    const hasRowsBelow = end > this.indexAt(visibleBottom + requiredAhead);
+    const rowCount = this.currentRows.length;
+    if (hasRowsAbove && hasRowsBelow && end <= rowCount) return;
+
     this.range.set({
-      start: this.indexAt(top - ahead),
-      end: Math.min(this.list.length, this.indexAt(top + height + ahead) + 1),
+      start: this.indexAt(visibleTop - drawnAhead),
+      end: Math.min(rowCount, this.indexAt(visibleBottom + drawnAhead) + 1),
     });
   }
 
   /** Measures the drawn rows, and corrects their position so that the visible ones don't move. */
-  private measure(): void {
+  private measureDrawnRows(): void {
     // Do this before measuring. If rows were removed, the list is shorter now, and the browser would scroll back.
-    this.keepPlaces();
+    this.resizeSpacers();
     const { element } = this;
     const body = this.options.body()?.nativeElement;
     if (!body || !element?.clientHeight) return;
 
     if (this.width !== body.clientWidth) {
       this.width = body.clientWidth;
-      this.heights.clear();
-      this.sizes = this.sizesOf(this.list);
+      this.measuredHeights.clear();
+      this.rowHeights = this.heightsOf(this.currentRows);
     }
-    const { start } = this.shown;
-    const { key } = this.options;
-    // Keep a row in place that was visible before, because new rows may be higher than estimated.
-    const top = this.indexAt(this.top + SPACE);
-    const end = this.indexAt(this.top + element.clientHeight);
-    const seen = this.list.slice(top, end + 1).findIndex((row) => this.heights.has(key(row)));
-    const first = top + Math.max(0, seen);
-    const place = this.topOf(first);
-    let isChanged = false;
-    [...body.children].slice(1, -1).forEach((child, index) => {
-      const row = this.list[start + index];
-      if (!row) return;
-
-      if (!this.observed.has(child)) {
-        this.observed.add(child);
-        this.resizes.observe(child);
-      }
-      const { height } = child.getBoundingClientRect();
-      if (Math.abs((this.heights.get(key(row)) ?? -1) - height) < 0.5) return;
-
-      this.heights.set(key(row), height);
-      this.sizes[start + index] = height;
-      isChanged = true;
-    });
+    const anchorIndex = this.findMeasuredVisibleRow(element.clientHeight);
+    const anchorPosition = this.positionOf(anchorIndex);
+    const isChanged = this.updateHeights(body);
     if (isChanged) {
-      this.offsets = this.sum();
-      this.shift = place - (this.offsets[first] ?? 0);
+      this.offsets = this.calculateOffsets();
+      this.offsetError = anchorPosition - (this.offsets[anchorIndex] ?? 0);
     }
-    this.keepPlaces();
+    this.resizeSpacers();
     if (isChanged) {
-      this.update();
+      this.drawNearbyRows();
     }
-    if (!this.still && !this.isGliding) {
-      this.settle();
+    if (!this.scrollEndTimer && !this.isAutoScrolling) {
+      this.correctScrollTop();
     }
   }
 
-  private keepPlaces(): void {
+  /**
+   * Returns the index of the row that has to keep its position. New rows may be higher than estimated, so it is a row
+   * that was visible before.
+   */
+  private findMeasuredVisibleRow(visibleHeight: number): number {
+    const { key } = this.options;
+    const start = this.indexAt(this.visibleTop + SPACE_BELOW_ROW);
+    const end = this.indexAt(this.visibleTop + visibleHeight);
+    const visibleRows = this.currentRows.slice(start, end + 1);
+    const measuredIndex = visibleRows.findIndex((row) => this.measuredHeights.has(key(row)));
+    return start + Math.max(0, measuredIndex);
+  }
+
+  /** Measures the drawn rows. Returns true if the height of at least one row has changed. */
+  private updateHeights(body: HTMLElement): boolean {
+    const { key } = this.options;
+    const rowElements = [...body.children].slice(1, -1);
+    let isChanged = false;
+    for (const [elementIndex, rowElement] of rowElements.entries()) {
+      const index = this.renderedRange.start + elementIndex;
+      const row = this.currentRows[index];
+      if (!row) continue;
+
+      if (!this.observedRows.has(rowElement)) {
+        this.observedRows.add(rowElement);
+        this.rowResizeObserver.observe(rowElement);
+      }
+      const { height } = rowElement.getBoundingClientRect();
+      const previousHeight = this.measuredHeights.get(key(row)) ?? -1;
+      if (Math.abs(previousHeight - height) < 0.5) continue;
+
+      this.measuredHeights.set(key(row), height);
+      this.rowHeights[index] = height;
+      isChanged = true;
+    }
+    return isChanged;
+  }
+
+  /** Sets the height of the empty elements that take the place of all rows that aren't drawn. */
+  private resizeSpacers(): void {
     const body = this.options.body()?.nativeElement;
-    const [above, below] = [body?.firstElementChild, body?.lastElementChild] as (HTMLElement | undefined)[];
+    const above = body?.firstElementChild as HTMLElement | null | undefined;
+    const below = body?.lastElementChild as HTMLElement | null | undefined;
     if (!above || !below) return;
 
-    const { start, end } = this.shown;
-    const total = this.offsets.at(-1) ?? 0;
+    const { start, end } = this.renderedRange;
+    const heightAbove = this.positionOf(start);
     // The space above can't be negative, so correct `scrollTop` instead.
-    if (this.topOf(start) < 0) return this.settle();
-
-    // Read the height before changing the spaces. Otherwise the list would be too short for a moment, and the browser
-    // would scroll back.
-    const { reaching } = this;
-    const missing =
-      reaching < 0
-        ? 0
-        : (this.element?.clientHeight ?? 0) - this.covered - (total - (this.offsets[reaching] ?? 0));
-    above.style.height = `${this.topOf(start)}px`;
-    below.style.height = `${total - (this.offsets[end] ?? total) + Math.max(0, missing)}px`;
+    if (heightAbove < 0) {
+      this.correctScrollTop();
+      return;
+    }
+    const totalHeight = this.offsets.at(-1) ?? 0;
+    const heightBelow = totalHeight - (this.offsets[end] ?? totalHeight);
+    // Read the height of the list before changing the spaces. Otherwise the list would be too short for a moment, and
+    // the browser would scroll back.
+    const extraHeight = this.extraHeightAtEnd(totalHeight);
+    above.style.height = `${heightAbove}px`;
+    below.style.height = `${heightBelow + extraHeight}px`;
   }
 
-  private settle(): void {
-    const { shift, element } = this;
-    if (!shift || !element) return;
+  /** Returns the space below the last row that is needed to scroll the row of `canReachTop` to the top. */
+  private extraHeightAtEnd(totalHeight: number): number {
+    if (this.reachingIndex < 0) return 0;
+
+    const visibleHeight = (this.element?.clientHeight ?? 0) - this.coveredHeight;
+    const heightFromRow = totalHeight - (this.offsets[this.reachingIndex] ?? 0);
+    return Math.max(0, visibleHeight - heightFromRow);
+  }
+
+  private correctScrollTop(): void {
+    const { offsetError, element } = this;
+    if (!offsetError || !element) return;
 
     const { scrollTop } = element;
-    this.shift = 0;
-    this.keepPlaces();
-    element.scrollTop = scrollTop - shift;
-    this.stood = element.scrollTop;
+    this.offsetError = 0;
+    this.resizeSpacers();
+    element.scrollTop = scrollTop - offsetError;
+    this.lastScrollTop = element.scrollTop;
   }
 
-  private async jump(place: number): Promise<void> {
+  private async jumpTo(scrollTop: number): Promise<void> {
     if (!this.element) return;
-    this.element.scrollTop = place;
-    this.update();
-    await frame();
-    await frame();
+
+    this.element.scrollTop = scrollTop;
+    this.drawNearbyRows();
+    await nextFrame();
+    await nextFrame();
   }
 
-  private end(): void {
-    this.still = undefined;
+  private onScrollEnd(): void {
+    this.scrollEndTimer = undefined;
     if (!this.element?.clientHeight) return;
-    this.settle();
-    this.tell();
+    this.correctScrollTop();
+    this.reportTopRow();
   }
 
-  private tell(): void {
+  private reportTopRow(): void {
+    const isMovedByCode = this.isAutoScrolling || performance.now() < this.ignoreScrollsUntil;
+    if (isMovedByCode) return;
+
     // Add 2 pixels, because browsers round positions.
-    const row = this.list[this.indexAt(this.top + 2)];
-    if (!row || row === this.told || this.isGliding || performance.now() < this.quietUntil) return;
-    this.told = row;
-    this.options.scrolled?.(row);
+    const topRow = this.currentRows[this.indexAt(this.visibleTop + 2)];
+    if (!topRow || topRow === this.reportedRow) return;
+
+    this.reportedRow = topRow;
+    this.options.onTopRowChange?.(topRow);
   }
 }
 
-const frame = () => new Promise<unknown>((drawn) => requestAnimationFrame(drawn));
+const nextFrame = () => new Promise<unknown>((drawn) => requestAnimationFrame(drawn));

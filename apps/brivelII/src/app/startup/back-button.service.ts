@@ -6,7 +6,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
 import { AlertsService } from '../platform/data/alerts.service';
 import { SheetsService } from '../platform/data/sheets.service';
-import { uncoverPage } from '../shared/data/close-on-back';
+import { closeTopCover } from '../shared/data/close-on-back';
 import { MobileHomeService } from '../shared/data/mobile-home.service';
 import { goBackOrDismiss, topCoveringModal } from '../shared/data/modal-leaving';
 
@@ -48,7 +48,7 @@ export class BackButtonService {
       popover: () => dismissTopOverlay(this.popovers),
       modal: () => this.closeTopModal(),
       menu: () => this.closeMenu(),
-      cover: async () => uncoverPage(),
+      cover: async () => closeTopCover(),
       stack: () => goBackInPage(),
       slides: () => this.returnToFirstSlide(),
       history: async () => goBackInHistory(),

@@ -4,7 +4,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import { filter, fromEvent, Subject } from 'rxjs';
 import { everyTab } from '../home/data/tabs';
 import { ClubService } from '../session/data/club.service';
-import { goBackOrDismiss, hasPageBelow } from '../shared/data/modal-leaving';
+import { goBackOrDismiss, hasPreviousPage } from '../shared/data/modal-leaving';
 
 type Overlay =
   | HTMLIonModalElement
@@ -269,5 +269,5 @@ function hasOnlyCloseButton(overlay: Overlay): boolean {
 /** Whether an overlay may stay open when the back button is pressed, for example because of unsaved changes. */
 function canStayOpen(overlay: Overlay): boolean {
   const decidesItself = 'canDismiss' in overlay && typeof overlay.canDismiss === 'function';
-  return mustBeAnswered(overlay) || hasPageBelow(overlay) || decidesItself;
+  return mustBeAnswered(overlay) || hasPreviousPage(overlay) || decidesItself;
 }

@@ -51,7 +51,7 @@ export class StartService {
       void this.runJob(start);
     }
     void this.runJob(
-      this.firstView.after(async (app) => {
+      this.firstView.delayUntilFirstPageVisible(async (app) => {
         const { OpenedPageService } = await import('./opened-page.service');
         app.get(OpenedPageService);
       }),
@@ -76,7 +76,7 @@ export class StartService {
   }
 
   private async runJobsOnceSignedIn(): Promise<void> {
-    await this.firstView.shown;
+    await this.firstView.firstPageVisible;
     void this.runJob(async (app) => {
       const { LostRightsService } = await import('./lost-rights.service');
       app.get(LostRightsService);
@@ -92,9 +92,9 @@ export class StartService {
     firstNavigation.subscribe(() => {
       const isHome = this.router.url.startsWith('/app/dashboard');
       if (isHome) {
-        this.firstView.showSoon();
+        this.firstView.reportFirstPageReadyLater();
       } else {
-        this.firstView.show();
+        this.firstView.reportFirstPageReady();
       }
     });
   }
@@ -149,7 +149,7 @@ export class StartService {
     signInsWithOpenApp.subscribe(async () => {
       // The sign-in page may have set its own title.
       this.showDefaultTitle();
-      await this.firstView.shown;
+      await this.firstView.firstPageVisible;
       const checks = this.slots.flatMap((slots) => slots.checks ?? []);
       for (const check of checks) {
         await this.runJob(check);

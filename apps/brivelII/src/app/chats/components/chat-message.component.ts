@@ -14,7 +14,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { isImageUrl } from '@app/shared/data/files/thumbnails';
-import { ignoreRelease } from '@app/shared/data/ignore-release';
+import { ignoreNextClick } from '@app/shared/data/ignore-release';
 import { linkText } from '@app/shared/data/link-text';
 import type { Person } from '@app/shared/data/person';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
@@ -355,7 +355,7 @@ export class ChatMessageComponent {
     this.hasOptions = true;
     // Otherwise, lifting the finger after the long press would close the menu at once.
     if (event.type !== 'click') {
-      ignoreRelease();
+      ignoreNextClick();
     }
     const popover = await this.popovers.create({
       component: MessageOptionsComponent,

@@ -60,7 +60,7 @@ export class ChatAttachmentsService {
     if (given) {
       this.picker.fileSelected(ids, given);
     }
-    const files = this.picker.take(ids, message.sentLocal, this.chats.clubOf(chat).club);
+    const files = this.picker.assignFilesToUpload(ids, message.sentLocal, this.chats.clubOf(chat).club);
     if (!text && !files.length && !preUploadedAttachments.length) return;
     if (!files.length) {
       const sent = this.chats.sendMessageMkII(message, chat, false, false, undefined, bot);
@@ -84,7 +84,7 @@ export class ChatAttachmentsService {
   /** Sends a failed message again, with its files. */
   async resend(message: ConversationMessage, chat: Conversation): Promise<void> {
     void this.toasts.dismiss(fileRefusal);
-    if (this.picker.taken(message.sentLocal).length) {
+    if (this.picker.filesOfUpload(message.sentLocal).length) {
       await this.chats.preSendMessage({ ...message, sendFailed: undefined }, chat);
       return this.upload(message, chat);
     }
@@ -99,7 +99,7 @@ export class ChatAttachmentsService {
   /** Continues to send a message with files after a restart, or when the person has signed in again. */
   async goOn(message: ConversationMessage): Promise<void> {
     const chat = this.chats.known.find(({ conversationId }) => conversationId === message.conversationId);
-    if (chat && this.picker.taken(message.sentLocal).length) return this.upload(message, chat);
+    if (chat && this.picker.filesOfUpload(message.sentLocal).length) return this.upload(message, chat);
 
     // Another tab may still be sending the message, with files that aren't stored on the device. This waits for that
     // tab.
@@ -118,7 +118,7 @@ export class ChatAttachmentsService {
   /** Deletes a message that was never sent, with its files. */
   async removeUnsent(message: ConversationMessage): Promise<void> {
     await this.chats.removeUnsent(message);
-    for (const { id } of this.picker.taken(message.sentLocal)) {
+    for (const { id } of this.picker.filesOfUpload(message.sentLocal)) {
       this.picker.removeFile(id);
     }
     await this.forget(message.sentLocal);
@@ -128,7 +128,7 @@ export class ChatAttachmentsService {
     const { sentLocal } = message;
     const ids = { currentChatId: sentLocal };
     this.picker.fileSelected(ids, picked);
-    const files = this.picker.take(ids, sentLocal, this.chats.clubOf(chat).club);
+    const files = this.picker.assignFilesToUpload(ids, sentLocal, this.chats.clubOf(chat).club);
     const waiting = { ...message, sendFailed: undefined, pendingAttachments: files.map(forMessage) };
     await this.chats.preSendMessage(waiting, chat);
     void this.keep(sentLocal, files);
@@ -166,7 +166,7 @@ export class ChatAttachmentsService {
         );
       }
       // The upload may have finished before the files were stored.
-      if (!this.picker.taken(sentLocal).length) {
+      if (!this.picker.filesOfUpload(sentLocal).length) {
         await this.forget(sentLocal);
       }
     } catch (error) {

@@ -161,7 +161,7 @@ export class ChatUtilsService {
    */
   private async chooseGroup(): Promise<ConversationInput | undefined> {
     const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
-    const made: unknown = await this.modals.open(memberPicker, inputs, { stack: true });
+    const made: unknown = await this.modals.open(memberPicker, inputs, { hasPageStack: true });
     if (made === 'selectedNew') {
       await this.adding.showOptions();
     }

@@ -33,7 +33,7 @@ it('shows a video in its message once it is uploaded, while other files are stil
     externalFilePath: 'goal.mp4',
   } as CustomPractice;
   const objectData = { conversationId, sentLocal: message.sentLocal, attachmentLocalId: 42 };
-  TestBed.inject(UploaderService).ready.next({ objectData, sketch });
+  TestBed.inject(UploaderService).processedMedia.next({ objectData, sketch });
   await vi.advanceTimersByTimeAsync(100);
 
   const shown = (await chats.getStoredConversation(conversationId))?.messages.at(-1);

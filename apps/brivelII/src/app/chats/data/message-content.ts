@@ -53,7 +53,7 @@ export abstract class MessageContent extends Conversations {
     });
     // Files that are uploaded to a folder don't belong to a message.
     inject(UploaderService)
-      .ready.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
+      .processedMedia.pipe(filter(({ objectData }) => !objectData.sessionFolderId))
       .subscribe(({ objectData, sketch }) =>
         runInBackground(this.processAttachmentData(objectData, sketch), 'The chats'),
       );

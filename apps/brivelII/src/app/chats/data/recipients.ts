@@ -1,4 +1,4 @@
-import { hasWordBeginning, searchWordsOf } from '@app/shared/data/search-text';
+import { hasWordStartingWith, searchWordsOf } from '@app/shared/data/search-text';
 import { isInConversation } from '@common/conversations';
 import { fullName, isDeletedMember, isInCurrentSeason, isLive, isWaiting, labelsById } from '@common/members';
 import type { Conversation, ConversationUser } from '@common/wire/chats';
@@ -99,7 +99,7 @@ export function memberFinder(labels: readonly ContactLabel[], manager: string) {
   return (contacts: readonly Contact[], words: readonly string[]) =>
     contacts.filter((contact) =>
       (known.get(contact) ?? linesOf(contact)).some((line) =>
-        words.every((word) => hasWordBeginning(line, word)),
+        words.every((word) => hasWordStartingWith(line, word)),
       ),
     );
 }

@@ -441,7 +441,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   }
 
   private async openContactInfoInModal({ userAccountId }: ConversationUser): Promise<void> {
-    await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
+    await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, hasPageStack: true });
   }
 
   private async removeUserFromChat({ userAccountId, firstName }: ConversationUser): Promise<boolean> {

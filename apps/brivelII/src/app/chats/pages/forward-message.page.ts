@@ -34,7 +34,7 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { rowHeight } from '@app/shared/data/row-height';
-import { hasWordBeginning, searchWordsOf } from '@app/shared/data/search-text';
+import { hasWordStartingWith, searchWordsOf } from '@app/shared/data/search-text';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -304,7 +304,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
     const has = (name: string) => {
       const words = searchWordsOf(name).join(' ');
-      return this.searchTerm().every((word) => hasWordBeginning(words, word));
+      return this.searchTerm().every((word) => hasWordStartingWith(words, word));
     };
     const found: Record<GroupType, () => Row[]> = {
       recents: () => chats().filter(({ chat }) => has(chat.title)),

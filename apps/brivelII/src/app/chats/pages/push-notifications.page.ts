@@ -327,7 +327,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     });
     effect(() => {
       if (!this.isModal() && this.adminSource()) {
-        this.pane.wayOut = this.wayOut;
+        this.pane.closeTopPage = this.wayOut;
       }
     });
   }
@@ -335,8 +335,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   /** Removes the files when the page is closed, so that they aren't sent with the next message. */
   ngOnDestroy(): void {
     this.isLeft = true;
-    if (this.pane.wayOut === this.wayOut) {
-      this.pane.wayOut = undefined;
+    if (this.pane.closeTopPage === this.wayOut) {
+      this.pane.closeTopPage = undefined;
     }
     this.picker.removeFilesFor(target);
   }

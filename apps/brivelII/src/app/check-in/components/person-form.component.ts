@@ -2,7 +2,7 @@ import { Component, computed, effect, inject, input, output, untracked } from '@
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { mailValidator } from '@app/shared/data/validators';
+import { emailValidator } from '@app/shared/data/validators';
 import { ionic } from '@app/shared/ionic';
 import { IonCheckbox } from '@ionic/angular/ion-checkbox';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -17,7 +17,7 @@ const newForm = () =>
     firstName: text(Validators.required, Validators.minLength(2)),
     lastName: text(),
     number: text(Validators.required, Validators.minLength(6)),
-    email: text(Validators.minLength(5), mailValidator),
+    email: text(Validators.minLength(5), emailValidator),
   });
 export type PersonForm = ReturnType<typeof newForm>;
 

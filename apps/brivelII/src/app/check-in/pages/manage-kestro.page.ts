@@ -346,7 +346,11 @@ export class ManageKestroPage {
 
   protected async showUser({ userAccountId }: CheckInReportRow): Promise<void> {
     if (userAccountId) {
-      await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
+      await this.modals.open(
+        contactDetail,
+        { contactId: userAccountId },
+        { ...sidePanel, hasPageStack: true },
+      );
     }
   }
 
@@ -358,7 +362,7 @@ export class ManageKestroPage {
     await this.modals.open(
       checkInSigns,
       { showEhParticipation: this.showEhParticipation() },
-      { ...bottomSheet, at: event },
+      { ...bottomSheet, openedBy: event },
     );
   }
 

@@ -100,7 +100,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   protected readonly loadCSVFile = new Task(async (file: File | undefined) => {
     if (!file) return;
     this.progressText.set(this.text('finding'));
-    const [sheet] = (await this.spreadsheets.read(file)) ?? [];
+    const [sheet] = (await this.spreadsheets.readSheets(file)) ?? [];
     if (!sheet) return this.progressText.set('');
     await this.validateNames(sheet.rows);
   });
@@ -230,19 +230,23 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     this.didUpdate = true;
     this.listToUpdate = [];
     this.refused.set([]);
-    await this.progress.each('manageClub.ngb.saving', people, async ({ member, panels, memNum }) => {
-      const saved = await this.saveOne(member, { panels, memNum }, isClearing);
-      if (!saved) return this.refused.update((names) => [...names, fullName(member)]);
-      const { userAccountId } = member;
-      if (this.abMembers()?.some((one) => one.userAccountId === userAccountId)) {
-        this.listToUpdate.push(userAccountId);
-      }
-      this.namesList.update((names) =>
-        names.map((row) =>
-          row.member?.userAccountId === userAccountId ? { ...row, ehParticipation: !isClearing } : row,
-        ),
-      );
-    });
+    await this.progress.runWithProgress(
+      'manageClub.ngb.saving',
+      people,
+      async ({ member, panels, memNum }) => {
+        const saved = await this.saveOne(member, { panels, memNum }, isClearing);
+        if (!saved) return this.refused.update((names) => [...names, fullName(member)]);
+        const { userAccountId } = member;
+        if (this.abMembers()?.some((one) => one.userAccountId === userAccountId)) {
+          this.listToUpdate.push(userAccountId);
+        }
+        this.namesList.update((names) =>
+          names.map((row) =>
+            row.member?.userAccountId === userAccountId ? { ...row, ehParticipation: !isClearing } : row,
+          ),
+        );
+      },
+    );
     await this.addressBook.getMissingContactList(this.listToUpdate);
     this.namesList.update(sortByAttentionFirst);
     if (isClearing && !this.refused().length) {

@@ -45,8 +45,8 @@ export class FolderService {
   constructor() {
     // Photos and videos change again when the server has processed them.
     const ready = this.wss.pushes('transcodeComplete').pipe(map(({ sketch }) => sketch));
-    merge(this.picker.saved, ready).subscribe((media) => this.updateMedia(media));
-    this.picker.filled
+    merge(this.picker.savedMedia, ready).subscribe((media) => this.updateMedia(media));
+    this.picker.updatedFolderIds
       .pipe(filter((folderId) => !!this.folderData.value?.has(folderId)))
       .subscribe((folderId) => void this.getFoldersGetFresh(folderId));
   }

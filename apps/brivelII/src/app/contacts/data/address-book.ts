@@ -541,9 +541,9 @@ export abstract class AddressBook {
     this.areMembersUsable.next(false);
     await this.waitForClub();
     const { club } = this.currentClub;
-    const isFamilyShown = this.firstView.isHome && (await this.loadStoredFamily());
+    const isFamilyShown = this.firstView.isOpenedAtHome && (await this.loadStoredFamily());
     if (isFamilyShown) {
-      await this.firstView.passed();
+      await this.firstView.waitBeforeLongLists();
     }
     if (club !== this.currentClub.club) return;
 

@@ -78,7 +78,7 @@ export class ContactUtilsService {
   }
 
   private formatTeams(contact: Contact, displayedTeams: ReadonlyMap<number, DisplayedTeam>): string {
-    return teamsHtml(contact, displayedTeams, (role) => this.roles.nameOf(role));
+    return teamsHtml(contact, displayedTeams, (role) => this.roles.translateRoles(role));
   }
 
   /** Returns the member's current roles, each with its team or group. */

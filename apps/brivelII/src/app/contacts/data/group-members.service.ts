@@ -106,7 +106,7 @@ export class GroupMembersService {
     }
 
     const namesNotAdded: string[] = [];
-    await this.progress.each('contacts.adding', contacts, async (contact) => {
+    await this.progress.runWithProgress('contacts.adding', contacts, async (contact) => {
       const added = await this.roles.addMember(contact.userAccountId, contactLabelId, role.clubRoleId);
       if (!added) {
         namesNotAdded.push(fullName(contact));

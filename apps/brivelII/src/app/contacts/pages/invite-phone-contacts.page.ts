@@ -8,7 +8,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { ProgressService } from '@app/shared/data/progress.service';
-import { mailValidator } from '@app/shared/data/validators';
+import { emailValidator } from '@app/shared/data/validators';
 import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -54,7 +54,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     firstName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
     lastName: new FormControl('', { nonNullable: true, validators: Validators.pattern(/\S/) }),
     phone: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
-    email: new FormControl('', { nonNullable: true, validators: mailValidator }),
+    email: new FormControl('', { nonNullable: true, validators: emailValidator }),
   });
   protected readonly isFormComplete = toSignal(
     this.form.events.pipe(
@@ -86,7 +86,7 @@ export class InvitePhoneContactsComponent extends FormScreen<Contact[]> {
     const roleId = playerRole?.clubRoleId ?? -1;
     const sentMessages: string[] = [];
     const otherMessages: string[] = [];
-    await this.progress.each('contacts.adding', this.selectedPeople(), async (person) => {
+    await this.progress.runWithProgress('contacts.adding', this.selectedPeople(), async (person) => {
       const { newMember, message } = await this.invitePerson(person, labelId, roleId);
       if (!newMember) return;
 

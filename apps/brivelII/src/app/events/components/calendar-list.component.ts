@@ -96,12 +96,12 @@ export class CalendarListComponent {
   protected readonly list = new VirtualList<CalendarRow>({
     rows: this.rows,
     key: ({ key }) => (this.isTable() ? `table ${key}` : key),
-    height: ({ kind }) => (this.isTable() && kind === 'event' ? TABLE_ROW : HEIGHTS[kind]),
+    estimatedHeight: ({ kind }) => (this.isTable() && kind === 'event' ? TABLE_ROW : HEIGHTS[kind]),
     scroller: this.scroller,
     body: this.body,
-    covered: () => (this.isTable() ? TABLE_HEAD : 0),
-    reaches: ({ kind }) => kind === 'today',
-    scrolled: (row) => this.scrolledTo.emit(row.startDate),
+    coveredHeight: () => (this.isTable() ? TABLE_HEAD : 0),
+    canReachTop: ({ kind }) => kind === 'today',
+    onTopRowChange: (row) => this.scrolledTo.emit(row.startDate),
   });
 
   protected readonly columns = columns;
@@ -124,7 +124,7 @@ export class CalendarListComponent {
     if (!named && day === this.startOfToday()) return this.showToday();
     const row = named ?? this.rowFrom(time);
     if (row) {
-      await this.list.show(this.keyOf(row), { margin: row.kind === 'event' ? 12 : 0 });
+      await this.list.scrollToRow(this.keyOf(row), { margin: row.kind === 'event' ? 12 : 0 });
     }
   }
 
@@ -135,7 +135,7 @@ export class CalendarListComponent {
     const [before, isLast] = [rows[today - 1], rows[today + 1]?.kind === 'end'];
     const row = isLast && before?.kind === 'event' ? before : rows[today];
     if (row) {
-      await this.list.show(this.keyOf(row), { glides });
+      await this.list.scrollToRow(this.keyOf(row), { glides });
     }
   }
 
@@ -155,7 +155,7 @@ export class CalendarListComponent {
     const isToday = this.startsAt() === this.startOfToday();
     const row = isToday ? undefined : this.rowFrom(this.startsAt());
     if (row) {
-      await this.list.show(this.keyOf(row), { glides: false, margin: row.kind === 'event' ? 12 : 0 });
+      await this.list.scrollToRow(this.keyOf(row), { glides: false, margin: row.kind === 'event' ? 12 : 0 });
     } else {
       await this.showToday(false);
     }

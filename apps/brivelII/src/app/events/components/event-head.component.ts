@@ -44,7 +44,7 @@ export class EventHeadComponent {
   protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly teamsSentence = computed(() =>
-    this.generalUtils.invitedSentence(this.event(), this.labels() ?? []),
+    this.generalUtils.invitedTeamsSentence(this.event(), this.labels() ?? []),
   );
   /** The two teams of a match, with the home team first. */
   protected readonly sides = computed(() => {
@@ -69,7 +69,7 @@ export class EventHeadComponent {
   protected readonly isFar = computed(() => this.dates.needsYear(this.event().startDate));
   /** The result in words, because the scores of a cricket match don't show who has won. */
   protected readonly sentence = computed(() =>
-    this.score() && isCricketMatch(this.event()) ? this.scores.sentence(this.event()) : '',
+    this.score() && isCricketMatch(this.event()) ? this.scores.describeResult(this.event()) : '',
   );
   protected readonly place = computed(() => {
     const { homeFixture, matchLocation, locationAddress } = this.event();

@@ -57,10 +57,10 @@ export class ListDetailLabelComponent {
 
   protected readonly items = computed(() => {
     const { roleInTeam, userType, userTypeClean, roleInTeamClean } = this.listUser().eventUser;
-    if (this.selectedTeam()) return userType && roleInTeam ? [this.roles.nameOf(roleInTeam)] : [];
+    if (this.selectedTeam()) return userType && roleInTeam ? [this.roles.translateRoles(roleInTeam)] : [];
     const role = this.isManager() ? (userTypeClean ?? roleInTeamClean ?? roleInTeam) : undefined;
     const part = userType && !role ? (userTypeClean ?? roleInTeam) : undefined;
-    return [role, part].flatMap((text) => (text ? this.roles.nameOf(text) : []));
+    return [role, part].flatMap((text) => (text ? this.roles.translateRoles(text) : []));
   });
   protected readonly position = computed(() => {
     const { eventUser, eventStatus } = this.listUser();

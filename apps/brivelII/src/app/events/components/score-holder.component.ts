@@ -55,7 +55,7 @@ export class ScoreHolderComponent {
   );
   protected readonly isCricket = computed(() => this.sport() === CRICKET);
   protected readonly noScore = computed(() => !hasScore(this.event()));
-  protected readonly calcResult = computed(() => this.scores.sentence(this.event()));
+  protected readonly calcResult = computed(() => this.scores.describeResult(this.event()));
   protected readonly resultCss = computed(() => outcomeOf(this.event()) ?? '');
   protected readonly override = computed(() => parseCricketScore(this.event().homeScore)?.override);
   /** The league's platform writes this into the notes. */

@@ -144,7 +144,7 @@ export class SelectionColumnComponent {
   protected readonly list = new VirtualList<Item>({
     rows: this.items,
     key: ({ key }) => key,
-    height: ({ row }) => (row ? PERSON : HEADING),
+    estimatedHeight: ({ row }) => (row ? PERSON : HEADING),
     scroller: this.scroller,
     body: this.body,
     view: () => this.isMoved() || this.items(),
@@ -165,7 +165,7 @@ export class SelectionColumnComponent {
       const [moved] = [...pending].filter((id) => !this.shownPending.has(id));
       this.shownPending = pending;
       if (moved) {
-        void this.list.show(`${moved}`, { margin: HEADING });
+        void this.list.scrollToRow(`${moved}`, { margin: HEADING });
       }
     });
   }

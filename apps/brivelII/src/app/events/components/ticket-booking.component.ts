@@ -153,7 +153,7 @@ export class TicketBookingComponent {
 
     const later = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
     const terms = termsOf(product, { cost: this.subTotal(), instalmentCost: sumAmounts(later) });
-    return this.plans.describe(terms, this.currency(), true);
+    return this.plans.describeInstalments(terms, this.currency(), true);
   });
 
   private readonly members = toSignal(this.addressBook.viewAddressBook);

@@ -291,7 +291,7 @@ export class UpcomingEventsComponent {
     const firstView = inject(FirstViewService);
     effect(() => {
       if (this.isLoading()) return;
-      firstView.show();
+      firstView.reportFirstPageReady();
       // The event to open may not be among the first.
       this.all();
       untracked(() => void this.openHandedOver());

@@ -160,7 +160,7 @@ export class EventBatchesService {
 
   /** Uploads the picture of a saved event. If that fails, the person is told, and the event stays saved without it. */
   async uploadPicture(saved: EventFixture, imageData: string | undefined): Promise<EventFixture> {
-    const imageUrl = imageData && (await this.delivery.sendEventImage(saved.eventFixtureId, imageData));
+    const imageUrl = imageData && (await this.delivery.uploadEventImage(saved.eventFixtureId, imageData));
     if (!imageUrl) return saved;
     const pictured = { ...saved, imageUrl };
     await this.events.mergeEvents([pictured], { knownOnly: true });
@@ -202,7 +202,7 @@ export class EventBatchesService {
     stops = true,
   ): Promise<boolean> {
     try {
-      await this.progress.each(heading, items, async (item) => {
+      await this.progress.runWithProgress(heading, items, async (item) => {
         if (!(await work(item, item === items.at(-1))) && stops) throw new BatchStopped();
       });
       return true;

@@ -48,12 +48,14 @@ describe('a series that is interrupted', () => {
   it('returns the dates that still have no event', async () => {
     const { device, dates, series, made, left } = await begin();
     // The real service shows its progress in a modal, which needs a page.
-    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) {
-        await work(item);
-      }
-      return true;
-    });
+    vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(
+      async (_, items, work) => {
+        for (const item of items) {
+          await work(item);
+        }
+        return true;
+      },
+    );
     device.trouble('saveEvent', {});
     device.trouble('saveEvent', { refuse: 'Not now' });
     const making = TestBed.inject(EventBatchesService).createMultiple(series, false, left);
@@ -65,12 +67,14 @@ describe('a series that is interrupted', () => {
 
   it('notifies people at once of events for which a first reminder would come too late', async () => {
     const { device, series } = await begin();
-    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) {
-        await work(item);
-      }
-      return true;
-    });
+    vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(
+      async (_, items, work) => {
+        for (const item of items) {
+          await work(item);
+        }
+        return true;
+      },
+    );
     const season = { ...series, firstPromptDuration: 25 * DAY_MS };
     const making = TestBed.inject(EventBatchesService).createMultiple(season, 'late');
     await vi.advanceTimersByTimeAsync(5000);
@@ -81,12 +85,14 @@ describe('a series that is interrupted', () => {
 
   it('also changes the events that followed the first, although the first has moved behind them', async () => {
     const { series, made } = await begin();
-    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) {
-        await work(item);
-      }
-      return true;
-    });
+    vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(
+      async (_, items, work) => {
+        for (const item of items) {
+          await work(item);
+        }
+        return true;
+      },
+    );
     const making = TestBed.inject(EventBatchesService).createMultiple({ ...series, series: 'Corners' });
     await vi.advanceTimersByTimeAsync(5000);
     await making;
@@ -105,12 +111,14 @@ describe('a series that is interrupted', () => {
 
   it('uploads a new photo once, and uses it for the other events, too', async () => {
     const { series, made } = await begin();
-    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) {
-        await work(item);
-      }
-      return true;
-    });
+    vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(
+      async (_, items, work) => {
+        for (const item of items) {
+          await work(item);
+        }
+        return true;
+      },
+    );
     const making = TestBed.inject(EventBatchesService).createMultiple({ ...series, series: 'Corners' });
     await vi.advanceTimersByTimeAsync(5000);
     await making;
@@ -118,7 +126,7 @@ describe('a series that is interrupted', () => {
       TestBed.inject(EventFixtureService).findEvent(eventFixtureId)!,
     );
     const choose = vi.spyOn(TestBed.inject(AlertsService), 'choose').mockResolvedValue(others);
-    const sent = vi.spyOn(TestBed.inject(CropDeliveryService), 'sendEventImage');
+    const sent = vi.spyOn(TestBed.inject(CropDeliveryService), 'uploadEventImage');
     sent.mockResolvedValue('/storage/corner.png');
     const edits = { imageData: 'data:image/png;base64,AA' };
     const changes = TestBed.inject(EventChangesService);
@@ -134,12 +142,14 @@ describe('a series that is interrupted', () => {
 
   it('says why when the server doesn’t answer', async () => {
     const { device, series } = await begin();
-    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      for (const item of items) {
-        await work(item);
-      }
-      return true;
-    });
+    vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(
+      async (_, items, work) => {
+        for (const item of items) {
+          await work(item);
+        }
+        return true;
+      },
+    );
     for (const drop of [true, true]) {
       device.trouble('saveEvent', { drop });
     }
@@ -151,14 +161,16 @@ describe('a series that is interrupted', () => {
 
   it('keeps these dates up to date when events are saved after a timeout, and creates none twice', async () => {
     const { dates, series, made, left } = await begin();
-    vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
-      const [first, ...others] = items;
-      await work(first!);
-      for (const item of others) {
-        void work(item);
-      }
-      throw new TimeOutError();
-    });
+    vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(
+      async (_, items, work) => {
+        const [first, ...others] = items;
+        await work(first!);
+        for (const item of others) {
+          void work(item);
+        }
+        throw new TimeOutError();
+      },
+    );
     const making = TestBed.inject(EventBatchesService).createMultiple(series, false, left);
     const end = expect(making).rejects.toThrow(TimeOutError);
     await vi.advanceTimersByTimeAsync(5000);
@@ -181,7 +193,7 @@ it('counts the saved events if one of those that move to a new season is refused
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
   vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
-  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+  vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(async (_, items, work) => {
     for (const item of items) {
       await work(item);
     }
@@ -257,7 +269,7 @@ it('keeps the goals that a colleague enters while somebody changes a whole serie
   const events = TestBed.inject(EventFixtureService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
-  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+  vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(async (_, items, work) => {
     for (const item of items) {
       await work(item);
     }

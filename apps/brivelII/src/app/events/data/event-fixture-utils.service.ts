@@ -130,7 +130,11 @@ export class EventFixtureUtilsService {
   async filterCalendar(events: readonly EventFixture[], at?: Event): Promise<void> {
     const teamIds = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
     const checked = this.filterEventsSubject.value ?? SHOW_ALL_EVENTS;
-    const chosen = await this.modals.open(calendarFilterPicker, { checked, teamIds }, { ...bottomSheet, at });
+    const chosen = await this.modals.open(
+      calendarFilterPicker,
+      { checked, teamIds },
+      { ...bottomSheet, openedBy: at },
+    );
     if (chosen) {
       this.filterEventsSubject.next(chosen);
     }
@@ -158,7 +162,7 @@ export class EventFixtureUtilsService {
    * `outcomeOf`.
    */
   calcFixtureResult(event: EventFixture): string {
-    return this.scores.sentence(event);
+    return this.scores.describeResult(event);
   }
 
   /** The event with its result, as a report on the website needs it. */

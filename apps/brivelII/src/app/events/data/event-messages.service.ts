@@ -214,7 +214,7 @@ export class EventMessagesService {
       labels,
       competitions,
       format: (time, format) => this.dates.toFormat(time, format),
-      score: (event) => this.scores.text(event),
+      score: (event) => this.scores.formatResult(event),
     });
     await this.downloads.makeCVS(header, cells, 'events');
   }

@@ -297,7 +297,7 @@ export abstract class EventSync {
     const isHere = () => club === this.clubs.getCurrentClub().club;
     if (!this.isPuppet) {
       if (await this.storedEvents.loadComingWeeks()) {
-        await this.firstView.passed();
+        await this.firstView.waitBeforeLongLists();
       }
       if (!isHere()) return;
       await this.storedEvents.load();
@@ -385,7 +385,7 @@ export abstract class EventSync {
         await yieldToBrowser();
       }
       if (!isKnown && this.storedEvents.showComingWeeks(eventFixtures)) {
-        await this.firstView.passed();
+        await this.firstView.waitBeforeLongLists();
       }
       if (club !== this.clubs.getCurrentClub().club) return false;
       const seen = eventFixtures.filter(({ eventFixtureId }) => this.eventUserMap.hasUsers(eventFixtureId));

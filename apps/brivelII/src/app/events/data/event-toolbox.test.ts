@@ -48,7 +48,7 @@ describe('in a club in London', () => {
     [CRICKET, 'rain', '{}', 'Home', '', undefined],
   ] as const)('reads sport %i: %j and %j', (sport, homeScore, awayScore, homeFixture, text, outcome) => {
     const match = { homeScore, awayScore, homeFixture };
-    expect(TestBed.inject(SimpleScoreService).text(match)).toBe(text);
+    expect(TestBed.inject(SimpleScoreService).formatResult(match)).toBe(text);
     expect(outcomeOf(match)).toBe(outcome);
   });
 });

@@ -12,7 +12,7 @@ export class MatchFilterService {
 
   /** At least one has to be visible. Returns undefined if the person cancels. */
   async choose(matches: MatchFilterEntry[], at: Event): Promise<MatchFilterEntry[] | undefined> {
-    const chosen = await this.modals.open(matchFilterPicker, { matches }, { at });
+    const chosen = await this.modals.open(matchFilterPicker, { matches }, { openedBy: at });
     if (!chosen || chosen.some(({ visible }) => visible)) return chosen;
     await this.alerts.showMessage('selectionManager.filter.none', 'selectionManager.filter.noneText');
     return this.choose(chosen, at);

@@ -285,7 +285,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   /** Closes the register after somebody has deleted the event. */
   private async leaveDeleted(): Promise<void> {
     void this.toasts.presentToast('event.deleted');
-    if (this.inOverlay) {
+    if (this.isInModal) {
       await this.close();
     } else {
       await this.navigation.navigateBack('/app/events');

@@ -184,7 +184,8 @@ export class EditEventComponent extends FormScreen<void> {
   protected readonly teamsSentence = computed(() => {
     const event = this.event();
     const isForAll =
-      event?.eventType === 'Social' && this.generalUtils.isForAll(event, this.eventRights.allLabels() ?? []);
+      event?.eventType === 'Social' &&
+      this.generalUtils.isForWholeClub(event, this.eventRights.allLabels() ?? []);
     if (isForAll) return this.language.text('event.everyone');
     return this.generalUtils.getTeamsSentence(this.eventContactLabels(), 'Training');
   });

@@ -31,7 +31,7 @@ import { TranslatePipe } from '@ngx-translate/core';
               <app-user-image slot="start" [contact]="manager.contact" />
               <ion-label class="clip">
                 <h3>{{ manager.contact?.firstName }} {{ manager.contact?.lastName }}</h3>
-                <p>{{ roles.nameOf(manager.roleInTeam ?? '') }}</p>
+                <p>{{ roles.translateRoles(manager.roleInTeam ?? '') }}</p>
               </ion-label>
               <ion-icon slot="end" name="chatbubble-outline" />
             </ion-item>

@@ -120,7 +120,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
       { name: away, key: 'awayScore' as const },
     ];
   });
-  protected readonly calcResult = computed(() => this.scores.sentence(this.draft()));
+  protected readonly calcResult = computed(() => this.scores.describeResult(this.draft()));
   protected readonly resultCss = computed(() => outcomeOf(this.draft()) ?? '');
   protected readonly override = computed(() => parseCricketScore(this.draft().homeScore)?.override);
   protected readonly fields = ['runs', 'wickets', 'overs'] as const;

@@ -630,7 +630,7 @@ export class ImportFixturesPage {
   }
 
   protected async openOptions(row: ImportRow, tap: Event): Promise<void> {
-    const choice = await this.modals.open(saveFixtureOptions, { saved: !!row.event }, { at: tap });
+    const choice = await this.modals.open(saveFixtureOptions, { saved: !!row.event }, { openedBy: tap });
     if (choice === 'save') {
       await this.save.run([row]);
     }

@@ -175,10 +175,10 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly list = new VirtualList<AvailabilityRow>({
     rows: this.teamMembers,
     key: ({ contact }) => contact.userAccountId,
-    height: () => ROW,
+    estimatedHeight: () => ROW,
     scroller: this.scroller,
     body: this.body,
-    covered: () => HEAD,
+    coveredHeight: () => HEAD,
   });
   // Calculated only once, because each call measures the page.
   protected readonly nameWidth = scaleWithFontSize(NAME);
@@ -198,7 +198,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
       const start = end;
       end += this.widthOf(at);
       const last = cells.at(-1);
-      if (at === this.thisDate() || this.inSight.has(start, end - start)) {
+      if (at === this.thisDate() || this.inSight.isDrawn(start, end - start)) {
         cells.push({ at });
       } else if (last?.span) {
         last.span++;
@@ -278,7 +278,7 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   }
 
   protected look(): void {
-    this.inSight.look(this.scroller()?.nativeElement);
+    this.inSight.updateArea(this.scroller()?.nativeElement);
   }
 
   protected startMultiSelect(): void {

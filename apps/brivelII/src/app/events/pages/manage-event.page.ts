@@ -297,7 +297,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   constructor() {
     super();
-    if (!this.inOverlay && !this.stack) {
+    if (!this.isInModal && !this.stack) {
       this.view.address.set(this.router.url);
     }
     effect(() => {

@@ -42,7 +42,7 @@ export class MultiSelectComponent {
   readonly selectedInviteUsers = input.required<SelectedInvitee[]>();
 
   protected readonly people = linkedSignal(() => this.selectedInviteUsers());
-  protected readonly isEditing = this.paneMessages.editsSelection.asReadonly();
+  protected readonly isEditing = this.paneMessages.isEditingSelection.asReadonly();
   protected readonly theEvent = signal<EventFixture | undefined>(undefined);
   protected readonly type = signal<Move | undefined>(undefined);
   /** Whether the marked people stay in the other teams of that day ("addTo") or leave them ("moveTo"). */

@@ -143,7 +143,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly route = inject(ActivatedRoute);
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly isBeside = !this.inOverlay && !!besideWhat(this.router.url);
+  protected readonly isBeside = !this.isInModal && !!besideWhat(this.router.url);
 
   /** The id comes from the address, or from the page that opens this one as a modal. */
   readonly eventFixtureId = input<string | number>();
@@ -185,7 +185,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   protected readonly getTeamsSentence = computed(() => {
     const event = this.view.event();
-    const sentence = event && this.generalUtils.invitedSentence(event, this.view.oldAndNewContactLabels());
+    const sentence =
+      event && this.generalUtils.invitedTeamsSentence(event, this.view.oldAndNewContactLabels());
     // This page has room for the names of all teams.
     return sentence || this.generalUtils.getTeamsSentence(this.view.eventContactLabels(), '');
   });
@@ -279,7 +280,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return this.view.event()?.eventType === 'Social' && !isAmong ? [me, ...family] : family;
   });
   /** Whether to link to the check-ins. A modal can't lead to another page. */
-  protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.inOverlay && !this.stack);
+  protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.isInModal && !this.stack);
 
   private readonly forecast = resource({
     params: shallowEqualComputed(() => {
@@ -334,7 +335,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       untracked(() => this.section.set('details'));
     });
     effect(() => {
-      const isWithin = this.inOverlay || this.stack || this.justDayCal() || this.fromImport();
+      const isWithin = this.isInModal || this.stack || this.justDayCal() || this.fromImport();
       if (!isWithin && this.notPuppet) {
         this.view.address.set(address);
       }
@@ -526,7 +527,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       await this.stack.push(await manageEventPage(), { eventFixtureId });
       return;
     }
-    if (this.inOverlay) {
+    if (this.isInModal) {
       await this.modals.open(manageEventPage, { eventFixtureId }, { ...sidePanel, backdropDismiss: false });
       return;
     }
@@ -602,7 +603,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       await this.stack?.pop();
       return;
     }
-    if (this.inOverlay) return this.close();
+    if (this.isInModal) return this.close();
 
     const { team, chat } = this.query();
     if (team || chat) {

@@ -105,7 +105,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
       showLocations: false,
       hideRefresh: true,
     };
-    const choice = await this.modals.open(calendarOptions, offered, { at: tap });
+    const choice = await this.modals.open(calendarOptions, offered, { openedBy: tap });
     if (choice === 'selectionManager') {
       await this.navigation.navigateForward('/app/manage/selectionManager');
     }

@@ -7,7 +7,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { createListBackHandler } from '@app/shared/data/go-back';
-import { ignoreRelease } from '@app/shared/data/ignore-release';
+import { ignoreNextClick } from '@app/shared/data/ignore-release';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
@@ -55,8 +55,11 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
   );
 
   constructor() {
-    const { hasNotedMoves } = this.paneMessages;
-    guardUnsavedChanges(() => !this.paneMessages.selectionManagerHasNotPending || hasNotedMoves(), this);
+    const { hasUnconfirmedChanges } = this.paneMessages;
+    guardUnsavedChanges(
+      () => !this.paneMessages.selectionManagerHasNotPending || hasUnconfirmedChanges(),
+      this,
+    );
   }
 
   canDeactivate(): Promise<boolean> {
@@ -91,7 +94,7 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
       this.stop.set(nearest[0]);
     }
     // The finger has moved the sheet, so this wasn't a tap.
-    ignoreRelease();
+    ignoreNextClick();
   }
 
   protected async openDesktopLogin(): Promise<void> {

@@ -109,7 +109,7 @@ export class SelectionManagerPage {
         .join(', ') || this.language.text(`selectionManager.${this.isNarrow() ? 'all' : 'wholeClub'}`),
   );
   /** Whether marked people are being moved. */
-  protected readonly editSelection = this.paneMessages.editsSelection;
+  protected readonly editSelection = this.paneMessages.isEditingSelection;
   protected readonly closed = signal<ReadonlySet<number | string>>(new Set());
   protected readonly failed = signal(false);
   protected readonly pendingCount = computed(() =>
@@ -229,7 +229,7 @@ export class SelectionManagerPage {
 
   /** Asks before the pane shows somebody else, because it would forget moves that aren't confirmed. */
   private async mayDropMoves(): Promise<boolean> {
-    return !this.paneMessages.hasNotedMoves() || this.alerts.confirmDiscard();
+    return !this.paneMessages.hasUnconfirmedChanges() || this.alerts.confirmDiscard();
   }
 
   /** Shows the marked people in the pane. */
@@ -362,7 +362,7 @@ export class SelectionManagerPage {
       return this.toasts.presentToast('selectionManager.cantEdit');
     }
 
-    const newPosition = (await this.modals.open(editPosition, { currentValue }, { at: tap }))?.trim();
+    const newPosition = (await this.modals.open(editPosition, { currentValue }, { openedBy: tap }))?.trim();
     if (!newPosition) return;
 
     const now = Date.now();
@@ -399,7 +399,7 @@ export class SelectionManagerPage {
     if (!event) return;
 
     const alreadyDraft = !!event.publishOptions?.draftEvent;
-    const choice = await this.modals.open(draftEventPopover, { alreadyDraft }, { at: tap });
+    const choice = await this.modals.open(draftEventPopover, { alreadyDraft }, { openedBy: tap });
     if (!choice) return;
 
     const question = `selectionManager.draft.${choice.makeDraft ? 'make' : 'undo'}`;

@@ -13,7 +13,7 @@ import { RetailerTilesComponent } from './retailer-tiles.component';
   template: `
     <app-modal-head
       [title]="'rewards.popular' | translate"
-      [showBackButton]="inOverlay ? undefined : true"
+      [showBackButton]="isInModal ? undefined : true"
       (backClicked)="backEvent.emit()"
     />
     <ion-content>

@@ -19,7 +19,7 @@ const LARGE = 100;
     @let month = payMonth();
     <app-modal-head
       [title]="month.month"
-      [showBackButton]="inOverlay ? undefined : true"
+      [showBackButton]="isInModal ? undefined : true"
       (backClicked)="back.emit()"
     />
     <ion-content>

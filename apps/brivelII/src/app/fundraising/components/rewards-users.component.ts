@@ -30,7 +30,7 @@ import { rewardsPromptModal } from '../fundraising.screens';
   template: `
     <app-modal-head
       [title]="'rewardsAdmin.users.' + segment() | translate"
-      [showBackButton]="inOverlay ? undefined : true"
+      [showBackButton]="isInModal ? undefined : true"
       (backClicked)="backEvent.emit()"
     >
       @if (!isMobile) {

@@ -19,7 +19,7 @@ export interface ForecastReader {
 @Injectable({ providedIn: 'root' })
 export class ForecastService {
   private readonly feedback = inject(FeedbackService);
-  private readonly human = inject(HumanVerificationService);
+  private readonly humanVerification = inject(HumanVerificationService);
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);
 
@@ -72,7 +72,7 @@ export class ForecastService {
       fileName,
       dataMap: JSON.stringify({ firstName, clubName, total, linkUrl }),
       website: new URL(Environment.webAppBaseAddress).host,
-      recaptchaToken: await this.human.execute('SendOneTimeLogin'),
+      recaptchaToken: await this.humanVerification.execute('SendOneTimeLogin'),
       recaptchaList: 'default',
     });
   }

@@ -1,7 +1,7 @@
 import { Component, computed, DestroyRef, type ElementRef, inject, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, type ValidatorFn, Validators } from '@angular/forms';
-import { mailValidator } from '@app/shared/data/validators';
+import { emailValidator } from '@app/shared/data/validators';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -46,7 +46,7 @@ export class FundraisingForecastPage {
   protected readonly downloadForm = new FormGroup({
     clubName: text(Validators.required),
     fullName: text(Validators.required),
-    email: text(Validators.required, mailValidator),
+    email: text(Validators.required, emailValidator),
   });
 
   private readonly totals = signal<ForecastTotals | undefined>(undefined);

@@ -186,7 +186,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
 
   protected readonly reading = new Task(async (file: File) => {
     this.status.set(this.language.text('lotteryUpload.finding'));
-    const [first] = (await this.spreadsheets.read(file)) ?? [];
+    const [first] = (await this.spreadsheets.readSheets(file)) ?? [];
     const sales = salesOf(first?.rows ?? []);
     this.status.set(sales.length ? this.language.text('lotteryUpload.found', { count: sales.length }) : '');
     if (first && !sales.length) {
@@ -256,7 +256,7 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
     }
     const { dravoVoucherId } = this.currentClub();
     const places = placesOnDay(sales, buyers);
-    await this.progress.each('lotteryUpload.creating', sales, async (sale) => {
+    await this.progress.runWithProgress('lotteryUpload.creating', sales, async (sale) => {
       const { userAccountId = -1 } = sale;
       const done = await this.rewards.upsertRewardConversion(
         ...([date, userAccountId, dravoVoucherId, SHARE, undefined, 'Approved', LOTTERY] as const),

@@ -111,22 +111,22 @@ export class DashboardComponent {
   /** The quick links. They are a row of the page, so that they never cover the buttons to reply. */
   protected readonly button = this.load(
     this.slots.flatMap(({ button }) => button ?? []),
-    this.firstView.shown,
+    this.firstView.firstPageVisible,
   );
   protected readonly prompts = this.load(
     this.slots.flatMap(({ prompts }) => prompts ?? []),
-    this.firstView.shown,
+    this.firstView.firstPageVisible,
   );
   private readonly invitation = this.load(
     this.slots.flatMap(({ invite }) => invite ?? []),
-    this.firstView.shown,
+    this.firstView.firstPageVisible,
   );
   private readonly prompted = toSignal(inject(FirstStepsService).steps);
   protected readonly isNewClub = computed(() => !!this.prompted()?.isNewClub);
   protected readonly invite = computed(() => (this.prompted()?.invite ? this.invitation() : []));
   protected readonly newsfeed = this.load(
     this.slots.flatMap(({ newsfeed }) => newsfeed ?? []),
-    this.firstView.shown,
+    this.firstView.firstPageVisible,
   );
 
   private readonly offersRewards = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });

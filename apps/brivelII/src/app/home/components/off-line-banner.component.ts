@@ -60,7 +60,7 @@ export class OffLineBannerComponent {
   /** The number of messages in chats that wait for a connection. */
   protected readonly messages = toSignal(
     toObservable(computed(() => this.lost() && this.user().userAccountId > 0)).pipe(
-      switchMap((counts) => (counts ? this.badges.count('unsent') : of(0))),
+      switchMap((counts) => (counts ? this.badges.newItemCount('unsent') : of(0))),
     ),
     { initialValue: 0 },
   );

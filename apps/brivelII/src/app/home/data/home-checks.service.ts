@@ -83,7 +83,7 @@ export class HomeChecksService {
       this.userActions.record('phoneVerified');
     }
     // Wait until people can see their club, because the code for these questions is large.
-    await this.firstView.shown;
+    await this.firstView.firstPageVisible;
     const desk = await this.registration.desk();
     if (desk && !(await desk.checkForPrivacy(club))) return;
 

@@ -59,7 +59,7 @@ export class RegistrationDeskService {
   }
 
   private formDueAt(place: string): Observable<'known' | 'new' | undefined> {
-    const found = lazyStream(this.firstView.after(this.forms), this.injector).pipe(
+    const found = lazyStream(this.firstView.delayUntilFirstPageVisible(this.forms), this.injector).pipe(
       map((forms) => !!forms?.length),
       tap((isDue) => void this.keep(place, isDue)),
     );

@@ -135,7 +135,7 @@ export class TabShellService {
   readonly badges: Signal<Partial<Record<string, number>>> = toSignal(
     combineLatest({
       chats: this.unreadChats(),
-      [Environment.slidesOnPhones ? 'dashboard' : 'notifications']: this.counts.count('notifications'),
+      [Environment.slidesOnPhones ? 'dashboard' : 'notifications']: this.counts.newItemCount('notifications'),
     }),
     { requireSync: true },
   );

@@ -28,7 +28,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       <span class="name">
         <b class="clip">{{ person.firstName }} {{ person.lastName }}</b>
         @if (role(); as role) {
-          <small>{{ roles.nameOf(role) }}</small>
+          <small>{{ roles.translateRoles(role) }}</small>
         }
       </span>
       <span class="born">{{ born() }}</span>

@@ -157,7 +157,7 @@ export class ClubAdvertsPage {
         ?.getUploadProgress()
         .pipe(filter(isStillIt), takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => this.uploading.set(Math.round(fraction * 100)));
-      const clubMedia = upload && (await this.clubMedia.untilArrived(upload));
+      const clubMedia = upload && (await this.clubMedia.whenAddedOrCancelled(upload));
       watching?.unsubscribe();
       if (!clubMedia) {
         void this.toasts.presentToast(upload?.error() || 'clubAdverts.notTaken');

@@ -16,10 +16,10 @@ import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-heade
 import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
 import { SkipListComponent } from '@app/shared/components/skip-list.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { ActionsAndAttributesService } from '@app/shared/data/actions-and-attributes.service';
 import type { Reel } from '@app/shared/data/media/reels.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { UserMarksService } from '@app/shared/data/user-marks.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -113,7 +113,7 @@ export class ManageClubPage {
     () => new Set(this.groups().flatMap(({ tools }) => tools.map(({ name }) => name))),
   );
   protected readonly currentSeason = signal<Loadable<ClubSeason | null>>(undefined);
-  private readonly marks = toSignal(inject(UserMarksService).marks);
+  private readonly marks = toSignal(inject(ActionsAndAttributesService).actionsAndAttributes);
   private readonly isNew = (name: string) =>
     !!this.marks() && !this.marks()?.actions.some((action) => action.name === name);
   protected readonly showsWelcome = computed(() => !!this.rights()?.clubAdmin && this.isNew(seenWelcome));
@@ -195,7 +195,7 @@ export class ManageClubPage {
   }
 
   protected async adminOptions(tap: Event): Promise<void> {
-    const choice = await this.modals.open(manageClubOptions, {}, { at: tap });
+    const choice = await this.modals.open(manageClubOptions, {}, { openedBy: tap });
     if (choice === 'support') {
       await this.support();
     }

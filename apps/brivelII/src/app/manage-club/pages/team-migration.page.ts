@@ -133,7 +133,7 @@ export class TeamMigrationComponent extends ModalScreen<{ changes: number }> {
         left.delete(member);
       }
     };
-    await this.progress.each('teamMigration.moving', members, work, { canStop: true });
+    await this.progress.runWithProgress('teamMigration.moving', members, work, { canStop: true });
     this.ticked.set(new Set([...left].map(({ userAccountId }) => userAccountId)));
     const stayed = members.filter((member) => left.has(member)).length;
     const result = this.language.text('teamMigration.moved', { count: members.length - stayed });

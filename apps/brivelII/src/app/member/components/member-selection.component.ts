@@ -52,7 +52,7 @@ export class MemberSelectionComponent {
   readonly selection = input.required<MemberSelections>();
   readonly contactLabels = input.required<ContactLabel[]>();
 
-  protected readonly editingSelection = this.paneMessages.editsSelection.asReadonly();
+  protected readonly editingSelection = this.paneMessages.isEditingSelection.asReadonly();
   protected readonly savingSelectionChanges = signal(false);
   protected readonly changes = signal(nothing);
   protected readonly pending = computed(() =>
@@ -65,8 +65,8 @@ export class MemberSelectionComponent {
   protected readonly isDraft = (eventUser: EventUser) => isDraftSelected(eventUser) && !isSelected(eventUser);
 
   constructor() {
-    effect(() => this.paneMessages.hasNotedMoves.set(this.pending().length > 0));
-    inject(DestroyRef).onDestroy(() => this.paneMessages.hasNotedMoves.set(false));
+    effect(() => this.paneMessages.hasUnconfirmedChanges.set(this.pending().length > 0));
+    inject(DestroyRef).onDestroy(() => this.paneMessages.hasUnconfirmedChanges.set(false));
     this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (message.action === 'selectionEnd') {
         // The changes have been saved. If they stayed in this list, they would be saved again.

@@ -22,7 +22,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <ion-label class="clip">
             <h3 class="clip">{{ row.contact.firstName }} {{ row.contact.lastName }}</h3>
             @if (row.relationship) {
-              <p>{{ roles.nameOf(row.relationship) }}</p>
+              <p>{{ roles.translateRoles(row.relationship) }}</p>
             }
             @if (row.hasNoRights) {
               <p>{{ 'familyLinks.answersNot' | translate }}</p>

@@ -39,7 +39,7 @@ export class TeamRoleItemComponent {
   protected readonly others = computed(() =>
     this.usersAddressLabelRoles()
       .slice(1)
-      .map(({ name }) => this.names.nameOf(name))
+      .map(({ name }) => this.names.translateRoles(name))
       .join(', '),
   );
   protected readonly roles = computed(() => {

@@ -85,7 +85,7 @@ export class MassDeleteService {
   async deleteMembers(members: readonly Contact[]): Promise<Kept[]> {
     const kept: Kept[] = [];
     const gone = new Set<number>();
-    await this.progress.each('massDelete.working', childrenFirst(members), async (member) => {
+    await this.progress.runWithProgress('massDelete.working', childrenFirst(members), async (member) => {
       const reason = await this.delete(member, gone);
       if (reason) {
         kept.push({ member, reason });

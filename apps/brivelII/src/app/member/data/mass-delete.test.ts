@@ -20,7 +20,7 @@ async function open(access?: ClubAccesses['access']) {
     directoryOf(device.world).addresses.set(place.addressId, { clubAccesses: { access } });
     place.noPayments = !!access.noPayments;
   }
-  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+  vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(async (_, items, work) => {
     for (const item of items) {
       await work(item);
     }

@@ -507,7 +507,8 @@ export class ContactDetailPage extends ModalScreen<void> {
   }
 
   protected async onCancel(): Promise<void> {
-    const hasMoves = this.view.adminSource() === 'selectionManager' && this.paneMessages.hasNotedMoves();
+    const hasMoves =
+      this.view.adminSource() === 'selectionManager' && this.paneMessages.hasUnconfirmedChanges();
     if (hasMoves && !(await this.alerts.confirmDiscard())) return;
 
     const tables = ['selectionManager', 'membersCenter', 'paymentsCenter'];

@@ -16,7 +16,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { localisedCountryName } from '@app/shared/data/country-names';
 import type { PhoneValue } from '@app/shared/data/phone-value';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
-import { mailValidator } from '@app/shared/data/validators';
+import { emailValidator } from '@app/shared/data/validators';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -100,7 +100,7 @@ export class EditContactComponent extends FormScreen<void> {
   protected readonly theForm = new FormGroup({
     firstName: new FormControl('', { nonNullable: true, validators: required }),
     lastName: new FormControl('', { nonNullable: true, validators: required }),
-    email: new FormControl('', { nonNullable: true, validators: mailValidator }),
+    email: new FormControl('', { nonNullable: true, validators: emailValidator }),
     phone: new FormControl<PhoneValue | string | undefined>(undefined),
     dob: new FormControl('', { nonNullable: true }),
     gender: new FormControl('', { nonNullable: true }),
@@ -131,8 +131,8 @@ export class EditContactComponent extends FormScreen<void> {
     void keyboard.showAccessoryBar(true);
     inject(DestroyRef).onDestroy(() => void keyboard.showAccessoryBar(false));
     // Beside a table, this also asks about unsaved changes when the reader opens another member.
-    if (!this.inOverlay) {
-      inject(RightPaneService).asksBefore(() => this.onCancel());
+    if (!this.isInModal) {
+      inject(RightPaneService).confirmBeforeReplacing(() => this.onCancel());
     }
   }
 
@@ -207,7 +207,7 @@ export class EditContactComponent extends FormScreen<void> {
       parentsNumbers.includes(numberIn(value)) ? { parents: true } : null;
     this.theForm.controls.email.setValidators([
       ...(signsIn ? [Validators.required] : []),
-      mailValidator,
+      emailValidator,
       isNoParents,
     ]);
     const { userAccountId } = this.account.getCurrentUser();

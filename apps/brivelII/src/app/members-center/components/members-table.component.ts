@@ -266,7 +266,7 @@ export class MembersTableComponent implements OnInit {
 
     table.selected.set(member.userAccountId);
     if (this.isWaitingRoom() && member.address.waitingData) return this.reviewContact(member);
-    await table.pane.show(contactDetail, {
+    await table.pane.openPage(contactDetail, {
       contactId: member.userAccountId,
       contact: member,
       adminView: true,
@@ -283,15 +283,15 @@ export class MembersTableComponent implements OnInit {
         this.table.arrive([changed.userAccountId]);
       }
     };
-    return this.table.pane.show(memberProfile, { contact, isMC: true, updateContact });
+    return this.table.pane.openPage(memberProfile, { contact, isMC: true, updateContact });
   }
 
   private async closeProfile(): Promise<void> {
     const { pane, selected } = this.table;
-    if (!pane.shows(contactDetail) && !pane.shows(memberProfile)) return;
+    if (!pane.isShowing(contactDetail) && !pane.isShowing(memberProfile)) return;
     if (!(await pane.canLeave())) return;
     selected.set(0);
-    await pane.clear();
+    await pane.returnToFirstPage();
   }
 
   /** Returns false if the person still wants to save the numbers that they have typed. */
@@ -329,7 +329,7 @@ export class MembersTableComponent implements OnInit {
     if (!(await this.alerts.confirm('waitingRoom.acceptAll', question, 'waitingRoom.accept'))) return;
 
     const decided = new Set<number>();
-    await this.progress.each(
+    await this.progress.runWithProgress(
       'waitingRoom.accepting',
       applicants,
       async (applicant) => {
@@ -404,7 +404,7 @@ export class MembersTableComponent implements OnInit {
     this.table.tick(ids.map((userAccountId) => ({ userAccountId })));
     if (this.table.selectedUsers().length || this.table.isOccupied()) return;
     this.table.selected.set(0);
-    void this.table.pane.clear();
+    void this.table.pane.returnToFirstPage();
   }
 
   protected retry(): Promise<void> {

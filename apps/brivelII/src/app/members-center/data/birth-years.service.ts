@@ -19,7 +19,7 @@ export class BirthYearsService {
   async fixDobs(table: MembersTableService): Promise<void> {
     const wrong = (table.viewMembers() ?? []).filter(hasShortYear);
     let count = 0;
-    await this.progress.each('membersCenter.fixing', wrong, async (member) => {
+    await this.progress.runWithProgress('membersCenter.fixing', wrong, async (member) => {
       const { address, userAccountId } = member;
       const dob = withWholeYear(member.dob ?? '');
       const saved = await this.addressBook.updateProfileFields({

@@ -26,7 +26,7 @@ export class FormPreviewService {
     const which = await this.modals.open(
       optionMenu,
       { options: ['live', 'all'].map((value) => ({ value, label: `regForms.previewOf.${value}` })) },
-      { at },
+      { openedBy: at },
     );
     // There are only few privacy notices, so without a choice all of them are shown.
     if (isPrivacy) return this.previewForm({ viewAs: 'PRIVACY', justLive: which === 'live' });
@@ -37,7 +37,7 @@ export class FormPreviewService {
 
   async chooseAgeGroup(justLive: boolean, at: Event): Promise<void> {
     const options = ageGroups.map((value) => ({ value, label: `regForms.groups.${value}` }));
-    const viewAs = await this.modals.open(optionMenu, { options }, { at });
+    const viewAs = await this.modals.open(optionMenu, { options }, { openedBy: at });
     if (viewAs) {
       await this.previewForm({ viewAs: viewAs as RegistrationAgeGroup, justLive });
     }

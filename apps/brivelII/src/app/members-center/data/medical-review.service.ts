@@ -44,14 +44,18 @@ export class MedicalReviewService {
       .getViewAddressBook()
       .filter(({ userAccountId, address }) => told.has(userAccountId) && !address.hasMedicalData);
     let count = 0;
-    await this.progress.each('regForms.review.working', unmarked, async ({ userAccountId, address }) => {
-      const { addressId, addressBookId } = address;
-      const updateFields = { address: { hasMedicalData: true } };
-      const wish = { addressId, addressBookId, targetUserAccountId: userAccountId, updateFields };
-      if (await this.addressBook.updateProfileFields(wish)) {
-        count++;
-      }
-    });
+    await this.progress.runWithProgress(
+      'regForms.review.working',
+      unmarked,
+      async ({ userAccountId, address }) => {
+        const { addressId, addressBookId } = address;
+        const updateFields = { address: { hasMedicalData: true } };
+        const wish = { addressId, addressBookId, targetUserAccountId: userAccountId, updateFields };
+        if (await this.addressBook.updateProfileFields(wish)) {
+          count++;
+        }
+      },
+    );
     void this.toasts.presentToast(this.language.text('regForms.review.done', { count }));
   }
 }

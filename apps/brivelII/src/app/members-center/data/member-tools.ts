@@ -270,7 +270,7 @@ async function reviewFamily(table: MembersTableService, app: Injector, { userAcc
       members: table.allMembers() ?? [],
       contactLabels: table.contactLabels(),
     },
-    { cssClass: 'modal-fullscreen-center', stack: true },
+    { cssClass: 'modal-fullscreen-center', hasPageStack: true },
   );
 }
 

@@ -350,7 +350,7 @@ export class MembersTableService {
     this.selected.set(0);
     this.isOccupied.set(true);
     const callBack = () => this.free();
-    await this.pane.show(page, { ...inputs, callBack } as unknown as Inputs);
+    await this.pane.openPage(page, { ...inputs, callBack } as unknown as Inputs);
   }
 
   /** Called when the page in the pane is closed. It clears the selection. */
@@ -361,7 +361,7 @@ export class MembersTableService {
 
   /** Updates the table when a page in the pane was closed with its own button. */
   async paneChanged(): Promise<void> {
-    if (!(await this.pane.isAtRoot())) return;
+    if (!(await this.pane.isFirstPageOnly())) return;
     this.pane.isOpen.set(false);
     this.selected.set(0);
     if (this.isOccupied()) {

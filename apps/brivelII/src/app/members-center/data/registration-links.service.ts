@@ -138,7 +138,7 @@ export class RegistrationLinksService {
     const reached = members.filter(({ email }) => email);
     let count = 0;
     try {
-      await this.progress.each('registrationLink.chase.working', reached, async (member) => {
+      await this.progress.runWithProgress('registrationLink.chase.working', reached, async (member) => {
         const link = await this.linkFor(member.userAccountId);
         if (!link || !(await this.sendLinkEmail(member, link))) throw new Stopped(member.email);
         count++;

@@ -24,7 +24,7 @@ async function administrator(role: string) {
     told.push(header);
     return { present: async () => undefined, onDidDismiss: async () => ({ role }) };
   }) as never);
-  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+  vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(async (_, items, work) => {
     for (const item of items) {
       await work(item);
     }

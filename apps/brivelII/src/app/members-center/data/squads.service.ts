@@ -171,7 +171,7 @@ export class SquadsService {
     work: (member: Contact) => Promise<boolean>,
   ): Promise<void> {
     const done = new Set<number>();
-    await this.progress.each(
+    await this.progress.runWithProgress(
       `squads.${what}.title`,
       members,
       async (member) => {

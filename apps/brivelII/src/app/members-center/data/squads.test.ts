@@ -32,7 +32,7 @@ it('keeps changes by a colleague while members are being added to a team', async
       (one) => one?.userAccountId === userAccountId,
     );
   vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
-  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, items, work) => {
+  vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(async (_, items, work) => {
     for (const item of items) {
       await work(item);
       world.personNamed('Wren Ito').lastName = 'Li';

@@ -142,10 +142,10 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   protected readonly list = new VirtualList<NumberedRow>({
     rows: this.numbered,
     key: ({ id }) => id,
-    height: () => ROW,
+    estimatedHeight: () => ROW,
     scroller: this.scroller,
     body: this.body,
-    covered: () => HEAD,
+    coveredHeight: () => HEAD,
   });
 
   protected readonly preview = new Task(async () => {
@@ -307,7 +307,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const next = problems.find(({ id }) => id > this.shownProblem) ?? problems[0];
     if (!next) return;
     this.shownProblem = next.id;
-    await this.list.show(next.id, { margin: ROW });
+    await this.list.scrollToRow(next.id, { margin: ROW });
   }
 
   protected explain(event: Event, what: 'customise' | 'send'): void {
@@ -390,7 +390,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       const { firstName, lastName } = personOf(row, this.columns(), options);
       return fullName({ firstName, lastName });
     };
-    const isComplete = await this.progress.each(
+    const isComplete = await this.progress.runWithProgress(
       'contactsImport.importing',
       this.rows(),
       async (row) => {

@@ -329,7 +329,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     );
     const questions = this.questions().filter(({ registrationOptionId: id }) => ids.has(id));
     const answers = new Map<number, Answers>();
-    await this.progress.each('downloadWizard.registrationData', questions, async (question) => {
+    await this.progress.runWithProgress('downloadWizard.registrationData', questions, async (question) => {
       const found = await this.answersTo(question);
       if (found) {
         answers.set(question.registrationOptionId, found);
@@ -378,7 +378,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     if (kinds.length && ids.length > MANY) {
       void this.toasts.presentToast(this.language.text('downloadWizard.many', { count: ids.length }));
     }
-    await this.progress.each('downloadWizard.paymentData', kinds, async (kind) => {
+    await this.progress.runWithProgress('downloadWizard.paymentData', kinds, async (kind) => {
       const found = kind === 'memInvoice' ? await this.memberships() : await this.owedBy(ids);
       if (!found) return;
 

@@ -117,7 +117,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
 
   protected async lineClicked(event: Event, link: FamilyLink): Promise<void> {
     const member = this.contact();
-    const choice = await this.modals.open(familyLinkOptions, {}, { at: event });
+    const choice = await this.modals.open(familyLinkOptions, {}, { openedBy: event });
     if (!choice || !member) return;
     const [guardian, dependant] =
       link.side === 'guardian' ? [link.relative, member] : [member, link.relative];

@@ -99,7 +99,7 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
   });
 
   protected readonly read = new Task(async (file: File | undefined) => {
-    const sheets = file && (await this.spreadsheets.read(file));
+    const sheets = file && (await this.spreadsheets.readSheets(file));
     if (!sheets) return;
     // Errors name the line in the spreadsheet, so empty lines have to be kept.
     const tidy = this.memNumbers() ? (rows: string[][]) => rows : withoutEmptyEdges;

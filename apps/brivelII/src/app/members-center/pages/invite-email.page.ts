@@ -165,7 +165,7 @@ export class InviteEmailComponent implements OnInit {
   });
 
   constructor() {
-    inject(RightPaneService).asksBefore(() => this.onCancel());
+    inject(RightPaneService).confirmBeforeReplacing(() => this.onCancel());
   }
 
   ngOnInit(): void {

@@ -212,7 +212,7 @@ export class MembersCenterSidePage {
 
   protected async openSeasons(tap: Event): Promise<void> {
     const season = this.latestSeason() || undefined;
-    const choice = await this.modals.open(seasonOptions, { hasSeason: !!season }, { at: tap });
+    const choice = await this.modals.open(seasonOptions, { hasSeason: !!season }, { openedBy: tap });
     if (choice === 'create') {
       await this.createSeason();
     }

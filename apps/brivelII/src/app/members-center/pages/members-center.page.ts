@@ -21,7 +21,7 @@ import { MembersCenterSidePage } from './members-center-side.page';
     } @else {
       <div class="panes desk tools" [class.open]="pane.isOpen()">
         <app-members-center-main [waiting]="waiting()" [isHere]="isHere()" />
-        <div class="side" besideTable [appCoversPage]="pane.isOpen()" (backPressed)="pane.turnBack()">
+        <div class="side" besideTable [appCoversPage]="pane.isOpen()" (backPressed)="pane.handleBackButton()">
           <ion-nav class="membersCenterRight" (ionNavDidChange)="table.paneChanged()" />
         </div>
       </div>
@@ -51,7 +51,7 @@ export class MembersCenterPage implements AsksBeforeLeaving {
   protected readonly isHere = signal(true);
 
   constructor() {
-    effect(() => this.pane.attach(this.nav()));
+    effect(() => this.pane.setPageStack(this.nav()));
   }
 
   /**

@@ -108,10 +108,10 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   protected readonly list = new VirtualList<MatchRow>({
     rows: this.shown,
     key: ({ id }) => id,
-    height: () => ROW,
+    estimatedHeight: () => ROW,
     scroller: this.scroller,
     body: this.body,
-    covered: () => HEAD,
+    coveredHeight: () => HEAD,
   });
 
   protected readonly save = new Task(async () => {
@@ -123,7 +123,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     if (!(await this.alerts.confirm('memberMatching.saveTitle', question, 'Yes', 'No'))) return;
 
     const saved = new Set<number>();
-    const isComplete = await this.progress.each(
+    const isComplete = await this.progress.runWithProgress(
       'memberMatching.saving',
       changed,
       async (row) => {

@@ -182,7 +182,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
       { value: 'add', label: 'regForms.addQuestion', icon: 'add-outline' },
       { value: 'toggleLive', label: live, icon: 'toggle-outline' },
     ];
-    const choice = await this.modals.open(optionMenu, { options }, { at });
+    const choice = await this.modals.open(optionMenu, { options }, { openedBy: at });
     if (choice === 'add') {
       await this.addQuestions();
     }

@@ -185,7 +185,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
         members: this.members(),
         contactLabels: this.contactLabels(),
       },
-      { cssClass: 'modal-fullscreen-center', stack: true },
+      { cssClass: 'modal-fullscreen-center', hasPageStack: true },
     );
     const { addressBookId } = this.currentClub();
     const members = await firstDefinedValue(this.centre.getMembers(true));

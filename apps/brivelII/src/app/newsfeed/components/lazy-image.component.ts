@@ -14,7 +14,7 @@ import {
 import { NetworkService } from '@app/platform/data/network.service';
 import { toMediaUrl } from '@app/platform/data/urls';
 import { RequestError } from '@app/session/data/websocket.service';
-import { thumbnailFor } from '@app/shared/data/files/thumbnails';
+import { thumbnailForWidth } from '@app/shared/data/files/thumbnails';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -99,7 +99,7 @@ export class LazyImageComponent {
         ? `${Environment.mediaHost}/${sketch.videoThumbnail}`
         : toMediaUrl(sketch?.imageSource ?? '');
     // Older pictures have only one thumbnail, so fall back to it.
-    return this.failures() ? stored : thumbnailFor(stored, this.width() * devicePixelRatio);
+    return this.failures() ? stored : thumbnailForWidth(stored, this.width() * devicePixelRatio);
   });
 
   constructor() {

@@ -4,10 +4,10 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { ShareService } from '@app/platform/data/share.service';
 import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
+import { ActionsAndAttributesService } from '@app/shared/data/actions-and-attributes.service';
 import type { Reel } from '@app/shared/data/media/reels.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { UserMarksService } from '@app/shared/data/user-marks.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -103,7 +103,7 @@ export class NewsfeedCardComponent {
     ),
   );
   protected readonly watchedBrivelReels = toSignal(
-    inject(UserMarksService).marks.pipe(
+    inject(ActionsAndAttributesService).actionsAndAttributes.pipe(
       map((marks) =>
         marks?.actions.flatMap(({ name }) =>
           name.startsWith(watchedReel) ? [name.slice(watchedReel.length)] : [],

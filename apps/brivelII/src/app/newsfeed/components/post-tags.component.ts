@@ -35,6 +35,6 @@ export class PostTagsComponent {
 
   protected async show(event: Event): Promise<void> {
     event.stopPropagation();
-    await this.modals.open(shownTags, { tags: this.tags() ?? [] }, { at: event });
+    await this.modals.open(shownTags, { tags: this.tags() ?? [] }, { openedBy: event });
   }
 }

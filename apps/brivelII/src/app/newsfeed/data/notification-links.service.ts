@@ -107,7 +107,11 @@ export class NotificationLinksService {
     }
     // The person may have left the club, or the device is offline. The contact page explains it.
     else {
-      await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, stack: true });
+      await this.modals.open(
+        contactDetail,
+        { contactId: userAccountId },
+        { ...sidePanel, hasPageStack: true },
+      );
     }
   }
 
@@ -115,7 +119,7 @@ export class NotificationLinksService {
     if (this.resolution.isMobileResolution) {
       await this.go('/app/notifications/waiting');
     } else {
-      await this.modals.open(waitingRoom as never, { inModal: true }, { ...sidePanel, stack: true });
+      await this.modals.open(waitingRoom as never, { inModal: true }, { ...sidePanel, hasPageStack: true });
       await this.ns.waitingRoomCheck();
     }
   }
@@ -128,7 +132,7 @@ export class NotificationLinksService {
       return this.go(`/app/notifications/s/club/team/${contactLabelId}`);
 
     const inputs = { contactLabel, currentClub: this.clubs.getCurrentClub(), inModal: true };
-    await this.modals.open(teamPage as never, inputs, { ...sidePanel, stack: true });
+    await this.modals.open(teamPage as never, inputs, { ...sidePanel, hasPageStack: true });
   }
 
   /** Handles a link to a team that was opened outside the app. */

@@ -49,7 +49,7 @@ export class ShareToNewsfeedService {
 
     const asked = Date.now();
     const upload = await this.clubMedia.uploadImgSelected(dataUrlToFile(dataUrl, fileName));
-    if (!upload || !(await this.clubMedia.untilArrived(upload))) throw new Error(upload?.error());
+    if (!upload || !(await this.clubMedia.whenAddedOrCancelled(upload))) throw new Error(upload?.error());
     // The person has already been told to try again. Posting now would create the post twice.
     if (Date.now() - asked > LIMIT) throw new Error('Nobody waits for it any more');
 

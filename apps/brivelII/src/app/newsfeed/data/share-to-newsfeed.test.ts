@@ -28,7 +28,7 @@ it.each([
       done.push(name);
       return { clubMediaId: 5, error: () => 'No connection' };
     },
-    untilArrived: async () => {
+    whenAddedOrCancelled: async () => {
       vi.setSystemTime(Date.now() + seconds * 1000);
       return seconds ? { clubMediaId: 5 } : undefined;
     },

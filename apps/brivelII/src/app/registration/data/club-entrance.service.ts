@@ -29,7 +29,7 @@ export class ClubEntranceService {
   private readonly account = inject(UserAccountService);
   private readonly branding = inject(BrandingService);
   private readonly http = inject(HttpService);
-  private readonly human = inject(HumanVerificationService);
+  private readonly humanVerification = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
   private readonly register = inject(ClubRegisterService);
   private readonly seo = inject(SeoService);
@@ -110,7 +110,7 @@ export class ClubEntranceService {
     const noAnswer = () => {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     };
-    const recaptchaToken = await this.human.execute('SaveRegistration').catch(noAnswer);
+    const recaptchaToken = await this.humanVerification.execute('SaveRegistration').catch(noAnswer);
     const registration = JSON.stringify(request);
     const fields = { registration, recaptchaToken, ...(userHash && { userHash }) };
     const text = await firstValueFrom(

@@ -1,6 +1,6 @@
 import { FormControl, FormGroup, type ValidatorFn, Validators } from '@angular/forms';
 import { type PhoneValue, parsePhone } from '@app/shared/data/phone-value';
-import { dateOfBirthValidator, mailValidator, wholeDayValidator } from '@app/shared/data/validators';
+import { completeDateValidator, dateOfBirthValidator, emailValidator } from '@app/shared/data/validators';
 import { countries } from '@common/countries';
 import { birthdayToIsoDate, fullName, isoDateToBirthday, parseGender } from '@common/members';
 import type { RegistrationPerson } from '@common/wire/registration';
@@ -33,7 +33,7 @@ export function nameControls(needsEmail: boolean, needsPhone = false) {
   return {
     firstName: text(...written),
     lastName: text(...written),
-    email: text(mailValidator, ...(needsEmail ? [Validators.required] : [])),
+    email: text(emailValidator, ...(needsEmail ? [Validators.required] : [])),
     phone: new FormControl<PhoneValue | string | null>(null, needsPhone ? Validators.required : []),
   };
 }
@@ -58,7 +58,7 @@ export function detailControls(role: 'player' | 'guardian', postcodeRequired: bo
     nonNullable: true,
     validators: chooses ? Validators.required : [],
   });
-  const dob = text(Validators.required, wholeDayValidator, dateOfBirthValidator);
+  const dob = text(Validators.required, completeDateValidator, dateOfBirthValidator);
   return { dob, registrationLabelIds: labels, ...home };
 }
 

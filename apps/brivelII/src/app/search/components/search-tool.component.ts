@@ -3,7 +3,7 @@ import { Component, computed, inject, signal, type Type, viewChild } from '@angu
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { tabOf } from '@app/home/data/tabs';
-import { everyWord } from '@app/shared/data/texts';
+import { requireEveryWord } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
@@ -64,7 +64,7 @@ export class SearchToolComponent {
   protected readonly anchor = signal<Event | undefined>(undefined);
   protected readonly text = signal('');
   protected readonly searched = signal('');
-  protected readonly everyWord = everyWord;
+  protected readonly everyWord = requireEveryWord;
   protected readonly tab = toSignal(
     inject(Router).events.pipe(
       filter((event) => event instanceof NavigationEnd),

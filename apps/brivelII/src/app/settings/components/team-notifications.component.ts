@@ -77,7 +77,7 @@ export class TeamNotificationsComponent {
     );
     if (!mutedChatIds) return;
 
-    await this.progress.each('settings.manageChats.updating', chats, async (chat) => {
+    await this.progress.runWithProgress('settings.manageChats.updating', chats, async (chat) => {
       const isMuted = mutedChatIds.includes(chat.conversationId);
       const wasMuted = !!chat.userConversationData?.silent;
       if (isMuted !== wasMuted) {

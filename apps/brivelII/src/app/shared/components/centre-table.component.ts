@@ -293,7 +293,7 @@ export class CentreTableComponent<Row> {
       const previousCell = cells.at(-1);
       if (index < pinnedColumnCount) {
         cells.push({ key, pinnedOffset: offset });
-      } else if (pinnedEndOffsets.has(key) || this.visibleColumns.has(offset, width)) {
+      } else if (pinnedEndOffsets.has(key) || this.visibleColumns.isDrawn(offset, width)) {
         cells.push({ key });
       } else if (previousCell?.replacedColumnCount) {
         previousCell.replacedColumnCount++;
@@ -317,10 +317,10 @@ export class CentreTableComponent<Row> {
   protected readonly virtualRows = new VirtualList<Row>({
     rows: computed(() => this.rows() ?? []),
     key: (row) => this.getRowId()(row),
-    height: () => ROW_HEIGHT_PX,
+    estimatedHeight: () => ROW_HEIGHT_PX,
     scroller: this.scroller,
     body: this.tableBody,
-    covered: () => HEADER_HEIGHT_PX,
+    coveredHeight: () => HEADER_HEIGHT_PX,
     view: () => [this.filterKey(), this.sortKey(), this.sortDirection()].join('\n'),
   });
 
@@ -349,7 +349,7 @@ export class CentreTableComponent<Row> {
   }
 
   protected updateVisibleColumns(): void {
-    this.visibleColumns.look(this.scroller()?.nativeElement);
+    this.visibleColumns.updateArea(this.scroller()?.nativeElement);
   }
 
   protected openRow(row: Row, { target }: Event): void {

@@ -84,7 +84,7 @@ export class ContactRowComponent {
     const contactLabelId = this.roleInTeam();
     if (contactLabelId < 0) return '';
 
-    const role = this.roles.inTeam(this.contact(), { contactLabelId }, this.members());
+    const role = this.roles.describeRolesInTeam(this.contact(), { contactLabelId }, this.members());
     return escapeMarkup(role);
   }
 }

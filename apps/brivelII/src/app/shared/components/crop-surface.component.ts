@@ -13,7 +13,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
-import { Crop, type CropView, type Size } from '../data/images/crop-view';
+import { CropCalculator, type CropView, type Size } from '../data/images/crop-view';
 
 /** Larger pictures are reduced to this size, because they would be slow to move on a phone. */
 const MAX_PICTURE_SIDE_PX = 2400;
@@ -94,16 +94,21 @@ export class CropSurfaceComponent {
   private readonly crop = computed(() => {
     const pictureSize = this.pictureSize() ?? { width: 1, height: 1 };
     const frameSize = { width: this.targetWidth(), height: this.targetHeight() };
-    return new Crop(pictureSize, frameSize, this.canShrinkBelowFrame(), this.startsWithWholePicture());
+    return new CropCalculator(
+      pictureSize,
+      frameSize,
+      this.canShrinkBelowFrame(),
+      this.startsWithWholePicture(),
+    );
   });
-  private readonly view = linkedSignal<Crop, CropView>({
+  private readonly view = linkedSignal<CropCalculator, CropView>({
     source: this.crop,
     // Keep the position of the picture if only the shape of the frame changes.
     computation: (crop, before) =>
-      crop.start(before?.source.picture === crop.picture ? before.value : undefined),
+      crop.initialView(before?.source.picture === crop.picture ? before.value : undefined),
   });
   readonly zoom = computed(() => this.view().zoom);
-  readonly smallestZoom = computed(() => this.crop().smallestZoom);
+  readonly smallestZoom = computed(() => this.crop().minZoom);
   readonly isPictureLoaded = computed(() => !!this.pictureSize());
 
   /**
@@ -178,7 +183,7 @@ export class CropSurfaceComponent {
   }
 
   resetPicture(): void {
-    this.view.set(this.crop().start());
+    this.view.set(this.crop().initialView());
   }
 
   /**

@@ -6,8 +6,8 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   CropDeliveryService,
-  isLoose,
-  startsWhole,
+  canBeSmallerThanFrame,
+  startsFullyVisible,
   type CropResult,
   type ImagePurpose,
 } from '../data/images/crop-delivery.service';
@@ -36,9 +36,9 @@ export class CropperComponent extends ModalScreen<CropResult> {
   readonly title = input('');
 
   protected readonly cropSurface = viewChild.required(CropSurfaceComponent);
-  protected readonly startsWithWholePicture = computed(() => startsWhole(this.whose()));
+  protected readonly startsWithWholePicture = computed(() => startsFullyVisible(this.whose()));
   protected readonly canShrinkBelowFrame = computed(
-    () => this.startsWithWholePicture() || isLoose(this.whose()),
+    () => this.startsWithWholePicture() || canBeSmallerThanFrame(this.whose()),
   );
   protected readonly arrows = [
     { icon: 'arrow-up-outline', label: 'crop.up', x: 0, y: -10 },
@@ -48,14 +48,17 @@ export class CropperComponent extends ModalScreen<CropResult> {
   ];
 
   protected readonly save = new Task(async () => {
-    const result = await this.delivery.deliver((options) => this.cropSurface().createCroppedCanvas(options), {
-      width: this.width(),
-      height: this.height(),
-      whose: this.whose(),
-      updateId: this.updateId(),
-      fileName: '/upload',
-      roundCrop: this.roundCrop(),
-    });
+    const result = await this.delivery.cropAndUpload(
+      (options) => this.cropSurface().createCroppedCanvas(options),
+      {
+        width: this.width(),
+        height: this.height(),
+        whose: this.whose(),
+        updateId: this.updateId(),
+        fileName: '/upload',
+        roundCrop: this.roundCrop(),
+      },
+    );
     if (result) {
       await this.close(result);
     }
@@ -63,7 +66,7 @@ export class CropperComponent extends ModalScreen<CropResult> {
 
   /** People can't close the modal while the picture is being saved, unless the server takes too long to answer. */
   protected override canLeave(): boolean {
-    return !this.save.running() || this.delivery.isLate;
+    return !this.save.running() || this.delivery.isUploadSlow;
   }
 
   protected async reportUnreadableImage(): Promise<void> {

@@ -49,7 +49,7 @@ export class EventCardComponent {
     return [event.homeScore, event.awayScore].map((score) => String(scoreText(score) || 0));
   });
   protected readonly teamNames = computed(() =>
-    this.generalUtils.invitedSentence(this.event(), this.contactLabels()),
+    this.generalUtils.invitedTeamsSentence(this.event(), this.contactLabels()),
   );
   protected readonly venue = computed(() => {
     const { locationAddress, matchLocation } = this.event();

@@ -62,6 +62,6 @@ export class EventScoreComponent {
   /** The result of a cricket match in words, because its numbers alone don't say who won. Empty for other sports. */
   protected readonly resultInWords = computed(() => {
     const isCricket = hasScore(this.event()) && isCricketMatch(this.event());
-    return isCricket ? this.scores.sentence(this.event()) : '';
+    return isCricket ? this.scores.describeResult(this.event()) : '';
   });
 }

@@ -23,7 +23,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonSearchbar } from '@ionic/angular/ion-searchbar';
 import { TranslatePipe } from '@ngx-translate/core';
 import { closeOnBack } from '../data/close-on-back';
-import { everyWord } from '../data/texts';
+import { requireEveryWord } from '../data/texts';
 import { SafePipe } from '../pipes/safe.pipe';
 import { renderedSignal } from '../rendered-signal';
 import { BrivelLogoComponent } from './brivel-logo.component';
@@ -191,6 +191,6 @@ export class MobileHeaderSearchComponent {
   }
 
   protected searchForWholeWords(): void {
-    this.searchedText.set(everyWord(this.typedText()));
+    this.searchedText.set(requireEveryWord(this.typedText()));
   }
 }

@@ -59,7 +59,7 @@ export class MobileHeaderComponent {
   readonly currentTabIndex = input<number>();
   readonly tabChange = output<number>();
 
-  protected readonly notificationCount = toSignal(inject(BadgesService).count('notifications'), {
+  protected readonly notificationCount = toSignal(inject(BadgesService).newItemCount('notifications'), {
     initialValue: 0,
   });
 

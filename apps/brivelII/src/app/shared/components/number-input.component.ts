@@ -13,7 +13,7 @@ import {
 import { MoneyService } from '@app/platform/data/money.service';
 import { currencyDecimals } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
-import { pastedKeys, typedOnTill } from '../data/till';
+import { addKeyToAmount, keysOfPastedText } from '../data/till';
 
 /**
  * A field for an amount of money. It works like a till: people type all digits including the pence, without a decimal
@@ -100,7 +100,7 @@ export class NumberInputComponent implements OnInit {
     }
 
     const text = data ?? '';
-    const keys = text.length === 1 ? [text] : pastedKeys(text, this.typedDecimalPlaces());
+    const keys = text.length === 1 ? [text] : keysOfPastedText(text, this.typedDecimalPlaces());
     for (const key of keys) {
       this.typeKey(key);
     }
@@ -126,7 +126,7 @@ export class NumberInputComponent implements OnInit {
       digits: replacesAmount ? '' : previousDigits,
       decimals: this.digitsAfterPoint,
     };
-    const { digits, decimals } = typedOnTill(previousAmount, key, this.typedDecimalPlaces());
+    const { digits, decimals } = addKeyToAmount(previousAmount, key, this.typedDecimalPlaces());
     this.digitsAfterPoint = decimals;
     if (digits === previousDigits) return;
 

@@ -29,7 +29,7 @@ import {
   validatePhoneNumberLength,
 } from 'libphonenumber-js';
 import examples from 'libphonenumber-js/examples.mobile.json';
-import { parsePhone, phoneCountry, type PhoneValue } from '../data/phone-value';
+import { firstPhoneCountry, parsePhone, type PhoneValue } from '../data/phone-value';
 
 let inputCount = 0;
 
@@ -67,7 +67,7 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   private readonly likelyCountryCode = computed(() => this.homeCountryCode() || this.club().countryCode);
   protected readonly countryCode = computed(() => {
     const languageRegion = new Intl.Locale(this.language.locale()).region;
-    return phoneCountry([
+    return firstPhoneCountry([
       this.selectedCountryCode(),
       this.likelyCountryCode(),
       languageRegion,

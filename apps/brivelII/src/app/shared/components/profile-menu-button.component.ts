@@ -22,7 +22,9 @@ export class ProfileMenuButtonComponent {
 
   readonly currentUser = input.required<CurrentUser>();
 
-  protected readonly paymentsDueCount = toSignal(inject(BadgesService).count('profile'), { initialValue: 0 });
+  protected readonly paymentsDueCount = toSignal(inject(BadgesService).newItemCount('profile'), {
+    initialValue: 0,
+  });
 
   protected async toggleMenu(): Promise<void> {
     const isEnabled = await this.menu.isEnabled(SIDE_MENU_ID);

@@ -19,7 +19,7 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
 import { largerThumbnail } from '../data/files/thumbnails';
-import { type Reel, ReelsService, sortReels, videoKinds } from '../data/media/reels.service';
+import { type Reel, ReelsService, sortReels, videoFormats } from '../data/media/reels.service';
 import { DragScrollDirective } from '../directives/drag-scroll.directive';
 import { StoreImageDirective } from '../directives/store-image.directive';
 import { SafePipe } from '../pipes/safe.pipe';
@@ -114,7 +114,7 @@ export class ReelsPlayerComponent implements OnInit {
   }
 
   protected getVideoSources({ videoData = {} }: Reel) {
-    return videoKinds.flatMap(([kind, type]) => {
+    return videoFormats.flatMap(([kind, type]) => {
       const path = videoData[kind];
       return path ? [{ type, src: toMediaUrl(path) }] : [];
     });
@@ -199,7 +199,7 @@ export class ReelsPlayerComponent implements OnInit {
 
   private async loadReels(): Promise<void> {
     try {
-      const reels = await this.reels.load(this.advert());
+      const reels = await this.reels.loadReels(this.advert());
       this.loadedReels.set(reels);
     } catch (error) {
       console.warn('No reels', error);
@@ -246,7 +246,7 @@ export class ReelsPlayerComponent implements OnInit {
   /** Adds the addresses of the video to a reel. Returns false if they can't be loaded. */
   private async loadVideoSources(reel: Reel): Promise<boolean> {
     try {
-      const playableReel = await this.reels.playable(reel);
+      const playableReel = await this.reels.withValidAddresses(reel);
       this.loadedReels.update((reels) => reels.map((other) => (other === reel ? playableReel : other)));
       return true;
     } catch (error) {

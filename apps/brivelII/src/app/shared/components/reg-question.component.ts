@@ -10,7 +10,7 @@ import type { RegistrationAnswer, RegistrationOption } from '@common/wire/regist
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { linkText } from '../data/link-text';
-import { personalise } from '../data/question-title';
+import { fillPlaceholders } from '../data/question-title';
 import { LinkTextPipe } from '../pipes/link-text.pipe';
 import { SafePipe } from '../pipes/safe.pipe';
 
@@ -184,6 +184,6 @@ export class RegQuestionComponent {
   private personaliseText(text: string): string {
     const { firstName, lastName } = this.account.getCurrentUser();
     const name = this.fullName() || fullName({ firstName, lastName });
-    return personalise(text, this.currentClub(), name);
+    return fillPlaceholders(text, this.currentClub(), name);
   }
 }

@@ -14,7 +14,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { LinkDialogService } from '../data/link-dialog.service';
-import { pasteLetter } from '../data/pasted-html';
+import { pasteIntoEmail } from '../data/pasted-html';
 import { formatSelection } from '../format-selection';
 import { SafePipe } from '../pipes/safe.pipe';
 
@@ -148,7 +148,7 @@ export class RichTextComponent {
   readonly label = input.required<string>();
   readonly initialHtml = input('');
   /** Handles the paste event. By default, it inserts the content with the formats that an email can have. */
-  readonly pasteContent = input(pasteLetter);
+  readonly pasteContent = input(pasteIntoEmail);
   readonly textChanged = output();
 
   private readonly editor = viewChild.required<ElementRef<HTMLElement>>('editor');

@@ -106,13 +106,15 @@ export class StoreImageComponent {
 
     const serverUrls = serverPaths.map(toSafeImageUrl);
     const [firstServerUrl] = serverUrls;
-    const downloadedCopy = firstServerUrl?.startsWith('http') ? this.fss.copyOf(firstServerUrl)() : '';
+    const downloadedCopy = firstServerUrl?.startsWith('http')
+      ? this.fss.localPictureUrl(firstServerUrl)()
+      : '';
 
     // The record may also have a copy. It comes second, because it may be smaller than necessary. It can't be used if
     // `liveSourceChanger` asks for another picture.
     const { serverPath: recordServerPath, localPath } = this.recordPicture();
     const isRecordPicture = !serverPath || serverPath === recordServerPath;
-    const recordCopy = localPath && isRecordPicture ? this.fss.fileOf(localPath)() : '';
+    const recordCopy = localPath && isRecordPicture ? this.fss.localFileUrl(localPath)() : '';
 
     const isLookingForCopy = downloadedCopy === undefined || recordCopy === undefined;
     if (isLookingForCopy) return undefined;

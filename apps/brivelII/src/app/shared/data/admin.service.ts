@@ -1,7 +1,10 @@
 import { Injectable } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
-/** Passes the club of the person in the support chat to the administration page of Brivel's support team. */
+/** How long subscribers see no club before they get the same one again. */
+const RESELECTION_DELAY_MS = 300;
+
+/** The club that the support team's administration page shows. */
 @Injectable({ providedIn: 'root' })
 export class AdminService {
   private readonly adminVoucher = new BehaviorSubject('');
@@ -10,10 +13,13 @@ export class AdminService {
     return this.adminVoucher;
   }
 
-  /** With `reset`, subscribers are also notified if the code is the same as before. */
-  setVoucherCode(code: string, reset = false): void {
-    if (!reset) return this.adminVoucher.next(code);
+  /** Selects a club. With `forceNotification`, subscribers are notified even if this club was already selected. */
+  setVoucherCode(code: string, forceNotification = false): void {
+    if (!forceNotification) {
+      this.adminVoucher.next(code);
+      return;
+    }
     this.adminVoucher.next('none');
-    setTimeout(() => this.adminVoucher.next(code), 300);
+    setTimeout(() => this.adminVoucher.next(code), RESELECTION_DELAY_MS);
   }
 }

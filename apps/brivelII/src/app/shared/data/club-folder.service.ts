@@ -47,16 +47,19 @@ export class ClubFolderService {
   private freeFolderInfo?: FreeFolderPack;
   private viewType: 'LISTVIEW' | 'GRIDVIEW' = 'LISTVIEW';
   private freeFolderSportId = 0;
-  private readonly changed = new BehaviorSubject(0);
+  private readonly changedFolderId = new BehaviorSubject(0);
 
   /** Emits the id of a folder when its content has changed. */
-  readonly canUpdate: Observable<number> = this.changed;
+  readonly canUpdate: Observable<number> = this.changedFolderId;
 
   /** Returns the free folder with this code. Without a code, it returns the one that was requested last. */
   getFreeFolderInfo(code?: string): FreeFolderPack | undefined {
     if (!code) return this.freeFolderInfo;
+
     const pack = freeFolderArr.find(({ freeFolderCode }) => freeFolderCode === code);
-    this.freeFolderInfo = pack ?? this.freeFolderInfo;
+    if (pack) {
+      this.freeFolderInfo = pack;
+    }
     return pack;
   }
 
@@ -104,6 +107,6 @@ export class ClubFolderService {
 
   /** Tells all open pages of this folder to load it again. */
   setUpdateParent(folderId: number): void {
-    this.changed.next(folderId);
+    this.changedFolderId.next(folderId);
   }
 }

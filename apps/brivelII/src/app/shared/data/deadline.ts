@@ -1,6 +1,6 @@
 import type { LanguageService } from '@app/platform/data/language.service';
 
-const units = [
+const SECONDS_PER_UNIT = [
   ['year', 31_536_000],
   ['month', 2_592_000],
   ['week', 604_800],
@@ -11,10 +11,13 @@ const units = [
 ] as const;
 
 /** The time until this moment in its largest unit, such as "3 hours", "1 min", "Ending Now" or "Ended". */
-export function deadlineText(moment: number, language: LanguageService, now = Date.now()): string {
-  const seconds = Math.floor((moment - now) / 1000);
-  if (seconds < 1) return language.text('event.deadline.ended');
-  if (seconds < 10) return language.text('event.deadline.now');
-  const [unit, length] = units.find(([, size]) => seconds >= size) ?? units[6];
-  return language.text(`event.deadline.${unit}`, { count: Math.floor(seconds / length) });
+export function deadlineText(deadline: number, language: LanguageService, now = Date.now()): string {
+  const secondsLeft = Math.floor((deadline - now) / 1000);
+  if (secondsLeft < 1) return language.text('event.deadline.ended');
+  if (secondsLeft < 10) return language.text('event.deadline.now');
+
+  const largestUnit = SECONDS_PER_UNIT.find(([, seconds]) => secondsLeft >= seconds);
+  const [unit, secondsPerUnit] = largestUnit ?? SECONDS_PER_UNIT[6];
+  const count = Math.floor(secondsLeft / secondsPerUnit);
+  return language.text(`event.deadline.${unit}`, { count });
 }

@@ -4,7 +4,7 @@ import { sanitiseToNodes } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 
-export interface Mail {
+export interface EmailDraft {
   to: string | string[];
   subject: string;
   body: string;
@@ -22,11 +22,15 @@ export class EmailComposerService {
     return this.isNative;
   }
 
-  async send({ to, subject, body, isHtml }: Mail): Promise<void> {
+  async send({ to, subject, body, isHtml }: EmailDraft): Promise<void> {
     const text = isHtml ? (sanitiseToNodes(body).textContent ?? '') : body;
-    if (!(await this.isAvailable())) return this.clipboard.write({ string: text }, text);
-    const people = [to].flat().map(encodeURIComponent).join(',');
+    const hasMailApp = await this.isAvailable();
+    if (!hasMailApp) {
+      await this.clipboard.write({ string: text }, text);
+      return;
+    }
+    const recipients = [to].flat().map(encodeURIComponent).join(',');
     const fields = `subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(text)}`;
-    this.browser.sysAppOpenUrl(`mailto:${people}?${fields}`);
+    this.browser.sysAppOpenUrl(`mailto:${recipients}?${fields}`);
   }
 }

@@ -10,28 +10,36 @@ import { CryptoService } from './crypto.service';
 export class EmailService {
   private readonly crypto = inject(CryptoService);
   private readonly http = inject(HttpService);
-  private readonly human = inject(HumanVerificationService);
+  private readonly humanVerification = inject(HumanVerificationService);
 
   /** Encrypts the id of a member or club for a public page. Returns an empty text if no key is set. */
   async getEmbedEncryptedId(id: string | number): Promise<string> {
-    return Environment.contactEmailKey && this.crypto.encryptId(id, Environment.contactEmailKey);
+    const key = Environment.contactEmailKey;
+    return key ? this.crypto.encryptId(id, key) : '';
   }
 
   /** Sends a message to the club's webmaster, without waiting for the answer. */
-  async qSiteContactWebMaster(c: string, x: string, subject: string, content: string): Promise<void> {
-    const recaptchaToken = await this.human.execute('ContactWebMaster');
-    void this.post('ContactWebMaster', { x, c, recaptchaToken, subject, content });
+  async qSiteContactWebMaster(
+    clubCode: string,
+    encryptedClubId: string,
+    subject: string,
+    content: string,
+  ): Promise<void> {
+    const recaptchaToken = await this.humanVerification.execute('ContactWebMaster');
+    const fields = { x: encryptedClubId, c: clubCode, recaptchaToken, subject, content };
+    void this.post('ContactWebMaster', fields);
   }
 
   /** Sends a message to a member, whose email address stays hidden from the sender. */
-  async qSiteContactUser(c: string, u: string, fields: object): Promise<void> {
-    const recaptchaToken = await this.human.execute('ContactUser');
-    await this.post('ContactUser', { u, c, recaptchaToken, dataMap: JSON.stringify(fields) });
+  async qSiteContactUser(clubCode: string, encryptedMemberId: string, message: object): Promise<void> {
+    const recaptchaToken = await this.humanVerification.execute('ContactUser');
+    const dataMap = JSON.stringify(message);
+    await this.post('ContactUser', { u: encryptedMemberId, c: clubCode, recaptchaToken, dataMap });
   }
 
-  private async post(name: string, fields: Record<string, string>): Promise<void> {
-    const escaped = Object.entries(fields).map(([field, value]) => [field, encodeURIComponent(value)]);
-    const answer = this.http.brivelPost(`/brivel/Websites/${name}.do`, Object.fromEntries(escaped));
-    await firstValueFrom(answer).catch((error: unknown) => console.warn('The message was not sent', error));
+  private async post(action: string, fields: Record<string, string>): Promise<void> {
+    const escapedFields = Object.entries(fields).map(([name, value]) => [name, encodeURIComponent(value)]);
+    const request = this.http.brivelPost(`/brivel/Websites/${action}.do`, Object.fromEntries(escapedFields));
+    await firstValueFrom(request).catch((error: unknown) => console.warn('The message was not sent', error));
   }
 }

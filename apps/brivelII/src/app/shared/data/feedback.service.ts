@@ -17,13 +17,15 @@ export class FeedbackService {
   private readonly router = inject(Router);
 
   sendFeedback(subject: string, comments: string): void {
-    // Ignore errors, because the person doesn't know about this report.
+    // The person doesn't know about this report, so they don't need to know about an error either.
     this.send(subject, comments).catch(() => undefined);
   }
 
   /** Sends a message from a person to the support team. Throws an error if it can't be delivered. */
   async send(subject: string, comments: string): Promise<void> {
     const user = this.account.getCurrentUser();
+    const isSignedIn = !!user.userAccountId;
+    const userDetails = JSON.stringify(isSignedIn ? user : {}, omitSecrets);
     const fields: [name: string, value: string][] = [
       ['recipient', escape(Environment.supportAddress)],
       ['d', 'mob'],
@@ -34,17 +36,19 @@ export class FeedbackService {
       ['Comments', escape(comments)],
       ['getCurrentRoute', encodeURIComponent(withoutCredentials(this.router.url))],
       ['timezone', String(user.timezoneOffset ?? '')],
-      ['userDetails', encodeURIComponent(JSON.stringify(user.userAccountId ? user : {}, withoutSecrets))],
+      ['userDetails', encodeURIComponent(userDetails)],
       ['dateTime', String(Date.now())],
     ];
     const body = fields.map(([name, value]) => `${name}=${value}`).join('&');
-    await firstValueFrom(this.http.formPost('/servlet/EmailForm', body), { defaultValue: '' }).catch(() => {
+    const request = this.http.formPost('/servlet/EmailForm', body);
+    await firstValueFrom(request, { defaultValue: '' }).catch(() => {
       throw new UserFacingError(this.language.text('platform.failed'));
     });
   }
 }
 
-/** Leaves out `userHash`, which works like a password. The records of relatives contain theirs, too. */
-function withoutSecrets(name: string, value: unknown): unknown {
-  return ['userHash', 'usersDirectory'].includes(name) ? undefined : value;
+/** Leaves out values that work like a password, also in the records of the person's relatives. */
+function omitSecrets(fieldName: string, value: unknown): unknown {
+  const isSecret = ['userHash', 'usersDirectory'].includes(fieldName);
+  return isSecret ? undefined : value;
 }

@@ -4,57 +4,59 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { homePathPattern, reportFirstPageVisible } from '@app/session/data/ahead';
 import { withTimeout } from '@common/wait';
 
-/** The longest time in milliseconds to wait until a page is drawn. Browsers don't draw pages in the background. */
-const HIDDEN = 300;
-/** The time in milliseconds before the rest of the app loads if the first page doesn't report that it is ready. */
-const LATEST = 5000;
-/** The longest time in milliseconds for which long lists wait for the home page. */
-const LISTS_WAIT = 1000;
+/** How long to wait until the page is drawn. Browsers don't draw a page that is in the background. */
+const DRAWING_TIMEOUT_MS = 300;
+/** When to load the rest of the app if the first page doesn't report that it is ready. */
+const FIRST_PAGE_TIMEOUT_MS = 5000;
+/** How long the lists with thousands of records wait for the home page. */
+const MAX_LIST_DELAY_MS = 1000;
 
 /** Delays less important work until the first page is visible, so that this page loads faster. */
 @Injectable({ providedIn: 'root' })
 export class FirstViewService {
   private readonly language = inject(LanguageService);
-  private tell = () => {};
+  private resolveFirstPageVisible = () => {};
 
   /** Resolves when the first page is visible and the rest of the app may load. */
-  readonly shown = new Promise<void>((resolve) => (this.tell = resolve));
+  readonly firstPageVisible = new Promise<void>((resolve) => {
+    this.resolveFirstPageVisible = resolve;
+  });
 
-  /**
-   * Whether the app was opened at the home page. It needs only a few records, while other pages may need all of them.
-   */
-  readonly isHome = homePathPattern.test(location.pathname);
+  /** Whether the app was opened at the home page, which needs only a few records. Other pages may need all of them. */
+  readonly isOpenedAtHome = homePathPattern.test(location.pathname);
 
-  /** Resolves when long lists may be loaded. */
-  async passed(): Promise<void> {
-    if (!this.isHome) return;
-    await withTimeout(this.shown, LISTS_WAIT);
+  /** Lets the home page load first. Call it before loading a long list. */
+  async waitBeforeLongLists(): Promise<void> {
+    if (!this.isOpenedAtHome) return;
+    await withTimeout(this.firstPageVisible, MAX_LIST_DELAY_MS);
   }
 
-  show(): void {
-    void this.follow();
+  reportFirstPageReady(): void {
+    void this.startRestOfApp();
   }
 
-  private async follow(): Promise<void> {
-    // Wait until the page is drawn, because loading all texts keeps a slow phone busy.
-    const drawn = new Promise<void>((over) => requestAnimationFrame(() => setTimeout(over)));
-    await withTimeout(drawn, HIDDEN);
+  private async startRestOfApp(): Promise<void> {
+    // Wait until the page is drawn, because loading all texts keeps a slow phone busy for a while.
+    const pageDrawn = new Promise<void>((resolve) => {
+      requestAnimationFrame(() => setTimeout(resolve));
+    });
+    await withTimeout(pageDrawn, DRAWING_TIMEOUT_MS);
     // The rest of the app may need any of the texts.
     await this.language.loadAllTexts();
-    this.tell();
+    this.resolveFirstPageVisible();
     reportFirstPageVisible();
   }
 
   /** Delays a job until the first page is visible. */
-  after<T>(job: Job<T>): Job<T> {
+  delayUntilFirstPageVisible<Result>(job: Job<Result>): Job<Result> {
     return async (app) => {
-      await this.shown;
+      await this.firstPageVisible;
       return job(app);
     };
   }
 
-  /** For pages that don't report when they are ready. */
-  showSoon(): void {
-    setTimeout(() => this.show(), LATEST);
+  /** Starts the rest of the app after a few seconds, if the first page doesn't report that it is ready. */
+  reportFirstPageReadyLater(): void {
+    setTimeout(() => this.reportFirstPageReady(), FIRST_PAGE_TIMEOUT_MS);
   }
 }

@@ -9,7 +9,7 @@ import type { SiteTutorialView } from './site-tutorial';
 import { UserActionService } from './user-action.service';
 
 /** The inputs of a screen that shares something with members. */
-export interface Sharing<Item> {
+export interface SharingInputs<Item> {
   sendType: 'broadcast' | 'notification';
   showChoice: boolean;
   sharingItem: Item;
@@ -37,9 +37,11 @@ export class GeneralModalService {
    * machines, the tutorial needs `force`.
    */
   async openSiteSettingsTutorial(view: SiteTutorialView, action?: string, force = false): Promise<void> {
-    if (!force && /dedOrUD|localhost/.test(location.href)) return;
-    const look = { id: 'siteTutorial', cssClass: 'tutorials-modal' };
-    void this.modals.open(siteTutorial, { showTutorialFor: view }, look);
+    const isDeveloper = /dedOrUD|localhost/.test(location.href);
+    if (isDeveloper && !force) return;
+
+    const style = { id: 'siteTutorial', cssClass: 'tutorials-modal' };
+    void this.modals.open(siteTutorial, { showTutorialFor: view }, style);
     if (action) {
       this.userActions.record(action);
     }
@@ -48,14 +50,12 @@ export class GeneralModalService {
   /** Opens an area's screen to share something with members. */
   async shareThis<Item>(
     sharingItem: NoInfer<Item>,
-    screen: ModalLoader<Sharing<Item>, unknown>,
+    screen: ModalLoader<SharingInputs<Item>, unknown>,
   ): Promise<void> {
-    const look = this.resolution.isMobileResolution ? sidePanel : { cssClass: 'push-noti-modal-desktop' };
-    await this.modals.open(
-      screen,
-      { sendType: 'broadcast', showChoice: false, sharingItem, isModal: true },
-      look,
-    );
+    const isPhone = this.resolution.isMobileResolution;
+    const style = isPhone ? sidePanel : { cssClass: 'push-noti-modal-desktop' };
+    const inputs = { sendType: 'broadcast', showChoice: false, sharingItem, isModal: true } as const;
+    await this.modals.open(screen, inputs, style);
   }
 
   /** Explains the club's documents. People can close the modal only with its own buttons. */
@@ -74,13 +74,18 @@ export class GeneralModalService {
     _?: boolean,
     header = 'teamPayments.membershipsPage.seasonOptions',
   ): Promise<S | undefined> {
-    const others = seasons.filter(({ clubSeasonId }) => clubSeasonId !== current.clubSeasonId);
-    const caption = (season: S) => {
-      const key = season === current ? 'currentSeason' : 'gotoSeason';
-      const text = this.language.text(`teamPayments.membershipsPage.${key}`, { season: season.title });
-      return season.archived > 1 ? `${text} (${this.language.text('shared.archived')})` : text;
-    };
-    const list = [...others, current].map((season) => ({ label: caption(season), value: season }));
-    return this.sheets.choose(header, list);
+    const otherSeasons = seasons.filter(({ clubSeasonId }) => clubSeasonId !== current.clubSeasonId);
+    const choices = [...otherSeasons, current].map((season) => ({
+      label: this.seasonLabel(season, season === current),
+      value: season,
+    }));
+    return this.sheets.choose(header, choices);
+  }
+
+  private seasonLabel({ title, archived }: Season, isCurrent: boolean): string {
+    const key = isCurrent ? 'currentSeason' : 'gotoSeason';
+    const label = this.language.text(`teamPayments.membershipsPage.${key}`, { season: title });
+    const isArchived = archived > 1;
+    return isArchived ? `${label} (${this.language.text('shared.archived')})` : label;
   }
 }

@@ -14,7 +14,7 @@ import { type Observable, Subject } from 'rxjs';
 import { initials } from './person';
 
 /** Words that begin with a small letter within an English title. */
-const smallWords = new Set(
+const lowercaseTitleWords = new Set(
   'a an and as at but by for from in nor of off on or the to v via vs with'.split(' '),
 );
 
@@ -22,8 +22,12 @@ const smallWords = new Set(
 const abbreviations = new Set('AFC AGM BBQ CC DBS EGM FA FC GB HC PE RFC TV UK USA VIP'.split(' '));
 
 /** Whether a word should keep its capitals, such as "FC", "DBS" or "McLean". Long words such as "LATEST" shouldn't. */
-const hasOwnCapitals = (word: string) =>
-  /.\p{Lu}/u.test(word) && (word.length < 5 || word !== word.toUpperCase());
+const keepsItsCapitals = (word: string) => {
+  const hasInnerCapital = /.\p{Lu}/u.test(word);
+  const isShort = word.length < 5;
+  const isAllCapitals = word === word.toUpperCase();
+  return hasInnerCapital && (isShort || !isAllCapitals);
+};
 
 /** Small functions that many pages need. */
 @Injectable({ providedIn: 'root' })
@@ -53,26 +57,34 @@ export class GeneralUtilsService {
    * languages than English, only the first letter becomes a capital.
    */
   toTitleCase(text: string): string {
-    if (this.language.current() !== 'en') {
-      const lower = (word: string) => (abbreviations.has(word) ? word : word.toLowerCase());
-      const plain = this.isUpperCase(text) ? text.replace(/\p{L}+/gu, lower) : text;
-      return plain.replace(/\p{L}/u, (letter) => letter.toUpperCase());
-    }
-    const all = text.toLowerCase();
-    const isUpperCase = this.isUpperCase(text);
-    return all.replace(
-      /(^|[\s\-/(])(\p{L}[\p{L}'’]*)/gu,
-      (found: string, before: string, word: string, at: number) => {
-        const isFirst = !/[^:.!?–—\s][ \t]*$/.test(all.slice(0, at));
-        const isLast = !all.slice(at + found.length).trim();
-        const staysSmall = smallWords.has(word) && !isFirst && !isLast;
-        const given = text.slice(at + before.length, at + found.length);
-        if (abbreviations.has(given) || (!isUpperCase && !smallWords.has(word) && hasOwnCapitals(given))) {
-          return before + given;
-        }
-        return staysSmall ? found : before + word.charAt(0).toUpperCase() + word.slice(1);
-      },
-    );
+    const isEnglish = this.language.current() === 'en';
+    return isEnglish ? this.capitaliseEnglishTitle(text) : this.capitaliseFirstLetter(text);
+  }
+
+  private capitaliseFirstLetter(text: string): string {
+    const toLowerCase = (word: string) => (abbreviations.has(word) ? word : word.toLowerCase());
+    const sentence = this.isUpperCase(text) ? text.replace(/\p{L}+/gu, toLowerCase) : text;
+    return sentence.replace(/\p{L}/u, (letter) => letter.toUpperCase());
+  }
+
+  private capitaliseEnglishTitle(text: string): string {
+    const lowerCaseText = text.toLowerCase();
+    const isAllCapitals = this.isUpperCase(text);
+    const capitaliseWord = (match: string, separator: string, word: string, index: number) => {
+      const end = index + match.length;
+      const originalWord = text.slice(index + separator.length, end);
+      const isSmallWord = lowercaseTitleWords.has(word);
+      const isAbbreviation = abbreviations.has(originalWord);
+      const isSpecialName = !isAllCapitals && !isSmallWord && keepsItsCapitals(originalWord);
+      if (isAbbreviation || isSpecialName) return separator + originalWord;
+
+      // The first word of a title may also follow a colon or the end of a sentence.
+      const isFirst = !/[^:.!?–—\s][ \t]*$/.test(lowerCaseText.slice(0, index));
+      const isLast = !lowerCaseText.slice(end).trim();
+      if (isSmallWord && !isFirst && !isLast) return match;
+      return separator + word.charAt(0).toUpperCase() + word.slice(1);
+    };
+    return lowerCaseText.replace(/(^|[\s\-/(])(\p{L}[\p{L}'’]*)/gu, capitaliseWord);
   }
 
   isUpperCase(text: string): boolean {
@@ -81,15 +93,15 @@ export class GeneralUtilsService {
 
   /** Changes "Play cricket league" to "playCricketLeague". */
   camelize(text: string): string {
-    const [first = '', ...others] = text.match(/[\p{L}\p{N}]+/gu) ?? [];
-    const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
-    return first.toLowerCase() + others.map(capital).join('');
+    const [firstWord = '', ...otherWords] = text.match(/[\p{L}\p{N}]+/gu) ?? [];
+    const capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
+    return firstWord.toLowerCase() + otherWords.map(capitalise).join('');
   }
 
   /** Changes "badge" to "badge (1)", and "badge (1)" to "badge (2)". */
   incrementFilename(name: string): string {
-    const [, stem = name, count] = /^(.*?) ?\((\d+)\)$/.exec(name) ?? [];
-    return `${stem} (${Number(count ?? 0) + 1})`;
+    const [, baseName = name, number = '0'] = /^(.*?) ?\((\d+)\)$/.exec(name) ?? [];
+    return `${baseName} (${Number(number) + 1})`;
   }
 
   getSportNameFromSportCodeId(sportCodeId: number): string {
@@ -114,20 +126,22 @@ export class GeneralUtilsService {
    * Names the teams that are invited to an event, or "everyone". Returns an empty text for a social event with more
    * than three teams.
    */
-  invitedSentence(event: EventFixture, labels: readonly ContactLabel[]): string {
-    if (this.isForAll(event, labels)) return this.language.text('event.everyone');
-    return this.getTeamsSentence(calcEvContactLabels(event, labels), event.eventType);
+  invitedTeamsSentence(event: EventFixture, labels: readonly ContactLabel[]): string {
+    if (this.isForWholeClub(event, labels)) return this.language.text('event.everyone');
+    const invitedTeams = calcEvContactLabels(event, labels);
+    return this.getTeamsSentence(invitedTeams, event.eventType);
   }
 
   /** Whether the whole club is invited. This includes the group of new members, who aren't in any section yet. */
-  isForAll(
+  isForWholeClub(
     { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
     labels: readonly ContactLabel[],
   ): boolean {
-    const invited = withDescendantLabels(contactLabelIds, labelsById(labels));
+    const invitedIds = withDescendantLabels(contactLabelIds, labelsById(labels));
+    const newMemberGroups = labels.filter(isNewMemberGroup);
     return (
       hasAllSections(contactLabelIds, labels) &&
-      labels.filter(isNewMemberGroup).every(({ contactLabelId }) => invited.has(contactLabelId))
+      newMemberGroups.every(({ contactLabelId }) => invitedIds.has(contactLabelId))
     );
   }
 

@@ -1,21 +1,21 @@
 /**
- * Ignores the click that follows when people lift their finger. If there is none, for example after a movement, the
- * next press or key ends this.
+ * Ignores the click that a browser sends when people lift their finger after a long press or a movement. If there is no
+ * click, the next press or key ends this.
  */
-export function ignoreRelease(): void {
-  const next = ['pointerdown', 'keydown'];
-  const ignore = (click: Event) => {
+export function ignoreNextClick(): void {
+  const endingEvents = ['pointerdown', 'keydown'];
+  const ignoreClick = (click: Event) => {
     click.stopPropagation();
-    stop();
+    stopIgnoring();
   };
-  const stop = () => {
-    removeEventListener('click', ignore, true);
-    for (const name of next) {
-      removeEventListener(name, stop, true);
+  const stopIgnoring = () => {
+    removeEventListener('click', ignoreClick, true);
+    for (const eventName of endingEvents) {
+      removeEventListener(eventName, stopIgnoring, true);
     }
   };
-  addEventListener('click', ignore, true);
-  for (const name of next) {
-    addEventListener(name, stop, true);
+  addEventListener('click', ignoreClick, true);
+  for (const eventName of endingEvents) {
+    addEventListener(eventName, stopIgnoring, true);
   }
 }

@@ -35,29 +35,32 @@ export class IsVoucherAdminService {
 
   isVoucherAdmin(contact: MaybeAdmin | null | undefined, log = false): boolean {
     if (log) {
-      const club = this.club?.club ?? 'not here';
-      console.log('isVoucherAdmin', contact?.voucherAdministrator, club, contact?.userAccountId);
+      const clubCode = this.club?.club ?? 'not here';
+      console.log('isVoucherAdmin', contact?.voucherAdministrator, clubCode, contact?.userAccountId);
     }
     if (!this.club) return !!contact?.voucherAdministrator;
     if (!contact?.userAccountId) return false;
 
+    const { user } = this;
     const { addressBookId } = this.club;
-    const isMe = contact.userAccountId === this.user?.userAccountId;
+    const isSignedInPerson = contact.userAccountId === user?.userAccountId;
+    const isOutdated = contact.addressBookId !== addressBookId && user?.addressBookId === addressBookId;
     // A page may still have the person's own record from the previous club, so update it first.
-    if (isMe && contact.addressBookId !== addressBookId && this.user?.addressBookId === addressBookId) {
-      this.deepCopyAllProp(this.user, contact);
+    if (isSignedInPerson && isOutdated) {
+      this.deepCopyAllProp(user, contact);
     }
     return contact.addressBookId === addressBookId && !!contact.voucherAdministrator;
   }
 
   /** Copies all simple values. Nested objects are merged if both records have them, and ignored otherwise. */
   deepCopyAllProp(source: object, target: object): void {
-    const into = target as Record<string, unknown>;
+    const targetFields = target as Record<string, unknown>;
     for (const [name, value] of Object.entries(source)) {
+      const targetValue = Object.hasOwn(targetFields, name) && targetFields[name];
       if (typeof value !== 'object') {
-        into[name] = value;
-      } else if (value && Object.hasOwn(into, name) && into[name]) {
-        this.deepCopyAllProp(value, into[name]);
+        targetFields[name] = value;
+      } else if (value && targetValue) {
+        this.deepCopyAllProp(value, targetValue);
       }
     }
   }

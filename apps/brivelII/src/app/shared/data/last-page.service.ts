@@ -6,7 +6,7 @@ import { withoutCredentials } from '@app/platform/data/urls';
 import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, distinctUntilChanged, filter, identity, map, startWith } from 'rxjs';
 
-const notAgain = ['welcome', 'club/register', 'checkin', 'resume', '/team/', 'registrationForm'];
+const notReopenedPages = ['welcome', 'club/register', 'checkin', 'resume', '/team/', 'registrationForm'];
 
 /** Reopens the app at the page that was open last. Browsers don't need this. */
 @Injectable({ providedIn: 'root' })
@@ -15,10 +15,10 @@ export class LastPageService {
   private readonly storage = inject(KeyValueStorage);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
-  private readonly loadedLast = new BehaviorSubject(false);
+  private readonly hasChosenFirstPage = new BehaviorSubject(false);
 
   /** Whether the app has decided which page to open first. */
-  readonly didLoadLast = this.loadedLast.pipe(distinctUntilChanged());
+  readonly didLoadLast = this.hasChosenFirstPage.pipe(distinctUntilChanged());
 
   constructor() {
     if (!inject(PlatformService).isNative) return;
@@ -29,7 +29,7 @@ export class LastPageService {
         // The first page may already be open when this service is created.
         this.router.navigated ? startWith(this.router.url) : identity,
       )
-      .subscribe((address) => void this.follow(address));
+      .subscribe((address) => void this.handleNavigation(address));
   }
 
   async storePage(address: string): Promise<void> {
@@ -37,34 +37,38 @@ export class LastPageService {
   }
 
   async goToLast(): Promise<void> {
-    const page = await this.storage.get('lastPage');
-    const again = page && opensAgain(page) && !page.includes('mandateSuccess');
-    await this.navigation.navigateRoot(again ? page : this.DASH_URL);
+    const lastPage = await this.storage.get('lastPage');
+    const canOpen = lastPage && canReopen(lastPage) && !lastPage.includes('mandateSuccess');
+    await this.navigation.navigateRoot(canOpen ? lastPage : this.DASH_URL);
   }
 
-  private async follow(address: string): Promise<void> {
-    if (!this.loadedLast.value && address === this.DASH_URL) {
-      const page = await this.storage.get('lastPage');
-      this.loadedLast.next(true);
-      // In the meantime, a link that started the app may have opened another page.
-      const isStillHome = this.router.url === this.DASH_URL && !this.router.currentNavigation();
-      if (!isStillHome) return;
-      if (page && page !== this.DASH_URL && opensAgain(page)) {
-        await this.navigation.navigateForward(page);
-      }
+  private async handleNavigation(address: string): Promise<void> {
+    const isStartAtHome = !this.hasChosenFirstPage.value && address === this.DASH_URL;
+    if (isStartAtHome) {
+      await this.reopenLastPage();
       return;
     }
-    this.loadedLast.next(true);
-    const passing = ['/resume', '/registrationForm'].includes(address) || /[#?]/.test(address);
-    // Never store an address that contains login data.
-    if (!passing && withoutCredentials(address) === address) {
+    this.hasChosenFirstPage.next(true);
+    const isTemporary = ['/resume', '/registrationForm'].includes(address) || /[#?]/.test(address);
+    const containsLoginData = withoutCredentials(address) !== address;
+    if (!isTemporary && !containsLoginData) {
       await this.storePage(address);
+    }
+  }
+
+  private async reopenLastPage(): Promise<void> {
+    const lastPage = await this.storage.get('lastPage');
+    this.hasChosenFirstPage.next(true);
+    // In the meantime, a link that started the app may have opened another page.
+    const isStillHome = this.router.url === this.DASH_URL && !this.router.currentNavigation();
+    if (isStillHome && lastPage && lastPage !== this.DASH_URL && canReopen(lastPage)) {
+      await this.navigation.navigateForward(lastPage);
     }
   }
 }
 
-function opensAgain(page: string): boolean {
-  return (
-    !notAgain.some((part) => page.includes(part)) && (!page.includes('kestro') || page.includes('manage'))
-  );
+function canReopen(page: string): boolean {
+  const isExcluded = notReopenedPages.some((part) => page.includes(part));
+  const isCheckIn = page.includes('kestro') && !page.includes('manage');
+  return !isExcluded && !isCheckIn;
 }

@@ -7,9 +7,11 @@ import { defer, type Observable, retry, switchMap, throwError } from 'rxjs';
  * Loads an observable from another area. If its files can't be loaded, it tries again, because an error in the stream
  * would break every page that uses it.
  */
-export function lazyStream<T>(job: Job<Observable<T>>, injector: Injector): Observable<T> {
-  return defer(() => job(injector)).pipe(
-    retry({ delay: (error) => (isChunkLoadError(error) ? waitForRetry(error) : throwError(() => error)) }),
+export function lazyStream<Value>(loadStream: Job<Observable<Value>>, injector: Injector): Observable<Value> {
+  const waitOrFail = (error: unknown) =>
+    isChunkLoadError(error) ? waitForRetry(error) : throwError(() => error);
+  return defer(() => loadStream(injector)).pipe(
+    retry({ delay: waitOrFail }),
     switchMap((stream) => stream),
   );
 }

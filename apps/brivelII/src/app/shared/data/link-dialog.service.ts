@@ -18,62 +18,77 @@ export class LinkDialogService {
   async linkSelection(headings: readonly string[] = []): Promise<void> {
     const selection = getSelection();
     const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
-    const place = range?.startContainer;
-    const within = place instanceof Element ? place : place?.parentElement;
-    const editor = within?.closest<HTMLElement>('[contenteditable]');
+    const startNode = range?.startContainer;
+    const startElement = startNode instanceof Element ? startNode : startNode?.parentElement;
+    const editor = startElement?.closest<HTMLElement>('[contenteditable]');
     if (!selection || !range || !editor) return;
 
-    const link = within?.closest('a');
-    const address = await this.ask(link?.getAttribute('href') ?? '', headings);
+    const existingLink = startElement?.closest('a');
+    const address = await this.askForAddress(existingLink?.getAttribute('href') ?? '', headings);
+    const isCancelled = address === undefined;
     // Restore the selection, also if the person cancels.
     editor.focus();
     selection.removeAllRanges();
-    if (link && address !== undefined) {
-      range.selectNodeContents(link);
+    if (existingLink && !isCancelled) {
+      range.selectNodeContents(existingLink);
     }
     selection.addRange(range);
-    if (address === undefined) return;
-
-    const text = escapeMarkup(address);
-    if (!address) {
-      formatSelection('unlink');
-    } else if (!range.collapsed) {
-      formatSelection('createLink', address);
-    } else {
-      formatSelection(
-        'insertHTML',
-        `<a href="${text}">${text.replace(/^(https?:\/\/|mailto:|tel:)/, '')}</a>`,
-      );
+    if (!isCancelled) {
+      setLink(address, range.collapsed);
     }
   }
 
   /** Returns the address, or undefined if the person cancels. The dialog stays open until the address is valid. */
-  private async ask(known: string, headings: readonly string[]): Promise<string | undefined> {
-    let answer: string | undefined;
+  private async askForAddress(
+    currentAddress: string,
+    headings: readonly string[],
+  ): Promise<string | undefined> {
+    let address: string | undefined;
+    const acceptAddress = (text: string): boolean => {
+      address = addressFromText(text, currentAddress, headings);
+      const isValid = address !== undefined;
+      if (!isValid) {
+        alert.message = escapeMarkup(this.language.text('richText.noLink'));
+      }
+      return isValid;
+    };
     const alert = await this.alerts.create({
       header: 'richText.link',
-      inputs: [{ name: 'address', type: 'text', placeholder: 'https://', value: known }],
+      inputs: [{ name: 'address', type: 'text', placeholder: 'https://', value: currentAddress }],
       buttons: [
         { text: 'Cancel', role: 'cancel' },
-        {
-          text: 'Ok',
-          handler: ({ address }: { address: string }) => {
-            const typed = address.trim();
-            if (headings.includes(typed)) {
-              answer = `#${typed}`;
-            } else {
-              answer = typed && address !== known ? toLinkUrl(address) : typed;
-            }
-            if (answer === undefined) {
-              alert.message = escapeMarkup(this.language.text('richText.noLink'));
-            }
-            return answer !== undefined;
-          },
-        },
+        { text: 'Ok', handler: (fields: { address: string }) => acceptAddress(fields.address) },
       ],
     });
     await alert.present();
     const { role } = await alert.onDidDismiss();
-    return role === 'cancel' || role === 'backdrop' ? undefined : answer;
+    const isCancelled = role === 'cancel' || role === 'backdrop';
+    return isCancelled ? undefined : address;
+  }
+}
+
+/** Returns the address for a link, or undefined if the text is no address. `headings` lead to a part of the same page. */
+function addressFromText(
+  text: string,
+  currentAddress: string,
+  headings: readonly string[],
+): string | undefined {
+  const typedText = text.trim();
+  if (headings.includes(typedText)) return `#${typedText}`;
+
+  const isUnchanged = !typedText || text === currentAddress;
+  return isUnchanged ? typedText : toLinkUrl(text);
+}
+
+/** Changes the selected text into a link, or removes the link if the address is empty. */
+function setLink(address: string, isNothingSelected: boolean): void {
+  if (!address) {
+    formatSelection('unlink');
+  } else if (isNothingSelected) {
+    const escapedAddress = escapeMarkup(address);
+    const linkText = escapedAddress.replace(/^(https?:\/\/|mailto:|tel:)/, '');
+    formatSelection('insertHTML', `<a href="${escapedAddress}">${linkText}</a>`);
+  } else {
+    formatSelection('createLink', address);
   }
 }

@@ -1,8 +1,8 @@
 import { sanitiseToNodes } from '@app/platform/data/markup';
-import { LinkifyIt } from 'linkify-it';
+import { LinkifyIt, type Match } from 'linkify-it';
 
 /** Top-level domains that clubs use. The library only knows the oldest ones and those of countries. */
-const clubEndings = [
+const CLUB_DOMAIN_ENDINGS = [
   'club',
   'football',
   'soccer',
@@ -20,51 +20,62 @@ const clubEndings = [
   'cymru',
   'london',
 ];
-const finder = new LinkifyIt({ fuzzyLink: true, fuzzyIP: true }).tlds(clubEndings, true);
-const longest = 25;
+const linkFinder = new LinkifyIt({ fuzzyLink: true, fuzzyIP: true }).tlds(CLUB_DOMAIN_ENDINGS, true);
+const MAX_LINK_TEXT_LENGTH = 25;
 
 /** Turns web and email addresses in a text into links that open outside the app. The text may contain HTML. */
 export function linkText(text: string, mode?: 'andFormat' | 'b4r' | 'checkPersonalisation'): string {
   if (!text) return '';
-  if (mode === 'andFormat') return withLinks(text.replace(/\r\n|\r|\n/g, '<br/>'));
-  return withLinks(mode ? text.replace('_b4r_', '|') : text);
+  if (!mode) return addLinks(text);
+  if (mode === 'andFormat') return addLinks(text.replace(/\r\n|\r|\n/g, '<br/>'));
+  return addLinks(text.replace('_b4r_', '|'));
 }
 
-function withLinks(text: string): string {
+function addLinks(html: string): string {
   // Return early, because most texts contain no address.
-  if (!/[.@:]/.test(text)) return text;
+  const canContainAddress = /[.@:]/.test(html);
+  if (!canContainAddress) return html;
 
-  const nodes = sanitiseToNodes(text);
-  const walker = document.createTreeWalker(nodes, NodeFilter.SHOW_TEXT);
-  const texts: Text[] = [];
-  while (walker.nextNode()) {
-    texts.push(walker.currentNode as Text);
-  }
-  for (const part of texts) {
-    if (!part.parentElement?.closest('a')) {
-      link(part);
+  const content = sanitiseToNodes(html);
+  for (const textNode of textNodesOf(content)) {
+    const isInLink = textNode.parentElement?.closest('a');
+    if (!isInLink) {
+      addLinksToTextNode(textNode);
     }
   }
-
-  const holder = document.createElement('div');
-  holder.append(nodes);
-  return holder.innerHTML;
+  const container = document.createElement('div');
+  container.append(content);
+  return container.innerHTML;
 }
 
-function link(part: Text): void {
-  const found = finder.match(part.data);
-  if (!found) return;
-
-  const pieces: (string | Node)[] = [];
-  let end = 0;
-  for (const { index, lastIndex, text, url, schema } of found) {
-    const anchor = document.createElement('a');
-    anchor.href = schema ? url : url.replace(/^http:/, 'https:');
-    anchor.target = '_system';
-    anchor.rel = 'noopener noreferrer';
-    anchor.textContent = text.length > longest ? `${text.slice(0, longest)}…` : text;
-    pieces.push(part.data.slice(end, index), anchor);
-    end = lastIndex;
+function textNodesOf(content: Node): Text[] {
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
+  const textNodes: Text[] = [];
+  while (walker.nextNode()) {
+    textNodes.push(walker.currentNode as Text);
   }
-  part.replaceWith(...pieces, part.data.slice(end));
+  return textNodes;
+}
+
+function addLinksToTextNode(textNode: Text): void {
+  const matches = linkFinder.match(textNode.data);
+  if (!matches) return;
+
+  const newNodes: (string | Node)[] = [];
+  let previousEnd = 0;
+  for (const match of matches) {
+    newNodes.push(textNode.data.slice(previousEnd, match.index), createLink(match));
+    previousEnd = match.lastIndex;
+  }
+  textNode.replaceWith(...newNodes, textNode.data.slice(previousEnd));
+}
+
+function createLink({ text, url, schema }: Pick<Match, 'text' | 'url' | 'schema'>): HTMLAnchorElement {
+  const link = document.createElement('a');
+  link.href = schema ? url : url.replace(/^http:/, 'https:');
+  link.target = '_system';
+  link.rel = 'noopener noreferrer';
+  const isLong = text.length > MAX_LINK_TEXT_LENGTH;
+  link.textContent = isLong ? `${text.slice(0, MAX_LINK_TEXT_LENGTH)}…` : text;
+  return link;
 }

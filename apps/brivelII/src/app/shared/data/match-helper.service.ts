@@ -4,11 +4,12 @@ import { Injectable } from '@angular/core';
 @Injectable({ providedIn: 'root' })
 export class MatchHelperService {
   /** Whether two ids are equal. -1 and 0 mean that there is no id, so they are never equal to anything. */
-  matchNum(one: number | undefined, other: number | undefined): boolean {
-    return one !== undefined && one !== -1 && one !== 0 && one === other;
+  matchNum(id: number | undefined, otherId: number | undefined): boolean {
+    const isMissing = id === undefined || id === -1 || id === 0;
+    return !isMissing && id === otherId;
   }
 
-  matchAnyEqual(one: unknown, other: unknown): boolean {
-    return one !== null && one !== undefined && one === other;
+  matchAnyEqual(value: unknown, otherValue: unknown): boolean {
+    return value !== null && value !== undefined && value === otherValue;
   }
 }

@@ -3,7 +3,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
 import { ModalService } from '../modal.service';
 import { videoPreview } from '../shared.screens';
 
-export interface Explanation {
+export interface InfoBoxContent {
   heading: string;
   /** The text, which may contain HTML. */
   message: string;
@@ -16,7 +16,7 @@ export class MoreInfoService {
   private readonly popovers = inject(PopoverController);
 
   /** Opens an explanation beside the tapped element. People can close it only with its own button. */
-  async moreInfo(event: Event, { cssClass, ...componentProps }: Explanation): Promise<void> {
+  async moreInfo(event: Event, { cssClass, ...componentProps }: InfoBoxContent): Promise<void> {
     const { InfoBoxComponent } = await import('../components/info-box.component');
     const popover = await this.popovers.create({
       component: InfoBoxComponent,

@@ -10,9 +10,9 @@ export class PaneMessagesService {
   readonly mainWindowEvents = new BehaviorSubject<MainWindowEvent | undefined>(undefined);
   readonly selectionManagerMsg = new Subject<SelectionManagerMessage>();
   /** Whether people are choosing new events or teams for the selected members. */
-  readonly editsSelection = signal(false);
+  readonly isEditingSelection = signal(false);
   /** Whether there are unconfirmed changes to a member's events in the page beside the table. */
-  readonly hasNotedMoves = signal(false);
+  readonly hasUnconfirmedChanges = signal(false);
   /** False while there are unsaved changes to the selected teams. */
   selectionManagerHasNotPending = true;
 }

@@ -33,5 +33,5 @@ it.each<[Partial<Instalments>, string]>([
     cost: 120,
     ...plan,
   };
-  expect(TestBed.inject(PaymentPlanService).describe(product, 'gbp')).toBe(words);
+  expect(TestBed.inject(PaymentPlanService).describeInstalments(product, 'gbp')).toBe(words);
 });

@@ -21,29 +21,32 @@ export class PaymentPlanService {
   private readonly money = inject(MoneyService);
 
   /** Describes the payments after the first one, such as " then 2 payments of £10 - every month". */
-  describe(product: Instalments, currency: string, listDates = false): string {
-    const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = product;
+  describeInstalments(product: Instalments, currency: string, listDates = false): string {
     // Some products of a payment plan are paid at once.
-    if (!(count >= 2) || !product.instalmentCost) return '';
+    const hasInstalments = product.instalmentCount >= 2 && product.instalmentCost;
+    if (!hasInstalments) return '';
 
-    const [, ...later] = (product.displayOptions?.fixedInstalmentDates ?? []).map((date) =>
-      this.dates.toFormat(date, 'd MMM yyyy'),
-    );
-    const values = {
-      count,
-      left: count - 1,
+    const [, ...laterDates] = product.displayOptions?.fixedInstalmentDates ?? [];
+    const key = textKeyFor(product, laterDates.length > 0, listDates);
+    return this.language.text(`paymentPlan.${key}`, {
+      count: product.instalmentCount,
+      left: product.instalmentCount - 1,
       amount: this.money.format(product.instalmentCost, currency, true),
-      period,
-      unit,
-      dates: later.join(', '),
-    };
-    return this.language.text(`paymentPlan.${kind()}`, values);
-
-    function kind(): string {
-      if (later.length && count === 2) return 'onDate';
-      if (later.length) return listDates ? 'onDates' : 'onSetDates';
-      if (period === 1 && product.instalmentCost === product.cost) return 'regular';
-      return count === 2 ? 'once' : 'every';
-    }
+      period: product.instalmentPeriod,
+      unit: product.instalmentPeriodType,
+      dates: laterDates.map((date) => this.dates.toFormat(date, 'd MMM yyyy')).join(', '),
+    });
   }
+}
+
+/** Returns the key of the text that describes these instalments. */
+function textKeyFor(product: Instalments, hasFixedDates: boolean, listDates: boolean): string {
+  const hasOneMorePayment = product.instalmentCount === 2;
+  if (hasFixedDates) {
+    if (hasOneMorePayment) return 'onDate';
+    return listDates ? 'onDates' : 'onSetDates';
+  }
+  const isSubscription = product.instalmentPeriod === 1 && product.instalmentCost === product.cost;
+  if (isSubscription) return 'regular';
+  return hasOneMorePayment ? 'once' : 'every';
 }

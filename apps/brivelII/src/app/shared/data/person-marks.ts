@@ -11,11 +11,11 @@ export const personMarks = {
 export type PersonMark = keyof typeof personMarks;
 
 export function personMarksOf({ address }: Pick<Contact, 'address'>): PersonMark[] {
-  const has: Record<PersonMark, boolean | undefined> = {
+  const hasMark: Record<PersonMark, boolean | undefined> = {
     medical: address.hasMedicalData,
     firstAider: address.isFirstAider,
     noPhotos: address.photoPermission === false,
     unpublished: address.publicationConsent === false,
   };
-  return (Object.keys(personMarks) as PersonMark[]).filter((mark) => has[mark]);
+  return (Object.keys(personMarks) as PersonMark[]).filter((mark) => hasMark[mark]);
 }

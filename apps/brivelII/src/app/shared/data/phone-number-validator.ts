@@ -14,8 +14,9 @@ export interface PhoneValue {
  */
 export function PhoneNumberValidator({ value }: AbstractControl<PhoneValue | null>): ValidationErrors | null {
   if (!value?.internationalNumber) return null;
+
   const country = value.countryCode?.toUpperCase() as CountryCode | undefined;
   const type = parsePhoneNumberFromString(value.internationalNumber, country)?.getType();
-  const passes = !type || ['MOBILE', 'FIXED_LINE_OR_MOBILE', 'PAGER'].includes(type);
-  return passes ? null : { wrongNumber: type };
+  const canReceiveTexts = !type || ['MOBILE', 'FIXED_LINE_OR_MOBILE', 'PAGER'].includes(type);
+  return canReceiveTexts ? null : { wrongNumber: type };
 }

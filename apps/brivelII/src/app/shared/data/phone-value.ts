@@ -19,23 +19,28 @@ export interface PhoneValue {
 /**
  * Returns the first code that is a country with phone numbers. Some codes are regions, such as "419" for Latin America.
  */
-export const phoneCountry = (codes: (string | undefined)[]): CountryCode =>
-  codes.map((code = '') => code.toUpperCase()).find((code) => isSupportedCountry(code)) ?? 'GB';
+export function firstPhoneCountry(codes: (string | undefined)[]): CountryCode {
+  const upperCaseCodes = codes.map((code = '') => code.toUpperCase());
+  return upperCaseCodes.find((code) => isSupportedCountry(code)) ?? 'GB';
+}
 
 /** Returns undefined if the text can't be a phone number. */
 export function parsePhone(text: string, country: string): PhoneValue | undefined {
-  const read = parsePhoneNumberFromString(text, country.toUpperCase() as CountryCode);
+  const countryCode = country.toUpperCase() as CountryCode;
+  const phoneNumber = parsePhoneNumberFromString(text, countryCode);
   // Only check the length, because the library doesn't know the newest number ranges.
-  if (!read?.isPossible()) return undefined;
-  const countries = read.getPossibleCountries();
-  const chosen = countries.find((code) => code === country.toUpperCase());
+  if (!phoneNumber?.isPossible()) return undefined;
+
+  // Countries such as the United Kingdom and Jersey share a dialling code. Prefer the given country then.
+  const possibleCountries = phoneNumber.getPossibleCountries();
+  const givenCountry = possibleCountries.find((code) => code === countryCode);
   return {
-    number: read.number,
-    internationalNumber: read.formatInternational(),
-    nationalNumber: read.formatNational(),
-    e164Number: read.number,
-    formattedNumber: read.formatInternational(),
-    countryCode: chosen ?? read.country ?? countries[0] ?? '',
-    dialCode: `+${read.countryCallingCode}`,
+    number: phoneNumber.number,
+    internationalNumber: phoneNumber.formatInternational(),
+    nationalNumber: phoneNumber.formatNational(),
+    e164Number: phoneNumber.number,
+    formattedNumber: phoneNumber.formatInternational(),
+    countryCode: givenCountry ?? phoneNumber.country ?? possibleCountries[0] ?? '',
+    dialCode: `+${phoneNumber.countryCallingCode}`,
   };
 }

@@ -5,15 +5,14 @@ import type { PDFFont } from 'pdf-lib';
  * Europe.
  */
 export function toPrintableText(text: string, font: Pick<PDFFont, 'getCharacterSet'>): string {
-  const known = new Set(font.getCharacterSet());
-  const isKnown = (letter: string) => known.has(letter.codePointAt(0) ?? 0);
-  return [...text.normalize('NFC')]
-    .map((letter) => {
-      if (isKnown(letter)) return letter;
-      const plain = plainLetters[letter] ?? letter.normalize('NFD').replace(/\p{M}/gu, '');
-      return [...plain].every(isKnown) ? plain : '?';
-    })
-    .join('');
+  const characterSet = new Set(font.getCharacterSet());
+  const canPrint = (character: string) => characterSet.has(character.codePointAt(0) ?? 0);
+  const toPrintable = (character: string) => {
+    if (canPrint(character)) return character;
+    const replacement = plainLetters[character] ?? character.normalize('NFD').replace(/\p{M}/gu, '');
+    return [...replacement].every(canPrint) ? replacement : '?';
+  };
+  return [...text.normalize('NFC')].map(toPrintable).join('');
 }
 
 /** Replacements for letters that can't be split into a letter and an accent. */
@@ -34,7 +33,7 @@ const plainLetters: Record<string, string> = {
   '\u00a0': ' ',
 };
 
-interface Room {
+interface TextSpace {
   size: number;
   maxWidth: number;
   lines?: number;
@@ -44,23 +43,31 @@ interface Room {
 export function fittingFontSize(
   text: string,
   font: Pick<PDFFont, 'widthOfTextAtSize'>,
-  { size, maxWidth, lines = 1 }: Room,
+  { size, maxWidth, lines = 1 }: TextSpace,
 ): number {
-  const widths = text.split(' ').map((word) => font.widthOfTextAtSize(`${word} `, size));
+  const wordWidths = text.split(' ').map((word) => font.widthOfTextAtSize(`${word} `, size));
   const fits = (scale: number) => {
-    let [row, used] = [1, 0];
-    for (const width of widths) {
-      if (used && used + width * scale > maxWidth) {
-        [row, used] = [row + 1, 0];
-      }
-      used += width * scale;
-      if (used > maxWidth || row > lines) return false;
-    }
-    return true;
+    const scaledWidths = wordWidths.map((width) => width * scale);
+    return fitsInLines(scaledWidths, maxWidth, lines);
   };
   let scale = 1;
   while (scale > 0.2 && !fits(scale)) {
     scale -= 0.02;
   }
   return size * scale;
+}
+
+function fitsInLines(wordWidths: number[], maxWidth: number, maxLines: number): boolean {
+  let line = 1;
+  let lineWidth = 0;
+  for (const wordWidth of wordWidths) {
+    const needsNewLine = lineWidth > 0 && lineWidth + wordWidth > maxWidth;
+    if (needsNewLine) {
+      line++;
+      lineWidth = 0;
+    }
+    lineWidth += wordWidth;
+    if (lineWidth > maxWidth || line > maxLines) return false;
+  }
+  return true;
 }

@@ -18,7 +18,9 @@ it("fails immediately without a connection, and doesn't open the modal", async (
   });
   TestBed.inject(LoaderService).isConnected = () => Promise.resolve(false);
   const work = vi.fn();
-  await expect(TestBed.inject(ProgressService).each('Inviting', [1, 2], work)).rejects.toThrow(TimeOutError);
+  await expect(TestBed.inject(ProgressService).runWithProgress('Inviting', [1, 2], work)).rejects.toThrow(
+    TimeOutError,
+  );
   expect(work).not.toHaveBeenCalled();
   expect(create).not.toHaveBeenCalled();
 });
@@ -42,7 +44,7 @@ it.each([
     await new Promise((later) => (data ? undefined : setTimeout(later)));
   });
   const end = await TestBed.inject(ProgressService)
-    .each('Inviting', [1, 2], work)
+    .runWithProgress('Inviting', [1, 2], work)
     .catch((error: unknown) => error);
   expect(work).toHaveBeenCalledTimes(done);
   expect(end).toEqual(data ? expect.any(TimeOutError) : true);

@@ -6,7 +6,7 @@ import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject } from 'rxjs';
 
 /** The time in milliseconds for which the current request may continue after the person wants to stop. */
-const PATIENCE = 3000;
+const STOP_TIMEOUT_MS = 3000;
 
 @Injectable({ providedIn: 'root' })
 export class ProgressService {
@@ -19,47 +19,38 @@ export class ProgressService {
    * done, or false if the person stops it, which needs `canStop`. It throws the first error of the work. It also throws
    * an error if there is no connection, or if the connection is lost and the person doesn't want to wait.
    */
-  async each<T>(
+  async runWithProgress<Item>(
     heading: string,
-    items: readonly T[],
-    work: (item: T) => Promise<unknown>,
+    items: readonly Item[],
+    work: (item: Item) => Promise<unknown>,
     { canStop = false } = {},
   ): Promise<boolean> {
     if (!items.length) return true;
 
     await this.loader.requireConnection();
-    const progressIndexBehaviour = new BehaviorSubject(0);
-    const { ProgressModalComponent } = await import('../components/progress-modal.component');
-    const modal = await this.modalController.create({
-      component: ProgressModalComponent,
-      componentProps: {
-        heading: this.language.text(heading),
-        progressIndexBehaviour,
-        total: items.length,
-        canStop,
-      },
-      cssClass: 'progressModal',
-      backdropDismiss: false,
-    });
+    const currentIndex = new BehaviorSubject(0);
+    const modal = await this.createModal(heading, items.length, currentIndex, canStop);
     let isStopped = false;
-    const stopped = new Promise<void>((stop) => {
+    const stopped = new Promise<void>((resolve) => {
       void modal.onDidDismiss().then(({ data }) => {
         // Continue if something else has closed the modal, such as a navigation.
-        if (!canStop && data !== 'left') return;
+        const isClosedByPerson = canStop || data === 'left';
+        if (!isClosedByPerson) return;
         isStopped = true;
-        stop();
+        resolve();
       });
     });
     await modal.present();
     try {
-      for (const [at, item] of items.entries()) {
-        progressIndexBehaviour.next(at);
-        const done = work(item).then(() => true);
+      for (const [index, item] of items.entries()) {
+        currentIndex.next(index);
+        const finished = work(item).then(() => true);
         // After the person has stopped, don't wait long for the current request. Without a connection, it might never
         // end.
-        const late = stopped.then(() => wait(canStop ? PATIENCE : 0)).then(() => false);
-        const isDone = await Promise.race([done, late]);
-        if (isDone && at === items.length - 1) return true;
+        const timedOut = stopped.then(() => wait(canStop ? STOP_TIMEOUT_MS : 0)).then(() => false);
+        const isFinished = await Promise.race([finished, timedOut]);
+        const isLastItem = index === items.length - 1;
+        if (isFinished && isLastItem) return true;
         if (isStopped && !canStop) throw this.loader.noConnectionError();
         if (isStopped) return false;
       }
@@ -67,5 +58,20 @@ export class ProgressService {
     } finally {
       await modal.dismiss();
     }
+  }
+
+  private async createModal(
+    heading: string,
+    total: number,
+    progressIndexBehaviour: BehaviorSubject<number>,
+    canStop: boolean,
+  ): Promise<HTMLIonModalElement> {
+    const { ProgressModalComponent } = await import('../components/progress-modal.component');
+    return this.modalController.create({
+      component: ProgressModalComponent,
+      componentProps: { heading: this.language.text(heading), progressIndexBehaviour, total, canStop },
+      cssClass: 'progressModal',
+      backdropDismiss: false,
+    });
   }
 }

@@ -7,18 +7,21 @@ import type { ClubRecord } from '@common/wire/session';
 type Club = Pick<ClubRecord, 'title' | 'websiteDomain' | 'sitesData'>;
 
 /** Inserts the names of the club and the member into a question, such as "!{fullName} may be photographed". */
-export const personalise = (markup: string, club: Club, name: string): string =>
+export const fillPlaceholders = (markup: string, club: Club, memberName: string): string =>
   markup
-    .replaceAll('!{fullName}', escapeMarkup(name))
+    .replaceAll('!{fullName}', escapeMarkup(memberName))
     .replaceAll('!{clubName}', escapeMarkup(club.title))
     .replaceAll('!{website}', escapeMarkup(websiteName(club)));
 
-const links = /<\/?a\b[^>]*>/gi;
+const linkTags = /<\/?a\b[^>]*>/gi;
 
 /** Returns a question as a single line of text. If it has no title, the description is used. */
-export const questionTitle = (
+export function questionTitle(
   { title, description }: Pick<RegistrationOption, 'title' | 'description'>,
   club: Club,
-  name: string,
-): string =>
-  markupToText(personalise(title || description || '', club, name).replace(links, '')).replace(/\s+/g, ' ');
+  memberName: string,
+): string {
+  const markup = fillPlaceholders(title || description || '', club, memberName);
+  const text = markupToText(markup.replace(linkTags, ''));
+  return text.replace(/\s+/g, ' ');
+}

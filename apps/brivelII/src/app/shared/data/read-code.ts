@@ -4,7 +4,7 @@ prepareZXingModule({ overrides: { locateFile: (file: string) => `/assets/${file}
 const detector = new BarcodeDetector({ formats: ['qr_code'] });
 
 /** Reads a QR code in a picture. Returns undefined if there is none. */
-export async function readCode(picture: ImageBitmapSource): Promise<string | undefined> {
+export async function readQrCode(picture: ImageBitmapSource): Promise<string | undefined> {
   const [code] = await detector.detect(picture);
   return code?.rawValue;
 }

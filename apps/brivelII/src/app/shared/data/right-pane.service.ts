@@ -11,98 +11,112 @@ export class RightPaneService {
   /** Whether a page is open on top of the first one. On small screens, it covers the table. */
   readonly isOpen = signal(false);
   /** Closes the page on top. It is only set if this page needs to ask first, or if a caller waits for its result. */
-  wayOut?: () => Promise<unknown>;
+  closeTopPage?: () => Promise<unknown>;
   /** The current attempt to close the page. It is kept so that a double click doesn't ask twice. */
-  private leaving?: Promise<unknown>;
-  private nav?: IonNav;
-  private top?: unknown;
+  private closing?: Promise<unknown>;
+  private pageStack?: IonNav;
+  private topPage?: unknown;
   /**
    * The last change of the page stack. Each change waits for the one before, because the stack can't handle several at
    * a time.
    */
-  private last: Promise<unknown> = Promise.resolve();
+  private lastChange: Promise<unknown> = Promise.resolve();
 
   /** Registers a function that is called before another page replaces this one. Call it in the page's constructor. */
-  asksBefore(wayOut: () => Promise<unknown>): void {
-    this.wayOut = wayOut;
+  confirmBeforeReplacing(closePage: () => Promise<unknown>): void {
+    this.closeTopPage = closePage;
     inject(DestroyRef).onDestroy(() => {
-      if (this.wayOut === wayOut) {
-        this.wayOut = undefined;
+      if (this.closeTopPage === closePage) {
+        this.closeTopPage = undefined;
       }
     });
   }
 
-  attach(nav: IonNav | undefined): void {
-    this.nav = nav;
-    this.top = undefined;
+  setPageStack(pageStack: IonNav | undefined): void {
+    this.pageStack = pageStack;
+    this.topPage = undefined;
     this.isOpen.set(false);
   }
 
   /** Sets the first page, on top of which all others open. */
   setRootPage<Inputs extends object>(page: PageLoader<Inputs>, inputs: NoInfer<Inputs>): Promise<void> {
-    return this.step(async (nav) => {
-      this.top = undefined;
-      await nav.setRoot(await page(), inputs, { animated: false });
+    return this.queueStackChange(async (pageStack) => {
+      this.topPage = undefined;
+      const component = await page();
+      await pageStack.setRoot(component, inputs, { animated: false });
     });
   }
 
   /** Opens a page and replaces the one that was opened before. */
-  show<Inputs extends object, Result>(
+  openPage<Inputs extends object, Result>(
     page: ModalLoader<Inputs, Result>,
     inputs: NoInfer<Inputs>,
   ): Promise<void>;
-  show<Inputs extends object>(page: PageLoader<Inputs>, inputs: NoInfer<Inputs>): Promise<void>;
-  show(page: () => Promise<Type<unknown>>, inputs: object): Promise<void> {
+  openPage<Inputs extends object>(page: PageLoader<Inputs>, inputs: NoInfer<Inputs>): Promise<void>;
+  openPage(page: () => Promise<Type<unknown>>, inputs: object): Promise<void> {
     this.isOpen.set(true);
-    return this.step(async (nav) => {
-      if (await nav.canGoBack()) {
-        await nav.popToRoot({ animated: false });
+    return this.queueStackChange(async (pageStack) => {
+      if (await pageStack.canGoBack()) {
+        await pageStack.popToRoot({ animated: false });
       }
-      this.top = page;
-      await nav.push(await page(), inputs, { animated: false });
+      this.topPage = page;
+      const component = await page();
+      await pageStack.push(component, inputs, { animated: false });
     });
   }
 
-  shows(page: unknown): boolean {
-    return this.top === page;
+  isShowing(page: unknown): boolean {
+    return this.topPage === page;
   }
 
   /** Returns to the first page. */
-  clear(): Promise<void> {
+  returnToFirstPage(): Promise<void> {
     this.isOpen.set(false);
-    return this.step(async (nav) => {
-      this.top = undefined;
-      if (await nav.canGoBack()) {
-        await nav.popToRoot({ animated: false });
+    return this.queueStackChange(async (pageStack) => {
+      this.topPage = undefined;
+      if (await pageStack.canGoBack()) {
+        await pageStack.popToRoot({ animated: false });
       }
     });
   }
 
   /** Handles the browser's back button. */
-  async turnBack(): Promise<void> {
-    await (this.wayOut ? this.leave() : this.clear());
+  async handleBackButton(): Promise<void> {
+    if (this.closeTopPage) {
+      await this.askToCloseTopPage();
+    } else {
+      await this.returnToFirstPage();
+    }
   }
 
   /** Returns false if the page beside the table has unsaved changes and the person wants to keep editing. */
   async canLeave(): Promise<boolean> {
-    await this.leave();
-    return !this.wayOut;
+    await this.askToCloseTopPage();
+    const isStillOpen = !!this.closeTopPage;
+    return !isStillOpen;
   }
 
-  private leave(): Promise<unknown> {
-    this.leaving ??= Promise.resolve(this.wayOut?.()).finally(() => (this.leaving = undefined));
-    return this.leaving;
+  private askToCloseTopPage(): Promise<unknown> {
+    if (!this.closing) {
+      this.closing = Promise.resolve(this.closeTopPage?.()).finally(() => {
+        this.closing = undefined;
+      });
+    }
+    return this.closing;
   }
 
   /** Whether only the first page is open. Waits until all changes of the stack are complete. */
-  async isAtRoot(): Promise<boolean> {
-    await this.last;
-    return !(await this.nav?.canGoBack());
+  async isFirstPageOnly(): Promise<boolean> {
+    await this.lastChange;
+    const hasOtherPages = await this.pageStack?.canGoBack();
+    return !hasOtherPages;
   }
 
-  private step(move: (nav: IonNav) => Promise<void>): Promise<void> {
-    const next = this.last.then(() => (this.nav ? move(this.nav) : undefined));
-    this.last = next.catch(() => undefined);
-    return next;
+  /** Changes the page stack when all earlier changes are complete. */
+  private queueStackChange(changeStack: (pageStack: IonNav) => Promise<void>): Promise<void> {
+    const change = this.lastChange.then(() => (this.pageStack ? changeStack(this.pageStack) : undefined));
+    // A failed change must not stop the next one.
+    this.lastChange = change.catch(() => undefined);
+    return change;
   }
 }

@@ -4,43 +4,60 @@ import { type RoleWords, roleInTeam } from '@common/role-in-team';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 /** The standard roles, which are translated. Other roles have the name that the club gave them. */
-const usual = ['Player', 'Manager', 'Coach', 'Guardian', 'Captain', 'Member', 'Guest', 'GuestPlayer'];
+const TRANSLATED_ROLES = [
+  'Player',
+  'Manager',
+  'Coach',
+  'Guardian',
+  'Captain',
+  'Member',
+  'Guest',
+  'GuestPlayer',
+];
 
 /** Translates the roles of members. */
 @Injectable({ providedIn: 'root' })
 export class RoleNamesService {
   private readonly language = inject(LanguageService);
 
-  private readonly words: RoleWords = {
-    role: (name) => this.nameOf(name),
+  private readonly roleWords: RoleWords = {
+    role: (name) => this.translateRoles(name),
     family: (relation, names) =>
-      this.language.text('roles.family', { relation: this.nameOf(relation), names: this.list(names) }),
-    connected: (names) => this.language.text('roles.connected', { names: this.list(names) }),
+      this.language.text('roles.family', {
+        relation: this.translateRoles(relation),
+        names: this.joinNames(names),
+      }),
+    connected: (names) => this.language.text('roles.connected', { names: this.joinNames(names) }),
   };
 
   /** Translates one role or a list of roles, such as "Player, Coach". */
-  nameOf(roles: string): string {
+  translateRoles(roles: string): string {
     return roles
       .split(', ')
-      .map((role) => {
-        const name = role.replace(/\s/g, '');
-        const key = `roles.${name}`;
-        const text = usual.includes(name) ? this.language.text(key) : role;
-        return text === key ? role : text;
-      })
+      .map((role) => this.translateRole(role))
       .join(', ');
   }
 
+  private translateRole(role: string): string {
+    const name = role.replace(/\s/g, '');
+    if (!TRANSLATED_ROLES.includes(name)) return role;
+
+    const key = `roles.${name}`;
+    const translation = this.language.text(key);
+    const isMissing = translation === key;
+    return isMissing ? role : translation;
+  }
+
   /** Describes a member's roles in a team, such as "Coach, Mother of Ann Lee". Returns an empty text for players. */
-  inTeam(
+  describeRolesInTeam(
     member: Contact,
     label: Pick<ContactLabel, 'contactLabelId'> | undefined,
     members: ReadonlyMap<number, Contact>,
   ): string {
-    return roleInTeam(member, label, members, this.words);
+    return roleInTeam(member, label, members, this.roleWords);
   }
 
-  private list(names: string[]): string {
+  private joinNames(names: string[]): string {
     return new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(names);
   }
 }

@@ -1,9 +1,10 @@
 /** Scales a length in pixels with the font size in the person's settings. */
 export function scaleWithFontSize(pixels: number): number {
-  const size = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16;
-  return (pixels * size) / 16;
+  const defaultFontSize = 16;
+  const { fontSize } = getComputedStyle(document.documentElement);
+  return (pixels * (Number.parseFloat(fontSize) || defaultFontSize)) / defaultFontSize;
 }
 
-/** Returns the height of a row in a long list. `around` is the space around its text. */
-export const rowHeight = (around: number, text: number): number =>
-  Math.ceil(around + scaleWithFontSize(text));
+/** Returns the height of a row in a long list. Its text grows with the font size, but the space around it doesn't. */
+export const rowHeight = (spaceAround: number, textHeight: number): number =>
+  Math.ceil(spaceAround + scaleWithFontSize(textHeight));

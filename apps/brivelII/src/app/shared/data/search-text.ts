@@ -1,5 +1,5 @@
 /** Replacements for letters that can't be split into a letter and an accent. */
-const plain: Record<string, string> = {
+const PLAIN_LETTERS: Record<string, string> = {
   ł: 'l',
   ø: 'o',
   đ: 'd',
@@ -16,31 +16,36 @@ const plain: Record<string, string> = {
  * "womens".
  */
 export function normaliseForSearch(text: string): string {
-  const small = text.toLowerCase();
-  // Skip the slow part for plain English letters, which most texts consist of.
-  if (isPlain(text)) return small.replaceAll("'", '');
-  return small
+  const lowerCaseText = text.toLowerCase();
+  // Most texts contain only English letters, and don't need the slow steps below.
+  if (isPlainEnglish(text)) return lowerCaseText.replaceAll("'", '');
+
+  return lowerCaseText
     .normalize('NFD')
     .replace(/[\u0300-\u036f'’]/g, '')
-    .replace(/[łøđßæœıðþ]/g, (letter) => plain[letter] ?? letter);
+    .replace(/[łøđßæœıðþ]/g, (letter) => PLAIN_LETTERS[letter] ?? letter);
 }
 
 export function searchWordsOf(text: string): string[] {
-  return normaliseForSearch(text).match(isPlain(text) ? /[a-z0-9]+/g : /[\p{L}\p{N}]+/gu) ?? [];
+  const wordPattern = isPlainEnglish(text) ? /[a-z0-9]+/g : /[\p{L}\p{N}]+/gu;
+  return normaliseForSearch(text).match(wordPattern) ?? [];
 }
 
 /**
  * Whether a word or number in the text begins with the search term. For example, "men" doesn't find "women", but "12"
  * finds "U12". Use `normaliseForSearch` for both texts first.
  */
-export function hasWordBeginning(text: string, searched: string): boolean {
-  const inSameWord = [/\p{L}/u, /\p{N}/u].find((kind) => kind.test(searched[0] ?? ''));
-  if (!inSameWord) return text.includes(searched);
-  let place = text.indexOf(searched);
-  while (place > 0 && inSameWord.test(text[place - 1] ?? '')) {
-    place = text.indexOf(searched, place + 1);
+export function hasWordStartingWith(text: string, searchTerm: string): boolean {
+  const firstCharacter = searchTerm[0] ?? '';
+  const sameKind = [/\p{L}/u, /\p{N}/u].find((kind) => kind.test(firstCharacter));
+  if (!sameKind) return text.includes(searchTerm);
+
+  let index = text.indexOf(searchTerm);
+  // Skip matches in the middle of a word or number.
+  while (index > 0 && sameKind.test(text[index - 1] ?? '')) {
+    index = text.indexOf(searchTerm, index + 1);
   }
-  return place >= 0;
+  return index >= 0;
 }
 
-const isPlain = (text: string) => /^[\x20-\x7e]*$/.test(text);
+const isPlainEnglish = (text: string) => /^[\x20-\x7e]*$/.test(text);

@@ -47,7 +47,7 @@ export interface SharedItem {
 export class ShareToService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
-  private readonly shared = inject(AppGroupStorage);
+  private readonly appGroupStorage = inject(AppGroupStorage);
   private readonly injector = inject(Injector);
   private readonly labels = inject(StoredLabelsService);
   private readonly modals = inject(ModalService);
@@ -66,10 +66,8 @@ export class ShareToService {
     const { TopPerformersComponent } = await import('../components/top-performers.component');
     const hostElement = document.createElement('div');
     document.body.append(hostElement);
-    const card = createComponent(TopPerformersComponent, {
-      environmentInjector: applicationRef.injector,
-      hostElement,
-    });
+    const environmentInjector = applicationRef.injector;
+    const card = createComponent(TopPerformersComponent, { environmentInjector, hostElement });
     card.setInput('results', results);
     card.setInput('chartType', chartType);
     applicationRef.attachView(card.hostView);
@@ -81,42 +79,40 @@ export class ShareToService {
     fileName: string,
     loader: { dismiss(): Promise<unknown> },
   ): Promise<void> {
+    const element = card.location.nativeElement as HTMLElement;
     try {
       const { toPng } = await import('html-to-image');
-      const dataUrl = await toPng(card.location.nativeElement, {
-        pixelRatio: 2,
-        style: { position: 'static' },
-      });
+      const dataUrl = await toPng(element, { pixelRatio: 2, style: { position: 'static' } });
       await loader.dismiss();
-      await this.offer(dataUrl, fileName);
+      await this.openShareMenu(dataUrl, fileName);
     } catch (error) {
       console.error('No picture to share', error);
       await loader.dismiss();
       await this.toasts.presentToast('shareTo.failed');
     } finally {
       card.destroy();
-      card.location.nativeElement.remove();
+      element.remove();
     }
   }
 
   /** Opens a picture or text that another app has shared with Brivel. */
   async iOsEntry(): Promise<void> {
-    const shared = await this.shared.get('brivelShared');
-    if (!shared) return;
+    const sharedText = await this.appGroupStorage.get('brivelShared');
+    if (!sharedText) return;
 
-    await this.shared.set('brivelShared', '');
-    const isPicture = shared.startsWith('data:image/');
-    const item = isPicture ? { dataUrl: shared, fileName: 'shared' } : { text: shared };
+    await this.appGroupStorage.set('brivelShared', '');
+    const isPicture = sharedText.startsWith('data:image/');
+    const item = isPicture ? { dataUrl: sharedText, fileName: 'shared' } : { text: sharedText };
     await this.modals.open(shareReceived, { sharedItem: item });
   }
 
-  private async offer(dataUrl: string, fileName: string): Promise<void> {
+  private async openShareMenu(dataUrl: string, fileName: string): Promise<void> {
     const user = this.account.getCurrentUser();
     const canPostOnNewsfeed = canPostNews(user, this.labels.currentLabels ?? [], this.clubs.getCurrentClub());
     const choice = await this.modals.open(shareTo, { dataUrl, fileName, canPostOnNewsfeed }, bottomSheet);
     if (choice !== 'newsfeed') return;
 
-    const post = actionOf(this.slots, 'shareToNewsfeed');
-    await post?.(this.injector, { dataUrl, fileName });
+    const shareToNewsfeed = actionOf(this.slots, 'shareToNewsfeed');
+    await shareToNewsfeed?.(this.injector, { dataUrl, fileName });
   }
 }

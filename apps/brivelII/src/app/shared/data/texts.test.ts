@@ -1,8 +1,8 @@
 import { sanitise } from '@app/platform/data/markup';
 import { expect, it } from 'vitest';
 import { linkText } from './link-text';
-import { phone } from './phone';
-import { phoneCountry } from './phone-value';
+import { formatPhoneNumber } from './phone';
+import { firstPhoneCountry } from './phone-value';
 import { questionTitle } from './question-title';
 import { highlightSearch, siteMediaFile, spaceBeforeSecondWord, toAnchorText, truncate } from './texts';
 
@@ -64,10 +64,10 @@ it('shortens and formats texts', () => {
   expect(truncate('abcdef', [3, ''])).toBe('abc');
   expect(['Club News', 'Fees & Kit'].map(toAnchorText)).toEqual(['clubNews', 'fees&Kit']);
   expect(siteMediaFile('folder/my file.pdf')).toBe('folder/my%20file.pdf');
-  expect(phone('07400 123456', 'gb', 'localInternational')).toBe('07400 123456');
-  expect(phone('+447400123456', 'ie', 'localInternational')).toBe('00 44 7400 123456');
-  expect(phone('ask Jo', 'gb')).toBe('ask Jo');
-  expect(phone('1985.jo@example.com', 'gb')).toBe('1985.jo@example.com');
+  expect(formatPhoneNumber('07400 123456', 'gb', 'localInternational')).toBe('07400 123456');
+  expect(formatPhoneNumber('+447400123456', 'ie', 'localInternational')).toBe('00 44 7400 123456');
+  expect(formatPhoneNumber('ask Jo', 'gb')).toBe('ask Jo');
+  expect(formatPhoneNumber('1985.jo@example.com', 'gb')).toBe('1985.jo@example.com');
 });
 
 it.each([
@@ -78,6 +78,6 @@ it.each([
 ])('splits "%s" into "%s"', (name, words) => expect(spaceBeforeSecondWord(name)).toBe(words));
 
 it('uses the first country that has phone numbers', () => {
-  expect(phoneCountry(['', undefined, '419', 'ie', 'GB'])).toBe('IE');
-  expect(phoneCountry(['419'])).toBe('GB');
+  expect(firstPhoneCountry(['', undefined, '419', 'ie', 'GB'])).toBe('IE');
+  expect(firstPhoneCountry(['419'])).toBe('GB');
 });

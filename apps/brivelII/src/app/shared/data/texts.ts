@@ -3,11 +3,11 @@ import { currencyCode } from '@common/money';
 /** Shortens a long text. The options are the maximum length and the text at the end, by default 20 and "...". */
 export function truncate(
   text: string | null | undefined,
-  options?: [limit?: number, trail?: string],
+  options?: [maxLength?: number, ending?: string],
 ): string {
   if (!text) return '';
-  const [limit = 20, trail = '...'] = Array.isArray(options) ? options : [];
-  return text.length > limit ? text.slice(0, limit) + trail : text;
+  const [maxLength = 20, ending = '...'] = Array.isArray(options) ? options : [];
+  return text.length > maxLength ? text.slice(0, maxLength) + ending : text;
 }
 
 export interface Highlight {
@@ -19,41 +19,55 @@ export interface Highlight {
 /**
  * Highlights a search term in a text and returns HTML. With `length`, only the part around the first match is shown.
  */
-export function highlightSearch(text: string, term: string, { length, secondary }: Highlight = {}): string {
+export function highlightSearch(text: string, term: string, options: Highlight = {}): string {
   if (!term) return text;
 
-  // Match all kinds of apostrophes, because keyboards and programs use different ones.
-  const pattern = term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/&#39;|['’]/g, `(?:&#39;|['’])`);
-  const hit = new RegExp(pattern, 'i');
-  const found = [text, secondary ?? ''].find((within) => hit.test(within));
-  if (found === undefined) return text;
+  const termPattern = searchPatternOf(term);
+  const termRegExp = new RegExp(termPattern, 'i');
+  const matchingText = [text, options.secondary ?? ''].find((candidate) => termRegExp.test(candidate));
+  if (matchingText === undefined) return text;
 
-  let shown = found.replace(/<[^>]*>/g, '');
-  if (length) {
-    const { length: long } = signsOf(term);
-    const before = length - long - 10;
-    const { length: at } = signsOf(shown.slice(0, shown.search(hit)));
-    // Start later if the match would be cut off at the end.
-    const start = at + long - before + 3 > length ? at - before : before;
-    if (before > 0 && at > before) {
-      shown = `...${signsOf(shown).slice(start).join('')}`;
-    }
-    const signs = signsOf(shown);
-    if (signs.length > length) {
-      shown = `${signs.slice(0, length).join('')}...`;
-    }
-  }
-  const hits = new RegExp(`(${pattern})|&#?\\w+;`, 'gi');
-  return shown
+  const textWithoutTags = matchingText.replace(/<[^>]*>/g, '');
+  const visibleText = options.length
+    ? cutAroundMatch(textWithoutTags, termRegExp, charactersOf(term).length, options.length)
+    : textWithoutTags;
+  // Skip character references, such as "&amp;", so that a search for "amp" doesn't change them.
+  const termOrReference = new RegExp(`(${termPattern})|&#?\\w+;`, 'gi');
+  return visibleText
     .replace(/</g, '&lt;')
-    .replace(hits, (part, hit?: string) => (hit ? `<span class='highlight'>${hit}</span>` : part));
+    .replace(termOrReference, (match, foundTerm?: string) =>
+      foundTerm ? `<span class='highlight'>${foundTerm}</span>` : match,
+    );
+}
+
+/** Returns a pattern that matches all kinds of apostrophes, because keyboards and programs use different ones. */
+function searchPatternOf(term: string): string {
+  const escapedTerm = term.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+  return escapedTerm.replace(/&#39;|['’]/g, `(?:&#39;|['’])`);
+}
+
+/** Shortens a text to `maxLength` characters, so that the first match stays visible. */
+function cutAroundMatch(text: string, termRegExp: RegExp, termLength: number, maxLength: number): string {
+  const characters = charactersOf(text);
+  const matchStart = charactersOf(text.slice(0, text.search(termRegExp))).length;
+  const lengthBeforeMatch = maxLength - termLength - 10;
+  let visibleText = text;
+  if (lengthBeforeMatch > 0 && matchStart > lengthBeforeMatch) {
+    const matchEnd = matchStart + termLength;
+    const isMatchCutOff = matchEnd - lengthBeforeMatch + 3 > maxLength;
+    const start = isMatchCutOff ? matchStart - lengthBeforeMatch : lengthBeforeMatch;
+    visibleText = `...${characters.slice(start).join('')}`;
+  }
+  const visibleCharacters = charactersOf(visibleText);
+  const isTooLong = visibleCharacters.length > maxLength;
+  return isTooLong ? `${visibleCharacters.slice(0, maxLength).join('')}...` : visibleText;
 }
 
 /** Splits HTML into characters. A character reference such as "&amp;" counts as one. */
-const signsOf = (markup: string) => markup.match(/&#?\w+;|[^]/g) ?? [];
+const charactersOf = (markup: string) => markup.match(/&#?\w+;|[^]/g) ?? [];
 
 /** Changes a search term so that all of its words have to be found. */
-export function everyWord(text: string): string {
+export function requireEveryWord(text: string): string {
   return text.trim().replace(/\s+/g, ' +');
 }
 
@@ -61,14 +75,21 @@ export function everyWord(text: string): string {
 export function toAnchorText(value: unknown): string {
   return String(value)
     .replace(/[^a-z0-9]/i, '')
-    .replace(/^\w|[A-Z]|\b\w/g, (letter, at: number) => (at ? letter.toUpperCase() : letter.toLowerCase()))
+    .replace(/^\w|[A-Z]|\b\w/g, (letter, index: number) => {
+      const isFirst = index === 0;
+      return isFirst ? letter.toLowerCase() : letter.toUpperCase();
+    })
     .replace(/\s+/g, '');
 }
 
 /** Escapes the last part of an address, which may contain spaces and special characters. */
 export function siteMediaFile(address: string): string {
-  const at = address.lastIndexOf('/');
-  return at < 0 ? address : address.slice(0, at + 1) + encodeURIComponent(address.slice(at + 1));
+  const lastSlash = address.lastIndexOf('/');
+  if (lastSlash < 0) return address;
+
+  const directory = address.slice(0, lastSlash + 1);
+  const fileName = address.slice(lastSlash + 1);
+  return directory + encodeURIComponent(fileName);
 }
 
 /** Returns the symbol of a currency, such as "£" for "gbp", or its code if there is none. */
@@ -82,11 +103,16 @@ export function trimWhitespace(text: string): string {
 }
 
 /** Removes entries that have the same value in this field as an earlier one. */
-export function uniqBy<T>(list: readonly T[], property: keyof T): T[] {
-  const seen = new Set<unknown>();
-  return list.filter((entry) => seen.size !== seen.add(entry[property]).size);
+export function uniqBy<Entry>(list: readonly Entry[], property: keyof Entry): Entry[] {
+  const knownValues = new Set<unknown>();
+  return list.filter((entry) => {
+    const value = entry[property];
+    const isNew = !knownValues.has(value);
+    knownValues.add(value);
+    return isNew;
+  });
 }
 
 export function spaceBeforeSecondWord(text: string): string {
-  return text.replace(/[A-Z]/g, (letter, at) => (at ? ` ${letter}` : letter));
+  return text.replace(/[A-Z]/g, (letter, index) => (index > 0 ? ` ${letter}` : letter));
 }

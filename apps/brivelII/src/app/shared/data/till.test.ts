@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import { pastedKeys, type Till, typedOnTill } from './till';
+import { addKeyToAmount, keysOfPastedText, type TypedAmount } from './till';
 
 const type = (keys: string[], precision = 2) =>
-  keys.reduce<Till>((till, key) => typedOnTill(till, key, precision), { digits: '' }).digits;
+  keys.reduce<TypedAmount>((till, key) => addKeyToAmount(till, key, precision), { digits: '' }).digits;
 
 describe('typing an amount', () => {
   it.each([
@@ -30,7 +30,9 @@ describe('typing an amount', () => {
     ['£1,250.00', '125000'],
     ['1.250,5 €', '125050'],
     ['1,250', '1250'],
-  ])('converts the pasted text %s to %s', (text, digits) => expect(type(pastedKeys(text, 2))).toBe(digits));
+  ])('converts the pasted text %s to %s', (text, digits) =>
+    expect(type(keysOfPastedText(text, 2))).toBe(digits),
+  );
 
   it('ignores the decimal point for a currency without smaller units', () =>
     expect(type([...'12.5'], 0)).toBe('125'));

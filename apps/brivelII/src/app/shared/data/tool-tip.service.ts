@@ -6,7 +6,7 @@ import { filter, firstValueFrom } from 'rxjs';
 import { UserActionService } from './user-action.service';
 
 /** The minimum width of the window in pixels. Phones have no room for a tip beside a button. */
-const WIDE = 768;
+const MIN_WINDOW_WIDTH = 768;
 
 const toolTips = {
   publishEvent: { action: 'seenPublishedEventUpdate', onlyManagers: true, daysSinceJoined: 14 },
@@ -29,16 +29,13 @@ export class ToolTipService {
    */
   async check(name: ToolTip, anchorEvent: Event, joinedAt: number | undefined, isManager: boolean) {
     const { action, onlyManagers, daysSinceJoined } = toolTips[name];
-    if (this.shownToday.has(name) || innerWidth < WIDE || (onlyManagers && !isManager)) return;
+    const isForPerson = isManager || !onlyManagers;
+    if (!isForPerson || this.shownToday.has(name) || innerWidth < MIN_WINDOW_WIDTH) return;
     if (await this.alerts.getTop()) return;
 
-    const isNew = !joinedAt || Date.now() - joinedAt <= DAY_MS * daysSinceJoined;
-    if (daysSinceJoined && isNew) return;
-
-    const seen = await firstValueFrom(
-      this.userActions.hasAction(action).pipe(filter((known) => known !== undefined)),
-    );
-    if (seen) return;
+    const hasJustJoined = !joinedAt || Date.now() - joinedAt <= DAY_MS * daysSinceJoined;
+    if (daysSinceJoined && hasJustJoined) return;
+    if (await this.hasSeen(action)) return;
 
     const { ToolTipPopComponent } = await import('../components/tool-tip-pop.component');
     // Don't cover a menu that was opened in the meantime.
@@ -54,5 +51,10 @@ export class ToolTipService {
     });
     await popover.present();
     this.userActions.record(action);
+  }
+
+  private async hasSeen(action: string): Promise<boolean> {
+    const loadedRecord = this.userActions.hasAction(action).pipe(filter((record) => record !== undefined));
+    return !!(await firstValueFrom(loadedRecord));
   }
 }

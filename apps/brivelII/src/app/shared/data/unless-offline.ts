@@ -1,27 +1,30 @@
 import { wait } from '@common/wait';
-/** The time in milliseconds between checks of the connection. */
-const SOON = 1500;
+/** How often to check the connection. */
+const CONNECTION_CHECK_INTERVAL_MS = 1500;
 
 /**
- * Returns the result of a request, or "waits" if there is no connection. The request then stays on the device until the
- * network is back, so nobody has to wait for it. It also returns "waits" if there is no answer within `patience`
- * milliseconds.
+ * Returns the result of a request, or "waits" if there is no connection or no answer within `timeoutMs`. The request
+ * then stays on the device until the network is back, so nobody has to wait for it.
  */
-export async function resultUnlessOffline<T>(
-  work: Promise<T>,
+export async function resultUnlessOffline<Result>(
+  request: Promise<Result>,
   isConnected: () => Promise<boolean>,
-  patience = Infinity,
-): Promise<T | 'waits'> {
-  let isDone = false;
-  const since = Date.now();
-  const waiting = async () => {
-    do await wait(SOON);
-    while (!isDone && Date.now() - since < patience && (await isConnected()));
+  timeoutMs = Infinity,
+): Promise<Result | 'waits'> {
+  let isAnswered = false;
+  const startedAt = Date.now();
+  const waitUntilOffline = async () => {
+    let mayGetAnswer = true;
+    while (mayGetAnswer) {
+      await wait(CONNECTION_CHECK_INTERVAL_MS);
+      const isInTime = Date.now() - startedAt < timeoutMs;
+      mayGetAnswer = !isAnswered && isInTime && (await isConnected());
+    }
     return 'waits' as const;
   };
   try {
-    return await Promise.race([work, waiting()]);
+    return await Promise.race([request, waitUntilOffline()]);
   } finally {
-    isDone = true;
+    isAnswered = true;
   }
 }

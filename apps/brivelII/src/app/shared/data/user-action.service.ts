@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { UserAction } from '@common/wire/sign-up';
 import { first, map, type Observable } from 'rxjs';
-import { type UserMarks, UserMarksService } from './user-marks.service';
+import { type ActionsAndAttributes, ActionsAndAttributesService } from './actions-and-attributes.service';
 
 /**
  * Records on the server what the signed-in person has done or seen. So a tip appears only once, even on several
@@ -11,22 +11,28 @@ import { type UserMarks, UserMarksService } from './user-marks.service';
 @Injectable({ providedIn: 'root' })
 export class UserActionService {
   private readonly wss = inject(WebsocketService);
-  private readonly store = inject(UserMarksService);
+  private readonly store = inject(ActionsAndAttributesService);
 
   /** Emits the record of an action, false if the person has never done it, or undefined while this is unknown. */
   hasAction(name: string): Observable<UserAction | false | undefined> {
-    return this.store.marks.pipe(map((marks) => marks && (find(marks, name) ?? false)));
+    return this.store.actionsAndAttributes.pipe(
+      map((loaded) => {
+        if (!loaded) return undefined;
+        return findAction(loaded, name) ?? false;
+      }),
+    );
   }
 
   /**
-   * Records an action, which may happen several times. Errors are ignored, because then a tip only appears once more.
+   * Records an action, which may happen several times. If this fails, a tip may only appear once more, so errors are
+   * ignored.
    */
   record(name: string): void {
     const action = { name, latestDate: Date.now() };
-    this.keep(action);
-    // Add it again, because the server's list may have replaced the first one in the meantime.
+    this.addToLoadedActions(action);
+    // Add the action again, because the server's list may have arrived in the meantime without it.
     this.wss.request('recordAction', { name }).then(
-      () => this.keep(action),
+      () => this.addToLoadedActions(action),
       () => {},
     );
   }
@@ -36,7 +42,8 @@ export class UserActionService {
     this.hasAction(name)
       .pipe(first((action) => action !== undefined))
       .subscribe((action) => {
-        if (!action) {
+        const isNew = !action;
+        if (isNew) {
           this.record(name);
         }
       });
@@ -45,17 +52,17 @@ export class UserActionService {
   /** Returns everything that a member has done, with the latest action first. Only support staff may see this. */
   async actionsOf(targetUserAccountId: number): Promise<UserAction[]> {
     const { actions } = await this.wss.request('getUserActions', { targetUserAccountId });
-    return actions.sort((one, other) => other.latestDate - one.latestDate);
+    return actions.sort((a, b) => b.latestDate - a.latestDate);
   }
 
-  private keep(action: UserAction): void {
-    this.store.change((marks) => ({
-      ...marks,
-      actions: [...marks.actions.filter((other) => other.name !== action.name), action],
-    }));
+  private addToLoadedActions(action: UserAction): void {
+    this.store.updateLoadedValue((loaded) => {
+      const otherActions = loaded.actions.filter(({ name }) => name !== action.name);
+      return { ...loaded, actions: [...otherActions, action] };
+    });
   }
 }
 
-function find({ actions }: UserMarks, name: string): UserAction | undefined {
+function findAction({ actions }: ActionsAndAttributes, name: string): UserAction | undefined {
   return actions.find((action) => action.name === name);
 }

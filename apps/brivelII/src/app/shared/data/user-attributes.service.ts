@@ -3,25 +3,26 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { map, type Observable } from 'rxjs';
-import { UserMarksService } from './user-marks.service';
+import { ActionsAndAttributesService } from './actions-and-attributes.service';
 
 /** Reads and writes named values that the server stores for the signed-in person. Each club has its own. */
 @Injectable({ providedIn: 'root' })
 export class UserAttributesService {
   private readonly wss = inject(WebsocketService);
   private readonly account = inject(UserAccountService);
-  private readonly store = inject(UserMarksService);
+  private readonly store = inject(ActionsAndAttributesService);
 
   /**
    * Emits the person's attributes with these names, false if there are none, or undefined while they are loading. They
    * can belong to any club, so filter them by `dravoVoucherId` if necessary.
    */
   hasAttribute(names: string | string[]): Observable<UserAttribute[] | false | undefined> {
-    const wanted = [names].flat();
-    return this.store.marks.pipe(
-      map((marks) => {
-        const rows = marks?.attributes.filter(({ name }) => wanted.includes(name));
-        return rows && (rows.length ? rows : false);
+    const requestedNames = [names].flat();
+    return this.store.actionsAndAttributes.pipe(
+      map((loaded) => {
+        if (!loaded) return undefined;
+        const attributes = loaded.attributes.filter(({ name }) => requestedNames.includes(name));
+        return attributes.length > 0 && attributes;
       }),
     );
   }
@@ -32,15 +33,14 @@ export class UserAttributesService {
    */
   async record(attribute: UserAttribute): Promise<UserAttribute | false> {
     try {
-      const { attribute: saved } = await this.wss.request('setAttribute', { attribute });
-      this.store.change((marks) => ({
-        ...marks,
-        attributes: [
-          ...marks.attributes.filter(({ attributeId }) => attributeId !== saved.attributeId),
-          saved,
-        ],
-      }));
-      return saved;
+      const { attribute: savedAttribute } = await this.wss.request('setAttribute', { attribute });
+      this.store.updateLoadedValue((loaded) => {
+        const otherAttributes = loaded.attributes.filter(
+          ({ attributeId }) => attributeId !== savedAttribute.attributeId,
+        );
+        return { ...loaded, attributes: [...otherAttributes, savedAttribute] };
+      });
+      return savedAttribute;
     } catch {
       return false;
     }
@@ -51,12 +51,14 @@ export class UserAttributesService {
     const { dravoVoucherId } = this.account.clubService.getCurrentClub();
     const { userAccountId } = this.account.getCurrentUser();
     // Compare the person's id, too, because the club itself may have an attribute with the same name.
-    const known = this.store.known?.attributes.find(
-      (row) =>
-        row.name === name && row.dravoVoucherId === dravoVoucherId && row.userAccountId === userAccountId,
+    const existingAttribute = this.store.loadedValue?.attributes.find(
+      (attribute) =>
+        attribute.name === name &&
+        attribute.dravoVoucherId === dravoVoucherId &&
+        attribute.userAccountId === userAccountId,
     );
     return this.record({
-      attributeId: known?.attributeId ?? -1,
+      attributeId: existingAttribute?.attributeId ?? -1,
       userAccountId,
       dravoVoucherId,
       created: -1,

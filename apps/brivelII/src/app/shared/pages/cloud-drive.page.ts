@@ -101,7 +101,7 @@ export class CloudDrivePage extends ModalScreen<File[]> {
 
     this.driveFiles.set(undefined);
     try {
-      const files = await this.drive.list();
+      const files = await this.drive.loadFileList();
       const uploadableFiles = files.filter(({ type }) => !uploadProblem(type, -1));
       this.driveFiles.set(uploadableFiles);
     } catch (error) {
@@ -112,7 +112,7 @@ export class CloudDrivePage extends ModalScreen<File[]> {
   });
   protected readonly downloadSelectedFiles = new Task(async () => {
     try {
-      const downloads = this.selectedFiles().map((file) => this.drive.fetch(file));
+      const downloads = this.selectedFiles().map((file) => this.drive.downloadFile(file));
       const files = await Promise.all(downloads);
       await this.close(files);
     } finally {

@@ -7,15 +7,15 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { CropSurfaceComponent } from '../components/crop-surface.component';
 import {
+  canBeSmallerThanFrame,
   CropDeliveryService,
   type CropResult,
   type ImagePurpose,
-  isLoose,
   type Orientation,
-  startsWhole,
+  startsFullyVisible,
 } from '../data/images/crop-delivery.service';
 import { flipHorizontal, flipVertical, turnLeft, turnRight } from '../data/images/crop-icons';
-import { largestZoom } from '../data/images/crop-view';
+import { MAX_ZOOM } from '../data/images/crop-view';
 import { ModalScreen } from '../modal.service';
 import { Task } from '../task';
 
@@ -53,21 +53,24 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
     const isInitialOrientation = this.selectedOrientation() === this.orientation();
     return isInitialOrientation ? size : { width: size.height, height: size.width };
   });
-  protected readonly startsWithWholePicture = computed(() => startsWhole(this.whose()));
+  protected readonly startsWithWholePicture = computed(() => startsFullyVisible(this.whose()));
   protected readonly canShrinkBelowFrame = computed(
-    () => this.startsWithWholePicture() || isLoose(this.whose()),
+    () => this.startsWithWholePicture() || canBeSmallerThanFrame(this.whose()),
   );
-  protected readonly largestZoom = largestZoom;
+  protected readonly largestZoom = MAX_ZOOM;
 
   protected readonly save = new Task(async () => {
-    const result = await this.delivery.deliver((options) => this.cropSurface().createCroppedCanvas(options), {
-      ...this.resultSize(),
-      whose: this.whose(),
-      updateId: this.updateId(),
-      fileName: this.fileName(),
-      roundCrop: this.roundCrop(),
-      orientation: this.selectedOrientation(),
-    });
+    const result = await this.delivery.cropAndUpload(
+      (options) => this.cropSurface().createCroppedCanvas(options),
+      {
+        ...this.resultSize(),
+        whose: this.whose(),
+        updateId: this.updateId(),
+        fileName: this.fileName(),
+        roundCrop: this.roundCrop(),
+        orientation: this.selectedOrientation(),
+      },
+    );
     if (result) {
       await this.close(result);
     }
@@ -84,7 +87,7 @@ export class ImageCropPageComponent extends ModalScreen<CropResult> {
 
   /** People can't close the page while the picture is being uploaded, unless the upload takes too long. */
   protected override canLeave(): boolean {
-    return !this.save.running() || this.delivery.isLate;
+    return !this.save.running() || this.delivery.isUploadSlow;
   }
 
   protected async reportUnreadableImage(): Promise<void> {

@@ -159,7 +159,7 @@ export class PiecesPage {
       void this.modals.open(
         selectContact,
         { members: this.people.map((person) => ({ address: {}, ...person })) as Contact[], title: 'Author' },
-        { ...sidePanel, stack: true },
+        { ...sidePanel, hasPageStack: true },
       );
       await wait(300);
       document.querySelector<HTMLElement>('ion-modal ion-searchbar')?.click();
@@ -201,7 +201,7 @@ export class PiecesPage {
       await this.modals.open(
         chooseProductMembers,
         { productTypeId: ProductType.Fine, callBack },
-        { ...sidePanel, stack: true },
+        { ...sidePanel, hasPageStack: true },
       );
     },
     'image-crop': () =>
@@ -248,7 +248,7 @@ export class PiecesPage {
       }));
       return this.modals.open(twitterSearch, { twitterUsers });
     },
-    progress: () => this.progress.each('Inviting members', this.people, () => wait(150)),
+    progress: () => this.progress.runWithProgress('Inviting members', this.people, () => wait(150)),
   };
   protected readonly demoNames = Object.keys(this.demos);
 }

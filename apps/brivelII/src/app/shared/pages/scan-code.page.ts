@@ -49,9 +49,9 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
 
   /** Looks for a code in the camera's picture until it finds one or the page is closed. */
   private async closeWithScannedCode(video: HTMLVideoElement): Promise<void> {
-    const { readCode } = await import('../data/read-code');
+    const { readQrCode } = await import('../data/read-code');
     while (!this.isDestroyed) {
-      const code = await readCode(video).catch(() => undefined);
+      const code = await readQrCode(video).catch(() => undefined);
       if (code) {
         await this.close(code);
         return;
@@ -70,8 +70,8 @@ export class ScanCodePage extends ModalScreen<string> implements OnDestroy {
     const [photo] = fileInput.files ?? [];
     if (!photo) return;
 
-    const { readCode } = await import('../data/read-code');
-    const code = await readCode(photo).catch(() => undefined);
+    const { readQrCode } = await import('../data/read-code');
+    const code = await readQrCode(photo).catch(() => undefined);
     // Empty the field, so that people can choose the same photo again.
     fileInput.value = '';
     if (code) {

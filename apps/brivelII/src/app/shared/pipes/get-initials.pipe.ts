@@ -1,9 +1,9 @@
 import { Pipe, type PipeTransform } from '@angular/core';
-import { shortName } from '../data/person';
+import { teamShortName } from '../data/person';
 
 @Pipe({ name: 'getInitials' })
 export class GetInitialsPipe implements PipeTransform {
   transform(value: string | { initials?: string; name: string }): string {
-    return shortName(typeof value === 'string' ? { name: value } : value);
+    return teamShortName(typeof value === 'string' ? { name: value } : value);
   }
 }

@@ -1,7 +1,7 @@
 import { Pipe, type PipeTransform } from '@angular/core';
-import { phone } from '../data/phone';
+import { formatPhoneNumber } from '../data/phone';
 
 @Pipe({ name: 'phone' })
 export class PhonePipe implements PipeTransform {
-  readonly transform = phone;
+  readonly transform = formatPhoneNumber;
 }

@@ -14,7 +14,7 @@ export class RoleInTeamPipe implements PipeTransform {
     team: Pick<ContactLabel, 'contactLabelId'> | undefined,
     allMembers: readonly Contact[],
   ): string {
-    return this.roles.inTeam(member, team, getMembersById(allMembers));
+    return this.roles.describeRolesInTeam(member, team, getMembersById(allMembers));
   }
 }
 

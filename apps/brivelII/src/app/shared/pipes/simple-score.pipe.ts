@@ -8,6 +8,6 @@ export class SimpleScorePipe implements PipeTransform {
   private readonly scores = inject(SimpleScoreService);
 
   transform(event: EventFixture, homeAway?: 'HOME' | 'AWAY', inWords = false): string {
-    return this.scores.text(event, homeAway, inWords);
+    return this.scores.formatResult(event, homeAway, inWords);
   }
 }

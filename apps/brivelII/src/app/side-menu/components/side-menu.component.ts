@@ -158,7 +158,7 @@ export class SideMenuComponent {
     ).pipe(map((entries) => entries.filter((entry) => entry !== undefined))),
     { initialValue: [] },
   );
-  protected readonly waiting = toSignal(inject(BadgesService).count('profile'), { initialValue: 0 });
+  protected readonly waiting = toSignal(inject(BadgesService).newItemCount('profile'), { initialValue: 0 });
 
   constructor() {
     void this.version.look();

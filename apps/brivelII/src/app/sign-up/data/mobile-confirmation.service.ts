@@ -17,7 +17,7 @@ import { MobileSignInService, type SentToMobile } from './mobile-sign-in.service
 export class MobileConfirmationService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly human = inject(HumanVerificationService);
+  private readonly humanVerification = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
   private readonly mobiles = inject(MobileSignInService);
   private readonly modals = inject(ModalService);
@@ -60,7 +60,7 @@ export class MobileConfirmationService {
 
   private async sendCode(number: string): Promise<SentToMobile | undefined> {
     try {
-      this.recaptchaToken ??= await this.human.execute('RegisterMobile');
+      this.recaptchaToken ??= await this.humanVerification.execute('RegisterMobile');
       return await this.mobiles.requestCode(number, this.recaptchaToken);
     } catch {
       return undefined;

@@ -20,7 +20,7 @@ export interface SentToMobile {
 export class MobileSignInService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
-  private readonly human = inject(HumanVerificationService);
+  private readonly humanVerification = inject(HumanVerificationService);
   private readonly sms = inject(ClientSmsUtilsService);
 
   /**
@@ -35,7 +35,7 @@ export class MobileSignInService {
     const fields = new URLSearchParams({
       mobileNumber,
       emailReady: 'true',
-      recaptchaToken: recaptchaToken ?? (await this.human.execute('RegisterMobile')),
+      recaptchaToken: recaptchaToken ?? (await this.humanVerification.execute('RegisterMobile')),
       clientSendSMS: String(this.sms.clientShouldSMS),
       dec: 'none',
     });

@@ -8,7 +8,7 @@ import { firstValueFrom } from 'rxjs';
 @Injectable({ providedIn: 'root' })
 export class NewClubService {
   private readonly http = inject(HttpService);
-  private readonly human = inject(HumanVerificationService);
+  private readonly humanVerification = inject(HumanVerificationService);
 
   /** The credentials are in the body of the request, because addresses may be logged. */
   async create(
@@ -18,7 +18,7 @@ export class NewClubService {
     const query = new URLSearchParams({
       ...Object.fromEntries(Object.entries(record).map(([name, value]) => [name, String(value)])),
       dec: 'none',
-      recaptchaToken: await this.human.execute('PushCreateClub'),
+      recaptchaToken: await this.humanVerification.execute('PushCreateClub'),
     });
     const { userAccountId, userHash, password } = proof;
     const text = await firstValueFrom(

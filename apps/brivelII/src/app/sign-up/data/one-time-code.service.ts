@@ -37,7 +37,7 @@ const storageKey = 'sentCode';
 @Injectable({ providedIn: 'root' })
 export class OneTimeCodeService {
   private readonly http = inject(HttpService);
-  private readonly human = inject(HumanVerificationService);
+  private readonly humanVerification = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
   private readonly account = inject(UserAccountService);
   private readonly logOut = inject(LogOutService);
@@ -62,7 +62,7 @@ export class OneTimeCodeService {
     const text = await this.answer(async () =>
       this.http.brivelPostEscape(`/brivel/Login/${request.action}.do?dec=none`, {
         email: code.email,
-        recaptchaToken: await this.human.execute(request.action),
+        recaptchaToken: await this.humanVerification.execute(request.action),
         dravoVoucherId: 0,
         dataMap: JSON.stringify(visitor ? {} : { targetPage: targetPage ?? request.targetPage }),
         ...(code.purpose === 'register' && { firstName: '', familyName: '', ...visitor }),

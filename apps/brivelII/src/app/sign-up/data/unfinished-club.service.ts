@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { UserMarksService } from '@app/shared/data/user-marks.service';
+import { ActionsAndAttributesService } from '@app/shared/data/actions-and-attributes.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 
@@ -12,7 +12,7 @@ import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 export class UnfinishedClubService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
-  private readonly store = inject(UserMarksService);
+  private readonly store = inject(ActionsAndAttributesService);
   private readonly navigation = inject(NavController);
   private readonly ncos = inject(NewClubSetupService);
   private readonly account = inject(UserAccountService);

@@ -13,7 +13,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
-import { dateOfBirthValidator, mailValidator } from '@app/shared/data/validators';
+import { dateOfBirthValidator, emailValidator } from '@app/shared/data/validators';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -92,7 +92,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
       nonNullable: true,
       validators: [Validators.required, Validators.pattern(/\S/)],
     }),
-    email: new FormControl('', { nonNullable: true, validators: mailValidator }),
+    email: new FormControl('', { nonNullable: true, validators: emailValidator }),
     gender: new FormControl('', { nonNullable: true, validators: Validators.required }),
     dob: new FormControl('', { nonNullable: true, validators: dateOfBirthValidator }),
     // Only people who aren't members yet have to choose a country.
@@ -123,7 +123,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   private takeOver({ firstName, lastName, email, gender, dob, address }: CurrentUser): void {
     const { controls } = this.form;
     // Without an email address, the person might not be able to sign in again.
-    controls.email.setValidators(email ? [Validators.required, mailValidator] : mailValidator);
+    controls.email.setValidators(email ? [Validators.required, emailValidator] : emailValidator);
     controls.email.updateValueAndValidity();
     const known = {
       email,

@@ -6,7 +6,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SeoService } from '@app/platform/data/seo.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { mailValidator } from '@app/shared/data/validators';
+import { emailValidator } from '@app/shared/data/validators';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -52,7 +52,7 @@ export class HandbookPage implements ViewWillEnter {
   ] as const;
   protected readonly success = signal(false);
   protected readonly form = new FormGroup({
-    email: needed(Validators.minLength(5), mailValidator),
+    email: needed(Validators.minLength(5), emailValidator),
     firstName: needed(),
     lastName: needed(),
     teamName: needed(Validators.minLength(5)),

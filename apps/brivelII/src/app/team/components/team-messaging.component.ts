@@ -101,7 +101,9 @@ export class TeamMessagingComponent {
   readonly club = input.required<string>();
 
   protected readonly people = computed(() =>
-    keyContacts(this.contacts(), this.contactLabel(), this.labels(), (role) => this.roles.nameOf(role)),
+    keyContacts(this.contacts(), this.contactLabel(), this.labels(), (role) =>
+      this.roles.translateRoles(role),
+    ),
   );
   protected readonly isOpen = computed(() => this.contactLabel().displayCommunications !== false);
   protected readonly address = computed(() => {

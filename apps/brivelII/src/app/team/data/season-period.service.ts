@@ -67,7 +67,7 @@ export class SeasonPeriodService {
         seasonCount: this.seasons().length,
         canDownload,
       },
-      { at },
+      { openedBy: at },
     );
   }
 

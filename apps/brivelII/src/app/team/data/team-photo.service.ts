@@ -45,7 +45,7 @@ export class TeamPhotoService {
     const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
     if (typeof crop !== 'object' || !crop.imageData) return undefined;
 
-    const imageUrl = await this.delivery.sendTeamImage(label.contactLabelId, crop.imageData);
+    const imageUrl = await this.delivery.uploadTeamImage(label.contactLabelId, crop.imageData);
     if (!imageUrl) return undefined;
 
     // Others may have changed the team while the person chose a photo.

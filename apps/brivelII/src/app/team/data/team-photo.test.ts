@@ -23,7 +23,7 @@ it('keeps what a colleague changes in a team while somebody chooses its photo', 
   });
   // The person agrees to publish the photo.
   vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
-  vi.spyOn(TestBed.inject(CropDeliveryService), 'sendTeamImage').mockResolvedValue('teams/new.png');
+  vi.spyOn(TestBed.inject(CropDeliveryService), 'uploadTeamImage').mockResolvedValue('teams/new.png');
   await TestBed.inject(TeamPhotoService).editPhoto(
     { ...team, imageUrl: '' },
     document.createElement('input'),

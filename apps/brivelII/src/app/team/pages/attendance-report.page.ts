@@ -190,7 +190,7 @@ export class AttendanceReportComponent {
 
   protected roleOf(contact: Contact): string {
     const team = this.team();
-    return team ? this.roles.inTeam(contact, team, this.byId()) : '';
+    return team ? this.roles.describeRolesInTeam(contact, team, this.byId()) : '';
   }
 
   protected async changeSeason(): Promise<void> {

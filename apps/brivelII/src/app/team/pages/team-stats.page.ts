@@ -18,7 +18,7 @@ import type { ChosenStats } from '../data/season-stats';
   template: `
     <app-modal-head
       [title]="'teamPage.stats.title' | translate"
-      [showBackButton]="inOverlay ? undefined : true"
+      [showBackButton]="isInModal ? undefined : true"
       (backClicked)="stack?.pop()"
     >
       <app-contact-label-icon slot="start" [contactLabel]="contactLabel()" />

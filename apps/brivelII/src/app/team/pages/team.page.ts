@@ -325,7 +325,7 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async showMembers(label: ContactLabel): Promise<void> {
     const inputs = { contactLabel: label, isManager: this.isManager(), allContacts: this.contacts() ?? [] };
-    if (await this.modals.open(teamMembers, inputs, { ...sidePanel, stack: true })) {
+    if (await this.modals.open(teamMembers, inputs, { ...sidePanel, hasPageStack: true })) {
       await this.addMembersToTeam();
     }
   }

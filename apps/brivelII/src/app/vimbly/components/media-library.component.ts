@@ -223,7 +223,7 @@ export class MediaLibraryComponent {
 
   protected async showTags(event: Event, { resourceTags }: ClubMedia): Promise<void> {
     event.stopPropagation();
-    await this.modals.open(shownTags, { tags: resourceTags }, { at: event });
+    await this.modals.open(shownTags, { tags: resourceTags }, { openedBy: event });
   }
 
   /**

@@ -23,7 +23,7 @@ import { UploadProgressPipe } from '../pages/upload-progress.pipe';
         } @else if (upload.preview) {
           <img [src]="upload.preview" [alt]="upload.originalFileName" />
         }
-        @if (upload.status === 'init' && upload.isAnnounced) {
+        @if (upload.status === 'init' && upload.hasUploadAddress) {
           <ion-button size="small" (click)="startUpload(upload)">{{
             'filmCutter.upload' | translate
           }}</ion-button>

@@ -39,7 +39,7 @@ export class EditMediaService {
     const choice = await this.modals.open(
       mediaMenu,
       { choices: ['create', 'editImage', 'delete'] },
-      { at: event },
+      { openedBy: event },
     );
     if (choice === 'create') return { clubMedia: item };
     if (choice === 'delete') return (await this.remove([item])) ? { without: item.clubMediaId } : undefined;

@@ -275,7 +275,7 @@ export class MediaService {
 
   /** Finds out what has happened to each file since the app was closed. */
   private async recall({ club, data, uuid }: PostUpload): Promise<void> {
-    const pending = [...(await this.media.untilBroughtBack())];
+    const pending = [...(await this.media.loadUnfinishedUploads())];
     const unknown = data.tempPostItems.filter((item) => {
       const { key, clubMediaId = 0, size } = item;
       if (hasArrived(item)) return false;

@@ -317,7 +317,7 @@ export class NewPostService {
 
   /** The latest photo of a match, or of its team since the match. Gives up after a short time. */
   private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
-    const latest = this.clubMedia.latest().catch(() => undefined);
+    const latest = this.clubMedia.loadAllItems().catch(() => undefined);
     const all = (await withTimeout(latest, PHOTO)) ?? (await firstValueFrom(this.clubMedia.allMediaSub()));
     const photos = (all ?? [])
       .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)

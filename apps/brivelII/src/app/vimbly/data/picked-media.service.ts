@@ -17,7 +17,7 @@ export class PickedMediaService {
   async look(file: Blob): Promise<Look> {
     if (file.type.includes('video')) return this.lookAtVideo(file);
 
-    const needs = { type: 'image/jpeg', quality: 0.8, longest: 700, target: 200_000 } as const;
+    const needs = { type: 'image/jpeg', quality: 0.8, maxSide: 700, maxBytes: 200_000 } as const;
     const small = await this.images.compress({ picture: file, ...needs });
     const imageSrc = URL.createObjectURL(small ?? file);
     if (small || (await isShown(imageSrc))) return { imageSrc };

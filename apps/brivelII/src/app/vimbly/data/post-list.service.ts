@@ -74,7 +74,7 @@ export class PostListService {
   ): Promise<PostChoice | undefined> {
     event.stopPropagation();
     const choices = offered.filter((choice) => choice !== 'copy' || sections.length);
-    return this.modals.open(postOptions, { choices }, { at: event });
+    return this.modals.open(postOptions, { choices }, { openedBy: event });
   }
 
   /** Creates a draft with the same content. */

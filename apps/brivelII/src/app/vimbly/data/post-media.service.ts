@@ -23,7 +23,7 @@ export class PostMediaService {
 
   /** Opens a menu beside the tapped element. */
   changeMedia(event: Event): Promise<'edit' | 'remove' | 'upload' | 'mediaLibrary' | undefined> {
-    return this.modals.open(changeMediaMenu, { showEdit: false }, { at: event });
+    return this.modals.open(changeMediaMenu, { showEdit: false }, { openedBy: event });
   }
 
   /** Opens the media library. If a member is given, it first shows the items with that member. */

@@ -56,7 +56,7 @@ export class VimblyPostsService {
     });
     this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => vimblyPost && this.keep(vimblyPost));
     // Deleting media also changes the posts that use it.
-    inject(ClubMediaService).deleted.subscribe(() => this.refresh());
+    inject(ClubMediaService).deletedIds.subscribe(() => this.refresh());
   }
 
   private refresh(): void {

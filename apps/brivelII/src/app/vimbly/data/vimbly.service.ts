@@ -134,7 +134,7 @@ export class VimblyService {
 
   /** Opens a small window beside the tapped element. */
   async feedback(event: Event): Promise<void> {
-    const answer = await this.modals.open(vimblyFeedback, {}, { at: event });
+    const answer = await this.modals.open(vimblyFeedback, {}, { openedBy: event });
     if (answer === 'contact') {
       await this.slots.find(({ support }) => support)?.support?.(this.injector);
     }

@@ -205,7 +205,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   protected async changeTeam(event: Event): Promise<void> {
-    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { at: event });
+    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { openedBy: event });
     if (!answer) return;
     this.isSearch.set(false);
     this.team.set(answer.pickedTeam);
@@ -215,7 +215,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     const role = await this.modals.open(
       chooseRole,
       { roles: this.clubRoles() ?? [], current: this.currentRole() },
-      { at: event },
+      { openedBy: event },
     );
     if (role) {
       this.changedRole.set(role);

@@ -20,7 +20,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
-import { mailValidator } from '@app/shared/data/validators';
+import { emailValidator } from '@app/shared/data/validators';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -132,7 +132,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     shirtNo: new FormControl('', { nonNullable: true }),
     position: new FormControl('', { nonNullable: true }),
     afters: new FormControl('', { nonNullable: true }),
-    email: new FormControl('', { nonNullable: true, validators: mailValidator }),
+    email: new FormControl('', { nonNullable: true, validators: emailValidator }),
     mobile: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
   });
   private readonly values = toSignal(
@@ -188,7 +188,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   protected async addTeam(event: Event): Promise<void> {
-    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { at: event });
+    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { openedBy: event });
     const team = answer?.pickedTeam;
     if (!team) return;
     this.removeTeam(team);

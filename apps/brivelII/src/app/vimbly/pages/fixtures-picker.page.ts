@@ -168,7 +168,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   /** Sorts all matches and restores the removed ones. Subtitles move to the top. */
   protected async sortByMenu(event: Event): Promise<void> {
     event.stopPropagation();
-    const by = await this.modals.open(sortByMenu, {}, { at: event });
+    const by = await this.modals.open(sortByMenu, {}, { openedBy: event });
     if (!by) return;
 
     const words = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');

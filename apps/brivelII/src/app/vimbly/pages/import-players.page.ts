@@ -129,7 +129,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   }
 
   protected async addTeam(event: Event): Promise<void> {
-    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { at: event });
+    const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { openedBy: event });
     if (!answer) return;
     this.removeTeam(answer.pickedTeam);
     this.teams.update((teams) => [...teams, answer.pickedTeam]);

@@ -14,7 +14,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
-import { isStored } from '@app/shared/data/media/media-uploads';
+import { isFileInMediaStorage } from '@app/shared/data/media/media-uploads';
 import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -242,7 +242,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     const choice = await this.modals.open(
       mediaMenu,
       { choices: ['stabilize'], disabled },
-      { at: event, cssClass: 'builderPopMenu small' },
+      { openedBy: event, cssClass: 'builderPopMenu small' },
     );
     if (choice === 'stabilize') {
       await this.stabilizing.run();
@@ -322,7 +322,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
         .getUploadProgress()
         .pipe(takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => this.progress.set(Math.floor(fraction * 100)));
-      const arrival = this.clubMedia.arrivalOf(upload);
+      const arrival = this.clubMedia.whenAddedToLibrary(upload);
       arrival.pipe(takeUntilDestroyed(this.destroyRef)).subscribe(() => {
         this.sent.set(undefined);
         this.notSent.set('');
@@ -345,7 +345,11 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   /** Completes an item whose file was uploaded, but never registered on the server. */
   private async prepare(media: ClubMedia): Promise<void> {
-    if (!media.mediaDirectory && media.thumbnailStatus !== 'processing' && (await isStored(media))) {
+    if (
+      !media.mediaDirectory &&
+      media.thumbnailStatus !== 'processing' &&
+      (await isFileInMediaStorage(media))
+    ) {
       const fixed = await this.clubMedia.fixUploadSuccess(media).catch(() => undefined);
       if (fixed) {
         this.merge(fixed);

@@ -135,7 +135,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
         void this.draw(type, start);
       }
     });
-    this.library.deleted.pipe(takeUntilDestroyed()).subscribe((ids) => {
+    this.library.deletedIds.pipe(takeUntilDestroyed()).subscribe((ids) => {
       if (ids.includes(this.media()?.clubMediaId ?? 0)) {
         this.media.set(undefined);
       }
@@ -159,7 +159,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
 
   /** Checks whether an item still exists if its picture can't be loaded. Somebody may have deleted it. */
   protected async lookAgain({ clubMediaId }: ClubMedia): Promise<void> {
-    const known = await this.library.latest().catch(() => undefined);
+    const known = await this.library.loadAllItems().catch(() => undefined);
     if (!known || known.some((item) => item.clubMediaId === clubMediaId)) return;
 
     this.library.without(clubMediaId);

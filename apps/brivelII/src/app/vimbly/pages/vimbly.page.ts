@@ -83,7 +83,7 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   }
 
   async ionViewDidEnter(): Promise<void> {
-    this.firstView.show();
+    this.firstView.reportFirstPageReady();
     void this.linkedClub.switchToClub(this.clubCode(), this);
     await this.statusBar.setLight();
   }

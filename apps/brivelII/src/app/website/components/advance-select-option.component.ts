@@ -132,7 +132,7 @@ export class AdvanceSelectOptionComponent {
       hidesTeams: this.hidesTeams(),
       hidesOutside: this.hidesOutside(),
     };
-    const chosen = await this.modals.open(linkOptions, inputs, { at: tap });
+    const chosen = await this.modals.open(linkOptions, inputs, { openedBy: tap });
     if (chosen) {
       this.target.set(chosen);
     }

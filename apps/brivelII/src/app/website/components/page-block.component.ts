@@ -6,7 +6,7 @@ import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { toAnchorText } from '@app/shared/data/texts';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { stayWith, steps } from '@app/shared/move-by-key';
+import { focusAfterRedraw, STEP_BY_KEY } from '@app/shared/move-by-key';
 import { ToAnchorTextPipe } from '@app/shared/pipes/to-anchor-text.pipe';
 import type { BlockImage, ContentBlock } from '@common/wire/website';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
@@ -95,14 +95,14 @@ export class PageBlockComponent {
   }
 
   protected moveByKey(event: KeyboardEvent): void {
-    const step = steps[event.key];
+    const step = STEP_BY_KEY[event.key];
     if (!step) return;
 
     event.preventDefault();
     const at = this.draft.blocks().findIndex(({ id }) => id === this.block().id);
     this.draft.moveBlock(at, at + step);
     const handle = event.currentTarget as HTMLElement;
-    stayWith(() => handle);
+    focusAfterRedraw(() => handle);
   }
 
   protected changeData(data: unknown): void {

@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 import { escapeMarkup, sanitise } from '@app/platform/data/markup';
-import { cleanPastedHtml, parseHtml, paste } from '@app/shared/data/pasted-html';
+import { cleanPastedHtml, parseHtml, pasteCleaned } from '@app/shared/data/pasted-html';
 
 const known = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
 
@@ -39,7 +39,7 @@ export class PasteCleanService {
     return cleanPastedHtml(html, (pasted) => this.cleanInput(pasted));
   }
 
-  readonly paste = (event: ClipboardEvent) => paste(event, (html) => this.cleanPaste(html));
+  readonly paste = (event: ClipboardEvent) => pasteCleaned(event, (html) => this.cleanPaste(html));
 
   /**
    * Returns the cells if the copied text is a single table, for example from a spreadsheet. Otherwise, the result is

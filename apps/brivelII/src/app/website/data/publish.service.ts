@@ -120,7 +120,7 @@ export class PublishService {
         currentlyPublishing: this.runs.value > 0,
         ifDev: Environment.devApp && !this.platform.isNative,
       },
-      { at: tap },
+      { openedBy: tap },
     );
     switch (choice) {
       case 'staging':

@@ -461,7 +461,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     this.addingAt.set(at);
     const inputs = { layout: this.draft.layout()?.layout ?? 'Information', hasBot: this.hasBot() };
     const answer = await this.modals
-      .open(addContent, inputs, { at: event })
+      .open(addContent, inputs, { openedBy: event })
       .finally(() => this.addingAt.set(-1));
     if (answer) {
       await this.handleContentType(answer.contentType, at);

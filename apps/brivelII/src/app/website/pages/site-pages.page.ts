@@ -171,7 +171,7 @@ export class SitePagesPage {
 
   protected async menuSettings(tap: Event): Promise<void> {
     const before = !!this.siteMenu()?.settings?.horizontal;
-    const horizontal = await this.modals.open(menuSettings, { horizontal: before }, { at: tap });
+    const horizontal = await this.modals.open(menuSettings, { horizontal: before }, { openedBy: tap });
     if (horizontal === undefined || horizontal === before) return;
     if (await this.menu.saveSettings({ horizontal })) {
       await this.preview('/');

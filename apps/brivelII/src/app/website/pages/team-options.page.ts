@@ -460,7 +460,7 @@ export class TeamOptionsPage {
     const data = await this.images.toDataUrl(toMediaUrl(imgUrl));
     if (!data) return void this.toasts.presentToast('website.notSaved');
 
-    const imageUrl = await this.delivery.sendTeamImage(this.contactLabelId(), await asPhoto(data), HOLD);
+    const imageUrl = await this.delivery.uploadTeamImage(this.contactLabelId(), await asPhoto(data), HOLD);
     const label = this.label();
     if (!imageUrl || !label) return;
 

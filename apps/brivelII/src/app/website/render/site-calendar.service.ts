@@ -116,7 +116,7 @@ export class SiteCalendarService {
     const today = +this.dates.getLocal().startOf('day');
     const named = shown.map((event) => {
       const teams = calcEvContactLabels(event, labels);
-      const isForAll = !teams.length || this.generalUtils.isForAll(event, labels);
+      const isForAll = !teams.length || this.generalUtils.isForWholeClub(event, labels);
       const team = isForAll
         ? this.siteLanguage.word('Everyone')
         : this.generalUtils.getTeamsSentence(teams, event.eventType) ||

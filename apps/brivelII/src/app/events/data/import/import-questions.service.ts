@@ -184,7 +184,7 @@ export class ImportQuestionsService {
   }
 
   private async fromFile(file: File | undefined): Promise<SourceRows | undefined> {
-    const sheets = file ? await this.spreadsheets.read(file) : undefined;
+    const sheets = file ? await this.spreadsheets.readSheets(file) : undefined;
     if (!file || !sheets) return undefined;
     const choices = sheets.map((value, at) => ({ label: value.name, value, checked: at === 0 }));
     const sheet = sheets[1] ? await this.alerts.choose('fixtures.sheet', undefined, choices) : sheets[0];

@@ -3,9 +3,9 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { ActionsAndAttributesService } from '@app/shared/data/actions-and-attributes.service';
 import { ClubAttributesService } from '@app/shared/data/club-attributes.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
-import { UserMarksService } from '@app/shared/data/user-marks.service';
 import { type AutoPayAccount, autoPayAccount } from '@common/auto-pay';
 import { firstDefinedValue } from '@common/loadable';
 import type { Product } from '@common/wire/payments/products';
@@ -33,7 +33,7 @@ export class AutoPaySetUpService {
   private readonly clubAttributes = inject(ClubAttributesService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
-  private readonly store = inject(UserMarksService);
+  private readonly store = inject(ActionsAndAttributesService);
   private readonly toasts = inject(ToastService);
 
   /** The account that receives the monthly payments, or undefined if the club has none. */

@@ -46,7 +46,7 @@ export class AutoPayUtilsService {
     const known = new Map(members.map((member) => [member.userAccountId, member]));
     const changed = new Map<number, ContactAddress>();
     const live = members.filter((member) => !isDeletedMember(member));
-    await this.progress.each('autoPay.check.running', live, async (member) => {
+    await this.progress.runWithProgress('autoPay.check.running', live, async (member) => {
       if (!(await this.autoPay.contactInAutoPaySection(member, club))) return;
 
       const payerId = payerOf(member, club, known);

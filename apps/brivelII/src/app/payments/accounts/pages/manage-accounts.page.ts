@@ -134,7 +134,7 @@ export class ManageAccountsPage {
   protected async launchAutoPay(): Promise<void> {
     if (!this.hasAutoPay() && (await this.sellsNothing())) return;
     const inputs = { currentClub: this.currentClub() };
-    if (await this.modals.open(autoPaySetUp, inputs, { ...sidePanel, stack: true })) {
+    if (await this.modals.open(autoPaySetUp, inputs, { ...sidePanel, hasPageStack: true })) {
       this.account.reload();
     }
   }

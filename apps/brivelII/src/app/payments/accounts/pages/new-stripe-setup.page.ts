@@ -37,7 +37,7 @@ import { toolAddress } from '../data/tool-address';
   template: `
     <app-modal-head
       [title]="'manageClub.accounts.setupStripe.heading' | translate"
-      [showBackButton]="inOverlay ? undefined : true"
+      [showBackButton]="isInModal ? undefined : true"
       (backClicked)="end(false)"
     />
     <ion-content>

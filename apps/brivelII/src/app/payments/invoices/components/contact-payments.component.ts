@@ -144,7 +144,7 @@ export class ContactPaymentsComponent {
   }
 
   protected async openTools(event: Event): Promise<void> {
-    const choice = await this.modals.open(paymentTools, { tools: this.tools() }, { at: event });
+    const choice = await this.modals.open(paymentTools, { tools: this.tools() }, { openedBy: event });
     if (choice === 'chase') {
       await this.paymentLink();
     }

@@ -289,7 +289,7 @@ export class AutoPayStatementsComponent {
         clubSeasons: this.clubSeasons(),
         targetUserAccountId: this.target(),
       },
-      { ...sidePanel, stack: true },
+      { ...sidePanel, hasPageStack: true },
     );
     if (result === 'reload') {
       await this.setUp(true);

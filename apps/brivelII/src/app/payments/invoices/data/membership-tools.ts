@@ -132,9 +132,9 @@ async function writeToSelectedMembers(table: MembershipsTableService, injector: 
   const endMessage = () => {
     table.isWritingMessage.set(false);
     table.selectMembers([]);
-    void table.pane.clear();
+    void table.pane.returnToFirstPage();
   };
-  await table.pane.show(broadcastPane, {
+  await table.pane.openPage(broadcastPane, {
     sendType: 'broadcast',
     showChoice: true,
     isModal: false,

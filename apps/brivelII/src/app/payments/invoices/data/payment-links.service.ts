@@ -36,7 +36,7 @@ export class PaymentLinksService {
     const membersWithoutEmail: Contact[] = [];
     const remainingMembers = new Set(members);
     try {
-      await this.progress.each('teamPayments.sending', members, async (member) => {
+      await this.progress.runWithProgress('teamPayments.sending', members, async (member) => {
         const isSent = await this.sendPaymentLink(member);
         if (isSent === undefined) {
           membersWithoutEmail.push(member);

@@ -10,7 +10,7 @@ import { PaymentLinksService } from './payment-links.service';
 it('returns the members who didn’t get a reminder, so that only they get it again', async () => {
   const { enter } = await signIn('Gwenllian Prys-Abercrombie');
   enter('saltmarsh');
-  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, people, work) => {
+  vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(async (_, people, work) => {
     for (const one of people) {
       await work(one);
     }

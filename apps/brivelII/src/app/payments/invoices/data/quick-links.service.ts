@@ -54,12 +54,12 @@ export class QuickLinksService {
 
   /** Opens the shortcuts. With a type of product, it directly shows the products that can be sold. */
   async openQuickLinks(productTarget?: ProductType): Promise<void> {
-    await this.modals.open(paymentRequest, { productTarget }, { ...sidePanel, stack: true });
+    await this.modals.open(paymentRequest, { productTarget }, { ...sidePanel, hasPageStack: true });
   }
 
   /** Opens the page that charges members for this type of fee. */
   async openChargePage(kind: FeeKind): Promise<void> {
-    await this.modals.open(paymentRequest, { feeToCharge: kind }, { ...sidePanel, stack: true });
+    await this.modals.open(paymentRequest, { feeToCharge: kind }, { ...sidePanel, hasPageStack: true });
   }
 
   /** Lets the user choose an event. If they have several teams, they first choose a team. */

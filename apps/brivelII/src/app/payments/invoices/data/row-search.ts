@@ -1,4 +1,4 @@
-import { hasWordBeginning, normaliseForSearch } from '@app/shared/data/search-text';
+import { hasWordStartingWith, normaliseForSearch } from '@app/shared/data/search-text';
 
 /** Keywords for searching a table, with the test that each stands for. */
 export type SearchKeywords<Row> = Record<string, (row: Row) => boolean>;
@@ -30,7 +30,7 @@ function createTagTest<Row>(
   const tests = searchTerms.map((term) => {
     const keywordTest = Object.hasOwn(keywords, term) ? keywords[term] : undefined;
     const searchText = toSearchText(term);
-    return keywordTest ?? ((row: Row) => hasWordBeginning(textOf(row), searchText));
+    return keywordTest ?? ((row: Row) => hasWordStartingWith(textOf(row), searchText));
   });
   return (row) => {
     const matchesAny = tests.some((test) => test(row));

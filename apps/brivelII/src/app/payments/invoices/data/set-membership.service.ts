@@ -119,7 +119,7 @@ export class SetMembershipService {
     // full price.
     const keepsConcessions = people.length > 1;
     const assignment = { option, clubSeasonId, notify, listedInvoiceIds, keepsConcessions };
-    await this.progress.each('payments.memberships.setting', people, async (person) => {
+    await this.progress.runWithProgress('payments.memberships.setting', people, async (person) => {
       await this.assignToListedMember(person, assignment, results);
       const isLastPerson = person === people.at(-1);
       if (!isLastPerson) {

@@ -17,7 +17,7 @@ import { SetMembershipService } from './set-membership.service';
 async function setUp() {
   const { enter, world } = await signIn('Bo Li');
   enter('saltmarsh');
-  vi.spyOn(TestBed.inject(ProgressService), 'each').mockImplementation(async (_, people, work) => {
+  vi.spyOn(TestBed.inject(ProgressService), 'runWithProgress').mockImplementation(async (_, people, work) => {
     for (const one of people) {
       await work(one);
     }

@@ -149,7 +149,7 @@ export class AutoPayDisputesPage {
           this.updateStatement(message.statement);
         }
         this.openStatementId.set(-1);
-        void this.pane.clear();
+        void this.pane.returnToFirstPage();
       });
   }
 
@@ -220,7 +220,7 @@ export class AutoPayDisputesPage {
     fromFailed = false,
   ): Promise<void> {
     this.openStatementId.set(statement.autoPayStatementId);
-    await this.pane.show(autoPayStatementReview, { statement, ...(contact && { contact }), fromFailed });
+    await this.pane.openPage(autoPayStatementReview, { statement, ...(contact && { contact }), fromFailed });
   }
 
   /**

@@ -362,11 +362,11 @@ export class PaymentCentreMembershipsPage {
     if (!(await table.pane.canLeave())) return;
     if (table.openMemberId() === contact.userAccountId) {
       table.openMemberId.set(0);
-      return table.pane.clear();
+      return table.pane.returnToFirstPage();
     }
 
     table.openMemberId.set(contact.userAccountId);
-    await table.pane.show(contactDetail, {
+    await table.pane.openPage(contactDetail, {
       contactId: contact.userAccountId,
       contact,
       adminView: true,
@@ -392,7 +392,7 @@ export class PaymentCentreMembershipsPage {
     const { table } = this;
     table.selectMembers(ids);
     if (table.isWritingMessage()) return;
-    if (!ids.length) return void table.pane.clear();
+    if (!ids.length) return void table.pane.returnToFirstPage();
 
     table.openMemberId.set(0);
     // On a narrow screen, the pane would cover the table while the user is still selecting members.
@@ -403,9 +403,9 @@ export class PaymentCentreMembershipsPage {
 
   protected async openMembershipPurchase(): Promise<void> {
     const { table } = this;
-    if (table.pane.shows(membershipPurchase)) return table.pane.isOpen.set(true);
+    if (table.pane.isShowing(membershipPurchase)) return table.pane.isOpen.set(true);
     if (!(await table.pane.canLeave())) return;
-    await table.pane.show(membershipPurchase, {
+    await table.pane.openPage(membershipPurchase, {
       targetUserAccountId: this.account.getCurrentUser().userAccountId,
       multiSelect: true,
       adminView: true,
@@ -417,7 +417,7 @@ export class PaymentCentreMembershipsPage {
   /** Opens the memberships to assign to a member. The new one replaces their unpaid invoices. */
   protected async assignMembership({ contact, invoices }: MembershipRow): Promise<void> {
     this.table.openMemberId.set(contact.userAccountId);
-    await this.table.pane.show(membershipPurchase, {
+    await this.table.pane.openPage(membershipPurchase, {
       targetUserAccountId: contact.userAccountId,
       adminView: true,
       clubSeason: this.table.season(),
@@ -432,7 +432,7 @@ export class PaymentCentreMembershipsPage {
     const done = outcome?.byMember ? new Set(outcome.byMember.keys()) : table.selectedMemberIds();
     table.selectMembers([...table.selectedMemberIds()].filter((id) => !done.has(id)));
     table.openMemberId.set(0);
-    await table.pane.clear();
+    await table.pane.returnToFirstPage();
     await table.loadInvoices();
   }
 

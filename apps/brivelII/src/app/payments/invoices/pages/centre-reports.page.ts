@@ -392,7 +392,11 @@ export class PaymentCentreReportsPage {
       this.productChoice(),
     ];
     const applyChoice = (choice: ReportChoice) => this.productChoice.set(choice);
-    await this.modals.open(reportFilter, { types, products, initialChoice, applyChoice }, { at: event });
+    await this.modals.open(
+      reportFilter,
+      { types, products, initialChoice, applyChoice },
+      { openedBy: event },
+    );
   }
 
   protected async showIncomeByKind(): Promise<void> {

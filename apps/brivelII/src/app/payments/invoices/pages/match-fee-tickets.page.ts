@@ -235,12 +235,12 @@ export class MatchFeeTicketsPage {
 
   private async closeDetail(): Promise<void> {
     this.openEventId.set(0);
-    await this.pane.clear();
+    await this.pane.returnToFirstPage();
   }
 
   protected async openDetail({ event, contactLabel }: EventFeeSummary): Promise<void> {
     this.openEventId.set(event.eventFixtureId);
-    await this.pane.show(eventPaymentsReview, {
+    await this.pane.openPage(eventPaymentsReview, {
       eventFixtureId: event.eventFixtureId,
       contactLabelId: contactLabel.contactLabelId,
       feeType: this.ticketType(),
@@ -281,13 +281,13 @@ export class MatchFeeTicketsPage {
       return void this.alerts.showMessage(header);
     }
     this.openEventId.set(0);
-    await this.pane.show(broadcastPane, {
+    await this.pane.openPage(broadcastPane, {
       sendType: 'broadcast',
       showChoice: true,
       isModal: false,
       adminSource: 'paymentsCenter',
       userAccountsIds,
-      callBack: () => this.pane.clear(),
+      callBack: () => this.pane.returnToFirstPage(),
     });
   }
 }

@@ -363,7 +363,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const result = await payment.finally(() => this.inProgress.set(0));
     this.membershipsOfMember.reload();
     if (result === undefined) return this.refreshProduct();
-    if (this.inOverlay) return this.close({});
+    if (this.isInModal) return this.close({});
     await this.navigation.navigateBack(`${this.urlPrefix()}/payments`);
   });
 

@@ -189,13 +189,13 @@ export class PaymentCentrePage {
   );
 
   constructor() {
-    effect(() => this.pane.attach(this.paneStack()));
-    inject(DestroyRef).onDestroy(() => this.pane.attach(undefined));
+    effect(() => this.pane.setPageStack(this.paneStack()));
+    inject(DestroyRef).onDestroy(() => this.pane.setPageStack(undefined));
   }
 
   /** Closes the pane if only its first page is left. On a small screen, the table is visible again then. */
   protected async closePaneAtRoot(): Promise<void> {
-    if (await this.pane.isAtRoot()) {
+    if (await this.pane.isFirstPageOnly()) {
       this.pane.isOpen.set(false);
     }
   }

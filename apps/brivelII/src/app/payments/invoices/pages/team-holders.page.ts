@@ -326,7 +326,7 @@ export class TeamHoldersPage {
         onlyShowProductTypeId: this.productType(),
         clubSeason: this.seasonChoice.season() || undefined,
       },
-      { ...sidePanel, stack: true },
+      { ...sidePanel, hasPageStack: true },
     );
   }
 

@@ -538,7 +538,7 @@ export class TeamPaymentsIndividualsPage {
     const orders = this.selectedRows().flatMap(({ order }) => order ?? []);
     // Orders that failed stay selected, so that the user can try again.
     const failed = new Set<number>();
-    await this.progress.each('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
+    await this.progress.runWithProgress('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
       const isDone = await this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId);
       if (!isDone) {
         failed.add(stripeInvoiceId);

@@ -122,7 +122,7 @@ export class ProductImagesComponent {
         .getUploadProgress()
         .pipe(takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => !signal.aborted && this.progress.set(fraction));
-      const stored = await this.clubMedia.untilArrived(upload);
+      const stored = await this.clubMedia.whenAddedOrCancelled(upload);
       progress.unsubscribe();
       signal.removeEventListener('abort', stop);
       if (signal.aborted) return;

@@ -45,7 +45,7 @@ export class ProductPreviewService {
     };
     const { userAccountId: targetUserAccountId } = this.account.getCurrentUser();
     const inputs = { previewFromProducts: true, adminView: true, productGroup, targetUserAccountId };
-    await this.modals.open(membershipPurchase, inputs, { ...sidePanel, stack: true });
+    await this.modals.open(membershipPurchase, inputs, { ...sidePanel, hasPageStack: true });
   }
 }
 

@@ -51,7 +51,7 @@ export class SeasonMenuService {
       seasonCount: seasons.length,
       showDeferred: hasProducts && this.rights().canEditProducts,
     };
-    const choice = await this.modals.open(productOptions, inputs, { at });
+    const choice = await this.modals.open(productOptions, inputs, { openedBy: at });
     if (choice === 'createNewSeason') return this.createSeason();
     if (choice === 'editSeason' && current) {
       return (await this.seasonSettings.createEditClubSeason({ ...current })) || undefined;

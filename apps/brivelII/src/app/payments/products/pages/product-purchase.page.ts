@@ -269,6 +269,6 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   /** The price as a text, including any later instalments. */
   private priceOf(terms: Instalments): string {
     const { currency } = this.product();
-    return this.money.format(terms.cost, currency) + this.plans.describe(terms, currency, true);
+    return this.money.format(terms.cost, currency) + this.plans.describeInstalments(terms, currency, true);
   }
 }

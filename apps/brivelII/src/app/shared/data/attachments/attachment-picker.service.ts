@@ -15,6 +15,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import { uploadKind, type UploadProblem, uploadProblem, uploadProblemKey } from '@common/uploads';
+import type { SetUpResult } from '@common/wire/attachments';
 import { type Attachment, BROADCAST_CHAT_ID, type PendingAttachment } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
 import {
@@ -30,8 +31,10 @@ import {
 import { ImageCompressionService } from '../images/image-compression.service';
 import { type PickedFile, UploaderService } from './uploader.service';
 
-/** The settings for compressed photos. They are large enough to fill a phone's screen. */
-const small = { type: 'image/jpeg', quality: 0.8, longest: 1600, target: 400_000 } as const;
+/** How photos are compressed for fast uploads. They can still fill a phone's screen. */
+const QUICK_UPLOAD_OPTIONS = { type: 'image/jpeg', quality: 0.8, maxSide: 1600, maxBytes: 400_000 } as const;
+
+const THUMBNAIL_HEIGHT = 400;
 
 /** The chat, post or folder to which a file will be added. */
 export interface TargetIds {
@@ -46,10 +49,10 @@ export interface PendingFile extends PickedFile, PendingAttachment {
   name: string;
   type: string;
   ids: TargetIds;
-  /** The id of the upload to which the file belongs. It is missing while the file waits, also after a failed upload. */
+  /** The id of the upload that includes this file, or undefined while the file waits for an upload. */
   sendIdent?: number;
   /** True if the file is in the media storage. The server may not have saved its record yet. */
-  stored?: boolean;
+  isInMediaStorage?: boolean;
   /** The error message if the upload failed. */
   error?: string;
 }
@@ -59,7 +62,7 @@ export interface PendingFile extends PickedFile, PendingAttachment {
 export class AttachmentPickerService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly background = inject(BackgroundUploader);
+  private readonly backgroundUploader = inject(BackgroundUploader);
   private readonly clubs = inject(ClubService);
   private readonly http = inject(HttpService);
   private readonly images = inject(ImageCompressionService);
@@ -71,10 +74,10 @@ export class AttachmentPickerService {
   googleDOpen = false;
   readonly pendingFiles = new BehaviorSubject<readonly PendingFile[]>([]);
   /** Emits each photo and video that was saved in a post, a broadcast message or a folder. */
-  readonly saved = new Subject<CustomPractice>();
+  readonly savedMedia = new Subject<CustomPractice>();
   /** Emits the id of a folder after files were uploaded to it. */
-  readonly filled = new Subject<number>();
-  private readonly transfers = new Map<string, BackgroundUpload>();
+  readonly updatedFolderIds = new Subject<number>();
+  private readonly transfersById = new Map<string, BackgroundUpload>();
 
   constructor() {
     this.account.currentUser
@@ -90,116 +93,113 @@ export class AttachmentPickerService {
           this.removeFile(id);
         }
       });
-    guardUnsavedChanges(() => this.pendingFiles.value.some(isOnlyHere));
+    guardUnsavedChanges(() => this.pendingFiles.value.some(isLostOnPageClose));
   }
 
   /** Adds files that were selected in a file input or dropped on the page. An alert lists those that aren't allowed. */
-  fileSelected(ids: TargetIds, picked: Event | Iterable<File>): PendingFile[] {
-    const input = picked instanceof Event ? (picked.target as HTMLInputElement) : undefined;
-    const files = [...(input?.files ?? (picked as Iterable<File>))];
-    // Empty the input, so that people can select the same file again.
-    if (input) {
-      input.value = '';
+  fileSelected(ids: TargetIds, selection: Event | Iterable<File>): PendingFile[] {
+    const files =
+      selection instanceof Event ? takeFiles(selection.target as HTMLInputElement) : [...selection];
+    const findProblem = ({ type, size }: File) => uploadProblem(type, size, !!ids.sessionFolderId);
+    const refusedFiles = files.filter(findProblem);
+    if (refusedFiles.length) {
+      void this.showRefusedFiles(refusedFiles, findProblem);
     }
-    const faultOf = ({ type, size }: File) => uploadProblem(type, size, !!ids.sessionFolderId);
-    const refused = files.filter(faultOf);
-    if (refused.length) {
-      void this.tellRefused(refused, faultOf);
-    }
-    const added = files.filter((file) => !refused.includes(file)).map((data) => this.pendingFile(ids, data));
-    this.pendingFiles.next([...this.pendingFiles.value, ...added]);
-    return added;
+    const allowedFiles = files.filter((file) => !refusedFiles.includes(file));
+    const newFiles = allowedFiles.map((file) => this.createPendingFile(ids, file));
+    this.pendingFiles.next([...this.pendingFiles.value, ...newFiles]);
+    return newFiles;
   }
 
   /** Removes a file and stops its upload. */
   removeFile(id: string): void {
-    const file = this.find(id);
+    const file = this.findFile(id);
     if (file?.brivelPreview) {
       URL.revokeObjectURL(file.brivelPreview);
     }
-    this.transfers.get(id)?.cancel();
-    this.transfers.delete(id);
-    this.pendingFiles.next(this.pendingFiles.value.filter((other) => other.id !== id));
+    this.transfersById.get(id)?.cancel();
+    this.transfersById.delete(id);
+    const otherFiles = this.pendingFiles.value.filter((otherFile) => otherFile.id !== id);
+    this.pendingFiles.next(otherFiles);
   }
 
   getClubFolderFiles(sessionFolderId: number): Observable<PendingFile[]> {
-    return this.filesFor({ sessionFolderId });
+    return this.filesForTarget({ sessionFolderId });
   }
 
   getChatFiles(currentChatId: number): Observable<PendingFile[]> {
-    return this.filesFor({ currentChatId });
+    return this.filesForTarget({ currentChatId });
   }
 
   getPostFiles(currentClubName: string): Observable<PendingFile[]> {
-    return this.filesFor({ currentClubName });
+    return this.filesForTarget({ currentClubName });
   }
 
   /** Removes all files for this target, for example when somebody closes the page without sending them. */
   removeFilesFor(ids: TargetIds): void {
     for (const file of this.pendingFiles.value) {
-      if (isFor(file, ids)) {
+      if (belongsToTarget(file, ids)) {
         this.removeFile(file.id);
       }
     }
   }
 
   /**
-   * Adds all waiting files for a target to one upload. Files of an earlier, failed upload stay in that one. The files
-   * go to the given club, or to the one in which they were selected.
+   * Adds all files that wait for this target to one upload, except for those that already belong to another one.
+   * Without `club`, each file goes to the club in which it was selected.
    */
-  take(ids: TargetIds, sendIdent: number, club?: string): PendingFile[] {
+  assignFilesToUpload(ids: TargetIds, sendIdent: number, club?: string): PendingFile[] {
     for (const file of this.pendingFiles.value) {
-      if (isFor(file, ids) && !file.sendIdent) {
-        this.change(file.id, { sendIdent, club: club ?? file.club });
+      if (belongsToTarget(file, ids) && !file.sendIdent) {
+        this.updateFile(file.id, { sendIdent, club: club ?? file.club });
       }
     }
-    return this.taken(sendIdent);
+    return this.filesOfUpload(sendIdent);
   }
 
-  taken(sendIdent: number): PendingFile[] {
+  filesOfUpload(sendIdent: number): PendingFile[] {
     return this.pendingFiles.value.filter((file) => file.sendIdent === sendIdent);
   }
 
   /**
-   * Uploads all files of one upload and returns them, except for those that the person has removed in the meantime. If
-   * one of them fails, it throws an `UploadError` or a `RequestError`. The files are kept, so that the same call can
-   * try again.
+   * Uploads the files of one upload and returns their attachments. If a file fails, this throws an error and keeps all
+   * files, so that the same call can try again.
    */
   async uploadAttachments(
     sendIdent: number,
     { folderId, isPost }: { folderId?: number; isPost?: boolean } = {},
   ): Promise<Attachment[]> {
-    const ids = this.taken(sendIdent).map(({ id }) => id);
+    const ids = this.filesOfUpload(sendIdent).map(({ id }) => id);
     for (const id of ids) {
-      this.change(id, { error: undefined, isPost });
+      this.updateFile(id, { error: undefined, isPost });
     }
-    await this.each(ids, (id) => this.setUp(id, folderId));
-    await this.each(ids, (id) => this.send(id));
+    await this.runForEachFile(ids, (id) => this.createServerRecord(id, folderId));
+    await this.runForEachFile(ids, (id) => this.sendToMediaStorage(id));
     // The server processes the files of a chat when it receives their message.
     if (isPost || folderId) {
-      await this.each(ids, (id) => this.process(id));
+      await this.runForEachFile(ids, (id) => this.processUploadedFile(id));
     }
-    const arrived = ids.flatMap((id) => this.find(id)?.brivelAttachment ?? []);
+    const attachments = ids.flatMap((id) => this.findFile(id)?.brivelAttachment ?? []);
     for (const id of ids) {
       this.removeFile(id);
     }
-    return arrived as Attachment[];
+    return attachments as Attachment[];
   }
 
   /** Uploads the files of a broadcast message. */
   broadcastMessageAttachmentChecker(sendIdent = Date.now()): Promise<Attachment[]> {
-    this.take({ currentChatId: BROADCAST_CHAT_ID }, sendIdent);
-    return this.orRelease(sendIdent, { folderId: BROADCAST_CHAT_ID });
+    this.assignFilesToUpload({ currentChatId: BROADCAST_CHAT_ID }, sendIdent);
+    return this.uploadOrRelease(sendIdent, { folderId: BROADCAST_CHAT_ID });
   }
 
-  /** Uploads the files of a club's next post. Posts to another club pass its code as `goesTo`. */
+  /** Uploads the files of a club's next post. `receivingClub` is the code of the club if the post goes to another one. */
   newsFeedAttachmentChecker(
     { club }: { club: string },
     sendIdent = Date.now(),
-    goesTo?: string,
+    receivingClub?: string,
   ): Promise<Attachment[]> {
-    this.take({ currentClubName: club }, sendIdent, goesTo);
-    return this.orRelease(sendIdent, { isPost: true });
+    this.assignFilesToUpload({ currentClubName: club }, sendIdent, receivingClub);
+    return this.uploadOrRelease(sendIdent, { isPost: true });
   }
 
   /**
@@ -207,104 +207,115 @@ export class AttachmentPickerService {
    * with an `error`.
    */
   async clubFolderAttachmentChecker(sessionFolderId: number, sendIdent = Date.now()): Promise<void> {
-    const waiting = this.pendingFiles.value.filter(
-      ({ ids, sendIdent }) => ids.sessionFolderId === sessionFolderId && !sendIdent,
+    const waitingFiles = this.pendingFiles.value.filter(
+      (file) => file.ids.sessionFolderId === sessionFolderId && !file.sendIdent,
     );
-    for (const { id } of waiting) {
-      this.change(id, { sendIdent, error: undefined, isFolderUpload: true });
+    for (const { id } of waitingFiles) {
+      this.updateFile(id, { sendIdent, error: undefined, isFolderUpload: true });
     }
-    const arrived = await Promise.all(waiting.map(({ id }) => this.upload(id, sessionFolderId)));
-    if (arrived.some(Boolean)) {
-      this.filled.next(sessionFolderId);
+    const uploads = waitingFiles.map(({ id }) => this.uploadFolderFile(id, sessionFolderId));
+    const isUploaded = await Promise.all(uploads);
+    if (isUploaded.includes(true)) {
+      this.updatedFolderIds.next(sessionFolderId);
     }
   }
 
-  private filesFor(ids: TargetIds): Observable<PendingFile[]> {
+  private filesForTarget(ids: TargetIds): Observable<PendingFile[]> {
     return this.pendingFiles.pipe(
-      map((files) => files.filter((file) => isFor(file, ids))),
-      distinctUntilChanged((one, other) => !one.length && !other.length),
+      map((files) => files.filter((file) => belongsToTarget(file, ids))),
+      distinctUntilChanged((previous, current) => previous.length === 0 && current.length === 0),
     );
   }
 
   /** Uploads the files. If this fails, it removes them from the upload, so that the next one includes them. */
-  private async orRelease(
+  private async uploadOrRelease(
     sendIdent: number,
     target: { folderId?: number; isPost?: boolean },
   ): Promise<Attachment[]> {
     try {
       return await this.uploadAttachments(sendIdent, target);
     } catch (error) {
-      for (const { id } of this.taken(sendIdent)) {
-        this.change(id, { sendIdent: undefined });
+      for (const { id } of this.filesOfUpload(sendIdent)) {
+        this.updateFile(id, { sendIdent: undefined });
       }
       throw error;
     }
   }
 
   /** Waits until the work is done for all files. Then it throws the first error, if there is one. */
-  private async each(ids: string[], work: (id: string) => Promise<void>): Promise<void> {
-    const attempts = ids.map(async (id) => {
-      try {
-        await work(id);
-      } catch (error) {
-        // Ignore the error if the person has removed the file.
-        if (!this.find(id)) return;
-        if (error instanceof Error) {
-          this.showFailure(id, error);
-        }
-        throw error;
-      }
-    });
-    const failed = (await Promise.allSettled(attempts)).find(({ status }) => status === 'rejected');
-    if (failed?.status === 'rejected') throw failed.reason;
+  private async runForEachFile(ids: string[], work: (id: string) => Promise<void>): Promise<void> {
+    const results = await Promise.allSettled(ids.map((id) => this.runForFile(id, work)));
+    for (const result of results) {
+      if (result.status === 'rejected') throw result.reason;
+    }
   }
 
-  private showFailure(id: string, { message: error }: Error): void {
-    const bytesTotal = this.find(id)?.data.size ?? 0;
-    this.change(id, { error, progress: { bytesUploaded: 0, bytesTotal } });
-  }
-
-  private async upload(id: string, folderId?: number): Promise<boolean> {
+  /** Shows an error at the file and throws it again, unless the person has removed the file in the meantime. */
+  private async runForFile(id: string, work: (id: string) => Promise<void>): Promise<void> {
     try {
-      await this.setUp(id, folderId);
-      await this.send(id);
-      await this.process(id);
+      await work(id);
     } catch (error) {
-      if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
+      const isRemoved = !this.findFile(id);
+      if (isRemoved) return;
+
+      if (error instanceof Error) {
+        this.showFailure(id, error);
+      }
+      throw error;
+    }
+  }
+
+  private showFailure(id: string, { message }: Error): void {
+    const bytesTotal = this.findFile(id)?.data.size ?? 0;
+    this.updateFile(id, { error: message, progress: { bytesUploaded: 0, bytesTotal } });
+  }
+
+  /** Returns false if the upload fails or the person has removed the file. */
+  private async uploadFolderFile(id: string, folderId?: number): Promise<boolean> {
+    try {
+      await this.createServerRecord(id, folderId);
+      await this.sendToMediaStorage(id);
+      await this.processUploadedFile(id);
+    } catch (error) {
+      const isExpected = error instanceof UploadError || error instanceof RequestError;
+      if (!isExpected) throw error;
+
       this.showFailure(id, error);
-      this.change(id, { sendIdent: undefined });
+      this.updateFile(id, { sendIdent: undefined });
       return false;
     }
-    const arrived = !!this.find(id);
+    const isUploaded = !!this.findFile(id);
     this.removeFile(id);
-    return arrived;
+    return isUploaded;
   }
 
-  /** Compresses photos of people who have chosen fast uploads. The club's documents are never changed. */
-  private async makeSmaller({ id, ids, name, type, data, brivelAttachment }: PendingFile): Promise<void> {
-    const wants = this.account.getCurrentUser().brivelSettings?.quickUpload && !ids.sessionFolderId;
-    if (!wants || type !== small.type || data.size <= small.target) return;
+  /** Compresses a photo if the person has chosen fast uploads. Photos in the club's documents keep their quality. */
+  private async compressPhotoIfWanted(file: PendingFile): Promise<void> {
+    const { data, type } = file;
+    const hasFastUploads = this.account.getCurrentUser().brivelSettings?.quickUpload;
+    const isInClubDocuments = !!file.ids.sessionFolderId;
+    const isLargePhoto = type === QUICK_UPLOAD_OPTIONS.type && data.size > QUICK_UPLOAD_OPTIONS.maxBytes;
+    if (!hasFastUploads || isInClubDocuments || !isLargePhoto) return;
 
-    const picture = await this.images.compress({ picture: data, ...small });
+    const picture = await this.images.compress({ picture: data, ...QUICK_UPLOAD_OPTIONS });
     if (!picture || picture.size >= data.size) return;
 
-    const lighter = new File([picture], data.name ?? name, { type });
-    this.change(id, {
-      data: lighter,
-      brivelAttachment: { ...brivelAttachment, fileSize: lighter.size },
+    const compressedFile = new File([picture], data.name ?? file.name, { type });
+    this.updateFile(file.id, {
+      data: compressedFile,
+      brivelAttachment: { ...file.brivelAttachment, fileSize: compressedFile.size },
     });
   }
 
   /**
-   * Asks the server to create a record for the file and to choose its path. Does nothing if an earlier attempt has done
-   * it.
+   * Asks the server to create a record for the file and to choose its path, unless an earlier attempt has done this.
    */
-  private async setUp(id: string, folderId?: number): Promise<void> {
-    const picked = this.find(id);
-    if (!picked || picked.setUpResult) return;
+  private async createServerRecord(id: string, folderId?: number): Promise<void> {
+    const selectedFile = this.findFile(id);
+    if (!selectedFile || selectedFile.setUpResult) return;
 
-    await this.makeSmaller(picked);
-    const file = this.find(id);
+    await this.compressPhotoIfWanted(selectedFile);
+    const file = this.findFile(id);
     // The person has removed the file in the meantime.
     if (!file) return;
 
@@ -315,58 +326,74 @@ export class AttachmentPickerService {
       file.club,
     );
     const directory = setUpResult.awsDirectoryKey.replace(/\/?$/, '/');
-    const name = directory + addTimeStampEscape(file.name);
+    const path = directory + addTimeStampEscape(file.name);
     const { contentData, ...attachment } = this.uploader.prepUploadToS3(setUpResult, file.brivelAttachment);
-    this.change(id, {
-      name,
-      setUpResult: withPath(setUpResult, name),
+    this.updateFile(id, {
+      name: path,
+      setUpResult: withExternalFilePath(setUpResult, path),
       brivelAttachment: {
         ...attachment,
-        fileName: name,
-        contentData: { ...contentData, externalFilePath: name },
+        fileName: path,
+        contentData: { ...contentData, externalFilePath: path },
       },
     });
   }
 
-  private async send(id: string): Promise<void> {
-    const file = this.find(id);
-    if (!file || file.stored) return;
+  private async sendToMediaStorage(id: string): Promise<void> {
+    const file = this.findFile(id);
+    if (!file || file.isInMediaStorage) return;
 
-    const { name: fileName, type, data } = file;
-    const { userHash } = this.account.getCurrentUser();
-    const signing = this.http.post<{ address: string }>(Environment.companion, { fileName, type }, userHash);
-    const { address } = await firstValueFrom(signing).catch(() => {
-      throw this.background.errorForReason('interrupted');
+    const { data } = file;
+    const address = await this.requestUploadAddress(file);
+    const isVideo = file.type.includes('video');
+    const poster = isVideo ? await this.createVideoThumbnail(data) : undefined;
+    const transfer = this.backgroundUploader.send(data, address, { poster });
+    this.transfersById.set(id, transfer);
+    transfer.progress.subscribe((fraction) => {
+      const progress = { bytesUploaded: fraction * data.size, bytesTotal: data.size };
+      this.updateFile(id, { progress });
     });
-    const poster = type.includes('video') ? await this.firstPicture(data) : undefined;
-    const transfer = this.background.send(data, address, { poster });
-    this.transfers.set(id, transfer);
-    transfer.progress.subscribe((share) =>
-      this.change(id, { progress: { bytesUploaded: share * data.size, bytesTotal: data.size } }),
-    );
     await transfer.done;
-    this.change(id, { stored: true });
+    this.updateFile(id, { isInMediaStorage: true });
+  }
+
+  private async requestUploadAddress({ name, type }: PendingFile): Promise<string> {
+    const { userHash } = this.account.getCurrentUser();
+    const fields = { fileName: name, type };
+    const request = this.http.post<{ address: string }>(Environment.companion, fields, userHash);
+    const { address } = await firstValueFrom(request).catch(() => {
+      throw this.backgroundUploader.errorForReason('interrupted');
+    });
+    return address;
   }
 
   /** Returns the first picture of a video, or undefined if this device can't play it. */
-  private firstPicture(video: Blob): Promise<Blob | undefined> {
-    return this.videos.makeThumbnail(video, 400).catch(() => undefined);
+  private createVideoThumbnail(video: Blob): Promise<Blob | undefined> {
+    return this.videos.makeThumbnail(video, THUMBNAIL_HEIGHT).catch(() => undefined);
   }
 
   /** Adds an uploaded document to its folder. Photos and videos are saved and converted. */
-  private async process(id: string): Promise<void> {
-    const file = this.find(id);
+  private async processUploadedFile(id: string): Promise<void> {
+    const file = this.findFile(id);
     if (!file?.setUpResult) return;
-    if (file.setUpResult.session)
-      return file.isFolderUpload ? this.uploader.finalizeSession(file) : undefined;
 
+    const isDocument = !!file.setUpResult.session;
+    if (isDocument) {
+      if (file.isFolderUpload) {
+        await this.uploader.finalizeSession(file);
+      }
+      return;
+    }
     const { sketch } = await this.uploader.saveAndProcessSketch(file);
-    const result = { ...file.setUpResult, sketch };
+    await this.convertPhotoOrVideo(file, { ...file.setUpResult, sketch });
+  }
+
+  private async convertPhotoOrVideo({ type, club }: PendingFile, setUpResult: SetUpResult): Promise<void> {
     try {
-      const ready = file.type.includes('video')
-        ? await this.uploader.transcodeVideo(file.type, result, file.club)
-        : await this.uploader.resizeImages(file.type, result, file.club);
-      this.saved.next(ready.sketch);
+      const { sketch } = type.includes('video')
+        ? await this.uploader.transcodeVideo(type, setUpResult, club)
+        : await this.uploader.resizeImages(type, setUpResult, club);
+      this.savedMedia.next(sketch);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Error processing the attachment resizing..', error.message);
@@ -374,79 +401,91 @@ export class AttachmentPickerService {
     }
   }
 
-  private pendingFile(ids: TargetIds, data: File): PendingFile {
+  private createPendingFile(ids: TargetIds, data: File): PendingFile {
     const { club } = this.clubs.getCurrentClub();
     const file = { id: crypto.randomUUID(), name: data.name, type: data.type, data, club };
-    const isPicture = ['image', 'video'].includes(uploadKind(data.type) ?? '');
+    const hasPreview = ['image', 'video'].includes(uploadKind(data.type) ?? '');
+    const previewOrIcon = hasPreview
+      ? { brivelPreview: URL.createObjectURL(data) }
+      : { brivelIconName: 'document-outline' };
     return {
       ...file,
+      ...previewOrIcon,
       ids,
       progress: { bytesUploaded: 0, bytesTotal: data.size },
       brivelAttachment: this.uploader.widgetFileToAttachment(file),
-      ...(isPicture ? { brivelPreview: URL.createObjectURL(data) } : { brivelIconName: 'document-outline' }),
     };
   }
 
-  private async tellRefused(
+  private async showRefusedFiles(
     files: File[],
-    faultOf: (file: File) => UploadProblem | undefined,
+    findProblem: (file: File) => UploadProblem | undefined,
   ): Promise<void> {
     const lines = files.map((file) => {
-      const reason = this.language.text(uploadProblemKey(faultOf(file) ?? 'type', file.type));
+      const problem = findProblem(file) ?? 'type';
+      const reason = this.language.text(uploadProblemKey(problem, file.type));
       return markup`<p><strong>${file.name}</strong> ${reason}</p>`;
     });
-    const message = lines.reduce((all, line) => markup`${all}${line}`);
+    const message = lines.reduce((previousLines, line) => markup`${previousLines}${line}`);
     void this.alerts.showMessage('attachments.notAllowed', message);
   }
 
-  private find(id: string): PendingFile | undefined {
+  private findFile(id: string): PendingFile | undefined {
     return this.pendingFiles.value.find((file) => file.id === id);
   }
 
-  private change(id: string, change: Partial<PendingFile>): void {
+  private updateFile(id: string, changes: Partial<PendingFile>): void {
     const files = this.pendingFiles.value;
-    this.pendingFiles.next(files.map((file) => (file.id === id ? { ...file, ...change } : file)));
+    this.pendingFiles.next(files.map((file) => (file.id === id ? { ...file, ...changes } : file)));
   }
 }
 
 /**
  * Whether the upload would be lost if the page is closed. Files of a chat's messages are uploaded even after a restart.
  */
-const isOnlyHere = ({ sendIdent, ids: { currentChatId } }: PendingFile) =>
-  !!sendIdent && (!currentChatId || currentChatId === BROADCAST_CHAT_ID);
+const isLostOnPageClose = ({ sendIdent, ids }: PendingFile) => {
+  const isUploading = !!sendIdent;
+  const isInChat = !!ids.currentChatId && ids.currentChatId !== BROADCAST_CHAT_ID;
+  return isUploading && !isInChat;
+};
+
+/** Returns the selected files and empties the input, so that people can select the same file again. */
+function takeFiles(input: HTMLInputElement): File[] {
+  const files = [...(input.files ?? [])];
+  input.value = '';
+  return files;
+}
 
 /**
  * Whether a file is meant for this target. Files for a chat or a folder also contain the club's name, but never belong
  * to a post.
  */
-function isFor(
-  { ids }: PendingFile,
-  { currentChatId, sessionFolderId, currentClubName }: TargetIds,
-): boolean {
-  if (currentChatId) return ids.currentChatId === currentChatId;
-  if (sessionFolderId) return ids.sessionFolderId === sessionFolderId;
-  return ids.currentClubName === currentClubName && !ids.currentChatId && !ids.sessionFolderId;
+function belongsToTarget({ ids }: PendingFile, target: TargetIds): boolean {
+  if (target.currentChatId) return ids.currentChatId === target.currentChatId;
+  if (target.sessionFolderId) return ids.sessionFolderId === target.sessionFolderId;
+
+  const isForPost = !ids.currentChatId && !ids.sessionFolderId;
+  return isForPost && ids.currentClubName === target.currentClubName;
 }
 
-function withPath<Result extends PickedFile['setUpResult'] & object>(
-  result: Result,
-  externalFilePath: string,
-): Result {
-  const { session, sketch } = result;
-  return {
-    ...result,
-    ...(session && { session: { ...session, externalFilePath } }),
-    ...(sketch && { sketch: { ...sketch, externalFilePath } }),
-  };
+function withExternalFilePath(setUpResult: SetUpResult, externalFilePath: string): SetUpResult {
+  const result = { ...setUpResult };
+  if (result.session) {
+    result.session = { ...result.session, externalFilePath };
+  }
+  if (result.sketch) {
+    result.sketch = { ...result.sketch, externalFilePath };
+  }
+  return result;
 }
 
 /** Creates a safe and unique file name for the media storage. */
-export function addTimeStampEscape(name: string): string {
-  const [last = ''] = name.split(/[/\\]/).slice(-1);
-  const [, base = last, extension = ''] = /^(.*?)(\.\w{1,10})?$/.exec(last) ?? [];
-  const safe = base
+export function addTimeStampEscape(path: string): string {
+  const fileName = path.split(/[/\\]/).at(-1) ?? '';
+  const [, baseName = fileName, extension = ''] = /^(.*?)(\.\w{1,10})?$/.exec(fileName) ?? [];
+  const safeBaseName = baseName
     .normalize('NFKD')
     .replace(/[^\w-]+/g, '-')
     .slice(0, 80);
-  return `${safe || 'file'}-${Date.now()}${extension}`;
+  return `${safeBaseName || 'file'}-${Date.now()}${extension}`;
 }

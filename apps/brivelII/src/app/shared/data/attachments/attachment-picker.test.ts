@@ -32,7 +32,7 @@ it.each([
   const picker = TestBed.inject(AttachmentPickerService);
   const photo = new File(['x'.repeat(500_000)], 'photo.jpg', { type: 'image/jpeg' });
   picker.fileSelected({ currentChatId: 7 }, [photo]);
-  picker.take({ currentChatId: 7 }, 1);
+  picker.assignFilesToUpload({ currentChatId: 7 }, 1);
   const [sent] = await picker.uploadAttachments(1);
   expect([...sizes, sent?.fileSize]).toEqual([size, size]);
 });

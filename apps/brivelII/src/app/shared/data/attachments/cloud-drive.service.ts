@@ -16,10 +16,10 @@ export class CloudDriveService {
   private readonly messages = inject(WindowMessagesService);
 
   /** The access token. It is never stored, so people have to sign in again after a restart. */
-  private token = '';
+  private accessToken = '';
 
   get isSignedIn(): boolean {
-    return !!this.token;
+    return !!this.accessToken;
   }
 
   /**
@@ -29,55 +29,59 @@ export class CloudDriveService {
   async signIn(): Promise<boolean> {
     const state = crypto.randomUUID();
     const popup = open(`${Environment.cloudDrive}?state=${state}`, 'drive', 'popup,width=480,height=680');
-    // On a phone, the sign-in page returns through a link to the app, which sends a message to its own window.
-    const linked = firstValueFrom(
-      this.messages
-        .objectsFrom<{ token?: string }>(location.origin, () => window)
-        .pipe(map(({ token = '' }) => new URLSearchParams({ token, state }))),
-    );
-    const answer = await Promise.race([linked, ...(popup ? [waitForProviderReply(popup)] : [])]).catch(
-      () => undefined,
-    );
+    const answers = [this.answerFromAppLink(state)];
+    if (popup) {
+      answers.push(waitForProviderReply(popup));
+    }
+    const answer = await Promise.race(answers).catch(() => undefined);
     if (answer?.get('state') === state) {
-      this.token = answer.get('token') ?? '';
+      this.accessToken = answer.get('token') ?? '';
     }
     return this.isSignedIn;
   }
 
-  async list(): Promise<DriveFile[]> {
-    const asked = this.http.post<{ files: DriveFile[] } | string>(`${Environment.cloudDrive}/list`, {
-      token: this.token,
+  /** On a phone, the sign-in page opens the app with a link. The app then sends the token as a message to its own window. */
+  private answerFromAppLink(state: string): Promise<URLSearchParams> {
+    const messages = this.messages.objectsFrom<{ token?: string }>(location.origin, () => window);
+    return firstValueFrom(messages.pipe(map(({ token = '' }) => new URLSearchParams({ token, state }))));
+  }
+
+  async loadFileList(): Promise<DriveFile[]> {
+    const request = this.http.post<{ files: DriveFile[] } | string>(`${Environment.cloudDrive}/list`, {
+      token: this.accessToken,
     });
-    const answer = await this.answered(asked);
-    if (typeof answer === 'string') throw this.refusal();
+    const answer = await this.waitForAnswer(request);
+    const isRefused = typeof answer === 'string';
+    if (isRefused) throw this.signOutAfterRefusal();
     return answer.files;
   }
 
-  async fetch({ id, name, type }: DriveFile): Promise<File> {
-    const asked = this.http.post(
+  async downloadFile({ id, name, type }: DriveFile): Promise<File> {
+    const request = this.http.post(
       `${Environment.cloudDrive}/file`,
-      { token: this.token, id },
+      { token: this.accessToken, id },
       { responseType: 'blob' },
     );
-    const content = await this.answered(asked);
-    if (content.type && !content.type.startsWith(type)) throw this.refusal();
+    const content = await this.waitForAnswer(request);
+    const isErrorPage = content.type && !content.type.startsWith(type);
+    if (isErrorPage) throw this.signOutAfterRefusal();
     return new File([content], name, { type });
   }
 
-  private async answered<T>(asked: Observable<T>): Promise<T> {
-    return firstValueFrom(asked).catch((error: unknown) => {
+  private async waitForAnswer<Answer>(request: Observable<Answer>): Promise<Answer> {
+    return firstValueFrom(request).catch((error: unknown) => {
       const isRefused = error instanceof HttpErrorResponse && error.status >= 400 && error.status < 500;
-      throw isRefused ? this.refusal() : this.failure();
+      throw isRefused ? this.signOutAfterRefusal() : this.createError('failed');
     });
   }
 
-  /** Signs the person out after a refused request, because their access may have ended. */
-  private refusal(): UserFacingError {
-    this.token = '';
-    return this.failure('refused');
+  /** Signs the person out after a refused request, because their access may have ended. Returns the error to throw. */
+  private signOutAfterRefusal(): UserFacingError {
+    this.accessToken = '';
+    return this.createError('refused');
   }
 
-  private failure(why: 'failed' | 'refused' = 'failed'): UserFacingError {
-    return new UserFacingError(this.language.text(`cloudDrive.${why}`));
+  private createError(reason: 'failed' | 'refused'): UserFacingError {
+    return new UserFacingError(this.language.text(`cloudDrive.${reason}`));
   }
 }

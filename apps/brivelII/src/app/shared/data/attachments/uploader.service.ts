@@ -36,32 +36,27 @@ export interface SendData {
   sentLocal?: number;
 }
 
-const mostIds = 214_748_364;
+const MAX_LOCAL_ID = 214_748_364;
 
-/** Sends the server requests about files, before and after their upload to the media storage. */
+/** Asks the server to create, save and convert the records of uploaded files. */
 @Injectable({ providedIn: 'root' })
 export class UploaderService {
   private readonly language = inject(LanguageService);
   private readonly wss = inject(WebsocketService);
 
   /** Emits photos and videos when the server has processed them, with the data of their upload. */
-  readonly ready = new Subject<{ objectData: ObjectData; sketch: CustomPractice }>();
+  readonly processedMedia = new Subject<{ objectData: ObjectData; sketch: CustomPractice }>();
 
-  widgetFileToAttachment({
-    id,
-    name,
-    type,
-    data,
-  }: Omit<PickedFile, 'brivelAttachment'>): PendingAttachmentRecord {
-    const attachmentLocalId = Math.floor(Math.random() * mostIds);
+  widgetFileToAttachment(file: Omit<PickedFile, 'brivelAttachment'>): PendingAttachmentRecord {
+    const attachmentLocalId = Math.floor(Math.random() * MAX_LOCAL_ID);
     return {
       attachmentLocalId,
       localId: attachmentLocalId,
-      widgetFileId: id,
-      fileName: name,
-      title: name,
-      fileSize: data.size,
-      mimeType: type,
+      widgetFileId: file.id,
+      fileName: file.name,
+      title: file.name,
+      fileSize: file.data.size,
+      mimeType: file.type,
     };
   }
 
@@ -72,39 +67,15 @@ export class UploaderService {
     folderId?: number,
     club?: string,
   ): Promise<SetUpResult> {
-    const { attachmentLocalId, widgetFileId, fileSize, fileName, mimeType, conversationMessageId } =
-      attachment;
-    const isBroadcast = folderId === BROADCAST_CHAT_ID;
-    const sessionFolderId = isBroadcast ? undefined : folderId;
-    const isDocument = namesDocument(mimeType);
+    const method = isDocumentType(attachment.mimeType) ? 'setupSessionUpload' : 'setUpAwsSketch';
+    const request = createSetUpRequest(attachment, sendData, folderId);
     try {
-      const request: Request<'setUpAwsSketch'> = {
-        localId: attachmentLocalId,
-        fileSize,
-        fileName,
-        mimeType,
-        fileType: mimeType,
-        keepAudio: true,
-        isClubDocs: !!sessionFolderId,
-        sportCodeId: isDocument ? null : -1,
-        userProfileId: -1,
-        tempTitle: '',
-        objectData: {
-          conversationId: isBroadcast ? BROADCAST_CHAT_ID : sendData?.conversationId,
-          currentClubName: sendData?.currentClubName,
-          sessionFolderId,
-          conversationMessageId,
-          sentLocal: sendData?.sentLocal,
-          attachmentLocalId,
-          widgetFileId,
-        },
-      };
-      return await this.wss.request(isDocument ? 'setupSessionUpload' : 'setUpAwsSketch', request, { club });
+      return await this.wss.request(method, request, { club });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Error setting up this attachment.', error.message);
-      const text = this.language.text('attachments.setUpFailed');
-      throw new RequestError(text, error.reason, undefined, error.serverMessage);
+      const message = this.language.text('attachments.setUpFailed');
+      throw new RequestError(message, error.reason, undefined, error.serverMessage);
     }
   }
 
@@ -115,17 +86,21 @@ export class UploaderService {
   ): PendingAttachmentRecord & Attachment {
     const awsData = { awsDirectoryKey, fullKey };
     if (session) {
-      const { sessionEntityId: contentId } = session;
-      return { ...attachment, awsData, contentType: 'SessionEntity', contentId, contentData: session };
+      return {
+        ...attachment,
+        awsData,
+        contentType: 'SessionEntity',
+        contentId: session.sessionEntityId,
+        contentData: session,
+      };
     }
     if (!sketch) throw new Error('Weird upload type...');
-    const { customPracticeId } = sketch;
     return {
       ...attachment,
       awsData,
       contentType: 'CustomPractice',
-      contentId: customPracticeId,
-      customPracticeId,
+      contentId: sketch.customPracticeId,
+      customPracticeId: sketch.customPracticeId,
       contentData: sketch,
     };
   }
@@ -147,7 +122,7 @@ export class UploaderService {
       privateContent: true,
       clientSideTranscode: false,
       makeThumbs: true,
-      title: titleOf(sketch.title, data.name),
+      title: titleForRecord(sketch.title, data.name),
       objectData: {
         conversationId: objectData?.conversationId,
         conversationMessageId,
@@ -159,21 +134,37 @@ export class UploaderService {
       },
     };
     const saved = this.wss.request('sketchSaveExternalFilePath', request, { club });
-    // Photos are announced later, when the server has resized them.
-    return mimeType.includes('video') ? this.announce(saved) : saved;
+    // For photos, `processedMedia` emits later, when the server has resized them.
+    return mimeType.includes('video') ? this.emitProcessedMedia(saved) : saved;
   }
 
-  resizeImages(mimeType: string, result: SetUpResult, club?: string): Promise<Reply<'lambdaResizeImages'>> {
-    const { externalFilePath, customPracticeId } = sketchOf(mimeType, result);
+  resizeImages(
+    mimeType: string,
+    setUpResult: SetUpResult,
+    club?: string,
+  ): Promise<Reply<'lambdaResizeImages'>> {
+    const { externalFilePath, customPracticeId } = requireSketch(mimeType, setUpResult);
     if (!mimeType.includes('image')) throw new Error(`Trying to lambdaResizeImages mimeType ${mimeType}`);
-    const objectData = about(result.objectData, customPracticeId, true);
-    const request = { customPracticeId, externalFilePath, makeAx2: true, objectData } as const;
-    return this.announce(this.wss.request('lambdaResizeImages', request, { club }));
+
+    const { objectData } = setUpResult;
+    const localId = objectData.tempAttachId || objectData.localId;
+    const request = {
+      customPracticeId,
+      externalFilePath,
+      makeAx2: true,
+      objectData: { ...objectData, contentId: customPracticeId, localId },
+    } as const;
+    return this.emitProcessedMedia(this.wss.request('lambdaResizeImages', request, { club }));
   }
 
-  transcodeVideo(mimeType: string, result: SetUpResult, club?: string): Promise<Reply<'sketchTranscode'>> {
-    const { externalFilePath, customPracticeId } = sketchOf(mimeType, result);
+  transcodeVideo(
+    mimeType: string,
+    setUpResult: SetUpResult,
+    club?: string,
+  ): Promise<Reply<'sketchTranscode'>> {
+    const { externalFilePath, customPracticeId } = requireSketch(mimeType, setUpResult);
     if (!mimeType.includes('video')) throw new Error(`Trying to Transcode mimeType ${mimeType}`);
+
     const request = {
       externalFilePath,
       customPracticeId,
@@ -181,7 +172,7 @@ export class UploaderService {
       overwriteExisting: false,
       removeWatermark: true,
       mobileFirst: true,
-      objectData: about(result.objectData, customPracticeId),
+      objectData: { ...setUpResult.objectData, contentId: customPracticeId },
     } as const;
     return this.wss.request('sketchTranscode', request, { club });
   }
@@ -190,7 +181,7 @@ export class UploaderService {
   async finalizeSession({ setUpResult, club }: PickedFile): Promise<void> {
     if (!setUpResult?.session) return;
 
-    const sessionData = storedSession(setUpResult);
+    const sessionData = sessionDataForSaving(setUpResult);
     const { sessionFolderId } = setUpResult.session;
     const attachment: FolderAttachment = { contentType: 'SessionEntity', sessionData };
     const request: Request<'folderAttachments'> = {
@@ -205,51 +196,84 @@ export class UploaderService {
   async finalizeEmailSession({ setUpResult, club }: PickedFile): Promise<void> {
     if (!setUpResult?.session?.externalFilePath) return;
     const { sessionFolderId } = setUpResult.session;
-    const sessionData = storedSession(setUpResult);
+    const sessionData = sessionDataForSaving(setUpResult);
     const request = { ...sessionData, makePdfThumbs: false, sessionFolderId } as const;
     await this.wss.request('sessionSave', request, { club });
   }
 
   /** Decodes Base64, which may begin like a data URL. */
   base64toBlob(text: string, contentType = '', sliceSize = 512): Blob {
-    const characters = atob(text.replace(/^.*?base64,/s, '').replace(/\s/g, ''));
+    const base64 = text.replace(/^.*?base64,/s, '').replace(/\s/g, '');
+    const characters = atob(base64);
     const slices: Uint8Array<ArrayBuffer>[] = [];
     for (let start = 0; start < characters.length; start += sliceSize) {
-      slices.push(Uint8Array.from(characters.slice(start, start + sliceSize), (sign) => sign.charCodeAt(0)));
+      const slice = characters.slice(start, start + sliceSize);
+      slices.push(Uint8Array.from(slice, (character) => character.charCodeAt(0)));
     }
     return new Blob(slices, { type: contentType });
   }
 
-  private async announce<Answer extends Reply<'lambdaResizeImages'>>(made: Promise<Answer>): Promise<Answer> {
-    const answer = await made;
-    this.ready.next(answer);
+  private async emitProcessedMedia<Answer extends Reply<'lambdaResizeImages'>>(
+    request: Promise<Answer>,
+  ): Promise<Answer> {
+    const answer = await request;
+    this.processedMedia.next(answer);
     return answer;
   }
 }
 
 /** Whether the file is neither a photo nor a video. A file without a type doesn't count as a document. */
-export function namesDocument(mimeType: string): boolean {
+export function isDocumentType(mimeType: string): boolean {
   return !!mimeType && !/video|image/i.test(mimeType);
 }
 
 /** The title for a new record. If the record's title is a path, only its file extension is used. */
-function titleOf(recordTitle: string, name: string | undefined): string {
-  if (!recordTitle.includes('/')) return name || 'Autosave';
-  const last = recordTitle.slice(recordTitle.lastIndexOf('/') + 1);
-  return `upload${last.slice(Math.max(0, last.lastIndexOf('.')))}`;
+function titleForRecord(recordTitle: string, fileName: string | undefined): string {
+  const isPath = recordTitle.includes('/');
+  if (!isPath) return fileName || 'Autosave';
+
+  const lastPart = recordTitle.slice(recordTitle.lastIndexOf('/') + 1);
+  const extensionStart = Math.max(0, lastPart.lastIndexOf('.'));
+  return `upload${lastPart.slice(extensionStart)}`;
 }
 
-function sketchOf(mimeType: string, { sketch }: SetUpResult) {
+function requireSketch(mimeType: string, { sketch }: SetUpResult) {
   if (!sketch || !mimeType) throw new Error('missing required data for resizeAssets');
   return sketch;
 }
 
-function about(objectData: ObjectData, contentId: number, named = false): ObjectData {
-  const localId = objectData.tempAttachId || objectData.localId;
-  return { ...objectData, contentId, ...(named && { localId }) };
+function createSetUpRequest(
+  attachment: PendingAttachmentRecord,
+  sendData: SendData | undefined,
+  folderId: number | undefined,
+): Request<'setUpAwsSketch'> {
+  const { attachmentLocalId, widgetFileId, fileSize, fileName, mimeType, conversationMessageId } = attachment;
+  const isBroadcast = folderId === BROADCAST_CHAT_ID;
+  const sessionFolderId = isBroadcast ? undefined : folderId;
+  return {
+    localId: attachmentLocalId,
+    fileSize,
+    fileName,
+    mimeType,
+    fileType: mimeType,
+    keepAudio: true,
+    isClubDocs: !!sessionFolderId,
+    sportCodeId: isDocumentType(mimeType) ? null : -1,
+    userProfileId: -1,
+    tempTitle: '',
+    objectData: {
+      conversationId: isBroadcast ? BROADCAST_CHAT_ID : sendData?.conversationId,
+      currentClubName: sendData?.currentClubName,
+      sessionFolderId,
+      conversationMessageId,
+      sentLocal: sendData?.sentLocal,
+      attachmentLocalId,
+      widgetFileId,
+    },
+  };
 }
 
-function storedSession({ awsDirectoryKey, session }: SetUpResult): FolderAttachment['sessionData'] {
+function sessionDataForSaving({ awsDirectoryKey, session }: SetUpResult): FolderAttachment['sessionData'] {
   if (!awsDirectoryKey || !session) throw new Error('Missing needed data in finalizeSession');
   const key = `standard${session.externalFilePath}`;
   return { sessionEntityId: session.sessionEntityId, fullKey: key, resourceLocation: key };

@@ -7,7 +7,7 @@ export class FileHandlingService {
   private readonly files = inject(DeviceFilesService);
 
   convertBase64ToBlob(text: string, mimeType: string): Blob {
-    return toBlob(text, mimeType);
+    return base64ToBlob(text, mimeType);
   }
 
   /** Returns the file at a local address. If this fails, it looks for a file with the same name. */
@@ -18,25 +18,25 @@ export class FileHandlingService {
     } catch {
       // The address may be from an earlier start of the app, and no longer valid.
     }
-    const file = await this.files.read(folder, nameOf(address, 'getLocalFile'));
+    const file = await this.files.read(folder, fileNameOf(address, 'getLocalFile'));
     if (!file) throw new Error(`There is no file ${address}`);
     return file.slice(0, file.size, mimeType);
   }
 
   /** Returns the file as Base64. */
   async readFile(path: string, folder: Folder = 'cache'): Promise<{ data: string }> {
-    const file = await this.files.read(folder, nameOf(path, 'readFile'));
+    const file = await this.files.read(folder, fileNameOf(path, 'readFile'));
     if (!file) throw new Error(`There is no file ${path}`);
     return { data: await toBase64(file) };
   }
 
   async rmLocalFile(address: string, folder: Folder = 'cache'): Promise<void> {
-    await this.files.remove(folder, nameOf(address, 'rmLocalFile')).catch(() => undefined);
+    await this.files.remove(folder, fileNameOf(address, 'rmLocalFile')).catch(() => undefined);
   }
 
   /** Writes a file from Base64 and returns its address. */
   writeLocalFile(data: string, path: string, folder: Folder = 'cache'): Promise<string> {
-    return this.writeLocalBlobFile(toBlob(data, ''), path, folder);
+    return this.writeLocalBlobFile(base64ToBlob(data, ''), path, folder);
   }
 
   writeLocalNativeFile(data: string, name: string): Promise<string> {
@@ -49,23 +49,23 @@ export class FileHandlingService {
   }
 }
 
-function nameOf(address: string, asked: string): string {
-  const name = address.split('/').pop();
-  if (!name) throw new Error(`${asked} failed to find name from ${address}`);
-  return name;
+function fileNameOf(address: string, callerName: string): string {
+  const fileName = address.split('/').pop();
+  if (!fileName) throw new Error(`${callerName} failed to find name from ${address}`);
+  return fileName;
 }
 
 /** Converts a picture from a data URL to a file. The file extension matches its type. */
 export function dataUrlToFile(dataUrl: string, name = 'picture'): File {
-  const picture = toBlob(dataUrl, 'image/png');
-  const ending = picture.type.replace(/^image\/|\+.*$/g, '');
-  return new File([picture], `${name}.${ending}`, { type: picture.type });
+  const picture = base64ToBlob(dataUrl, 'image/png');
+  const extension = picture.type.replace(/^image\/|\+.*$/g, '');
+  return new File([picture], `${name}.${extension}`, { type: picture.type });
 }
 
 /** Decodes Base64 or a data URL. The type in a data URL replaces `mimeType`. */
-export function toBlob(text: string, mimeType: string): Blob {
-  const [, type = mimeType, data = text] = /^data:([^;,]*)[^,]*,(.*)$/s.exec(text) ?? [];
-  return new Blob([Uint8Array.from(atob(data.replace(/\s+/g, '')), (letter) => letter.charCodeAt(0))], {
-    type,
-  });
+export function base64ToBlob(text: string, mimeType: string): Blob {
+  const [, type = mimeType, base64 = text] = /^data:([^;,]*)[^,]*,(.*)$/s.exec(text) ?? [];
+  const characters = atob(base64.replace(/\s+/g, ''));
+  const bytes = Uint8Array.from(characters, (character) => character.charCodeAt(0));
+  return new Blob([bytes], { type });
 }

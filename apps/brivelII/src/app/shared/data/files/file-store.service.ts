@@ -14,17 +14,17 @@ import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-
 import { Environment } from '@common/environment';
 import type { Attachment, Conversation } from '@common/wire/chats';
 import { BehaviorSubject, debounceTime, filter, firstValueFrom, Subject } from 'rxjs';
-import { toBlob } from './file-handling.service';
+import { base64ToBlob } from './file-handling.service';
 import type { ImageReply, ImageRequest } from './image-messages';
 import type { ImageRowRef } from './image-row-ref';
 import { largerThumbnail } from './thumbnails';
 
 /** The folder with the device's copies of pictures. */
 export const RESOURCE_FOLDER = 'resources';
-/** The time in milliseconds to wait for more pictures, because a new list requests many of them. */
-const collectFor = 1000;
+/** How long to wait for more pictures before the download begins, because a new list requests many of them. */
+const DOWNLOAD_DELAY_MS = 1000;
 
-const withPictures: string[] = [
+const pictureCollections: string[] = [
   StoreCollection.CONTACTS,
   StoreCollection.USER,
   StoreCollection.CLUBS,
@@ -49,7 +49,7 @@ interface Download {
 export class FileStoreService {
   private readonly directory = inject(DataDirectoryService);
   private readonly files = inject(DeviceFilesService);
-  private readonly forPerson = inject(FilesService);
+  private readonly fileSaver = inject(FilesService);
   private readonly store = inject(StoreWorkerAdapterService);
 
   private readonly downloadQueue: QueueEntry[] = [];
@@ -61,36 +61,44 @@ export class FileStoreService {
   private readonly replies = new Subject<ImageReply>();
 
   constructor() {
-    this.goDebounceQueue.pipe(debounceTime(collectFor)).subscribe(() => void this.shiftDlQueue());
+    this.goDebounceQueue.pipe(debounceTime(DOWNLOAD_DELAY_MS)).subscribe(() => void this.shiftDlQueue());
   }
 
   get dataDirectory(): string {
     return this.directory.dataDirectory;
   }
 
-  /** Adds a picture to the download queue. Afterwards, the path of the copy is saved in its record. */
+  /**
+   * Downloads a picture later and stores a copy on the device. The path of this copy is then saved in the record that
+   * `rowRef` names.
+   */
   storeImageQueue(url: string, rowRef?: ImageRowRef): void {
-    if (!/^https?:/.test(url) || !this.files.isPermanent || !this.worker) return;
-    if (this.downloadDone.has(url) || this.downloadQueue.some((entry) => entry.url === url)) return;
+    const canStore = /^https?:/.test(url) && this.files.isPermanent && this.worker;
+    const isKnown = this.downloadDone.has(url) || this.downloadQueue.some((entry) => entry.url === url);
+    if (!canStore || isKnown) return;
+
     this.downloadQueue.push({ url, rowRef });
     this.goDebounceQueue.next();
   }
 
   /**
-   * Like `fileURLExists`, but as a signal. It is undefined while the app looks for a copy, and empty if there is none.
+   * The local address of a picture's copy. It is undefined while the app looks for the copy, and empty if there is
+   * none.
    */
-  copyOf(url: string): Signal<string | undefined> {
-    return this.files.getUrlSignal('data', pathOf(url));
+  localPictureUrl(url: string): Signal<string | undefined> {
+    return this.files.getUrlSignal('data', localPathOf(url));
   }
 
-  /** Like `copyOf`, but for a path that is stored in a record. */
-  fileOf(path: string): Signal<string | undefined> {
+  /**
+   * The local address of a stored file. It is undefined while the app looks for the file, and empty if there is none.
+   */
+  localFileUrl(path: string): Signal<string | undefined> {
     return this.files.getUrlSignal('data', path);
   }
 
   /** Returns the local address of a picture's copy, or undefined if there is none. */
   async fileURLExists(url: string): Promise<string | undefined> {
-    return url ? this.files.getUrl('data', pathOf(url)) : undefined;
+    return url ? this.files.getUrl('data', localPathOf(url)) : undefined;
   }
 
   getFulGenericPath(url: string): Promise<string | undefined> {
@@ -99,9 +107,8 @@ export class FileStoreService {
 
   /** Saves a file in the folder for pictures, even if its path names another one. Returns its address. */
   async saveBlobToData(content: Blob, targetPath: string): Promise<string | undefined> {
-    const path = targetPath.startsWith(RESOURCE_FOLDER)
-      ? targetPath
-      : `${RESOURCE_FOLDER}/${lastPart(targetPath)}`;
+    const isInFolder = targetPath.startsWith(RESOURCE_FOLDER);
+    const path = isInFolder ? targetPath : `${RESOURCE_FOLDER}/${fileNameOf(targetPath)}`;
     await this.files.write('data', path, content);
     return this.files.getUrl('data', path);
   }
@@ -109,17 +116,18 @@ export class FileStoreService {
   /** Creates a temporary file, such as a video for another app. Delete it with `deleteURLsFile`. */
   async copyToTemp(data: string, { extension }: { extension: string }): Promise<string> {
     const path = `tempVideo--${Date.now()}.${extension}`;
-    await this.files.write('cache', path, toBlob(data, `video/${extension}`)).catch((error: unknown) => {
+    const video = base64ToBlob(data, `video/${extension}`);
+    await this.files.write('cache', path, video).catch((error: unknown) => {
       console.error('File write error', error);
       throw new Error('File write error');
     });
     const address = await this.files.getUrl('cache', path);
     if (!address) throw new Error('Blah 3');
 
-    this.temporary.set(address, path);
+    this.temporaryPaths.set(address, path);
     return address;
   }
-  private readonly temporary = new Map<string, string>();
+  private readonly temporaryPaths = new Map<string, string>();
 
   /**
    * Deletes the copies of pictures that have changed on the server, and returns their new addresses. `fields` are the
@@ -131,54 +139,60 @@ export class FileStoreService {
     fields: readonly (keyof Row)[],
     key: keyof Row,
   ): Promise<string[]> {
-    const known = new Map(stored.map((row) => [row[key], row]));
-    const changed: string[] = [];
+    const storedRows = new Map(stored.map((row) => [row[key], row]));
+    const newAddresses: string[] = [];
     for (const row of incoming) {
-      const before = row[key] ? known.get(row[key]) : undefined;
+      const storedRow = row[key] ? storedRows.get(row[key]) : undefined;
       for (const field of fields) {
-        const [old, fresh] = [before?.[field], row[field]];
-        if (!old || !fresh || old === fresh) continue;
-        await this.deleteURLsFile(String(old));
-        changed.push(String(fresh));
+        const oldAddress = storedRow?.[field];
+        const newAddress = row[field];
+        if (!oldAddress || !newAddress || oldAddress === newAddress) continue;
+
+        await this.deleteURLsFile(String(oldAddress));
+        newAddresses.push(String(newAddress));
       }
     }
-    return changed;
+    return newAddresses;
   }
 
-  /** Deletes the copy of a picture on the server, or the temporary file with this address. */
+  /** Deletes the device's copy of a picture, or the temporary file with this address. */
   async deleteURLsFile(address: string): Promise<void> {
-    const temporary = this.temporary.get(address);
-    this.temporary.delete(address);
-    if (temporary) return this.files.remove('cache', temporary);
-    for (const remote of new Set([address, largerThumbnail(address)].map(toMediaUrl))) {
-      this.downloadDone.delete(remote);
-      await this.files.remove('data', pathOf(remote));
+    const temporaryPath = this.temporaryPaths.get(address);
+    this.temporaryPaths.delete(address);
+    if (temporaryPath) {
+      await this.files.remove('cache', temporaryPath);
+      return;
+    }
+    const pictureUrls = new Set([address, largerThumbnail(address)].map(toMediaUrl));
+    for (const url of pictureUrls) {
+      this.downloadDone.delete(url);
+      await this.files.remove('data', localPathOf(url));
     }
   }
 
   /** Returns the file names of all copies. With `remove`, it also deletes them. */
-  async list(remove = false, folder = ''): Promise<string[]> {
-    const place = folder ? `${RESOURCE_FOLDER}/${folder}` : RESOURCE_FOLDER;
-    const names: string[] = [];
-    for (const { name, isFolder } of await this.files.list('data', place)) {
+  async list(remove = false, subfolder = ''): Promise<string[]> {
+    const folder = subfolder ? `${RESOURCE_FOLDER}/${subfolder}` : RESOURCE_FOLDER;
+    const fileNames: string[] = [];
+    for (const { name, isFolder } of await this.files.list('data', folder)) {
       if (isFolder) {
-        names.push(...(await this.list(remove, name)));
-      } else {
-        names.push(name);
+        fileNames.push(...(await this.list(remove, name)));
+        continue;
       }
-      if (remove && !isFolder) {
-        await this.files.remove('data', `${place}/${name}`);
+      fileNames.push(name);
+      if (remove) {
+        await this.files.remove('data', `${folder}/${name}`);
       }
     }
     if (remove) {
       this.downloadDone.clear();
     }
-    return names;
+    return fileNames;
   }
 
   /** Saves a file for `openFile`. The content is Base64 or a data URL. */
   async saveToCache(content: string, name: string): Promise<string> {
-    await this.files.write('cache', name, toBlob(content, ''));
+    await this.files.write('cache', name, base64ToBlob(content, ''));
     return name;
   }
 
@@ -186,18 +200,20 @@ export class FileStoreService {
   async openFile(path: string, mimeType: string): Promise<void> {
     const content = await this.files.read('cache', path);
     if (!content) throw new Error(`There is no file ${path}`);
-    await this.forPerson.save(lastPart(path), content.slice(0, content.size, mimeType));
+    await this.fileSaver.save(fileNameOf(path), content.slice(0, content.size, mimeType));
   }
 
   private async shiftDlQueue(): Promise<void> {
     if (this.downloadQueueRunning.value) return;
+
     this.downloadQueueRunning.next(true);
     try {
-      for (let next = this.downloadQueue[0]; next; next = this.downloadQueue[0]) {
-        await this.downloadImage(next).catch((error: unknown) =>
-          console.warn('No copy of', next?.url, error),
-        );
+      let entry = this.downloadQueue[0];
+      while (entry) {
+        const { url } = entry;
+        await this.downloadImage(entry).catch((error: unknown) => console.warn('No copy of', url, error));
         this.downloadQueue.shift();
+        entry = this.downloadQueue[0];
       }
     } finally {
       this.downloadQueueRunning.next(false);
@@ -213,11 +229,11 @@ export class FileStoreService {
   }
 
   private async downloadWithFt(url: string, rowRef?: ImageRowRef): Promise<Download | undefined> {
-    const targetPath = pathOf(url);
-    const reply = firstValueFrom(this.replies.pipe(filter((one) => one.url === url)));
+    const targetPath = localPathOf(url);
+    const reply = firstValueFrom(this.replies.pipe(filter((imageReply) => imageReply.url === url)));
     const { mediaHost, mediaStorage } = Environment;
-    const direct = { from: `${mediaHost}/thumbnail/`, to: `${mediaStorage}/thumbnail/` };
-    this.worker?.postMessage({ url, targetPath, rowRef, direct } satisfies ImageRequest);
+    const redirect = { from: `${mediaHost}/thumbnail/`, to: `${mediaStorage}/thumbnail/` };
+    this.worker?.postMessage({ url, targetPath, rowRef, redirect } satisfies ImageRequest);
     const { blob, rowRefRet } = await reply;
     if (!blob) return undefined;
 
@@ -232,21 +248,41 @@ export class FileStoreService {
     if (!rowRefRet?.updateField) return;
 
     const { collectionName, row, subRow, updateField } = rowRefRet;
-    if (!withPictures.includes(collectionName)) {
+    if (!pictureCollections.includes(collectionName)) {
       throw new Error(`Nasty switch error, need case for ${collectionName}`);
     }
 
     const key = (row as Record<string, Key>)[collections[collectionName].key];
     if (!key) return;
-    if (!subRow) return void (await this.store.setField(collectionName, key, updateField, relativePath));
 
-    const stored = await this.store.getCollectionRowPk(collectionName, key);
-    const changed =
-      stored && withAttachment(stored as unknown as Conversation, subRow, updateField, relativePath);
-    if (!changed) return;
+    if (subRow) {
+      await this.updateAttachment(rowRefRet, key, subRow, relativePath);
+    } else {
+      await this.store.setField(collectionName, key, updateField, relativePath);
+    }
+  }
+
+  /** Saves the path of a picture in a chat. */
+  private async updateAttachment(
+    { collectionName, updateField }: ImageRowRef,
+    key: Key,
+    attachment: Attachment,
+    path: string,
+  ): Promise<void> {
+    const conversation = await this.store.getCollectionRowPk(collectionName, key);
+    if (!conversation) return;
+
+    const changedConversation = withAttachmentPath(
+      conversation as unknown as Conversation,
+      attachment,
+      updateField,
+      path,
+    );
+    if (!changedConversation) return;
+
     await this.store.updateStore<Collection>({
       collectionName,
-      row: changed as unknown as StoreRows[Collection],
+      row: changedConversation as unknown as StoreRows[Collection],
       updateField,
     });
   }
@@ -266,37 +302,47 @@ export class FileStoreService {
 }
 
 /** Adds the path to an attachment in a chat. Returns undefined if the message or the attachment no longer exists. */
-function withAttachment(
+function withAttachmentPath(
   conversation: Conversation,
   { attachmentId, conversationMessageId }: Attachment,
   updateField: string,
   path: string,
 ): Conversation | undefined {
-  const message = conversation.messages.find((one) => one.conversationMessageId === conversationMessageId);
-  if (!attachmentId || !message?.attachments.some((one) => one.attachmentId === attachmentId))
-    return undefined;
-  const attachments = message.attachments.map((one) =>
-    one.attachmentId === attachmentId ? { ...one, [updateField]: path } : one,
+  const isAttachment = (attachment: Attachment) => attachment.attachmentId === attachmentId;
+  const message = conversation.messages.find(
+    (candidate) => candidate.conversationMessageId === conversationMessageId,
   );
-  const messages = conversation.messages.map((one) => (one === message ? { ...message, attachments } : one));
+  if (!attachmentId || !message?.attachments.some(isAttachment)) return undefined;
+
+  const attachments = message.attachments.map((attachment) =>
+    isAttachment(attachment) ? { ...attachment, [updateField]: path } : attachment,
+  );
+  const messages = conversation.messages.map((candidate) =>
+    candidate === message ? { ...message, attachments } : candidate,
+  );
   return { ...conversation, messages };
 }
 
-const lastPart = (path: string) => path.split('/').pop() ?? '';
+const fileNameOf = (path: string) => path.split('/').pop() ?? '';
 
-const pathOf = (url: string) => `${RESOURCE_FOLDER}/${getEscapedFileName(toMediaUrl(url))}`;
+const localPathOf = (url: string) => `${RESOURCE_FOLDER}/${getEscapedFileName(toMediaUrl(url))}`;
 
-/** Creates a file name that is always the same for the same address, and different for any other one. */
+/** Creates a file name from an address. Each address has its own name, which is always the same. */
 export function getEscapedFileName(url: string): string {
-  let [one, two] = [0xdeadbeef, 0x41c6ce57];
-  for (let at = 0; at < url.length; at++) {
-    const letter = url.charCodeAt(at);
-    one = Math.imul(one ^ letter, 2654435761);
-    two = Math.imul(two ^ letter, 1597334677);
-  }
-  const mark = [one, two].map((half) => (half >>> 0).toString(36)).join('');
   const [path = ''] = url.split(/[?#]/);
-  return `${mark}-${lastPart(path)
+  const safeName = fileNameOf(path)
     .replace(/[^\w.-]+/g, '_')
-    .slice(-60)}`;
+    .slice(-60);
+  return `${hashOf(url)}-${safeName}`;
+}
+
+function hashOf(text: string): string {
+  let firstHalf = 0xdeadbeef;
+  let secondHalf = 0x41c6ce57;
+  for (let index = 0; index < text.length; index++) {
+    const characterCode = text.charCodeAt(index);
+    firstHalf = Math.imul(firstHalf ^ characterCode, 2654435761);
+    secondHalf = Math.imul(secondHalf ^ characterCode, 1597334677);
+  }
+  return [firstHalf, secondHalf].map((half) => (half >>> 0).toString(36)).join('');
 }

@@ -5,7 +5,7 @@ export interface ImageRequest {
   targetPath: string;
   rowRef?: ImageRowRef;
   /** Addresses that begin with `from` are loaded from `to` instead. */
-  direct?: { from: string; to: string };
+  redirect?: { from: string; to: string };
 }
 
 export interface ImageReply {

@@ -1,8 +1,9 @@
 import type { ImageReply, ImageRequest } from './image-messages';
 
 onmessage = async ({ data }: MessageEvent<ImageRequest>) => {
-  const { url, direct, targetPath, rowRef } = data;
-  const imageURL = direct && url.startsWith(direct.from) ? direct.to + url.slice(direct.from.length) : url;
+  const { url, redirect, targetPath, rowRef } = data;
+  const imageURL =
+    redirect && url.startsWith(redirect.from) ? redirect.to + url.slice(redirect.from.length) : url;
   const reply: ImageReply = { url, imageURL, targetPath, rowRefRet: rowRef };
   try {
     const response = await fetch(imageURL);

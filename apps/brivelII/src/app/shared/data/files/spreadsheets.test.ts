@@ -37,7 +37,7 @@ test('reads dates, times and empty cells of an Excel file', async () => {
     '<c r="E1"><v>0.30000000000000004</v></c>',
     '<c r="F1"><v>4915123456789</v></c>',
   ];
-  expect(await files.read(new File([workbook(cells.join(''))], 'Season.XLSX'))).toEqual([
+  expect(await files.readSheets(new File([workbook(cells.join(''))], 'Season.XLSX'))).toEqual([
     { name: 'Season', rows: [['12/09/2026', '14:30', '', 'Tern & District', '0.3', '4915123456789']] },
   ]);
 });
@@ -50,7 +50,7 @@ test('repeats the text of merged cells in each row, and repairs wrongly encoded 
     `</row><row r="4">${text('C4', 'RenÃ©e â€“ Zoë')}</row><row r="5">${text('C5', 'ÂNGELA Â')}`,
   ];
   const merged = '<mergeCells count="2"><mergeCell ref="A1:C1"/><mergeCell ref="B3:B4"/></mergeCells>';
-  const [sheet] = (await files.read(new File([workbook(rows.join(''), merged)], 'a.xlsx'))) ?? [];
+  const [sheet] = (await files.readSheets(new File([workbook(rows.join(''), merged)], 'a.xlsx'))) ?? [];
   expect(sheet?.rows.map((row) => row.filter(Boolean))).toEqual([
     ['Club'],
     [],
@@ -63,7 +63,7 @@ test('repeats the text of merged cells in each row, and repairs wrongly encoded 
 test('reads CSV files with other encodings and separators', async () => {
   const { files } = setUp();
   const old = new File([new Uint8Array([0x4d, 0xe1, 0x6c, 0x61, 0x67, 0x61, 0x3b, 0x31])], 'a.csv');
-  expect(await files.read(old)).toEqual([{ name: 'a.csv', rows: [['Málaga', '1']] }]);
+  expect(await files.readSheets(old)).toEqual([{ name: 'a.csv', rows: [['Málaga', '1']] }]);
   expect(parseTable('\uFEFFa,"b, ""c""\nd"\r\n\r\n 1 ,\r\n')).toEqual([['a', 'b, "c"\nd'], [''], ['1', '']]);
   expect(parseTable('Members 2026\n\nAda;"1,5"\n')).toEqual([['Members 2026'], [''], ['Ada', '1,5']]);
   expect(parseTable('a\tb, c\n5" pipe\td')).toEqual([
@@ -78,6 +78,6 @@ test.each([
   ['empty.csv', ' ,\n', 'shared.unreadableFile'],
 ])('shows an error message for %s', async (name, content, reason) => {
   const { files, presentToast } = setUp();
-  expect(await files.read(new File([content], name))).toBeUndefined();
+  expect(await files.readSheets(new File([content], name))).toBeUndefined();
   expect(presentToast).toHaveBeenCalledWith(reason);
 });

@@ -1,6 +1,6 @@
 /** Reads a table from a text with commas, semicolons or tabs between its cells, such as a CSV file or copied cells. */
 export function parseTable(text: string): string[][] {
-  const separator = separatorOf(text);
+  const separator = findSeparator(text);
   const rows: string[][] = [[]];
   let cell = '';
   let isQuoted = false;
@@ -8,38 +8,47 @@ export function parseTable(text: string): string[][] {
     rows.at(-1)?.push(cell.trim());
     cell = '';
   };
-  for (let at = 0; at < text.length; at++) {
-    const sign = text.charAt(at);
-    if (sign === '"' && isQuoted && text.charAt(at + 1) === '"') {
-      cell += sign;
-      at++;
-    } else if (sign === '"' && (isQuoted || !cell.trim())) {
+  for (let index = 0; index < text.length; index++) {
+    const character = text.charAt(index);
+    const nextCharacter = text.charAt(index + 1);
+    if (isQuoted && character === '"' && nextCharacter === '"') {
+      // Two quotes within a quoted cell stand for one.
+      cell += character;
+      index++;
+    } else if (character === '"' && (isQuoted || !cell.trim())) {
       isQuoted = !isQuoted;
     } else if (isQuoted) {
-      cell += sign;
-    } else if (sign === separator) {
+      cell += character;
+    } else if (character === separator) {
       endCell();
-    } else if (sign === '\n' || sign === '\r') {
+    } else if (character === '\n' || character === '\r') {
       endCell();
-      if (sign === '\r' && text.charAt(at + 1) === '\n') {
-        at++;
-      }
       rows.push([]);
+      if (character === '\r' && nextCharacter === '\n') {
+        index++;
+      }
     } else {
-      cell += sign;
+      cell += character;
     }
   }
   endCell();
-  // Remove empty rows at the end only, because people look for a row by its number.
-  while (rows.length && !rows.at(-1)?.some(Boolean)) {
-    rows.pop();
-  }
+  removeEmptyRowsAtEnd(rows);
   return rows;
 }
 
-/** Finds the separator that appears most often in the first line with one. Titles above the table are ignored. */
-function separatorOf(text: string): string {
-  const [line = ''] = /.*[\t;,].*/.exec(text.replace(/"[^"]*"/g, '')) ?? [];
-  const count = (sign: string) => line.split(sign).length;
-  return ['\t', ';', ','].reduce((best, sign) => (count(sign) > count(best) ? sign : best));
+/** Empty rows between others stay, because people look for a row by its number. */
+function removeEmptyRowsAtEnd(rows: string[][]): void {
+  while (rows.length && !rows.at(-1)?.some(Boolean)) {
+    rows.pop();
+  }
+}
+
+/** Finds the most frequent separator in the first line that contains any. A title above the table usually has none. */
+function findSeparator(text: string): string {
+  const textWithoutQuotes = text.replace(/"[^"]*"/g, '');
+  const [firstLine = ''] = /.*[\t;,].*/.exec(textWithoutQuotes) ?? [];
+  const countCells = (separator: string) => firstLine.split(separator).length;
+  return ['\t', ';', ','].reduce((best, separator) =>
+    countCells(separator) > countCells(best) ? separator : best,
+  );
 }

@@ -1,37 +1,46 @@
-export interface Compression {
+export interface CompressionRequest {
   picture: Blob;
   type: 'image/png' | 'image/jpeg';
   /** The quality of a JPEG, from 0 to 1. */
   quality: number;
   /** The maximum length of the longer side in pixels. */
-  longest?: number;
+  maxSide?: number;
   /** The maximum file size in bytes. It may be exceeded if the picture would lose too much quality. */
-  target: number;
+  maxBytes: number;
 }
 
-const steps = 10;
+const MAX_ATTEMPTS = 10;
+const MIN_QUALITY = 0.5;
 
 /** Compresses a picture, with lower quality and size in each step. It usually runs in a worker. */
-export async function compress({ picture, type, quality, longest, target }: Compression): Promise<Blob> {
+export async function compress(request: CompressionRequest): Promise<Blob> {
+  const { picture, type, maxSide = Infinity, maxBytes } = request;
   const source = await createImageBitmap(picture);
-  let scale = Math.min(1, (longest ?? Infinity) / Math.max(source.width, source.height));
-  let best: Blob | undefined;
-  for (let step = 0; step < steps && (!best || best.size > target); step++) {
-    const canvas = new OffscreenCanvas(
-      Math.max(1, Math.round(source.width * scale)),
-      Math.max(1, Math.round(source.height * scale)),
-    );
-    const context = canvas.getContext('2d');
-    if (!context) throw new Error('!context');
-    context.imageSmoothingQuality = 'high';
-    context.drawImage(source, 0, 0, canvas.width, canvas.height);
-    best = await canvas.convertToBlob({ type, quality });
+  let { quality } = request;
+  let scale = Math.min(1, maxSide / Math.max(source.width, source.height));
+  let result: Blob | undefined;
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+    result = await drawScaled(source, scale).convertToBlob({ type, quality });
+    if (result.size <= maxBytes) break;
+
     // For a PNG, only the size can be reduced, because it has no quality setting.
-    quality = Math.max(0.5, quality - 0.08);
-    if (type === 'image/png' || quality === 0.5) {
+    quality = Math.max(MIN_QUALITY, quality - 0.08);
+    if (type === 'image/png' || quality === MIN_QUALITY) {
       scale *= 0.85;
     }
   }
   source.close();
-  return best as Blob;
+  return result as Blob;
+}
+
+function drawScaled(source: ImageBitmap, scale: number): OffscreenCanvas {
+  const width = Math.max(1, Math.round(source.width * scale));
+  const height = Math.max(1, Math.round(source.height * scale));
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('!context');
+
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(source, 0, 0, width, height);
+  return canvas;
 }

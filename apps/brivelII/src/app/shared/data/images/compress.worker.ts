@@ -1,6 +1,6 @@
-import { compress, type Compression } from './compress';
+import { compress, type CompressionRequest } from './compress';
 
-onmessage = async ({ data }: MessageEvent<Compression>) => {
+onmessage = async ({ data }: MessageEvent<CompressionRequest>) => {
   try {
     postMessage(await compress(data));
   } catch {

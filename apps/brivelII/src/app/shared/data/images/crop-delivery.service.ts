@@ -51,21 +51,38 @@ export interface CropPurpose extends Size {
 }
 
 /** Draws the part of the picture in the frame. */
-export type Cut = (wish: { exact?: Size; most?: number; fill?: string }) => HTMLCanvasElement;
+export type DrawCrop = (wish: { exact?: Size; most?: number; fill?: string }) => HTMLCanvasElement;
 
-const largest = 720;
-const eventImages = 'brivel/EventFixture/UpdateImage.do';
+const MAX_IMAGE_SIDE = 720;
+const COMPRESSION_TIMEOUT_MS = 20_000;
+const EVENT_IMAGE_PATH = 'brivel/EventFixture/UpdateImage.do';
+
+/** Where pictures of existing records are uploaded, and how the server calls the fields. */
+const uploadTargets: Partial<Record<ImagePurpose, { path: string; idField: string; imageField: string }>> = {
+  profile: {
+    path: 'brivel/UserProfile/S3SetProfileImage.do',
+    idField: 'userAccountId',
+    imageField: 'imageDataString',
+  },
+  chat: {
+    path: 'brivel/Conversation/UpdateConversationImage.do',
+    idField: 'conversationId',
+    imageField: 'imageData',
+  },
+  event: { path: EVENT_IMAGE_PATH, idField: 'eventFixtureId', imageField: 'imageData' },
+};
 
 /** Reads the address of an event's picture from the server's answer. */
-export const eventImageOf = (data: string) =>
+export const eventImageUrlFromAnswer = (data: string) =>
   (JSON.parse(data) as { eventFixtureImageUrl?: string }).eventFixtureImageUrl;
 
 /** Whether the picture may be smaller than its frame, as sponsors' logos and cover images may. */
-export const isLoose = (whose: ImagePurpose): boolean =>
+export const canBeSmallerThanFrame = (whose: ImagePurpose): boolean =>
   whose === 'qsiteSponsorLogo' || whose === 'qsiteCoverImage';
 
 /** Whether the whole picture is visible at first. Logos can have any shape. */
-export const startsWhole = (whose: ImagePurpose): boolean => whose === 'qsiteSponsorLogo' || whose === 'logo';
+export const startsFullyVisible = (whose: ImagePurpose): boolean =>
+  whose === 'qsiteSponsorLogo' || whose === 'logo';
 
 /** Uploads cropped pictures. */
 @Injectable({ providedIn: 'root' })
@@ -77,147 +94,163 @@ export class CropDeliveryService {
   private readonly account = inject(UserAccountService);
 
   /** True if an upload takes so long that the app no longer blocks the page. */
-  isLate = false;
+  isUploadSlow = false;
 
   /** Crops and uploads a picture. If the upload fails, it shows an error message and returns undefined. */
-  async deliver(cut: Cut, purpose: CropPurpose): Promise<CropResult | undefined> {
-    const { whose, width, height, updateId, fileName, roundCrop, orientation } = purpose;
-    const exact = { width, height };
-    const wish = isLoose(whose)
-      ? { exact, fill: groundOf(whose, fileName, () => cut({ exact })) }
-      : { most: largest };
-    const canvas = roundCrop ? circle(cut(wish)) : cut(wish);
+  async cropAndUpload(drawCrop: DrawCrop, purpose: CropPurpose): Promise<CropResult | undefined> {
+    const { whose, updateId, orientation } = purpose;
+    const canvas = drawForPurpose(drawCrop, purpose);
     if (whose === 'logo') return { canvas };
-    if (isLoose(whose)) return this.makeWebsiteImage(canvas, purpose);
+    if (canBeSmallerThanFrame(whose)) return this.uploadWebsiteImage(canvas, purpose);
 
-    const imageData = await toBase64(await toFile(canvas, 'image/png'));
-    const image = encodeURIComponent(imageData);
-    const upload = async (address: string, fields: Record<string, string | number>) => {
-      const result = await this.upload(address, fields);
-      return result && { ...result, compressedSize: 0, orientation };
-    };
-    if (whose === 'profile') {
-      return upload('brivel/UserProfile/S3SetProfileImage.do', {
-        userAccountId: updateId,
-        imageDataString: image,
-      });
-    }
-    if (whose === 'chat') {
-      return upload('brivel/Conversation/UpdateConversationImage.do', {
-        conversationId: updateId,
-        imageData: image,
-      });
-    }
-    if (whose === 'event') return upload(eventImages, { eventFixtureId: updateId, imageData: image });
-    return { imageData };
+    const imageData = await toBase64(await canvasToBlob(canvas, 'image/png'));
+    const target = uploadTargets[whose];
+    if (!target) return { imageData };
+
+    const fields = { [target.idField]: updateId, [target.imageField]: encodeURIComponent(imageData) };
+    const result = await this.upload(target.path, fields);
+    return result && { ...result, compressedSize: 0, orientation };
   }
 
   /** Uploads the picture of a new event, which was cropped before the event existed. Returns its address. */
-  async sendEventImage(eventFixtureId: number, imageData: string): Promise<string | undefined> {
-    const image = encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
-    const fields = { eventFixtureId, imageData: image };
+  async uploadEventImage(eventFixtureId: number, imageData: string): Promise<string | undefined> {
+    const fields = { eventFixtureId, imageData: encodeImageData(imageData) };
     // The event's form is already closing, so the error message tells people to add the photo again.
-    const result = await this.upload(eventImages, fields, undefined, 'crop.failedEvent');
-    return result?.data && eventImageOf(result.data);
+    const result = await this.upload(EVENT_IMAGE_PATH, fields, undefined, 'crop.failedEvent');
+    return result?.data && eventImageUrlFromAnswer(result.data);
   }
 
   /**
-   * Uploads the picture of a team or group and returns its address. After `hold` milliseconds, the upload no longer
-   * blocks the page.
+   * Uploads the picture of a team or group and returns its address. After `blockingMs`, people can use the page again
+   * while the upload continues.
    */
-  async sendTeamImage(contactLabelId: number, imageData: string, hold?: number): Promise<string | undefined> {
-    const image = encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
-    const fields = { contactLabelId, imageData: image };
-    const result = await this.upload('brivel/ContactLabel/UpdateImage.do', fields, hold);
-    return (
-      result?.data && (JSON.parse(result.data) as { contactLabelImageUrl?: string }).contactLabelImageUrl
-    );
+  async uploadTeamImage(
+    contactLabelId: number,
+    imageData: string,
+    blockingMs?: number,
+  ): Promise<string | undefined> {
+    const fields = { contactLabelId, imageData: encodeImageData(imageData) };
+    const result = await this.upload('brivel/ContactLabel/UpdateImage.do', fields, blockingMs);
+    if (!result?.data) return undefined;
+
+    const { contactLabelImageUrl } = JSON.parse(result.data) as { contactLabelImageUrl?: string };
+    return contactLabelImageUrl;
   }
 
   /** Uploads a picture for the club's website, with a small version for lists. */
-  private async makeWebsiteImage(
+  private async uploadWebsiteImage(
     canvas: HTMLCanvasElement,
     { whose, fileName, updateId, orientation }: CropPurpose,
   ): Promise<CropResult | undefined> {
-    const clean = cleanFileName(fileName);
-    const name = clean.replace(/\.[^.]*$/, '');
-    const type = typeOf(fileName);
-    const source = await toFile(canvas, type);
-    const [main, thumb] = await this.loader.withLoader(
+    const type = imageTypeOf(fileName);
+    const picture = await canvasToBlob(canvas, type);
+    // A logo may have a transparent background, which a JPEG would lose.
+    const thumbnailType = whose === 'qsiteSponsorLogo' ? type : 'image/jpeg';
+    const [image, thumbnail] = await this.loader.withLoader(
       () =>
         Promise.all([
-          this.images.compress({ picture: source, type, quality: 0.8, target: 150_000 }),
-          this.images.compress({
-            picture: source,
-            // A logo may have a transparent background, which a JPEG would lose.
-            type: whose === 'qsiteSponsorLogo' ? type : 'image/jpeg',
-            quality: 1,
-            longest: 240,
-            target: 15_000,
-          }),
+          this.images.compress({ picture, type, quality: 0.8, maxBytes: 150_000 }),
+          this.images.compress({ picture, type: thumbnailType, quality: 1, maxSide: 240, maxBytes: 15_000 }),
         ]),
-      20_000,
+      COMPRESSION_TIMEOUT_MS,
       { offline: true, spinner: 'bubbles' },
     );
-    if (!main || !thumb) {
+    if (!image || !thumbnail) {
       console.error('cover Optimization failed');
-      return this.failed();
+      return this.showFailure();
     }
 
+    const name = cleanFileName(fileName).replace(/\.[^.]*$/, '');
     const result = await this.upload('/brivel/Websites/Upload.do', {
       directoryFromId: updateId,
       fileName: encodeURIComponent(name),
       fileExtension: type === 'image/png' ? '.png' : '.jpeg',
       mainName: encodeURIComponent(name),
       thumbName: encodeURIComponent(`${name}-thumb`),
-      imageDataString: encodeURIComponent(await toBase64(main)),
-      thumbImageDataString: encodeURIComponent(await toBase64(thumb)),
+      imageDataString: encodeURIComponent(await toBase64(image)),
+      thumbImageDataString: encodeURIComponent(await toBase64(thumbnail)),
     });
-    return result && { ...result, compressedSize: main.size, orientation };
+    return result && { ...result, compressedSize: image.size, orientation };
   }
 
   private async upload(
-    address: string,
+    path: string,
     fields: Record<string, string | number>,
-    hold = 40_000,
-    failure?: string,
+    blockingMs = 40_000,
+    errorMessage?: string,
   ): Promise<CropResult | undefined> {
-    // The hash proves who sends the request. `fields` only say to whom the picture belongs.
-    const userHash = encodeURIComponent(this.account.getCurrentUser().userHash);
-    this.isLate = false;
     try {
-      let answer: Promise<string> | undefined;
-      const post = () => (answer = firstValueFrom(this.http.brivelPost(address, { ...fields, userHash })));
-      const held = this.loader.withLoader(post, hold, { spinner: 'bubbles' }).catch((error: unknown) => {
-        if (!answer || !(error instanceof TimeOutError)) throw error;
-        this.isLate = true;
-        return answer;
-      });
-      const data = (await held).trim();
-      return data && data !== 'error' ? { data } : await this.failed(failure);
+      const answer = await this.postWithLoader(path, fields, blockingMs);
+      const data = answer.trim();
+      const isSaved = data && data !== 'error';
+      return isSaved ? { data } : await this.showFailure(errorMessage);
     } catch (error) {
       console.warn('A picture could not be saved', error);
-      return this.failed(failure);
+      return this.showFailure(errorMessage);
     }
   }
 
-  private async failed(text = 'crop.failedMessage'): Promise<undefined> {
-    void this.alerts.showMessage('crop.failed', text);
+  /** Blocks the page with a loader. If this takes longer than `blockingMs`, the upload continues without the loader. */
+  private async postWithLoader(
+    path: string,
+    fields: Record<string, string | number>,
+    blockingMs: number,
+  ): Promise<string> {
+    // The hash proves who sends the request. `fields` only say to whom the picture belongs.
+    const userHash = encodeURIComponent(this.account.getCurrentUser().userHash);
+    this.isUploadSlow = false;
+    let answer: Promise<string> | undefined;
+    const post = () => {
+      answer = firstValueFrom(this.http.brivelPost(path, { ...fields, userHash }));
+      return answer;
+    };
+    try {
+      return await this.loader.withLoader(post, blockingMs, { spinner: 'bubbles' });
+    } catch (error) {
+      if (!answer || !(error instanceof TimeOutError)) throw error;
+      this.isUploadSlow = true;
+      return answer;
+    }
+  }
+
+  private async showFailure(message = 'crop.failedMessage'): Promise<undefined> {
+    void this.alerts.showMessage('crop.failed', message);
   }
 }
 
 /** The type in which a picture is saved. A name with several dots isn't reliable, so the picture becomes a JPEG. */
-const typeOf = (fileName: string) =>
+const imageTypeOf = (fileName: string) =>
   /^[^.]+\.png$/i.test(cleanFileName(fileName)) ? 'image/png' : 'image/jpeg';
 
 /** The background colour of a picture. Sponsors' logos usually stand on white, so pale ones get a black background. */
-function groundOf(whose: ImagePurpose, fileName: string, bare: () => HTMLCanvasElement): string | undefined {
-  if (whose === 'qsiteSponsorLogo' && isPaleLogo(bare())) return black;
-  return typeOf(fileName) === 'image/png' ? undefined : '#ffffff';
+function backgroundColourOf(
+  whose: ImagePurpose,
+  fileName: string,
+  drawWithoutBackground: () => HTMLCanvasElement,
+): string | undefined {
+  if (whose === 'qsiteSponsorLogo' && isPaleLogo(drawWithoutBackground())) return black;
+  const canBeTransparent = imageTypeOf(fileName) === 'image/png';
+  return canBeTransparent ? undefined : '#ffffff';
 }
 
+function drawForPurpose(drawCrop: DrawCrop, purpose: CropPurpose): HTMLCanvasElement {
+  const { whose, width, height, fileName, roundCrop } = purpose;
+  if (canBeSmallerThanFrame(whose)) {
+    const exact = { width, height };
+    const fill = backgroundColourOf(whose, fileName, () => drawCrop({ exact }));
+    return cropToShape(drawCrop({ exact, fill }), roundCrop);
+  }
+  return cropToShape(drawCrop({ most: MAX_IMAGE_SIDE }), roundCrop);
+}
+
+const cropToShape = (canvas: HTMLCanvasElement, isRound: boolean) =>
+  isRound ? cropToCircle(canvas) : canvas;
+
+/** Prepares a Base64 text, which may begin like a data URL, for a request. */
+const encodeImageData = (imageData: string) => encodeURIComponent(imageData.replace(/^data:[^,]*,/, ''));
+
 /** Removes everything outside the largest possible circle. */
-function circle(canvas: HTMLCanvasElement): HTMLCanvasElement {
+function cropToCircle(canvas: HTMLCanvasElement): HTMLCanvasElement {
   const { width, height } = canvas;
   const context = canvas.getContext('2d');
   if (!context) throw new Error('!context');
@@ -230,8 +263,16 @@ function circle(canvas: HTMLCanvasElement): HTMLCanvasElement {
   return canvas;
 }
 
-function toFile(canvas: HTMLCanvasElement, type: string): Promise<Blob> {
+function canvasToBlob(canvas: HTMLCanvasElement, type: string): Promise<Blob> {
   return new Promise((resolve, reject) => {
-    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('No picture'))), type, 1);
+    const finish = (blob: Blob | null) => {
+      if (blob) {
+        resolve(blob);
+      } else {
+        reject(new Error('No picture'));
+      }
+    };
+    const bestQuality = 1;
+    canvas.toBlob(finish, type, bestQuality);
   });
 }

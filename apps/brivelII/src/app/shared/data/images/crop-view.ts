@@ -1,4 +1,4 @@
-/** The position of a picture under its frame. */
+/** The position of a picture behind the frame that shows the cropped part. */
 export interface CropView {
   /** At 1, the picture just covers the frame. */
   zoom: number;
@@ -17,90 +17,117 @@ export interface Size {
   height: number;
 }
 
-export const startView: CropView = { zoom: 1, x: 0, y: 0, turns: 0, flipX: 1, flipY: 1 };
-export const largestZoom = 6;
+export const INITIAL_VIEW: CropView = { zoom: 1, x: 0, y: 0, turns: 0, flipX: 1, flipY: 1 };
+export const MAX_ZOOM = 6;
 
 /**
- * Calculates the position of a picture under its frame. If it is `loose`, the picture may be smaller than the frame.
+ * Calculates which part of a picture is visible in its frame. With `canBeSmaller`, there may be gaps beside the
+ * picture.
  */
-export class Crop {
+export class CropCalculator {
   constructor(
     readonly picture: Size,
     readonly frame: Size,
-    readonly loose = false,
+    readonly canBeSmaller = false,
     /** Whether the whole picture is visible at first. */
-    readonly whole = false,
+    readonly startsFullyVisible = false,
   ) {}
 
   /** The smallest possible zoom. A wide logo needs a smaller one than other pictures. */
-  get smallestZoom(): number {
-    if (!this.loose) return 1;
-    return Math.min(0.2, ...[0, 1].map((turns) => this.wholeZoom({ ...startView, turns })));
+  get minZoom(): number {
+    if (!this.canBeSmaller) return 1;
+    const uprightZoom = this.fittingZoom({ ...INITIAL_VIEW, turns: 0 });
+    const rotatedZoom = this.fittingZoom({ ...INITIAL_VIEW, turns: 1 });
+    return Math.min(0.2, uprightZoom, rotatedZoom);
   }
 
   /** The initial position. A logo is visible as a whole, while a photo fills the frame. */
-  start({ turns, flipX, flipY } = startView): CropView {
-    const view = { ...startView, turns, flipX, flipY };
-    return this.loose && this.whole ? { ...view, zoom: this.wholeZoom(view) } : view;
+  initialView({ turns, flipX, flipY } = INITIAL_VIEW): CropView {
+    const view = { ...INITIAL_VIEW, turns, flipX, flipY };
+    const showsWholePicture = this.canBeSmaller && this.startsFullyVisible;
+    return showsWholePicture ? { ...view, zoom: this.fittingZoom(view) } : view;
   }
 
   /** The factor between the picture's own pixels and those of the frame. */
   scale(view: CropView): number {
-    return this.cover(view) * view.zoom;
+    return this.coveringScale(view) * view.zoom;
   }
 
   move(view: CropView, x: number, y: number): CropView {
-    return this.within({ ...view, x: view.x + x, y: view.y + y });
+    return this.limitPosition({ ...view, x: view.x + x, y: view.y + y });
   }
 
   /** Changes the zoom around this point, which is measured from the centre of the frame. */
   zoomTo(view: CropView, zoom: number, x = 0, y = 0): CropView {
-    const next = Math.min(largestZoom, Math.max(this.smallestZoom, zoom));
-    const grown = next / view.zoom;
-    return this.within({ ...view, zoom: next, x: x + (view.x - x) * grown, y: y + (view.y - y) * grown });
+    const newZoom = Math.min(MAX_ZOOM, Math.max(this.minZoom, zoom));
+    const factor = newZoom / view.zoom;
+    return this.limitPosition({
+      ...view,
+      zoom: newZoom,
+      x: x + (view.x - x) * factor,
+      y: y + (view.y - y) * factor,
+    });
   }
 
   /** Rotates the picture by 90 degrees, to the right with 1 or to the left with -1. */
-  rotate(view: CropView, way: 1 | -1): CropView {
-    const { x, y, flipX, flipY } = view;
-    const turned = { ...view, turns: (view.turns + way + 4) % 4, flipX: flipY, flipY: flipX };
-    return this.within({ ...turned, x: -y * way, y: x * way });
+  rotate(view: CropView, direction: 1 | -1): CropView {
+    return this.limitPosition({
+      ...view,
+      turns: (view.turns + direction + 4) % 4,
+      flipX: view.flipY,
+      flipY: view.flipX,
+      x: -view.y * direction,
+      y: view.x * direction,
+    });
   }
 
   flip(view: CropView, axis: 'X' | 'Y'): CropView {
-    return axis === 'X'
-      ? { ...view, flipX: -view.flipX as 1 | -1, x: -view.x }
-      : { ...view, flipY: -view.flipY as 1 | -1, y: -view.y };
+    if (axis === 'X') {
+      return { ...view, flipX: -view.flipX as 1 | -1, x: -view.x };
+    }
+    return { ...view, flipY: -view.flipY as 1 | -1, y: -view.y };
   }
 
   /** The size of the rotated picture. A quarter turn swaps its width and height. */
-  private lying({ turns }: CropView): Size {
+  private rotatedSize({ turns }: CropView): Size {
     const { width, height } = this.picture;
-    return turns % 2 ? { width: height, height: width } : { width, height };
+    const isOnItsSide = turns % 2 !== 0;
+    return isOnItsSide ? { width: height, height: width } : { width, height };
   }
 
-  private cover(view: CropView): number {
-    const { width, height } = this.lying(view);
+  /** The scale at which the picture just covers the frame. */
+  private coveringScale(view: CropView): number {
+    const { width, height } = this.rotatedSize(view);
     return Math.max(this.frame.width / width, this.frame.height / height);
   }
 
   /** The zoom at which the whole picture fits in the frame. */
-  private wholeZoom(view: CropView): number {
-    const { width, height } = this.lying(view);
-    return Math.min(this.frame.width / width, this.frame.height / height) / this.cover(view);
+  private fittingZoom(view: CropView): number {
+    const { width, height } = this.rotatedSize(view);
+    const fittingScale = Math.min(this.frame.width / width, this.frame.height / height);
+    return fittingScale / this.coveringScale(view);
   }
 
-  /** Limits the position, so that there is no gap in the frame. Of a loose picture, at least a part stays visible. */
-  private within(view: CropView): CropView {
+  /**
+   * Moves the picture back if there would be a gap in the frame. A picture that may be smaller than the frame only has
+   * to stay partly visible.
+   */
+  private limitPosition(view: CropView): CropView {
     const scale = this.scale(view);
-    const lying = this.lying(view);
-    const reach = (picture: number, frame: number) =>
-      this.loose ? (picture * scale + frame) / 2 - frame * 0.1 : Math.max(0, (picture * scale - frame) / 2);
-    const hold = (value: number, most: number) => Math.min(most, Math.max(-most, value));
+    const picture = this.rotatedSize(view);
     return {
       ...view,
-      x: hold(view.x, reach(lying.width, this.frame.width)),
-      y: hold(view.y, reach(lying.height, this.frame.height)),
+      x: this.limitDistance(view.x, picture.width * scale, this.frame.width),
+      y: this.limitDistance(view.y, picture.height * scale, this.frame.height),
     };
+  }
+
+  /** Limits the distance between the centres of the picture and the frame in one direction. */
+  private limitDistance(distance: number, pictureLength: number, frameLength: number): number {
+    const visiblePart = 0.1 * frameLength;
+    const maxDistance = this.canBeSmaller
+      ? (pictureLength + frameLength) / 2 - visiblePart
+      : Math.max(0, (pictureLength - frameLength) / 2);
+    return Math.min(maxDistance, Math.max(-maxDistance, distance));
   }
 }

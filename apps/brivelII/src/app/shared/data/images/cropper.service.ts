@@ -38,28 +38,9 @@ export class CropperService {
     _appName?: string,
     canRemove = false,
   ): Promise<CropResult | 'removeImage' | undefined> {
-    const isDropped =
-      !!fileSelect && !(fileSelect instanceof ElementRef) && !(fileSelect instanceof HTMLElement);
-    const choice = isDropped ? 'dropped' : await this.ask(title, canRemove);
-    if (!choice || choice === 'removeImage') return choice;
-    if (choice === 'take' && !(await this.camera.requestPermissions(['camera']))) {
-      await this.alerts.showMessage(undefined, 'crop.notAllowed');
-      return undefined;
-    }
-
-    const file = isDropped
-      ? fileSelect.files[0]
-      : choice === 'take'
-        ? (await this.camera.takePhoto())[0]
-        : await this.choose(fileSelect);
-    if (!file) return undefined;
-
-    const fault = uploadKind(file.type) === 'image' ? uploadProblem(file.type, file.size) : 'type';
-    if (fault) {
-      const why = fault === 'type' ? 'crop.unreadable' : uploadProblemKey(fault, file.type);
-      void this.toast.presentToastWithOptions(why);
-      return undefined;
-    }
+    const file = await this.getFile(fileSelect, title, canRemove);
+    if (!file || file === 'removeImage') return file;
+    if (this.refuseUnreadableFile(file)) return undefined;
 
     const myImage = URL.createObjectURL(file);
     try {
@@ -84,8 +65,44 @@ export class CropperService {
     }
   }
 
+  /** Returns a file that was dropped on the page. If there is none, people can choose a file or take a photo. */
+  private async getFile(
+    fileSelect: ChosenFiles | undefined,
+    title: string,
+    canRemove: boolean,
+  ): Promise<File | 'removeImage' | undefined> {
+    const isInput = fileSelect instanceof ElementRef || fileSelect instanceof HTMLElement;
+    if (fileSelect && !isInput) return fileSelect.files[0];
+
+    const source = await this.askForSource(title, canRemove);
+    if (source === 'take') return this.takePhoto();
+    if (source === 'choose') return this.chooseFile(fileSelect);
+    return source;
+  }
+
+  private async takePhoto(): Promise<File | undefined> {
+    const isAllowed = await this.camera.requestPermissions(['camera']);
+    if (!isAllowed) {
+      await this.alerts.showMessage(undefined, 'crop.notAllowed');
+      return undefined;
+    }
+    const [photo] = await this.camera.takePhoto();
+    return photo;
+  }
+
+  /** Shows an error message and returns true if the file isn't a picture or is too large. */
+  private refuseUnreadableFile({ type, size }: File): boolean {
+    const isPicture = uploadKind(type) === 'image';
+    const problem = isPicture ? uploadProblem(type, size) : 'type';
+    if (!problem) return false;
+
+    const message = problem === 'type' ? 'crop.unreadable' : uploadProblemKey(problem, type);
+    void this.toast.presentToastWithOptions(message);
+    return true;
+  }
+
   /** Asks whether to choose, take or remove a picture. If only choosing is possible, it doesn't ask. */
-  private async ask(
+  private async askForSource(
     title: string,
     canRemove: boolean,
   ): Promise<'choose' | 'take' | 'removeImage' | undefined> {
@@ -98,19 +115,22 @@ export class CropperService {
     });
   }
 
-  private async choose(
+  private async chooseFile(
     fileSelect: HTMLInputElement | ElementRef<HTMLInputElement> | undefined,
   ): Promise<File | undefined> {
-    const field = fileSelect instanceof ElementRef ? fileSelect.nativeElement : fileSelect;
-    if (!field) return (await this.camera.chooseFiles())[0];
+    const input = fileSelect instanceof ElementRef ? fileSelect.nativeElement : fileSelect;
+    if (!input) {
+      const [file] = await this.camera.chooseFiles();
+      return file;
+    }
 
     // Otherwise the input wouldn't notice if people choose the same file again.
-    field.value = '';
-    const chosen = new Promise<File | undefined>((resolve) => {
-      field.addEventListener('change', () => resolve(field.files?.[0]), { once: true });
-      field.addEventListener('cancel', () => resolve(undefined), { once: true });
+    input.value = '';
+    const chosenFile = new Promise<File | undefined>((resolve) => {
+      input.addEventListener('change', () => resolve(input.files?.[0]), { once: true });
+      input.addEventListener('cancel', () => resolve(undefined), { once: true });
     });
-    field.click();
-    return chosen;
+    input.click();
+    return chosenFile;
   }
 }

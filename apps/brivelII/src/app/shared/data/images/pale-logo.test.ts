@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isPale } from './pale-logo';
+import { isPaleImage } from './pale-logo';
 
 const colours: Record<string, number[]> = {
   ' ': [0, 0, 0, 0],
@@ -23,5 +23,5 @@ it.each([
   ['a picture with a white background', ['        ', 'wwwwwwww', 'wwrwrwww', '        '], false],
   ['nothing at all', ['    ', '    '], false],
 ])('tells whether a logo is hard to see on white: %s', (_, rows, isLost) => {
-  expect(isPale(drawn(...rows))).toBe(isLost);
+  expect(isPaleImage(drawn(...rows))).toBe(isLost);
 });

@@ -8,10 +8,37 @@ import { Environment } from '@common/environment';
 import { cleanFileName } from '@common/uploads';
 import type { ClubMedia } from '@common/wire/media';
 import { BehaviorSubject, type Observable } from 'rxjs';
-import { toBlob } from '../files/file-handling.service';
+import { base64ToBlob } from '../files/file-handling.service';
 
 /** "init" means that the upload hasn't started, and "loadend" that the file is in the media storage. */
 export type UploadStatus = 'init' | 'uploading' | 'FAILED' | 'loadend';
+
+/** A promise that is resolved from outside, and that can start again afterwards. */
+class RepeatablePromise<Value> {
+  promise!: Promise<Value>;
+  private resolveCurrent: (value: Value) => void = () => undefined;
+  private isPending = false;
+
+  constructor() {
+    this.restart();
+  }
+
+  /** Replaces the promise by a new one, unless it is still pending. */
+  restart(): void {
+    if (this.isPending) return;
+
+    this.isPending = true;
+    this.promise = new Promise((resolve) => {
+      this.resolveCurrent = resolve;
+    });
+  }
+
+  resolve(value: Value): void {
+    this.restart();
+    this.isPending = false;
+    this.resolveCurrent(value);
+  }
+}
 
 /** The upload of one file to a club's media library. */
 export class ClubMediaUpload {
@@ -21,7 +48,7 @@ export class ClubMediaUpload {
   /** The path of the copy on the device, which allows the upload to continue after a restart. */
   filePath = '';
   thumbPath = '';
-  /** The id of the item that this file replaces, or from which it was made. */
+  /** The id of the library's item that this file replaces, or from which it was made. */
   originalClubMediaId?: number;
   originalWidth: number;
   originalSize: number;
@@ -29,21 +56,21 @@ export class ClubMediaUpload {
   waiting = false;
 
   /** Whether the file is in the media storage, but not yet in the library. */
-  hasArrived = false;
-  /** Whether the upload can't continue. The file then needs a new record to be sent again. */
+  isInMediaStorage = false;
+  /** Whether the upload's address is no longer valid. To send the file again, the server has to create a new record. */
   expired = false;
 
   private readonly clubMedia: WritableSignal<ClubMedia>;
-  private readonly state = signal<UploadStatus>('init');
-  private readonly picture = signal('');
+  private readonly currentStatus = signal<UploadStatus>('init');
+  private readonly previewUrl = signal('');
   /** Whether the upload failed because the connection was lost. It then continues automatically. */
   interrupted = false;
   /** The error message if the upload has failed. */
   readonly error = signal('');
   private readonly progress = new BehaviorSubject(0);
   private transfer?: BackgroundUpload;
-  private transferred = later<boolean>();
-  private registered = later<boolean>();
+  private readonly transferResult = new RepeatablePromise<boolean>();
+  private readonly registrationResult = new RepeatablePromise<boolean>();
   private poster?: Blob;
 
   constructor(
@@ -76,15 +103,15 @@ export class ClubMediaUpload {
     return this.clubMedia().thumbsDirectory;
   }
   /** Whether the server has created a record and an address for the upload. */
-  get isAnnounced(): boolean {
+  get hasUploadAddress(): boolean {
     return !!this.uploadUri;
   }
   get status(): UploadStatus {
-    return this.state();
+    return this.currentStatus();
   }
   /** The address of a preview image. */
   get preview(): string {
-    return this.picture();
+    return this.previewUrl();
   }
   get isVideo(): boolean {
     return this.mimeType.includes('video');
@@ -96,42 +123,45 @@ export class ClubMediaUpload {
 
   /** Starts or continues the upload. */
   upload(): void {
-    if (!this.file || !this.isAnnounced || this.status === 'uploading') return;
+    if (!this.file || !this.hasUploadAddress || this.status === 'uploading') return;
 
-    this.state.set('uploading');
+    this.currentStatus.set('uploading');
     this.error.set('');
-    this.transferred.open();
-    this.registered.open();
+    this.transferResult.restart();
+    this.registrationResult.restart();
     const transfer = this.uploader.send(this.file, this.uploadUri, { poster: this.poster });
     this.transfer = transfer;
+    const isCurrent = () => this.transfer === transfer;
     transfer.progress.subscribe((fraction) => this.progress.next(fraction));
     transfer.done.then(
-      () => this.transfer === transfer && this.arrived(),
-      (error: unknown) => {
-        if (this.transfer !== transfer) return;
-        // The upload's address is no longer valid. Maybe the file has arrived, and only the answer was lost.
-        if (error instanceof UploadError && error.reason === 'ended') {
-          this.arrived();
-        } else {
-          this.fail(error);
-        }
-      },
+      () => isCurrent() && this.completeTransfer(),
+      (error: unknown) => isCurrent() && this.handleTransferError(error),
     );
   }
 
-  /** Marks the upload as complete, for a file that arrived before a restart. */
-  arrived(): void {
-    this.state.set('loadend');
+  private handleTransferError(error: unknown): void {
+    // The upload's address is no longer valid. Maybe the file has arrived, and only the answer was lost.
+    const mayHaveArrived = error instanceof UploadError && error.reason === 'ended';
+    if (mayHaveArrived) {
+      this.completeTransfer();
+    } else {
+      this.fail(error);
+    }
+  }
+
+  /** Marks the file as completely sent, even if this happened before a restart. */
+  completeTransfer(): void {
+    this.currentStatus.set('loadend');
     this.progress.next(1);
-    this.transferred.settle(true);
+    this.transferResult.resolve(true);
   }
 
   fail(error: unknown): void {
     this.error.set(error instanceof Error ? error.message : '');
     this.interrupted = error instanceof UploadError && error.reason === 'interrupted';
-    this.state.set('FAILED');
-    this.transferred.settle(false);
-    this.registered.settle(false);
+    this.currentStatus.set('FAILED');
+    this.transferResult.resolve(false);
+    this.registrationResult.resolve(false);
   }
 
   /**
@@ -139,16 +169,16 @@ export class ClubMediaUpload {
    * again.
    */
   uploadSuccess(): Promise<boolean> {
-    return this.transferred.promise;
+    return this.transferResult.promise;
   }
 
-  /** Resolves with true when the server has added the file to the library. */
+  /** Resolves with true when the server has added the file to the library, or with false if the upload fails. */
   gotWsUploadSuccess(): Promise<boolean> {
-    return this.registered.promise;
+    return this.registrationResult.promise;
   }
 
   wsUploadSuccessDone(isRegistered: boolean): void {
-    this.registered.settle(isRegistered);
+    this.registrationResult.resolve(isRegistered);
   }
 
   /** Emits the progress from 0 to 1. */
@@ -164,80 +194,67 @@ export class ClubMediaUpload {
   }
 
   setImagePreview(data: string): void {
-    this.setPreview(toBlob(data, 'image/jpeg'));
+    this.setPreview(base64ToBlob(data, 'image/jpeg'));
   }
 
   /** Sets the preview image. For a video, it is also uploaded, because the server needs some time to create its own. */
   setPreview(picture: Blob): void {
-    this.showPicture(URL.createObjectURL(picture));
+    this.replacePreviewUrl(URL.createObjectURL(picture));
     if (this.isVideo) {
       this.poster = picture;
     }
   }
 
-  /** Waits before it removes the previous preview image, because pages may still show it. */
-  private showPicture(address: string): void {
-    const before = this.picture();
-    this.picture.set(address);
-    if (before) {
-      setTimeout(() => URL.revokeObjectURL(before), 1000);
+  /** Shows another preview image. The previous one is deleted a moment later, because pages may still show it. */
+  private replacePreviewUrl(newUrl: string): void {
+    const previousUrl = this.previewUrl();
+    this.previewUrl.set(newUrl);
+    if (previousUrl) {
+      setTimeout(() => URL.revokeObjectURL(previousUrl), 1000);
     }
   }
 
   /** Prepares a new upload after the server has created a new record and address for the file. */
-  startAnew(clubMedia: ClubMedia, uploadUri: string): void {
+  resetForNewRecord(clubMedia: ClubMedia, uploadUri: string): void {
     this.clubMedia.set(clubMedia);
     this.uploadUri = uploadUri;
     this.expired = false;
-    this.hasArrived = false;
-    this.state.set('init');
+    this.isInMediaStorage = false;
+    this.currentStatus.set('init');
   }
 
+  /** Cancels the upload. */
   dispose(): void {
     const { transfer } = this;
+    // Forget the transfer first, so that its cancellation isn't treated as a failure.
     this.transfer = undefined;
     transfer?.cancel();
-    this.showPicture('');
-    this.transferred.settle(false);
-    this.registered.settle(false);
+    this.replacePreviewUrl('');
+    this.transferResult.resolve(false);
+    this.registrationResult.resolve(false);
   }
 }
 
-/** Creates a promise that is resolved from outside and can be replaced by a new one. */
-function later<T>() {
-  let resolve: (value: T) => void = () => undefined;
-  let isOpen = false;
-  const self = {
-    promise: undefined as unknown as Promise<T>,
-    open() {
-      if (isOpen) return;
-      isOpen = true;
-      self.promise = new Promise((kept) => (resolve = kept));
-    },
-    settle(value: T) {
-      self.open();
-      isOpen = false;
-      resolve(value);
-    },
-  };
-  self.open();
-  return self;
-}
-
-let places = 0;
+let placeholderCount = 0;
 
 /** Creates a temporary record for a file that the server doesn't know yet. Its id is unique, even after a restart. */
-export function placeFor(
+export function createPlaceholderRecord(
   originalFileName: string,
   mimeType: string,
   originalWidth: number,
   tags?: string,
 ): ClubMedia {
-  const known = { originalFileName, mimeType, originalWidth, tags: tags ?? null };
-  const unknown = { originalFileLocation: '', thumbsDirectory: '', mediaDirectory: '', resourceTags: [] };
-  return {
-    ...known,
-    ...unknown,
-    clubMediaId: -(Date.now() * 100 + (places++ % 100)),
-  } as unknown as ClubMedia;
+  placeholderCount++;
+  const placeholder = {
+    clubMediaId: -(Date.now() * 100 + (placeholderCount % 100)),
+    originalFileName,
+    mimeType,
+    originalWidth,
+    tags: tags ?? null,
+    originalFileLocation: '',
+    thumbsDirectory: '',
+    mediaDirectory: '',
+    resourceTags: [],
+  };
+  return placeholder as unknown as ClubMedia;
 }

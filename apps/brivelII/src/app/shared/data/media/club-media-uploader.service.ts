@@ -12,10 +12,10 @@ import { ClubMediaUpload } from './club-media-upload';
 
 const { CLUB_MEDIA_UPLOADS } = StoreCollection;
 
-const GOES_ON_AFTER = 20_000;
+const RETRY_DELAY_MS = 20_000;
 
 /** The data of an upload that is stored on the device, together with the file. */
-interface KeptUpload {
+interface StoredUpload {
   clubMediaId: number;
   club: string;
   clubMedia: ClubMedia;
@@ -38,58 +38,65 @@ interface KeptUpload {
 export class ClubMediaUploaderService {
   private readonly files = inject(DeviceFilesService);
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly background = inject(BackgroundUploader);
+  private readonly backgroundUploader = inject(BackgroundUploader);
 
   private readonly uploads = new BehaviorSubject<readonly ClubMediaUpload[]>([]);
-  /** Releases the lock that keeps other windows from continuing an upload. */
-  private readonly held = new Map<ClubMediaUpload, () => void>();
+  /** Functions that unlock an upload. While it is locked, no other window can continue it. */
+  private readonly lockReleases = new Map<ClubMediaUpload, () => void>();
   /** The paths of files that another window is uploading. */
-  private readonly withOthers = new Set<string>();
-  private lastLook = Promise.resolve();
+  private readonly pathsInOtherWindows = new Set<string>();
+  private lastRestore = Promise.resolve();
 
   /** Resolves when the unfinished uploads from before a restart are in the list again. */
-  readonly broughtBack: Promise<void>;
+  readonly whenRestored: Promise<void>;
 
   constructor() {
     inject(NetworkService)
       .connected.pipe(filter(Boolean))
-      .subscribe(() => {
-        for (const upload of this.uploads.value) {
-          if (upload.interrupted) {
-            this.restart.next(upload);
-          }
-        }
-      });
-    const account = inject(UserAccountService);
-    account.currentUser
-      .pipe(
+      .subscribe(() => this.resumeInterruptedUploads());
+    inject(UserAccountService)
+      .currentUser.pipe(
         map(({ userAccountId }) => userAccountId),
         filter((id) => id > 0),
         distinctUntilChanged(),
         skip(1),
       )
-      .subscribe(() => this.forgetOthers());
-    const isKept = ({ filePath }: ClubMediaUpload) => !!filePath && this.files.isPermanent;
-    guardUnsavedChanges(() => !this.uploads.value.every(isKept));
-    this.broughtBack = new Promise((resolve) => {
-      this.store.isLoaded.pipe(filter(Boolean)).subscribe(() => void this.look().finally(resolve));
+      .subscribe(() => this.forgetAllUploads());
+    guardUnsavedChanges(() => !this.areAllUploadsStored());
+    this.whenRestored = new Promise((resolve) => {
+      this.store.isLoaded
+        .pipe(filter(Boolean))
+        .subscribe(() => void this.restoreAfterPreviousRestore().finally(resolve));
     });
   }
 
+  private resumeInterruptedUploads(): void {
+    for (const upload of this.uploads.value) {
+      if (upload.interrupted) {
+        this.resumableUploads.next(upload);
+      }
+    }
+  }
+
+  private areAllUploadsStored(): boolean {
+    return this.uploads.value.every(({ filePath }) => filePath && this.files.isPermanent);
+  }
+
   /** Emits uploads that can continue, after a restart or when the network is back. */
-  readonly restart = new Subject<ClubMediaUpload>();
+  readonly resumableUploads = new Subject<ClubMediaUpload>();
 
   /** Tries again after a while, because devices don't always notice a lost connection. */
-  goOnLater(upload: ClubMediaUpload): void {
+  retryLater(upload: ClubMediaUpload): void {
     setTimeout(() => {
-      if (upload.interrupted && upload.status === 'FAILED' && this.pending.includes(upload)) {
-        this.restart.next(upload);
+      const isInterrupted = upload.interrupted && upload.status === 'FAILED';
+      if (isInterrupted && this.pending.includes(upload)) {
+        this.resumableUploads.next(upload);
       }
-    }, GOES_ON_AFTER);
+    }, RETRY_DELAY_MS);
   }
 
   getBackgroundUploader(): BackgroundUploader {
-    return this.background;
+    return this.backgroundUploader;
   }
 
   getBackgroundUploadsPending(): Observable<readonly ClubMediaUpload[]> {
@@ -105,56 +112,60 @@ export class ClubMediaUploaderService {
     if (!this.uploads.value.includes(upload)) {
       this.uploads.next([...this.uploads.value, upload]);
     }
-    if (!upload.filePath && upload.file) {
-      const path = `uploads/${upload.clubMediaId}`;
-      // Store the upload before its file. Otherwise the file could never be found again if the app is closed in
-      // between.
-      upload.filePath = path;
-      this.hold(upload);
-      await this.note(upload);
-      try {
-        await this.files.write('data', path, upload.file);
-        // A small file can be uploaded before it is stored. Then the copy is no longer needed.
-        if (!this.uploads.value.includes(upload)) {
-          await this.files.remove('data', path);
-        }
-        return;
-      } catch (error) {
-        // If the device has no space left, the upload continues, but would be lost after a restart.
-        console.warn('Failed write file', upload.clubMediaId, error);
-        upload.filePath = '';
-      }
+    if (upload.filePath || !upload.file) {
+      await this.saveState(upload);
+    } else {
+      await this.storeWithFile(upload, upload.file);
     }
-    await this.note(upload);
+  }
+
+  private async storeWithFile(upload: ClubMediaUpload, file: Blob): Promise<void> {
+    const path = `uploads/${upload.clubMediaId}`;
+    // Store the upload before its file. Otherwise the file could never be found again if the app is closed in between.
+    upload.filePath = path;
+    this.lockUpload(upload);
+    await this.saveState(upload);
+    try {
+      await this.files.write('data', path, file);
+      // A small file can be uploaded before it is stored. Then the copy is no longer needed.
+      const isFinished = !this.uploads.value.includes(upload);
+      if (isFinished) {
+        await this.files.remove('data', path);
+      }
+    } catch (error) {
+      // If the device has no space left, the upload continues, but would be lost after a restart.
+      console.warn('Failed write file', upload.clubMediaId, error);
+      upload.filePath = '';
+      await this.saveState(upload);
+    }
   }
 
   /** Stores the current state of an upload. */
-  async note(upload: ClubMediaUpload): Promise<void> {
+  async saveState(upload: ClubMediaUpload): Promise<void> {
     if (!this.uploads.value.includes(upload)) return;
-    const { clubMediaId, club, uploadUri, filePath, originalWidth, originalSize } = upload;
-    const { originalClubMediaId, batchUuid } = upload;
-    const row: KeptUpload = {
-      clubMediaId,
-      club,
-      uploadUri,
-      filePath,
-      originalWidth,
-      originalSize,
-      originalClubMediaId,
-      batchUuid,
+
+    const row: StoredUpload = {
+      clubMediaId: upload.clubMediaId,
+      club: upload.club,
+      uploadUri: upload.uploadUri,
+      filePath: upload.filePath,
+      originalWidth: upload.originalWidth,
+      originalSize: upload.originalSize,
+      originalClubMediaId: upload.originalClubMediaId,
+      batchUuid: upload.batchUuid,
       clubMedia: upload.getClubMedia(),
       size: upload.file?.size,
-      hasArrived: upload.hasArrived,
+      hasArrived: upload.isInMediaStorage,
     };
     await this.store.updateStore({ collectionName: CLUB_MEDIA_UPLOADS, row: { ...row } });
   }
 
   /** Stores an upload again after its id has changed. */
-  async rename(upload: ClubMediaUpload, before: number): Promise<void> {
+  async saveWithNewId(upload: ClubMediaUpload, previousId: number): Promise<void> {
     if (!this.uploads.value.includes(upload)) return;
     // Store the new record before removing the old one. If the app is closed in between, nothing is lost.
-    await this.note(upload);
-    await this.store.removeRows(CLUB_MEDIA_UPLOADS, [before]);
+    await this.saveState(upload);
+    await this.store.removeRows(CLUB_MEDIA_UPLOADS, [previousId]);
   }
 
   /** Removes an upload that is complete or that the person has cancelled. */
@@ -166,87 +177,120 @@ export class ClubMediaUploaderService {
     if (upload.filePath) {
       await this.files.remove('data', upload.filePath).catch(() => undefined);
     }
-    this.held.get(upload)?.();
-    this.held.delete(upload);
+    this.unlockUpload(upload);
+    this.lockReleases.delete(upload);
   }
 
-  /** Removes all uploads after somebody else has signed in. Their files were deleted from the device. */
-  private forgetOthers(): void {
+  /** Forgets all uploads after somebody else has signed in. Their files are already deleted from the device. */
+  private forgetAllUploads(): void {
     for (const upload of this.uploads.value) {
       upload.dispose();
-      this.held.get(upload)?.();
+      this.unlockUpload(upload);
     }
-    this.held.clear();
+    this.lockReleases.clear();
     this.uploads.next([]);
   }
 
-  private look(): Promise<void> {
-    return (this.lastLook = this.lastLook.catch(() => undefined).then(() => this.bringBack()));
+  private restoreAfterPreviousRestore(): Promise<void> {
+    const previousRestore = this.lastRestore.catch(() => undefined);
+    this.lastRestore = previousRestore.then(() => this.restoreUploads());
+    return this.lastRestore;
   }
 
   /** Continues uploads from before a restart, or from another window that was closed. */
-  private async bringBack(): Promise<void> {
-    const rows = (await this.store.getCollectionData(CLUB_MEDIA_UPLOADS)) as unknown as KeptUpload[];
-    const known = new Set(this.uploads.value.map(({ clubMediaId }) => clubMediaId));
+  private async restoreUploads(): Promise<void> {
+    const rows = (await this.store.getCollectionData(CLUB_MEDIA_UPLOADS)) as unknown as StoredUpload[];
+    const knownIds = new Set(this.uploads.value.map(({ clubMediaId }) => clubMediaId));
     // Store the current uploads again, because the store is emptied when the session is reloaded.
     for (const upload of this.uploads.value) {
-      void this.note(upload);
+      void this.saveState(upload);
     }
     for (const row of rows) {
-      if (known.has(row.clubMediaId)) continue;
-      const { clubMedia, uploadUri, filePath, batchUuid } = row;
-      if (!(await isFree(filePath))) {
-        this.lookAfter(filePath);
-        continue;
+      if (!knownIds.has(row.clubMediaId)) {
+        await this.restoreUpload(row, rows);
       }
-      if (filePath && rows.some((other) => other.filePath === filePath && isLater(other, row))) {
-        await this.store.removeRows(CLUB_MEDIA_UPLOADS, [row.clubMediaId]);
-        continue;
-      }
-      const found = filePath ? await this.files.read('data', filePath).catch(() => undefined) : undefined;
-      const kept = found?.size === (row.size ?? found?.size) ? found : undefined;
-      if (!kept && !row.hasArrived) {
-        await this.store.removeRows(CLUB_MEDIA_UPLOADS, [row.clubMediaId]);
-        if (found) {
-          await this.files.remove('data', filePath);
-        }
-        continue;
-      }
-      const file = kept?.slice(0, kept.size, clubMedia.mimeType);
-      const upload = new ClubMediaUpload(clubMedia, this.background, uploadUri, file, filePath, batchUuid);
-      const { club, originalWidth, originalSize, originalClubMediaId } = row;
-      Object.assign(upload, { club, originalWidth, originalSize, originalClubMediaId });
-      upload.hasArrived = !!row.hasArrived;
-      this.uploads.next([...this.uploads.value, upload]);
-      this.hold(upload);
-      this.restart.next(upload);
     }
+  }
+
+  private async restoreUpload(row: StoredUpload, allRows: StoredUpload[]): Promise<void> {
+    const { clubMediaId, filePath } = row;
+    if (!(await isUnlocked(filePath))) {
+      this.restoreWhenReleased(filePath);
+      return;
+    }
+    const isReplaced = allRows.some((other) => other.filePath === filePath && isNewerCopy(other, row));
+    if (filePath && isReplaced) {
+      await this.store.removeRows(CLUB_MEDIA_UPLOADS, [clubMediaId]);
+      return;
+    }
+    const storedFile = filePath ? await this.files.read('data', filePath).catch(() => undefined) : undefined;
+    const isComplete = storedFile?.size === (row.size ?? storedFile?.size);
+    const file = isComplete ? storedFile : undefined;
+    if (file || row.hasArrived) {
+      this.resumeStoredUpload(row, file);
+      return;
+    }
+    await this.store.removeRows(CLUB_MEDIA_UPLOADS, [clubMediaId]);
+    if (storedFile) {
+      await this.files.remove('data', filePath);
+    }
+  }
+
+  private resumeStoredUpload(row: StoredUpload, storedFile: Blob | undefined): void {
+    const { clubMedia, uploadUri, filePath, batchUuid } = row;
+    const file = storedFile?.slice(0, storedFile.size, clubMedia.mimeType);
+    const upload = new ClubMediaUpload(
+      clubMedia,
+      this.backgroundUploader,
+      uploadUri,
+      file,
+      filePath,
+      batchUuid,
+    );
+    upload.club = row.club;
+    upload.originalWidth = row.originalWidth;
+    upload.originalSize = row.originalSize;
+    upload.originalClubMediaId = row.originalClubMediaId;
+    upload.isInMediaStorage = !!row.hasArrived;
+    this.uploads.next([...this.uploads.value, upload]);
+    this.lockUpload(upload);
+    this.resumableUploads.next(upload);
   }
 
   /** Locks an upload, so that no other window can continue it. */
-  private hold(upload: ClubMediaUpload): void {
-    this.held.get(upload)?.();
-    const gone = new Promise<void>((letGo) => this.held.set(upload, letGo));
-    void navigator.locks?.request(upload.filePath, () => gone);
+  private lockUpload(upload: ClubMediaUpload): void {
+    this.unlockUpload(upload);
+    const released = new Promise<void>((release) => {
+      this.lockReleases.set(upload, release);
+    });
+    void navigator.locks?.request(upload.filePath, () => released);
   }
 
-  /** Waits until another window releases an upload. After a reload, the previous page can still exist for a moment. */
-  private lookAfter(filePath: string): void {
-    if (this.withOthers.has(filePath)) return;
-    this.withOthers.add(filePath);
+  private unlockUpload(upload: ClubMediaUpload): void {
+    const release = this.lockReleases.get(upload);
+    release?.();
+  }
+
+  /**
+   * Continues an upload when another window releases it. After a reload, the previous page can still exist for a
+   * moment.
+   */
+  private restoreWhenReleased(filePath: string): void {
+    if (this.pathsInOtherWindows.has(filePath)) return;
+    this.pathsInOtherWindows.add(filePath);
     void navigator.locks
       .request(filePath, () => undefined)
       .then(() => {
-        this.withOthers.delete(filePath);
-        return this.look();
+        this.pathsInOtherWindows.delete(filePath);
+        return this.restoreAfterPreviousRestore();
       });
   }
 }
 
 /** Whether the first record is a newer copy of the same upload. Each new id is higher. */
-const isLater = (one: KeptUpload, other: KeptUpload) => one.clubMediaId > other.clubMediaId;
+const isNewerCopy = (one: StoredUpload, other: StoredUpload) => one.clubMediaId > other.clubMediaId;
 
-async function isFree(filePath: string): Promise<boolean> {
+async function isUnlocked(filePath: string): Promise<boolean> {
   if (!navigator.locks || !filePath) return true;
   return navigator.locks.request(filePath, { ifAvailable: true }, (lock) => !!lock);
 }

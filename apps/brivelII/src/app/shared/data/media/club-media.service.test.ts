@@ -32,7 +32,7 @@ function setUp(list: ClubMedia[], { isSafari = false, voucherAdministrator = tru
   const pending = new BehaviorSubject<unknown[]>([]);
   const uploads = {
     getBackgroundUploadsPending: () => pending,
-    restart: NEVER,
+    resumableUploads: NEVER,
     storeBackgroundUpload: async () => undefined,
   };
   TestBed.configureTestingModule({
@@ -88,7 +88,7 @@ it('creates a new record in the club for which the file was selected', async () 
     originalFileName: 'match.mp4',
     originalFileLocation: 'gone',
   };
-  const upload = { ...expired, getClubMedia: () => item(8), startAnew: () => undefined };
+  const upload = { ...expired, getClubMedia: () => item(8), resetForNewRecord: () => undefined };
   // The rest of this function needs a real device.
   await service.reTryUpload(upload as unknown as ClubMediaUpload).catch(() => undefined);
   expect(asked.find(([method]) => method === 'initUpload')?.[2]).toEqual({ club: 'tern' });
@@ -172,7 +172,7 @@ it.each(['arrives', 'refused', 'given up'])('waits for the end of an interrupted
   const upload = { interrupted: true } as ClubMediaUpload;
   pending.next([upload]);
   const isOver = vi.fn();
-  const arrived = service.untilArrived(upload).finally(isOver);
+  const arrived = service.whenAddedOrCancelled(upload).finally(isOver);
   service.outcomes.next({ upload });
   await new Promise((later) => setTimeout(later));
   expect(isOver).not.toHaveBeenCalled();

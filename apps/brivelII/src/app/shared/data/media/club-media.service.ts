@@ -11,6 +11,7 @@ import { wait } from '@common/wait';
 import type { ClubMedia, RemovedMedia, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
+import type { Request } from '@common/wire/wire';
 import {
   BehaviorSubject,
   distinctUntilChanged,
@@ -21,11 +22,12 @@ import {
   type Observable,
   Subject,
 } from 'rxjs';
-import { isStored, MediaUploads } from './media-uploads';
+import { isFileInMediaStorage, MediaUploads } from './media-uploads';
 
-const week = 7 * DAY_MS;
-const betweenRepairs = 1000;
-const betweenLooks = 15_000;
+const DELETE_MISSING_AFTER_MS = 7 * DAY_MS;
+const REPAIR_INTERVAL_MS = 1000;
+const PROCESSING_CHECK_INTERVAL_MS = 15_000;
+const REPAIR_LOADER_TIMEOUT_MS = 5000;
 
 /** The club's media library with its photos and videos. */
 @Injectable({ providedIn: 'root' })
@@ -38,18 +40,18 @@ export class ClubMediaService extends MediaUploads {
   private readonly account = inject(UserAccountService);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
 
-  private readonly media = this.clubs.createClubState<ClubMedia[]>();
-  /** The last answer of the server. It is kept because the library of a large club has several megabytes. */
-  private readonly library = this.clubs.createClubState<{ name: string; clubMedia: ClubMedia[] }>();
-  private readonly updates = new BehaviorSubject<ClubMedia | undefined>(undefined);
-  private readonly search = signal('club');
+  private readonly currentList = this.clubs.createClubState<ClubMedia[]>();
+  /** The whole library, as the server sent it last. It is kept because a large library has several megabytes. */
+  private readonly cachedLibrary = this.clubs.createClubState<{ name: string; clubMedia: ClubMedia[] }>();
+  private readonly changedItem = new BehaviorSubject<ClubMedia | undefined>(undefined);
+  private readonly selectedList = signal('club');
   /** Emits the ids of items that the person has deleted. */
-  readonly deleted = new Subject<readonly number[]>();
+  readonly deletedIds = new Subject<readonly number[]>();
   private fixedMedia = false;
-  /** The number of requests for the list. Only the latest answer is shown. */
-  private round = 0;
-  /** The ids of items for which a caller waits until the server has processed them. */
-  private readonly awaited = new Set<number>();
+  /** Counts the requests for the list, so that only the answer to the latest one is shown. */
+  private lastRequestNumber = 0;
+  /** The ids of items that the server is still processing, and for which a page waits. */
+  private readonly awaitedIds = new Set<number>();
 
   constructor() {
     super();
@@ -61,10 +63,10 @@ export class ClubMediaService extends MediaUploads {
    * else for the person's own items.
    */
   get mediaSearch(): string {
-    return this.search();
+    return this.selectedList();
   }
   set mediaSearch(list: string) {
-    this.search.set(list);
+    this.selectedList.set(list);
   }
 
   /**
@@ -75,86 +77,108 @@ export class ClubMediaService extends MediaUploads {
     return this.rights().canManageMedia;
   }
 
-  /** Whether the person's rights in this club are known. Until then, pages can't know which lists to offer. */
-  get isKnown(): boolean {
-    return this.isHere(this.user());
+  /** Whether the app knows what the person may do in this club. Until then, pages can't know which lists to offer. */
+  get areRightsLoaded(): boolean {
+    return this.isMemberOfCurrentClub(this.user());
   }
 
-  private isHere({ addressBookId }: CurrentUser): boolean {
+  private isMemberOfCurrentClub({ addressBookId }: CurrentUser): boolean {
     return addressBookId === this.clubs.getCurrentClub().addressBookId;
   }
 
   /** Emits the current list, or undefined while it is loading. Photos of products are left out. */
   allMediaSub(): Observable<ClubMedia[] | undefined> {
-    return this.media;
+    return this.currentList;
   }
 
   /** Emits each item that has changed. */
   getMediaUpdater(): Observable<ClubMedia | undefined> {
-    return this.updates;
+    return this.changedItem;
   }
 
   /** Loads the list again. With `quietly`, the old one stays visible until then. */
   async refreshMedia(quietly = false): Promise<{ clubMedia: ClubMedia[] }> {
-    const round = ++this.round;
+    this.lastRequestNumber++;
+    const requestNumber = this.lastRequestNumber;
     if (!quietly) {
-      this.media.next(undefined);
+      this.currentList.next(undefined);
     }
     // After a switch to another club, it takes a moment until the person's rights there are known.
-    await firstValueFrom(this.account.currentUser.pipe(filter((user) => this.isHere(user))));
-    if (!this.hasClubMediaOption) return this.getUserClubMedia(this.user().userAccountId);
+    await firstValueFrom(this.account.currentUser.pipe(filter((user) => this.isMemberOfCurrentClub(user))));
+    const showsOnlyOwnItems = !this.hasClubMediaOption || !['club', 'vimbly'].includes(this.mediaSearch);
+    if (showsOnlyOwnItems) return this.getUserClubMedia(this.user().userAccountId);
     if (this.mediaSearch === 'club') return this.getClubMedia();
-    if (this.mediaSearch !== 'vimbly') return this.getUserClubMedia(this.user().userAccountId);
 
+    const clubMedia = await this.loadGeneratedMedia();
+    if (requestNumber === this.lastRequestNumber) {
+      this.showList(clubMedia);
+    }
+    return { clubMedia };
+  }
+
+  /** Loads the photos and videos that members have made with Vimbly. */
+  private async loadGeneratedMedia(): Promise<ClubMedia[]> {
     const posts = await Promise.all(
       this.slots.map(({ generatedMedia }) => generatedMedia?.(this.injector) ?? []),
     );
-    const clubMedia = posts.flat().flatMap(({ generatedClubMedia, directory, thumbnailFileName }) => {
+    return posts.flat().flatMap(({ generatedClubMedia, directory, thumbnailFileName }) => {
+      if (!generatedClubMedia) return [];
       const thumb = `${Environment.mediaStorage}/${directory}/${thumbnailFileName}`;
-      return generatedClubMedia ? [{ ...this.sortPreviewFiles(generatedClubMedia), thumb }] : [];
+      return { ...this.sortPreviewFiles(generatedClubMedia), thumb };
     });
-    if (round === this.round) {
-      this.publish(clubMedia);
-    }
-    return { clubMedia };
   }
 
   async getClubMedia(): Promise<{ clubMedia: ClubMedia[] }> {
-    const { round } = this;
-    const clubMedia = await this.wholeLibrary();
-    if (round === this.round) {
-      this.loaded(clubMedia);
+    const requestNumber = this.lastRequestNumber;
+    const clubMedia = await this.loadLibrary();
+    if (requestNumber === this.lastRequestNumber) {
+      this.showAndRepairList(clubMedia);
     }
     return { clubMedia };
   }
 
-  private async wholeLibrary(): Promise<ClubMedia[]> {
-    const before = this.library.value;
-    const asked = { excludeCreatomate: true, ...(before && { known: before.name }) } as const;
-    const { name, clubMedia = before?.clubMedia ?? [] } = await this.wss.request('getClubMedia', asked);
-    this.library.next({ name, clubMedia });
+  /** Loads the whole library. The server sends the items only if they have changed since the last request. */
+  private async loadLibrary(): Promise<ClubMedia[]> {
+    const cached = this.cachedLibrary.value;
+    const request: Request<'getClubMedia'> = { excludeCreatomate: true };
+    if (cached) {
+      request.known = cached.name;
+    }
+    const answer = await this.wss.request('getClubMedia', request);
+    const clubMedia = answer.clubMedia ?? cached?.clubMedia ?? [];
+    this.cachedLibrary.next({ name: answer.name, clubMedia });
     return clubMedia;
   }
 
   async getUserClubMedia(userAccountId: number): Promise<{ clubMedia: ClubMedia[] }> {
-    const { round } = this;
-    const asked = { userAccountId, excludeCreatomate: true } as const;
-    const { userClubMedia } = await this.wss.request('getUserClubMedia', asked);
-    if (round === this.round) {
-      this.loaded(userClubMedia);
+    const requestNumber = this.lastRequestNumber;
+    const userClubMedia = await this.loadItemsOf(userAccountId);
+    if (requestNumber === this.lastRequestNumber) {
+      this.showAndRepairList(userClubMedia);
     }
     return { clubMedia: [...userClubMedia] };
+  }
+
+  private async loadItemsOf(userAccountId: number): Promise<ClubMedia[]> {
+    const request = { userAccountId, excludeCreatomate: true } as const;
+    const { userClubMedia } = await this.wss.request('getUserClubMedia', request);
+    return userClubMedia;
   }
 
   /** Saves changes of an item. Empty texts clear a field, except for the file name. */
   async saveChangesClubMedia(item: Partial<ClubMedia> & Pick<ClubMedia, 'clubMediaId'>): Promise<ClubMedia> {
     const { clubMediaId, caption, originalFileName, tags } = item;
-    const { clubMedia } = await this.wss.request('editClubMedia', {
-      clubMediaId,
-      ...(tags !== undefined && { tags: tags ?? '' }),
-      ...(originalFileName && { originalFileName }),
-      ...(caption !== undefined && { caption }),
-    });
+    const changes: Request<'editClubMedia'> = { clubMediaId };
+    if (tags !== undefined) {
+      changes.tags = tags ?? '';
+    }
+    if (originalFileName) {
+      changes.originalFileName = originalFileName;
+    }
+    if (caption !== undefined) {
+      changes.caption = caption;
+    }
+    const { clubMedia } = await this.wss.request('editClubMedia', changes);
     this.publishUpdate(clubMedia);
     return clubMedia;
   }
@@ -168,26 +192,27 @@ export class ClubMediaService extends MediaUploads {
     const answer = await this.wss.request('deleteClubMedia', { clubMediaIds });
     if (!answer.removedAssets) return answer;
 
-    const gone = clubMediaIds.filter((id) => !answer.sold?.includes(id));
-    this.without(...gone);
-    this.deleted.next(gone);
-    await this.stopUploads(gone);
+    const deletedIds = clubMediaIds.filter((id) => !answer.sold?.includes(id));
+    this.without(...deletedIds);
+    this.deletedIds.next(deletedIds);
+    await this.stopUploads(deletedIds);
     return answer;
   }
 
   /** Removes items from the current list, but not from the server. */
   without(...clubMediaIds: number[]): void {
-    const gone = new Set(clubMediaIds);
-    this.media.next(this.media.value?.filter((item) => !gone.has(item.clubMediaId)));
+    const removedIds = new Set(clubMediaIds);
+    this.currentList.next(this.currentList.value?.filter((item) => !removedIds.has(item.clubMediaId)));
   }
 
   async addMediaTags(tags: ResourceTag[]): Promise<ResourceTag[]> {
-    const { tags: added } = await this.wss.request('addResourceTags', { tags });
-    this.retag((item) => [
-      ...item.resourceTags,
-      ...added.filter((tag) => tag.resourceType === 'CLUB_MEDIA' && tag.resourceId === item.clubMediaId),
-    ]);
-    return added;
+    const { tags: savedTags } = await this.wss.request('addResourceTags', { tags });
+    const mediaTags = savedTags.filter(({ resourceType }) => resourceType === 'CLUB_MEDIA');
+    this.updateTags(({ clubMediaId, resourceTags }) => {
+      const newTags = mediaTags.filter(({ resourceId }) => resourceId === clubMediaId);
+      return [...resourceTags, ...newTags];
+    });
+    return savedTags;
   }
 
   /** Copies the tags of an item to the one that replaces it. Tags say which people, teams and events an item shows. */
@@ -204,64 +229,81 @@ export class ClubMediaService extends MediaUploads {
   /** Removes tags. Those that somebody else has already removed disappear from the list, too. */
   async removeResourceTags(resourceTagIds: number[]): Promise<void> {
     await this.wss.request('removeResourceTags', { resourceTagIds });
-    this.retag(({ resourceTags }) =>
+    this.updateTags(({ resourceTags }) =>
       resourceTags.filter(({ resourceTagId = 0 }) => !resourceTagIds.includes(resourceTagId)),
     );
   }
 
   /** Updates the tags in the current list. */
-  private retag(tagsOf: (item: ClubMedia) => ResourceTag[]): void {
-    this.media.next(this.media.value?.map((item) => ({ ...item, resourceTags: tagsOf(item) })));
+  private updateTags(tagsOf: (item: ClubMedia) => ResourceTag[]): void {
+    this.currentList.next(this.currentList.value?.map((item) => ({ ...item, resourceTags: tagsOf(item) })));
   }
 
   /** Creates a post with these items. Nobody else can see it before it is published. */
   async createNewsfeedPost(clubMediaIds: number[], caption: string): Promise<NewsfeedPost> {
-    return (await this.wss.request('createNewsfeedPost', { clubMediaIds, caption })).newsfeedPost;
+    const { newsfeedPost } = await this.wss.request('createNewsfeedPost', { clubMediaIds, caption });
+    return newsfeedPost;
   }
 
   async updatePostItem(postItemId: number, caption: string, clubMediaId: number): Promise<NewsfeedPost> {
-    const item = { postItemId, caption, customPracticeId: -1, link: '', clubMediaId };
-    return (await this.wss.request('savePostItem', item)).newsfeedPost;
+    const postItem = { postItemId, caption, customPracticeId: -1, link: '', clubMediaId };
+    const { newsfeedPost } = await this.wss.request('savePostItem', postItem);
+    return newsfeedPost;
   }
 
   async publishNewsfeed(newsfeedPostId: number): Promise<NewsfeedPost> {
-    return (await this.wss.request('publishNewsfeedPost', { newsfeedPostId })).newsfeedPost;
+    const { newsfeedPost } = await this.wss.request('publishNewsfeedPost', { newsfeedPostId });
+    return newsfeedPost;
   }
 
   /** Asks the server to check again whether the file of an item has arrived. */
   async fixUploadSuccess(item: ClubMedia): Promise<ClubMedia> {
-    const { clubMediaId, originalWidth: width, originalSize: fileSize } = item;
-    return (await this.wss.request('uploadSuccess', { clubMediaId, width, fileSize })).clubMedia;
+    const { clubMedia } = await this.wss.request('uploadSuccess', {
+      clubMediaId: item.clubMediaId,
+      width: item.originalWidth,
+      fileSize: item.originalSize,
+    });
+    return clubMedia;
   }
 
   /** Returns the item with the best file for this browser at the start of its list. */
   sortPreviewFiles(item: ClubMedia): ClubMedia {
-    const first = item.bgRemoved && !this.platform.isSafari ? 'webm' : 'mp4';
-    const previewFileLocations = [...(item.previewFileLocations ?? [])].sort(
-      (one, other) => Number(other.ext === first) - Number(one.ext === first),
-    );
+    const bestExtension = this.bestVideoExtension(item);
+    const files = item.previewFileLocations ?? [];
+    const previewFileLocations = [
+      ...files.filter(({ ext }) => ext === bestExtension),
+      ...files.filter(({ ext }) => ext !== bestExtension),
+    ];
     return { ...item, previewFileLocations };
+  }
+
+  /** Safari can't play transparent videos in the format WebM. */
+  private bestVideoExtension({ bgRemoved }: ClubMedia): 'webm' | 'mp4' {
+    return bgRemoved && !this.platform.isSafari ? 'webm' : 'mp4';
   }
 
   /** Returns the path of the file to play in the media storage. */
   isSafariSwapper(preview: boolean, item: ClubMedia): string {
-    const { previewFileLocations = [], bgRemoved, originalFileLocation = '' } = item;
+    const { previewFileLocations = [], originalFileLocation = '' } = item;
     if (!preview) return originalFileLocation;
 
-    const ext = bgRemoved && !this.platform.isSafari ? 'webm' : 'mp4';
-    const path = previewFileLocations.find((file) => file.ext === ext)?.path;
-    if (path) return path;
+    const bestExtension = this.bestVideoExtension(item);
+    const bestFile = previewFileLocations.find(({ ext }) => ext === bestExtension);
+    if (bestFile?.path) return bestFile.path;
     return this.platform.isSafari ? originalFileLocation.replace('.webm', '.mp4') : originalFileLocation;
   }
 
   /** Whether the browser can show the original file. */
   isCompatible({ mimeType }: ClubMedia): boolean {
-    if (!mimeType.includes('video')) return !/heic|heif|tiff/.test(mimeType);
-    return document.createElement('video').canPlayType(mimeType) !== '';
+    if (mimeType.includes('video')) {
+      return document.createElement('video').canPlayType(mimeType) !== '';
+    }
+    return !/heic|heif|tiff/.test(mimeType);
   }
 
   async transcodeClubMedia({ clubMediaId }: ClubMedia): Promise<ClubMedia> {
-    return (await this.wss.request('transcodeClubMedia', { clubMediaId })).clubMedia;
+    const { clubMedia } = await this.wss.request('transcodeClubMedia', { clubMediaId });
+    return clubMedia;
   }
 
   async stabilizeVideo(clubMediaId: number): Promise<ClubMedia> {
@@ -273,12 +315,13 @@ export class ClubMediaService extends MediaUploads {
 
   /** Resolves when the server has stabilised the video. */
   stabilizeVideoSub(clubMediaId: number): Promise<ClubMedia> {
-    return this.done(clubMediaId);
+    return this.waitUntilProcessed(clubMediaId);
   }
 
   /** Asks the server to create a copy without a background. The copy is in the field `destClubMedia` of the result. */
   async removeImgBackground(clubMediaId: number): Promise<ClubMedia & { destClubMedia: ClubMedia }> {
-    return (await this.wss.request('removeMediaBackground', { clubMediaId })).clubMedia;
+    const { clubMedia } = await this.wss.request('removeMediaBackground', { clubMediaId });
+    return clubMedia;
   }
 
   removeVidBackground(clubMediaId: number): Promise<ClubMedia & { destClubMedia: ClubMedia }> {
@@ -287,7 +330,7 @@ export class ClubMediaService extends MediaUploads {
 
   /** Resolves when the copy without a background is ready. */
   removedBackgroundSub(clubMediaId: number): Promise<ClubMedia> {
-    return this.done(clubMediaId);
+    return this.waitUntilProcessed(clubMediaId);
   }
 
   /**
@@ -302,46 +345,54 @@ export class ClubMediaService extends MediaUploads {
     dataUrl: string,
     replaces: string,
   ): Promise<string> {
-    const fields = { userAccountId, addressBookId, vimblyPostId, fileName, replaces };
     const { userHash } = this.account.getCurrentUser();
     const imageData = dataUrl.replace(/^data:image\/png;base64,/, '');
-    return firstValueFrom(
-      this.http.brivelPostEscape('/brivel/Vimbly/UploadMask.do', { ...fields, imageData, userHash }),
-    );
+    const request = this.http.brivelPostEscape('/brivel/Vimbly/UploadMask.do', {
+      userAccountId,
+      addressBookId,
+      vimblyPostId,
+      fileName,
+      replaces,
+      imageData,
+      userHash,
+    });
+    return firstValueFrom(request);
   }
 
   protected publishUpdate(item: ClubMedia): void {
-    this.updates.next(item);
-    const list = this.media.value;
-    if (!list || isProduct(item)) return;
-    const isKnown = list.some(({ clubMediaId }) => clubMediaId === item.clubMediaId);
-    if (isKnown) {
-      this.media.next(list.map((other) => (other.clubMediaId === item.clubMediaId ? item : other)));
-    } else if (this.isListed(item)) {
-      this.media.next([item, ...list]);
+    this.changedItem.next(item);
+    const list = this.currentList.value;
+    if (!list || isProductPhoto(item)) return;
+
+    const isChangedItem = ({ clubMediaId }: ClubMedia) => clubMediaId === item.clubMediaId;
+    if (list.some(isChangedItem)) {
+      this.currentList.next(list.map((listedItem) => (isChangedItem(listedItem) ? item : listedItem)));
+    } else if (this.belongsInCurrentList(item)) {
+      this.currentList.next([item, ...list]);
     }
   }
 
   /** Whether a new item belongs in the current list. */
-  private isListed({ userAccountId }: ClubMedia): boolean {
-    const list = this.hasClubMediaOption ? this.mediaSearch : 'personal';
-    return list === 'club' || (list !== 'vimbly' && userAccountId === Number(this.user().userAccountId));
+  private belongsInCurrentList({ userAccountId }: ClubMedia): boolean {
+    const isOwnItem = userAccountId === Number(this.user().userAccountId);
+    if (!this.hasClubMediaOption) return isOwnItem;
+    if (this.mediaSearch === 'club') return true;
+    return this.mediaSearch !== 'vimbly' && isOwnItem;
   }
 
   /** Updates items while the server processes them. */
   private clubMediaSubs(): void {
-    const processing = (item: ClubMedia, picture: string) =>
-      this.publishUpdate({
-        ...this.sortPreviewFiles(item),
-        previewImage: `${item.thumbsDirectory}/${picture}.png`,
-        thumbnailStatus: 'processing',
-      });
-    this.wss.pushes('sendLastFrame').subscribe(({ destClubMedia }) => processing(destClubMedia, 'original'));
-    this.wss.pushes('sendLastFrameDone').subscribe(({ destClubMedia }) => processing(destClubMedia, 'b'));
-    const forSafari = this.wss.pushes('hvecDone').pipe(filter(() => this.platform.isSafari));
-    merge(forSafari, this.wss.pushes('webmHvecDone')).subscribe(({ destClubMedia }) =>
-      this.publishUpdate(this.sortPreviewFiles(destClubMedia)),
-    );
+    this.wss.pushes('sendLastFrame').subscribe(({ destClubMedia }) => {
+      this.showProcessing(destClubMedia, 'original.png');
+    });
+    this.wss.pushes('sendLastFrameDone').subscribe(({ destClubMedia }) => {
+      this.showProcessing(destClubMedia, 'b.png');
+    });
+    const safariFileReady = this.wss.pushes('hvecDone').pipe(filter(() => this.platform.isSafari));
+    const allFilesReady = this.wss.pushes('webmHvecDone');
+    merge(safariFileReady, allFilesReady).subscribe(({ destClubMedia }) => {
+      this.publishUpdate(this.sortPreviewFiles(destClubMedia));
+    });
     // Without a connection, the app may have missed messages of the server.
     this.wss.socketConnected
       .pipe(
@@ -349,78 +400,102 @@ export class ClubMediaService extends MediaUploads {
         distinctUntilChanged(),
         filter(Boolean),
       )
-      .subscribe(() => void this.catchUp().catch(() => undefined));
+      .subscribe(() => this.checkProcessedItems());
   }
 
-  /** Checks whether the server has processed items in the meantime. */
-  private async catchUp(): Promise<void> {
-    const worked = (this.media.value ?? []).filter(isWorkedOn).map(({ clubMediaId }) => clubMediaId);
-    const ids = new Set([...this.awaited, ...worked]);
-    if (!ids.size) return;
-    const list = await this.latest();
-    for (const item of list) {
-      if (ids.has(item.clubMediaId) && !isWorkedOn(item)) {
+  private showProcessing(item: ClubMedia, previewFileName: string): void {
+    this.publishUpdate({
+      ...this.sortPreviewFiles(item),
+      previewImage: `${item.thumbsDirectory}/${previewFileName}`,
+      thumbnailStatus: 'processing',
+    });
+  }
+
+  private checkProcessedItems(): void {
+    // Ignore errors, because the next check follows soon.
+    this.publishProcessedItems().catch(() => undefined);
+  }
+
+  /** Asks the server which items it has processed in the meantime, and updates them in the list. */
+  private async publishProcessedItems(): Promise<void> {
+    const processingItems = (this.currentList.value ?? []).filter(isBeingProcessed);
+    const idsToCheck = new Set([
+      ...this.awaitedIds,
+      ...processingItems.map(({ clubMediaId }) => clubMediaId),
+    ]);
+    if (!idsToCheck.size) return;
+
+    const allItems = await this.loadAllItems();
+    for (const item of allItems) {
+      if (idsToCheck.has(item.clubMediaId) && !isBeingProcessed(item)) {
         this.publishUpdate(this.sortPreviewFiles(item));
       }
     }
   }
 
   /** Loads all items that the person may see, independently of the selected list. */
-  async latest(): Promise<readonly ClubMedia[]> {
-    if (this.hasClubMediaOption) return this.wholeLibrary();
-    const asked = { userAccountId: this.user().userAccountId, excludeCreatomate: true } as const;
-    return (await this.wss.request('getUserClubMedia', asked)).userClubMedia;
+  async loadAllItems(): Promise<readonly ClubMedia[]> {
+    return this.hasClubMediaOption ? this.loadLibrary() : this.loadItemsOf(this.user().userAccountId);
   }
 
-  private async done(clubMediaId: number): Promise<ClubMedia> {
-    const isDone = (item?: ClubMedia): item is ClubMedia =>
+  private async waitUntilProcessed(clubMediaId: number): Promise<ClubMedia> {
+    const isProcessed = (item?: ClubMedia): item is ClubMedia =>
       item?.clubMediaId === clubMediaId && item.thumbnailStatus === 'success';
-    this.awaited.add(clubMediaId);
+    this.awaitedIds.add(clubMediaId);
     // Check regularly, because the server's message may have been missed or may have arrived too early.
-    const looking = setInterval(() => void this.catchUp().catch(() => undefined), betweenLooks);
+    const checkTimer = setInterval(() => this.checkProcessedItems(), PROCESSING_CHECK_INTERVAL_MS);
     try {
-      return await firstValueFrom(this.updates.pipe(filter(isDone)));
+      return await firstValueFrom(this.changedItem.pipe(filter(isProcessed)));
     } finally {
-      clearInterval(looking);
-      this.awaited.delete(clubMediaId);
+      clearInterval(checkTimer);
+      this.awaitedIds.delete(clubMediaId);
     }
   }
 
-  private loaded(list: ClubMedia[]): void {
-    this.publish(list);
-    const lost = list.filter((item) => !item.mediaDirectory && item.thumbnailStatus !== 'processing');
-    if (this.fixedMedia || !lost.length) return;
+  private showAndRepairList(list: ClubMedia[]): void {
+    this.showList(list);
+    const incompleteItems = list.filter(
+      (item) => !item.mediaDirectory && item.thumbnailStatus !== 'processing',
+    );
+    if (this.fixedMedia || !incompleteItems.length) return;
 
     this.fixedMedia = true;
-    const look = { message: 'Fixing media uploads', backdropDismiss: true };
-    this.loader.withLoader(() => this.repair(lost), 5000, look).catch(() => undefined);
+    const loaderOptions = { message: 'Fixing media uploads', backdropDismiss: true };
+    this.loader
+      .withLoader(() => this.repairItems(incompleteItems), REPAIR_LOADER_TIMEOUT_MS, loaderOptions)
+      .catch(() => undefined);
   }
 
-  private publish(list: ClubMedia[]): void {
-    this.media.next(list.filter((item) => !isProduct(item)));
+  private showList(list: ClubMedia[]): void {
+    this.currentList.next(list.filter((item) => !isProductPhoto(item)));
   }
 
   /**
    * Adds files to the library whose upload was never confirmed. If a file is still missing after a week, its record is
    * deleted.
    */
-  private async repair(items: ClubMedia[]): Promise<void> {
+  private async repairItems(items: ClubMedia[]): Promise<void> {
     for (const item of items) {
-      await wait(betweenRepairs);
-      const hasCome = await isStored(item);
-      if (hasCome) {
-        const fixed = await this.fixUploadSuccess(item).catch(() => undefined);
-        if (fixed) {
-          this.publishUpdate(fixed);
-        }
-      } else if (hasCome === false && Date.now() - item.created >= week) {
-        await this.rmClubMedia(item.clubMediaId).catch(() => undefined);
+      await wait(REPAIR_INTERVAL_MS);
+      await this.repairItem(item);
+    }
+  }
+
+  private async repairItem(item: ClubMedia): Promise<void> {
+    const hasFile = await isFileInMediaStorage(item);
+    const isOld = Date.now() - item.created >= DELETE_MISSING_AFTER_MS;
+    if (hasFile) {
+      const repairedItem = await this.fixUploadSuccess(item).catch(() => undefined);
+      if (repairedItem) {
+        this.publishUpdate(repairedItem);
       }
+    } else if (hasFile === false && isOld) {
+      await this.rmClubMedia(item.clubMediaId).catch(() => undefined);
     }
   }
 }
 
-const isWorkedOn = ({ thumbnailStatus }: ClubMedia) =>
+const isBeingProcessed = ({ thumbnailStatus }: ClubMedia) =>
   thumbnailStatus === 'processing' || thumbnailStatus === 'stabilizingVideo';
 
-const isProduct = ({ tags }: ClubMedia) => !!tags?.includes('PRODUCT');
+const isProductPhoto = ({ tags }: ClubMedia) => !!tags?.includes('PRODUCT');

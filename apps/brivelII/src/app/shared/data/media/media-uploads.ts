@@ -13,11 +13,11 @@ import { wait } from '@common/wait';
 import type { ClubMedia } from '@common/wire/media';
 import { filter, first, firstValueFrom, map, merge, type Observable, Subject } from 'rxjs';
 import { FileHandlingService } from '../files/file-handling.service';
-import { ClubMediaUpload, placeFor } from './club-media-upload';
+import { ClubMediaUpload, createPlaceholderRecord } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
 
 /** A file, or the `change` event of the file input in which it was selected. */
-export type Picked = File | Event;
+export type FileOrChangeEvent = File | Event;
 /** Marks files that don't appear in the library, such as photos of products. */
 type UploadTag = 'WALKON' | 'PRODUCT';
 type Video = HTMLVideoElement | ElementRef<HTMLVideoElement>;
@@ -30,7 +30,8 @@ interface UploadOptions {
 }
 
 /** The time in milliseconds before the app asks for an upload address again. */
-const ANNOUNCES_AGAIN = 20_000;
+const ADDRESS_RETRY_DELAY_MS = 20_000;
+const PREVIEW_HEIGHT = 400;
 
 /** The result of an upload. `clubMedia` is missing if it has failed. In that case, people can try again. */
 export interface UploadOutcome {
@@ -45,19 +46,19 @@ export abstract class MediaUploads {
   protected readonly platform = inject(PlatformService);
   private readonly fileHandling = inject(FileHandlingService);
   private readonly language = inject(LanguageService);
-  private readonly uploader = inject(ClubMediaUploaderService);
+  private readonly mediaUploader = inject(ClubMediaUploaderService);
   private readonly videos = inject(VideoService);
-  private readonly background = inject(BackgroundUploader);
+  private readonly backgroundUploader = inject(BackgroundUploader);
 
   /** Emits all uploads that aren't in the library yet. */
   readonly pendingUploads: Observable<readonly ClubMediaUpload[]> =
-    this.uploader.getBackgroundUploadsPending();
+    this.mediaUploader.getBackgroundUploadsPending();
   /** Emits the result of each upload, in any club and also after a restart. */
   readonly outcomes = new Subject<UploadOutcome>();
-  private readonly registering = new Set<ClubMediaUpload>();
+  private readonly uploadsBeingAdded = new Set<ClubMediaUpload>();
 
   constructor() {
-    this.uploader.restart.subscribe((upload) => void this.goOn(upload));
+    this.mediaUploader.resumableUploads.subscribe((upload) => void this.resumeUpload(upload));
   }
 
   /** Tells the rest of the app about a new or changed item. */
@@ -68,7 +69,7 @@ export abstract class MediaUploads {
   }
 
   /** Emits the item once the file is in the library, even if the connection is lost several times. */
-  arrivalOf(upload: ClubMediaUpload): Observable<ClubMedia> {
+  whenAddedToLibrary(upload: ClubMediaUpload): Observable<ClubMedia> {
     return this.outcomes.pipe(
       map((outcome) => (outcome.upload === upload ? outcome.clubMedia : undefined)),
       filter((clubMedia) => !!clubMedia),
@@ -80,72 +81,77 @@ export abstract class MediaUploads {
    * Like `arrivalOf`, but also resolves if the server refuses the file or the person cancels. The result is undefined
    * then.
    */
-  untilArrived(upload: ClubMediaUpload): Promise<ClubMedia | undefined> {
+  whenAddedOrCancelled(upload: ClubMediaUpload): Promise<ClubMedia | undefined> {
     const refused = this.outcomes.pipe(
       filter((outcome) => outcome.upload === upload && !outcome.clubMedia && !upload.interrupted),
     );
-    const givenUp = this.pendingUploads.pipe(filter((pending) => !pending.includes(upload)));
-    const ended = merge(refused, givenUp).pipe(map(() => undefined));
-    return firstValueFrom(merge(this.arrivalOf(upload), ended));
+    const cancelled = this.pendingUploads.pipe(filter((uploads) => !uploads.includes(upload)));
+    const endedWithoutItem = merge(refused, cancelled).pipe(map(() => undefined));
+    return firstValueFrom(merge(this.whenAddedToLibrary(upload), endedWithoutItem));
   }
 
   /** Uploads all photos and videos in a list of files. Resolves when all uploads have started. */
   async uploadMultiple(files: readonly File[]): Promise<void> {
-    await Promise.all(
-      files.map((file) => {
-        if (file.type.includes('image')) return this.uploadImgSelected(file);
-        return file.type.includes('video') ? this.uploadVideoSelected(file) : undefined;
-      }),
-    );
+    const uploads = files.map((file): Promise<unknown> | undefined => {
+      if (file.type.includes('image')) return this.uploadImgSelected(file);
+      if (file.type.includes('video')) return this.uploadVideoSelected(file);
+      return undefined;
+    });
+    await Promise.all(uploads);
   }
 
   /** Uploads a photo. With the tag "PRODUCT", it doesn't appear in the library. */
   async uploadImgSelected(
-    picked: Picked,
+    picked: FileOrChangeEvent,
     batchUuid?: string,
     tags?: UploadTag,
   ): Promise<ClubMediaUpload | undefined> {
-    const file = fileOf(picked);
-    if (!file?.type.includes('image')) return nothing('File of image needed');
-    this.insistOnSize(file);
-    return this.uploadImageFile(file, await this.widthOf(file), undefined, batchUuid, tags);
+    const file = selectedFile(picked);
+    if (!file?.type.includes('image')) return warnAndReturnUndefined('File of image needed');
+
+    this.requireAllowedSize(file);
+    const width = await this.readImageWidth(file);
+    return this.uploadImageFile(file, width, undefined, batchUuid, tags);
   }
 
   /** Uploads a video and shows it in the given element. */
   async uploadVideoSelected(
-    picked: Picked,
+    picked: FileOrChangeEvent,
     video?: Video,
     batchUuid?: string,
   ): Promise<ClubMediaUpload | undefined> {
     const element = video instanceof ElementRef ? video.nativeElement : video;
-    const file = fileOf(picked);
+    const file = selectedFile(picked);
     if (file) {
-      this.insistOnSize(file);
+      this.requireAllowedSize(file);
     }
     if (!this.platform.isNative) return this.uploadVideoSelectedWeb(picked, element, batchUuid);
-    if (!file?.type.includes('video')) return nothing('File of video needed');
+    if (!file?.type.includes('video')) return warnAndReturnUndefined('File of video needed');
 
-    const { extension, base } = partsOf(file);
+    const { extension, base } = fileNameParts(file);
+    const unknownWidth = -1;
     // Start the upload later, because a phone needs some time to read a long video.
-    const upload = await this.upload(file, `${base}.${extension}`, -1, { startNow: false, batchUuid });
+    const options = { startNow: false, batchUuid };
+    const upload = await this.upload(file, `${base}.${extension}`, unknownWidth, options);
     if (element) {
       element.poster = upload.preview;
     }
-    const { width } = await this.videos.getInfo(file, element).catch(() => ({ width: -1 }));
-    Object.assign(upload, { originalWidth: width, originalSize: file.size });
-    this.start(upload);
-    void this.showStored(upload, element);
+    const { width } = await this.videos.getInfo(file, element).catch(() => ({ width: unknownWidth }));
+    upload.originalWidth = width;
+    upload.originalSize = file.size;
+    this.startUpload(upload);
+    void this.playFromLibrary(upload, element);
     return upload;
   }
 
   /** Uploads a video that the browser can play. Throws an error if it can't. */
   async uploadVideoSelectedWeb(
-    picked: Picked,
+    picked: FileOrChangeEvent,
     video?: Video,
     batchUuid?: string,
   ): Promise<ClubMediaUpload | undefined> {
-    const file = fileOf(picked);
-    if (!file?.type.includes('video')) return nothing('File of video needed');
+    const file = selectedFile(picked);
+    if (!file?.type.includes('video')) return warnAndReturnUndefined('File of video needed');
 
     const element = video instanceof ElementRef ? video.nativeElement : video;
     const { width } = await this.videos.getInfo(file, element).catch((error: unknown) => {
@@ -161,15 +167,15 @@ export abstract class MediaUploads {
     }
     const upload = await this.uploadImageFile(file, width, undefined, batchUuid);
     if (upload) {
-      void this.showStored(upload, element);
+      void this.playFromLibrary(upload, element);
     }
     return upload;
   }
 
   /** Refuses files that are too large, before a phone spends minutes on reading them. */
-  private insistOnSize(file: File): void {
-    const fault = uploadProblem(file.type, file.size);
-    if (fault && fault !== 'type') throw this.background.errorForProblem(fault, file);
+  private requireAllowedSize(file: File): void {
+    const problem = uploadProblem(file.type, file.size);
+    if (problem && problem !== 'type') throw this.backgroundUploader.errorForProblem(problem, file);
   }
 
   async uploadImageFile(
@@ -179,10 +185,12 @@ export abstract class MediaUploads {
     batchUuid?: string,
     tags?: UploadTag,
   ): Promise<ClubMediaUpload | undefined> {
-    if (!width) return nothing('need width');
-    if (!file) return nothing('need imgSelected');
-    const { extension, base } = partsOf(file);
-    const name = file.type.includes('video') ? base : base.replaceAll('.', '-');
+    if (!width) return warnAndReturnUndefined('need width');
+    if (!file) return warnAndReturnUndefined('need imgSelected');
+
+    const { extension, base } = fileNameParts(file);
+    const isVideo = file.type.includes('video');
+    const name = isVideo ? base : base.replaceAll('.', '-');
     return this.upload(file, `${name}.${extension}`, width, { tags, batchUuid, originalClubMediaId });
   }
 
@@ -195,14 +203,21 @@ export abstract class MediaUploads {
     folder: Folder = 'cache',
   ): Promise<ClubMediaUpload | undefined> {
     const file = await this.fileHandling.getLocalFile(path, mimeType, folder);
-    const known = width || (await this.videos.getInfo(file).catch(() => ({ width: 0 }))).width;
-    if (!known) return nothing('need width');
+    const videoWidth = width || (await this.readVideoWidth(file));
+    if (!videoWidth) return warnAndReturnUndefined('need width');
 
-    const { extension, base } = nameParts(path);
-    if (!extension) return nothing('fileExtension');
+    const { extension, base } = splitPath(path);
+    if (!extension) return warnAndReturnUndefined('fileExtension');
 
     const name = base.replaceAll('.', '-');
-    return this.upload(file, `${name}.${extension}`, known, { tags: isWalkOn ? 'WALKON' : undefined });
+    const tags = isWalkOn ? 'WALKON' : undefined;
+    return this.upload(file, `${name}.${extension}`, videoWidth, { tags });
+  }
+
+  /** Returns 0 if the device can't read the video. */
+  private async readVideoWidth(video: Blob): Promise<number> {
+    const { width } = await this.videos.getInfo(video).catch(() => ({ width: 0 }));
+    return width;
   }
 
   /** Asks the server for a record and an upload address. Throws a `RequestError` if this kind of file isn't allowed. */
@@ -229,8 +244,8 @@ export abstract class MediaUploads {
     originalWidth: number,
     { startNow = true, tags, batchUuid, originalClubMediaId }: UploadOptions = {},
   ): Promise<ClubMediaUpload> {
-    const record = placeFor(originalFileName, file.type, originalWidth, tags);
-    const upload = new ClubMediaUpload(record, this.background, '', file, '', batchUuid);
+    const record = createPlaceholderRecord(originalFileName, file.type, originalWidth, tags);
+    const upload = new ClubMediaUpload(record, this.backgroundUploader, '', file, '', batchUuid);
     upload.originalClubMediaId = originalClubMediaId;
     upload.club = this.clubs.getCurrentClub().club;
     if (originalWidth < 0) {
@@ -239,46 +254,52 @@ export abstract class MediaUploads {
     void this.writeToNative(upload);
     const preview = this.makeImagePreview(upload);
     try {
-      await this.announce(upload);
+      await this.requestUploadAddress(upload);
     } catch (error) {
-      await this.uploader.remove(upload);
+      await this.mediaUploader.remove(upload);
       throw error;
     }
     await preview;
     if (startNow) {
-      this.start(upload);
+      this.startUpload(upload);
     }
     return upload;
   }
 
-  /** Asks the server for an upload address until it answers. Only a refusal ends this. */
-  private async announce(upload: ClubMediaUpload): Promise<void> {
-    while (!upload.isAnnounced) {
+  /** Asks the server for an upload address, and tries again until the server answers. Only a refusal ends this. */
+  private async requestUploadAddress(upload: ClubMediaUpload): Promise<void> {
+    while (!upload.hasUploadAddress) {
       try {
-        await this.startAnew(upload);
+        await this.createNewRecord(upload);
       } catch (error) {
-        if (!(error instanceof RequestError) || error.reason === 'refused') throw error;
-        await wait(ANNOUNCES_AGAIN);
+        const canRetry = error instanceof RequestError && error.reason !== 'refused';
+        if (!canRetry) throw error;
+        await wait(ADDRESS_RETRY_DELAY_MS);
       }
-      if (this.uploader.pending.includes(upload)) continue;
-      if (upload.isAnnounced) {
-        void this.discard(upload.clubMediaId, upload.club);
+      const isCancelled = !this.mediaUploader.pending.includes(upload);
+      if (isCancelled) {
+        if (upload.hasUploadAddress) {
+          void this.deleteRecord(upload.clubMediaId, upload.club);
+        }
+        throw this.backgroundUploader.errorForReason('cancelled');
       }
-      throw this.background.errorForReason('cancelled');
     }
   }
 
   /** Stores the file on the device, so that the upload continues after a restart. */
   async writeToNative(upload: ClubMediaUpload): Promise<ClubMediaUpload> {
-    await this.uploader.storeBackgroundUpload(upload);
+    await this.mediaUploader.storeBackgroundUpload(upload);
     return upload;
   }
 
-  /** Creates a preview image if the device can read the file. */
+  /** Creates a preview image, unless the device can't read the file. */
   async makeImagePreview(upload: ClubMediaUpload): Promise<ClubMediaUpload> {
     const { file } = upload;
     if (!file || upload.preview) return upload;
-    const picture = upload.isVideo ? await this.videos.makeThumbnail(file, 400).catch(() => undefined) : file;
+
+    const picture = upload.isVideo
+      ? await this.videos.makeThumbnail(file, PREVIEW_HEIGHT).catch(() => undefined)
+      : file;
     if (picture) {
       upload.setPreview(picture);
     }
@@ -286,28 +307,28 @@ export abstract class MediaUploads {
   }
 
   async reTryUpload(upload: ClubMediaUpload): Promise<ClubMediaUpload | undefined> {
-    if (!upload.originalFileLocation) return nothing('need originalFileLocation');
+    if (!upload.originalFileLocation) return warnAndReturnUndefined('need originalFileLocation');
 
     if (upload.expired) {
-      await this.startAnew(upload);
+      await this.createNewRecord(upload);
     }
     await this.writeToNative(upload);
     await this.makeImagePreview(upload);
-    this.start(upload);
+    this.startUpload(upload);
     return upload;
   }
 
   async cancelUpload(upload: ClubMediaUpload): Promise<void> {
-    await this.uploader.remove(upload);
+    await this.mediaUploader.remove(upload);
     // Don't wait for the answer, because there may be no connection.
-    if (upload.isAnnounced) {
-      void this.discard(upload.clubMediaId, upload.club);
+    if (upload.hasUploadAddress) {
+      void this.deleteRecord(upload.clubMediaId, upload.club);
     }
   }
 
   /** Cancels the upload of this file, even if the server doesn't know it yet. */
   async cancelUploadOf(file: Blob): Promise<void> {
-    const upload = this.uploader.pending.find((one) => one.file === file);
+    const upload = this.mediaUploader.pending.find((pendingUpload) => pendingUpload.file === file);
     if (upload) {
       await this.cancelUpload(upload);
     }
@@ -315,111 +336,134 @@ export abstract class MediaUploads {
 
   /** Stops the uploads of items that were deleted. */
   protected async stopUploads(clubMediaIds: readonly number[]): Promise<void> {
-    const stopped = this.uploader.pending.filter(({ clubMediaId }) => clubMediaIds.includes(clubMediaId));
-    await Promise.all(stopped.map((upload) => this.uploader.remove(upload)));
+    const uploads = this.mediaUploader.pending.filter(({ clubMediaId }) =>
+      clubMediaIds.includes(clubMediaId),
+    );
+    await Promise.all(uploads.map((upload) => this.mediaUploader.remove(upload)));
   }
 
   /** Returns all unfinished uploads, including those from before a restart. */
-  async untilBroughtBack(): Promise<readonly ClubMediaUpload[]> {
-    await this.uploader.broughtBack;
-    return this.uploader.pending;
+  async loadUnfinishedUploads(): Promise<readonly ClubMediaUpload[]> {
+    await this.mediaUploader.whenRestored;
+    return this.mediaUploader.pending;
   }
 
   clearPending(): void {
-    for (const upload of this.uploader.pending) {
+    for (const upload of this.mediaUploader.pending) {
       void this.cancelUpload(upload);
     }
   }
 
-  /** Adds files that have arrived to the library. All others stay in the list of pending uploads. */
+  /** Adds files to the library when they are completely sent. All others stay in the list of pending uploads. */
   async processPending(uploads: readonly ClubMediaUpload[]): Promise<void> {
-    await Promise.all(
-      uploads
-        .filter((upload) => !upload.waiting && !this.registering.has(upload))
-        .map((upload) => this.register(upload)),
-    );
+    const readyUploads = uploads.filter((upload) => !upload.waiting && !this.uploadsBeingAdded.has(upload));
+    await Promise.all(readyUploads.map((upload) => this.addToLibrary(upload)));
   }
 
-  private start(upload: ClubMediaUpload): void {
-    if (upload.hasArrived) {
-      upload.arrived();
+  private startUpload(upload: ClubMediaUpload): void {
+    if (upload.isInMediaStorage) {
+      upload.completeTransfer();
     } else {
       upload.upload();
     }
     void this.processPending([upload]);
   }
 
-  private async goOn(upload: ClubMediaUpload): Promise<void> {
+  private async resumeUpload(upload: ClubMediaUpload): Promise<void> {
     await this.makeImagePreview(upload);
     try {
-      await this.announce(upload);
+      await this.requestUploadAddress(upload);
     } catch (error) {
       upload.fail(error);
-      return this.outcomes.next({ upload });
+      this.outcomes.next({ upload });
+      return;
     }
-    this.start(upload);
+    this.startUpload(upload);
   }
 
-  private async register(upload: ClubMediaUpload): Promise<void> {
-    this.registering.add(upload);
+  /** Waits until the file is completely sent, and adds it to the library. */
+  private async addToLibrary(upload: ClubMediaUpload): Promise<void> {
+    this.uploadsBeingAdded.add(upload);
     try {
-      if (!(await upload.uploadSuccess())) {
-        if (upload.interrupted) {
-          this.uploader.goOnLater(upload);
-        }
-        return this.outcomes.next({ upload });
+      const isSent = await upload.uploadSuccess();
+      if (isSent) {
+        await this.registerFile(upload);
+        return;
       }
-      upload.hasArrived = true;
-      await this.uploader.note(upload);
-      const { clubMediaId, originalClubMediaId, originalWidth: width, originalSize: fileSize, club } = upload;
-      const { clubMedia } = await this.wss.request(
-        'uploadSuccess',
-        { clubMediaId, originalClubMediaId, width, fileSize },
-        { club },
-      );
-      if (!clubMedia.mediaDirectory) throw new Error(this.language.text('upload.refused'));
-      upload.wsUploadSuccessDone(true);
-      if (club === this.clubs.getCurrentClub().club) {
-        this.publishUpdate(clubMedia);
+      if (upload.interrupted) {
+        this.mediaUploader.retryLater(upload);
       }
-      this.outcomes.next({ upload, clubMedia });
-      await this.uploader.remove(upload);
+      this.outcomes.next({ upload });
     } catch (error) {
       upload.fail(error);
       // If the file isn't in the media storage, it needs a new record to be sent again.
-      upload.hasArrived = (await isStored(upload.getClubMedia())) === true;
-      upload.expired = upload.status === 'FAILED' && !upload.hasArrived && !upload.interrupted;
+      const hasFile = await isFileInMediaStorage(upload.getClubMedia());
+      upload.isInMediaStorage = hasFile === true;
+      upload.expired = upload.status === 'FAILED' && !upload.isInMediaStorage && !upload.interrupted;
       this.outcomes.next({ upload });
     } finally {
-      this.registering.delete(upload);
+      this.uploadsBeingAdded.delete(upload);
     }
   }
 
+  /** Tells the server that the file is complete, so that it appears in the library. */
+  private async registerFile(upload: ClubMediaUpload): Promise<void> {
+    upload.isInMediaStorage = true;
+    await this.mediaUploader.saveState(upload);
+    const { clubMediaId, originalClubMediaId, originalWidth: width, originalSize: fileSize, club } = upload;
+    const { clubMedia } = await this.wss.request(
+      'uploadSuccess',
+      { clubMediaId, originalClubMediaId, width, fileSize },
+      { club },
+    );
+    if (!clubMedia.mediaDirectory) throw new Error(this.language.text('upload.refused'));
+
+    upload.wsUploadSuccessDone(true);
+    const isCurrentClub = club === this.clubs.getCurrentClub().club;
+    if (isCurrentClub) {
+      this.publishUpdate(clubMedia);
+    }
+    this.outcomes.next({ upload, clubMedia });
+    await this.mediaUploader.remove(upload);
+  }
+
   /** Deletes a record that will never get its file. Errors don't matter, because nobody sees the record. */
-  private async discard(clubMediaId: number, club: string): Promise<void> {
+  private async deleteRecord(clubMediaId: number, club: string): Promise<void> {
     await this.wss
       .request('deleteClubMedia', { clubMediaIds: [clubMediaId] }, { club })
       .catch(() => undefined);
   }
 
-  private async startAnew(upload: ClubMediaUpload): Promise<void> {
-    const { extension, base } = nameParts(upload.originalFileName);
-    const { mimeType, originalWidth, originalSize, clubMediaId, club } = upload;
+  /** Asks the server for a new record and upload address. An earlier record of the same upload is deleted. */
+  private async createNewRecord(upload: ClubMediaUpload): Promise<void> {
+    const { mimeType, originalWidth, originalSize, clubMediaId: previousId, club } = upload;
+    const { extension, base } = splitPath(upload.originalFileName);
     const { tags } = upload.getClubMedia();
     const tag = tags === 'WALKON' || tags === 'PRODUCT' ? tags : undefined;
     const { clubMedia, uploadUri } = await this.initUpload(
-      ...([extension, mimeType, originalWidth, originalSize, base, tag, club] as const),
+      extension,
+      mimeType,
+      originalWidth,
+      originalSize,
+      base,
+      tag,
+      club,
     );
-    upload.startAnew(clubMedia, uploadUri);
-    await this.uploader.rename(upload, clubMediaId);
-    if (clubMediaId > 0) {
-      await this.discard(clubMediaId, club);
+    upload.resetForNewRecord(clubMedia, uploadUri);
+    await this.mediaUploader.saveWithNewId(upload, previousId);
+    const isOnServer = previousId > 0;
+    if (isOnServer) {
+      await this.deleteRecord(previousId, club);
     }
   }
 
-  /** Plays the video from the library once it is there. */
-  private async showStored(upload: ClubMediaUpload, element?: HTMLVideoElement): Promise<void> {
-    if (!element || !(await upload.gotWsUploadSuccess())) return;
+  /** Shows the video from the library as soon as it has been added there. */
+  private async playFromLibrary(upload: ClubMediaUpload, element?: HTMLVideoElement): Promise<void> {
+    if (!element) return;
+
+    const isInLibrary = await upload.gotWsUploadSuccess();
+    if (!isInLibrary) return;
+
     const { mediaStub, originalFileLocation, thumbsDirectory } = upload;
     if (element.src.startsWith('blob:')) {
       URL.revokeObjectURL(element.src);
@@ -428,7 +472,7 @@ export abstract class MediaUploads {
     element.poster = `${mediaStub}${thumbsDirectory}/b.png`;
   }
 
-  private async widthOf(file: File): Promise<number> {
+  private async readImageWidth(file: File): Promise<number> {
     const image = new Image();
     image.src = URL.createObjectURL(file);
     try {
@@ -443,51 +487,63 @@ export abstract class MediaUploads {
   }
 }
 
-function fileOf(picked: Picked): File | undefined {
-  return picked instanceof File
-    ? picked
-    : ((picked.target as HTMLInputElement | null)?.files?.[0] ?? undefined);
+function selectedFile(picked: FileOrChangeEvent): File | undefined {
+  if (picked instanceof File) return picked;
+  const input = picked.target as HTMLInputElement | null;
+  return input?.files?.[0];
 }
 
 /**
  * Splits a path into name and extension. For example, "photos/final.2.jpg" has the base "final.2" and the extension
  * "jpg".
  */
-function nameParts(path: string): { base: string; extension: string } {
+function splitPath(path: string): { base: string; extension: string } {
   const [, base = '', extension = ''] = /([^/]*)\.([^./]*)$/.exec(path) ?? [];
   return { base, extension };
 }
 
 /** Returns the name and the extension of a file. Some apps leave out the extension, so it is derived from the type. */
-function partsOf({ name, type }: File): { base: string; extension: string } {
-  const parts = nameParts(name);
+function fileNameParts({ name, type }: File): { base: string; extension: string } {
+  const parts = splitPath(name);
   // A name such as "Match 24.12" has no extension.
-  if (/^(?=.*[a-z])\w{2,10}$/i.test(parts.extension)) return parts;
-  const extension = extensions[type] ?? type.replace(/^.*\/(x-)?|\W.*$/g, '');
+  const hasExtension = /^(?=.*[a-z])\w{2,10}$/i.test(parts.extension);
+  if (hasExtension) return parts;
+
+  const extension = extensionByType[type] ?? type.replace(/^.*\/(x-)?|\W.*$/g, '');
   return { base: name.replace(/^.*\/|\.$/g, ''), extension };
 }
 
-const extensions: Record<string, string> = {
+const extensionByType: Record<string, string> = {
   'image/jpeg': 'jpg',
   'image/svg+xml': 'svg',
   'video/quicktime': 'mov',
 };
 
-function nothing(why: string): undefined {
-  console.warn(why);
+function warnAndReturnUndefined(warning: string): undefined {
+  console.warn(warning);
 }
 
 /** Whether the file of an item is in the media storage. Returns undefined if this can't be checked. */
-export async function isStored({ originalFileLocation }: ClubMedia): Promise<boolean | undefined> {
-  const address = `${Environment.mediaStorage}/${originalFileLocation}`;
-  const response =
-    (await fetch(address, { mode: 'cors' }).catch(() => undefined)) ??
-    (await fetch(toProxyUrl(address)).catch(() => undefined));
+export async function isFileInMediaStorage({
+  originalFileLocation,
+}: ClubMedia): Promise<boolean | undefined> {
+  const response = await fetchWithFallback(`${Environment.mediaStorage}/${originalFileLocation}`);
   if (!response || response.status >= 500) return undefined;
 
   const size = Number(response.headers.get('content-length'));
   const type = response.headers.get('content-type') ?? '';
   // Stop the download, because only the headers are needed.
   await response.body?.cancel();
-  return response.status === 200 && size > 200 && !(type === 'image/png' && size > 20_000_000);
+  const hasContent = size > 200;
+  const isTooLarge = type === 'image/png' && size > 20_000_000;
+  return response.status === 200 && hasContent && !isTooLarge;
+}
+
+/** Loads a file through the server if the browser can't load it directly. */
+async function fetchWithFallback(address: string): Promise<Response | undefined> {
+  try {
+    return await fetch(address, { mode: 'cors' });
+  } catch {
+    return fetch(toProxyUrl(address)).catch(() => undefined);
+  }
 }

@@ -22,9 +22,9 @@ export interface Reel {
 }
 
 /** The addresses of the same video in several formats. The browser plays the first one that it supports. */
-export type VideoData = Partial<Record<(typeof videoKinds)[number][0], string>>;
+export type VideoData = Partial<Record<(typeof videoFormats)[number][0], string>>;
 
-export const videoKinds = [
+export const videoFormats = [
   ['optimisedMp4', 'video/mp4'],
   ['optimisedWebm', 'video/webm'],
   ['mp4', 'video/mp4'],
@@ -33,41 +33,49 @@ export const videoKinds = [
 ] as const;
 
 /** The number of minutes for which a video's address is valid. */
-const expiry = 60;
+const URL_LIFETIME_MINUTES = 60;
 
 @Injectable({ providedIn: 'root' })
 export class ReelsService {
   private readonly http = inject(HttpClient);
   private readonly host = Environment.appName === 'brivel' ? Environment.webHost : Environment.makerHost;
 
-  async load(advert: boolean): Promise<Reel[]> {
-    const reels = await this.get<Reel[]>('/bweb/21/brivelReels.json', { dt: String(Date.now()) });
-    return advert ? reels.filter(({ brivelOnly }) => !brivelOnly) : reels;
+  async loadReels(isPublic: boolean): Promise<Reel[]> {
+    const reels = await this.requestJson<Reel[]>('/bweb/21/brivelReels.json', { dt: String(Date.now()) });
+    return isPublic ? reels.filter(({ brivelOnly }) => !brivelOnly) : reels;
   }
 
   /** Returns the video with valid addresses. If the app stays open for hours, they have to be requested again. */
-  async playable(reel: Reel): Promise<Reel> {
+  async withValidAddresses(reel: Reel): Promise<Reel> {
     const now = Date.now();
-    if (reel.videoData && now < (reel.playsUntil ?? Infinity)) return reel;
-    const videoData = await this.get<VideoData>('/drills/Sketch/GetEmbedableTempUrl.do', {
+    const isValid = reel.videoData && now < (reel.playsUntil ?? Infinity);
+    if (isValid) return reel;
+
+    const videoData = await this.requestJson<VideoData>('/drills/Sketch/GetEmbedableTempUrl.do', {
       cpId: String(reel.customPracticeId),
       opc: '',
-      em: String(expiry),
+      em: String(URL_LIFETIME_MINUTES),
       optimisedVersions: 'true',
     });
-    return { ...reel, videoData, playsUntil: now + expiry * MINUTE_MS };
+    return { ...reel, videoData, playsUntil: now + URL_LIFETIME_MINUTES * MINUTE_MS };
   }
 
-  private get<T>(path: string, params: Record<string, string>): Promise<T> {
+  private requestJson<T>(path: string, params: Record<string, string>): Promise<T> {
     const headers = { accept: 'application/xml' };
     return firstValueFrom(this.http.get<T>(this.host + path, { params, headers }));
   }
 }
 
 /** Sorts the videos by priority. If the watched ones are known, they come last. */
-export function sortReels(reels: readonly Reel[], watched?: readonly string[]): Reel[] {
-  if (!watched) return [...reels].sort((one, other) => one.priority - other.priority);
-  const key = ({ customPracticeId, priority }: Reel) =>
-    `${watched.includes(String(customPracticeId)) ? 'z' : 'a'}${priority}`;
-  return [...reels].sort((one, other) => (key(one) < key(other) ? -1 : Number(key(one) > key(other))));
+export function sortReels(reels: readonly Reel[], watchedIds?: readonly string[]): Reel[] {
+  if (!watchedIds) return [...reels].sort((a, b) => a.priority - b.priority);
+
+  const sortKey = ({ customPracticeId, priority }: Reel) => {
+    const isWatched = watchedIds.includes(String(customPracticeId));
+    return `${isWatched ? 'z' : 'a'}${priority}`;
+  };
+  return [...reels].sort((a, b) => {
+    if (sortKey(a) === sortKey(b)) return 0;
+    return sortKey(a) < sortKey(b) ? -1 : 1;
+  });
 }

@@ -20,13 +20,13 @@ it('requests new addresses when the old ones are no longer valid', async () => {
   const [reels, http] = [TestBed.inject(ReelsService), TestBed.inject(HttpTestingController)];
   const answer = (mp4: string) =>
     http.expectOne(({ url }) => url.includes('GetEmbedableTempUrl')).flush({ mp4 });
-  const first = reels.playable({ customPracticeId: 7 } as Reel);
+  const first = reels.withValidAddresses({ customPracticeId: 7 } as Reel);
   answer('first.mp4');
   const reel = await first;
   vi.setSystemTime(59 * MINUTE_MS);
-  expect(await reels.playable(reel)).toBe(reel);
+  expect(await reels.withValidAddresses(reel)).toBe(reel);
   vi.setSystemTime(61 * MINUTE_MS);
-  const second = reels.playable(reel);
+  const second = reels.withValidAddresses(reel);
   answer('second.mp4');
   expect((await second).videoData).toEqual({ mp4: 'second.mp4' });
 });

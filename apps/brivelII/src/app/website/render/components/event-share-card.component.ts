@@ -102,7 +102,7 @@ export class EventShareCardComponent {
     scoreText(this.event()[this.isAway() ? 'homeScore' : 'awayScore']),
   );
   protected readonly sentence = computed(() => {
-    return isCricketMatch(this.event()) ? this.scores.sentence(this.event()) : '';
+    return isCricketMatch(this.event()) ? this.scores.describeResult(this.event()) : '';
   });
   protected readonly place = computed(() => {
     const { locationAddress, matchLocation } = this.event();

@@ -125,7 +125,7 @@ export class LiveGamesComponent extends SitePageComponent {
     const ours = teams[0]?.name ?? this.club().title;
     const theirs = game.opponent || game.title;
     const [home, away] = game.homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
-    const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.text(game, side) : '');
+    const score = (side: 'HOME' | 'AWAY') => (hasScore(game) ? this.scores.formatResult(game, side) : '');
     const { text } = processStatus(game, this.club().sitesData?.setup?.liveGamesTeamSuffixes);
     const word = this.siteLanguage.word.bind(this.siteLanguage);
     const time = game.matchTime > 0 ? this.dates.toFormat(game.matchTime, 'HH:mm') : '';
