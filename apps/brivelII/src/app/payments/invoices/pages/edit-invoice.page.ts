@@ -39,10 +39,10 @@ type PriceField = 'cardCost' | 'cashCost';
           labelPlacement="stacked"
           inputmode="decimal"
           [label]="'teamPayments.' + field | translate: { currency: invoice().currency.toUpperCase() }"
-          [value]="typed()[field]"
+          [value]="typedPrices()[field]"
           [appInvalid]="invalidField() === field"
           [errorText]="'teamPayments.editInvoiceInvalidValue' | translate: { example: exampleAmount() }"
-          (ionInput)="type(field, $event.detail.value ?? '')"
+          (ionInput)="setPrice(field, $event.detail.value ?? '')"
         >
           <span slot="start" aria-hidden="true">{{ invoice().currency | currencySymbol }}</span>
         </ion-input>
