@@ -18,13 +18,16 @@ const matchDayScreens = [
 
 /** Downloads the pages that coaches need on a match day in advance, because many grounds have no network. */
 export async function downloadMatchDayScreens(app: Injector): Promise<void> {
-  if (!(await app.get(RightsService).hasAnyRight('isManager', 'clubFixtures'))) return;
+  const needsScreens = await app.get(RightsService).hasAnyRight('isManager', 'clubFixtures');
+  if (!needsScreens) return;
+
   await wait(DOWNLOAD_DELAY_MS);
-  for (const fetchTool of matchDayScreens) {
-    await fetchTool().catch(() => undefined);
+  for (const downloadScreen of matchDayScreens) {
+    await downloadScreen().catch(() => undefined);
   }
-  const care = await import('./data/players-care.service').catch(() => undefined);
-  if (care) {
-    app.get(care.PlayersCareService);
+  const playersCare = await import('./data/players-care.service').catch(() => undefined);
+  if (playersCare) {
+    // This service loads what coaches have to know about their players as soon as it is created.
+    app.get(playersCare.PlayersCareService);
   }
 }

@@ -16,14 +16,16 @@ export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
   async canDeactivate(): Promise<boolean> {
     // Imported here, so that it isn't part of the first download. The selection manager has already loaded it.
     const { PaymentCenterService } = await import('@app/payments/invoices/data/payment-center.service');
-    const centre = this.injector.get(PaymentCenterService);
-    if (this.paneMessages.selectionManagerHasNotPending) {
-      // Moves that the person has prepared in the side pane would be lost, too.
-      if (this.paneMessages.hasUnconfirmedChanges() && !(await this.alerts.confirmDiscard())) return false;
-      setTimeout(() => centre.setCurrentClubSection([]), RESET_DELAY_MS);
-      return true;
+    const paymentCenter = this.injector.get(PaymentCenterService);
+    const hasSavedChanges = this.paneMessages.selectionManagerHasNotPending;
+    if (!hasSavedChanges) {
+      void this.alerts.showMessage('selectionManager.unsaved.header', 'selectionManager.unsaved.message');
+      return false;
     }
-    void this.alerts.showMessage('selectionManager.unsaved.header', 'selectionManager.unsaved.message');
-    return false;
+    // The side pane may still contain prepared moves of members, which would be lost.
+    if (this.paneMessages.hasUnconfirmedChanges() && !(await this.alerts.confirmDiscard())) return false;
+
+    setTimeout(() => paymentCenter.setCurrentClubSection([]), RESET_DELAY_MS);
+    return true;
   }
 }

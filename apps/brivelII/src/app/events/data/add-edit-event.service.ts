@@ -13,7 +13,7 @@ import { editEvent, eventTypePicker, multipleMatchesForm, oneOrMany } from '../e
 import { EventRightsService } from './event-rights.service';
 import { blankEvent, blankFixtures } from './new-events';
 
-/** A modal in the middle of a wide window, as large as its form needs it. */
+/** Shows a modal in the middle of a wide window, as large as its form. */
 const centredModal: ModalStyle = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
 
 /** Opens the forms for new and existing events. */
@@ -32,21 +32,37 @@ export class AddEditEventService {
   /** Asks which kind of event to create, and opens its form. */
   async addEvent(): Promise<void> {
     this.userActions.record('tappedAddEventButton');
-    if (!this.eventRights.isManager()) return this.toasts.presentToast('events.newEvent.managersOnly');
-
+    if (!this.eventRights.isManager()) {
+      await this.toasts.presentToast('events.newEvent.managersOnly');
+      return;
+    }
     const chosen = await this.modals.open(eventTypePicker, {}, bottomSheet);
     if (!chosen) return;
 
-    const user = this.account.getCurrentUser();
-    if (chosen.eventType !== 'Fixture') {
-      if (!(await this.teamChooser.hasTeams(user, chosen.eventType))) return;
-      return chosen.eventType === 'Training' ? this.startTraining() : this.startSocial();
-    }
-
     const { eventType } = chosen;
-    const team =
-      (await this.teamChooser.findOnlyTeam(user, eventType)) ??
-      (await this.teamChooser.chooseTeam(user, 'event', { eventType }))?.[0];
+    if (eventType === 'Fixture') {
+      await this.addMatch();
+      return;
+    }
+    const hasTeams = await this.teamChooser.hasTeams(this.account.getCurrentUser(), eventType);
+    if (!hasTeams) return;
+
+    if (eventType === 'Training') {
+      await this.startTraining();
+    } else {
+      await this.startSocial();
+    }
+  }
+
+  /** Asks for the team, unless the person manages only one. */
+  private async addMatch(): Promise<void> {
+    const user = this.account.getCurrentUser();
+    const eventType = 'Fixture';
+    let team = await this.teamChooser.findOnlyTeam(user, eventType);
+    if (!team) {
+      const chosenTeams = await this.teamChooser.chooseTeam(user, 'event', { eventType });
+      team = chosenTeams?.[0];
+    }
     if (team) {
       await this.chooseOneOrMany(team);
     }
@@ -54,12 +70,11 @@ export class AddEditEventService {
 
   async chooseOneOrMany(theTeam: ContactLabel): Promise<void> {
     const voucherAdmin = this.rights().canManageAllEvents;
-    const count = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, bottomSheet);
-    if (count === 'one') {
+    const choice = await this.modals.open(oneOrMany, { theTeam, voucherAdmin }, bottomSheet);
+    if (choice === 'one') {
       this.userActions.record('hasViewedCreateSingle');
       await this.startFixture(theTeam);
-    }
-    if (count === 'many') {
+    } else if (choice === 'many') {
       await this.startManyFixtures(theTeam);
     }
   }
@@ -68,7 +83,7 @@ export class AddEditEventService {
     return this.editEvent(this.baseFixture(team));
   }
 
-  /** A match with nothing but its team. Imported matches also begin like this. */
+  /** A new match that has only its team. The import adds the other details to it. */
   baseFixture(team?: ContactLabel): EventFixture {
     const contactLabelIds = team ? [team.contactLabelId] : [];
     return { ...blankEvent('Fixture', '', this.newEventDefaults()), contactLabelIds };
@@ -76,40 +91,39 @@ export class AddEditEventService {
 
   startTraining(): Promise<void> {
     const title = this.language.text('events.newEvent.Training');
-    return this.editEvent(blankEvent('Training', title, this.newEventDefaults()), undefined, {
-      sendPrompts: false,
-    });
+    const training = blankEvent('Training', title, this.newEventDefaults());
+    return this.editEvent(training, undefined, { sendPrompts: false });
   }
 
   startSocial(): Promise<void> {
-    return this.editEvent(
-      blankEvent('Social', this.language.text('events.newEvent.Social'), this.newEventDefaults()),
-    );
+    const title = this.language.text('events.newEvent.Social');
+    return this.editEvent(blankEvent('Social', title, this.newEventDefaults()));
   }
 
   async startManyFixtures(theTeam: ContactLabel): Promise<void> {
     const title = this.language.text('events.newEvent.multipleFixtures.defaultTitle');
     const event = blankFixtures(theTeam, title, this.newEventDefaults());
-    const next = await this.modals.open(multipleMatchesForm, { theTeam, event }, centredModal);
-    if (next === 'one') {
+    const nextMatches = await this.modals.open(multipleMatchesForm, { theTeam, event }, centredModal);
+    if (nextMatches === 'one') {
       await this.startFixture(theTeam);
-    } else if (next === 'many') {
+    } else if (nextMatches === 'many') {
       await this.startManyFixtures(theTeam);
     }
   }
 
   /**
-   * Opens the form for a new event, or for an existing one. With `sendReminders`, it only reminds people who haven't
-   * answered.
+   * Opens the form for a new event, or for an existing one. With `sendReminders`, the form only sends a reminder to
+   * people who haven't answered.
    */
   async editEvent(
     externalEvent?: EventFixture,
     eventFixtureId = -1,
-    how: { sendReminders?: boolean; sendPrompts?: boolean } = {},
+    options: { sendReminders?: boolean; sendPrompts?: boolean } = {},
   ): Promise<void> {
     const id = externalEvent?.eventFixtureId ?? eventFixtureId;
-    const look = id > 0 ? { ...sidePanel, backdropDismiss: false } : centredModal;
-    await this.modals.open(editEvent, { eventFixtureId: id, externalEvent, ...how }, look);
+    const isSavedEvent = id > 0;
+    const modalStyle = isSavedEvent ? { ...sidePanel, backdropDismiss: false } : centredModal;
+    await this.modals.open(editEvent, { eventFixtureId: id, externalEvent, ...options }, modalStyle);
   }
 
   private newEventDefaults() {

@@ -24,30 +24,27 @@ export interface AttendanceCounts {
 
 export type AttendanceCountName = keyof AttendanceCounts;
 
-export function countAttendance(
-  event: EventFixture,
-  { invited: known, missing }: InviteSummary,
-): AttendanceCounts {
-  const paid = paidPlaceCount(event);
+export function countAttendance(event: EventFixture, summary: InviteSummary): AttendanceCounts {
   // Invited people who aren't in the address book yet count, too.
-  const invited = [...known, ...missing];
-  const answered = (answer: ResponseType) =>
+  const invited = [...summary.invited, ...summary.missing];
+  const countAnswers = (answer: ResponseType) =>
     invited.filter((user) => currentResponse(user) === answer).length;
-  const silent = invited.filter((user) => !answerIn(event, user)).length;
+  const unansweredCount = invited.filter((user) => !answerIn(event, user)).length;
   const isMatch = event.eventType === 'Fixture';
   // Only players count as selected for a match, not helpers such as drivers. The team sheet does the same.
-  const selected = invited.filter((user) => isSelected(user) && (!isMatch || isPlayer(user))).length;
+  const selectedCount = invited.filter((user) => isSelected(user) && (!isMatch || isPlayer(user))).length;
+  const paidCount = paidPlaceCount(event);
   return {
-    selected,
+    selected: selectedCount,
     invited: invited.length,
     signedOut: isMatch ? 0 : invited.filter(isDraftSelected).length,
-    attended: isMatch ? 0 : selected,
-    paid,
-    going: answered('Yes'),
-    maybe: answered('Maybe') + (event.eventType === 'Social' ? silent : 0),
-    notGoing: answered('No'),
+    attended: isMatch ? 0 : selectedCount,
+    paid: paidCount,
+    going: countAnswers('Yes'),
+    maybe: countAnswers('Maybe') + (event.eventType === 'Social' ? unansweredCount : 0),
+    notGoing: countAnswers('No'),
     viewed: invited.filter(({ lastViewedDate = -1 }: EventUser) => lastViewedDate > 0).length,
-    left: Math.max(0, (event.spacesAvailable ?? 0) - paid),
+    left: Math.max(0, (event.spacesAvailable ?? 0) - paidCount),
   };
 }
 
@@ -61,50 +58,45 @@ export function paidPlaceCount({ eventUsersData, spacesTaken = 0 }: EventFixture
   // Members see only their own invoices, but the server tells them how many places are taken.
   if (summary.spacesTaken !== undefined) return summary.spacesTaken;
 
-  const places = (invoices: Invoice[]) =>
+  const countPlaces = (invoices: Invoice[]) =>
     invoices.reduce((sum, { stripeInvoiceItems }) => sum + stripeInvoiceItems.length, 0);
-  const isKept = ({ refundedTimestamp }: Invoice) => !(refundedTimestamp > 0);
-  return (
-    places(summary.paidInvoices.filter(isKept)) + places(summary.owingInvoices.filter(isPaymentExpected))
-  );
+  const isRefunded = ({ refundedTimestamp }: Invoice) => refundedTimestamp > 0;
+  const paidInvoices = summary.paidInvoices.filter((invoice) => !isRefunded(invoice));
+  const expectedInvoices = summary.owingInvoices.filter(isPaymentExpected);
+  return countPlaces(paidInvoices) + countPlaces(expectedInvoices);
 }
 
 /**
- * The counts to show for an event, in their order. Only managers see who has viewed it. Other members see the number of
- * selected players only if the team is visible to them.
+ * The counts to show for an event, in their order. Only managers see how many people have viewed it. Other members see
+ * the number of selected players only if the team is visible to them.
  */
 export function visibleCounts(
-  {
-    eventType,
-    requiresPrepayment,
-    publishOptions,
-  }: Pick<EventFixture, 'eventType' | 'requiresPrepayment' | 'publishOptions'>,
+  event: Pick<EventFixture, 'eventType' | 'requiresPrepayment' | 'publishOptions'>,
   counts: AttendanceCounts,
   isAttendance: boolean,
-  isTold = true,
+  isManager = true,
 ): AttendanceCountName[] {
-  const { paid, left, signedOut } = counts;
-  const when = (condition: unknown, ...cells: AttendanceCountName[]) => (condition ? cells : []);
-  const knowsTeam = isTold || publishOptions?.teamsheetVisible;
-  const viewed = when(isTold, 'viewed');
-  if (eventType === 'Fixture') {
-    return [...when(knowsTeam, 'selected'), 'going', 'maybe', 'notGoing', ...viewed, 'invited'];
+  const seesTeam = isManager || !!event.publishOptions?.teamsheetVisible;
+  const viewed = namesIf(isManager, 'viewed');
+  if (event.eventType === 'Fixture') {
+    return [...namesIf(seesTeam, 'selected'), 'going', 'maybe', 'notGoing', ...viewed, 'invited'];
   }
-  if (eventType === 'Social') {
-    return [...when(paid, 'paid'), ...when(!paid, 'going'), 'maybe', 'notGoing', ...viewed, 'invited'];
+  if (event.eventType === 'Social') {
+    return [counts.paid ? 'paid' : 'going', 'maybe', 'notGoing', ...viewed, 'invited'];
   }
 
-  const byAnswer = !paid && !requiresPrepayment;
-  const registers = (knowsTeam && counts.attended > 0) || isAttendance;
+  const needsPayment = counts.paid > 0 || !!event.requiresPrepayment;
+  const showsAttended = isAttendance || (seesTeam && counts.attended > 0);
   return [
-    ...when(signedOut, 'signedOut'),
-    ...when(registers, 'attended'),
-    ...when(paid || requiresPrepayment, 'paid'),
-    ...when(byAnswer, 'going'),
-    ...when(!requiresPrepayment, 'maybe'),
-    ...when(byAnswer, 'notGoing'),
-    ...when((paid || requiresPrepayment) && left, 'left'),
+    ...namesIf(counts.signedOut > 0, 'signedOut'),
+    ...namesIf(showsAttended, 'attended'),
+    needsPayment ? 'paid' : 'going',
+    ...namesIf(!event.requiresPrepayment, 'maybe'),
+    ...namesIf(!needsPayment, 'notGoing'),
+    ...namesIf(needsPayment && counts.left > 0, 'left'),
     ...viewed,
-    ...when(!registers, 'invited'),
+    ...namesIf(!showsAttended, 'invited'),
   ];
 }
+
+const namesIf = (condition: boolean, ...names: AttendanceCountName[]) => (condition ? names : []);

@@ -29,7 +29,7 @@ export interface RegisterRow {
   key: string;
   event: EventFixture;
   eventUser: EventUser;
-  /** Names the event if the register shows several. */
+  /** The event's name. Empty if the register shows only one event. */
   eventLabel: string;
   isPresent: boolean;
   isSignedOut: boolean;
@@ -41,35 +41,42 @@ export interface RegisterRow {
 
 /** Waiting check-ins are sent one after another. After this pause, all of them have probably arrived. */
 const CHECK_INS_RELOAD_DELAY_MS = 1500;
-/** If two people tap the same person within this time, they mean the same. */
+/** If two managers mark the same person within this time, the second tap doesn't remove the mark. */
 const SAME_TAP_MS = 2000;
 
 /** Marks wait on the device, because many grounds have no network. */
 const waitsOffline = { persisted: true };
 
-/** Whether people are present or signed out, by the key of the mark. */
+/**
+ * Marks in the register. A key such as "in_12_34" means that person 34 is present at event 12, and "out_12_34" that the
+ * person is signed out. The value is false if the mark is being removed.
+ */
 type Marks = ReadonlyMap<string, boolean>;
 
-const withoutMarks = (marks: Marks, left: Iterable<string>): Marks => {
-  const gone = new Set(left);
-  return new Map([...marks].filter(([mark]) => !gone.has(mark)));
+const withoutMarks = (marks: Marks, removedKeys: Iterable<string>): Marks => {
+  const removed = new Set(removedKeys);
+  return new Map([...marks].filter(([markKey]) => !removed.has(markKey)));
 };
 
-/** The mark that a waiting request will make, with its key. */
-function markMadeBy(request: SocketRequest): [string, boolean][] {
+const rowKeyFor = (eventFixtureId: number | undefined, userAccountId: number | undefined) =>
+  `${eventFixtureId}_${userAccountId}`;
+const presentKey = (rowKey: string) => `in_${rowKey}`;
+const signedOutKey = (rowKey: string) => `out_${rowKey}`;
+
+/** The mark that a waiting request will set or remove. Empty if the request does something else. */
+function markMadeBy(request: SocketRequest): [key: string, isMarked: boolean][] {
   const { method } = request;
   if (method === 'kestroCheckIn') {
     const { checkInData } = request as unknown as Request<'kestroCheckIn'>;
-    const { managerCheckIn, eventFixtureId, userAccountId } = checkInData;
-    return managerCheckIn ? [[`in_${eventFixtureId}_${userAccountId}`, true]] : [];
+    const checkInKey = rowKeyFor(checkInData.eventFixtureId, checkInData.userAccountId);
+    return checkInData.managerCheckIn ? [[presentKey(checkInKey), true]] : [];
   }
   if (!['selectForEvent', 'dropFromEvent', 'draftForEvent'].includes(method)) return [];
 
   const fields = request as unknown as Request<'draftForEvent'>;
-  const row = `${fields.eventFixtureId}_${fields.targetUserAccountId}`;
-  return [
-    method === 'draftForEvent' ? [`out_${row}`, !fields.delete] : [`in_${row}`, method === 'selectForEvent'],
-  ];
+  const rowKey = rowKeyFor(fields.eventFixtureId, fields.targetUserAccountId);
+  if (method === 'draftForEvent') return [[signedOutKey(rowKey), !fields.delete]];
+  return [[presentKey(rowKey), method === 'selectForEvent']];
 }
 
 /** Loads the people of one or several events, and marks who is present. Each register has its own instance. */
@@ -106,7 +113,7 @@ export class AttendanceRegisterService {
   /** When somebody else marked a person as present, by the key of the row. */
   private readonly markedByOthers = new Map<string, number>();
 
-  /** Marks that the server hasn't confirmed yet. They are shown as if it had. */
+  /** Marks that the server hasn't confirmed yet. The register already shows them. */
   private readonly unconfirmedMarks = signal<Marks>(new Map());
   private readonly wss = inject(WebsocketService);
   private readonly waitingWrites = inject(WaitingWritesService);
@@ -114,7 +121,7 @@ export class AttendanceRegisterService {
   private readonly waitingMarks = computed(
     () => new Map(this.waitingWrites.waitingRequests().flatMap(markMadeBy)),
   );
-  /** Check-ins from before a restart that were sent just now. They are shown until their result is loaded. */
+  /** Check-ins from before a restart of the app that were sent just now. They stay visible until their result is loaded. */
   private readonly recentlySentMarks = signal<Marks>(new Map());
 
   private readonly loadAttempts = signal(0);
@@ -127,55 +134,35 @@ export class AttendanceRegisterService {
     { initialValue: [] },
   );
   readonly registerEvents = computed(() => this.loadedEvents().filter((event) => !!event));
-  /** Whether an event doesn't exist for this person, or couldn't be loaded. */
+  /** Whether one of the events couldn't be loaded, or isn't visible to this person. */
   readonly isMissing = computed(() => this.loadedEvents().some((event) => event === false));
-  readonly isReady = computed(
-    () =>
-      this.registerEvents().length === this.ids().length &&
-      this.registerEvents().every(
-        ({ eventUsersData, eventType }) =>
-          !!eventUsersData && (eventType !== 'Fixture' || !!this.kestroData()),
-      ),
-  );
+  readonly isReady = computed(() => {
+    const events = this.registerEvents();
+    const isLoaded = ({ eventUsersData, eventType }: EventFixture) =>
+      !!eventUsersData && (eventType !== 'Fixture' || !!this.kestroData());
+    return events.length === this.ids().length && events.every(isLoaded);
+  });
 
   readonly rows = computed<RegisterRow[]>(() => {
+    // Names are looked up in the address book, so update the rows whenever it changes.
     this.eventRights.members();
-    const unsent = this.waitingMarks();
-    const wanted = new Map([...this.recentlySentMarks(), ...unsent, ...this.unconfirmedMarks()]);
-    return this.registerEvents().flatMap((event) => {
-      const { eventUsersData, eventType, eventFixtureId, addressBookId } = event;
-      if (!eventUsersData) return [];
-
-      const showGuardians = this.showGuardians() ?? eventType === 'Social';
-      const { selected, invited } = this.eventUtils.checkInviteData(event, eventUsersData, addressBookId, {
-        showGuardians,
-      });
-      const whichEvent = this.registerEvents().length > 1 ? this.eventLabel(event) : '';
-      return (eventType === 'Fixture' ? selected : invited).map((eventUser) => {
-        const key = `${eventFixtureId}_${eventUser.userAccountId}`;
-        return {
-          key,
-          event,
-          eventUser,
-          eventLabel: whichEvent,
-          isPresent: wanted.get(`in_${key}`) ?? this.isMarkedAsPresent(event, eventUser),
-          isSignedOut: wanted.get(`out_${key}`) ?? isDraftSelected(eventUser),
-          name: this.sortableName(eventUser),
-          isUnsent: unsent.has(`${this.isSignOuts() ? 'out' : 'in'}_${key}`),
-        };
-      });
-    });
+    const waitingMarks = this.waitingMarks();
+    const marks = new Map([...this.recentlySentMarks(), ...waitingMarks, ...this.unconfirmedMarks()]);
+    return this.registerEvents().flatMap((event) => this.rowsOfEvent(event, marks, waitingMarks));
   });
+  /** The rows that match the search, or without a search those that the open section shows. */
   readonly visibleRows = computed(() => {
-    const term = normaliseForSearch(this.search().trim());
-    const found = term
-      ? this.rows().filter(({ eventUser: { contact } }) =>
-          normaliseForSearch(`${contact?.firstName} ${contact?.lastName}`).includes(term),
-        )
-      : this.rows().filter(({ isPresent }) => !this.isSignOuts() || isPresent);
-    const key = (row: RegisterRow) =>
-      (this.currentSort() === 'availabilityName' ? answerSortGroup(row.eventUser) : '') + row.name;
-    return found.sort((a, b) => key(a).localeCompare(key(b)));
+    const searchText = normaliseForSearch(this.search().trim());
+    const isFound = ({ eventUser: { contact } }: RegisterRow) =>
+      normaliseForSearch(`${contact?.firstName} ${contact?.lastName}`).includes(searchText);
+    const isInSection = ({ isPresent }: RegisterRow) => !this.isSignOuts() || isPresent;
+    const sortKey = (row: RegisterRow) => {
+      const isSortedByAnswer = this.currentSort() === 'availabilityName';
+      return isSortedByAnswer ? answerSortGroup(row.eventUser) + row.name : row.name;
+    };
+    return this.rows()
+      .filter(searchText ? isFound : isInSection)
+      .sort((a, b) => sortKey(a).localeCompare(sortKey(b)));
   });
   readonly presentCount = computed(() => this.rows().filter(({ isPresent }) => isPresent).length);
   readonly signedOutCount = computed(() => this.rows().filter(({ isSignedOut }) => isSignedOut).length);
@@ -187,22 +174,33 @@ export class AttendanceRegisterService {
 
   constructor() {
     followNewcomers(this.registerEvents);
-    this.wss.persistedQueue.pipe(pairwise(), takeUntilDestroyed()).subscribe(([before, now]) => {
-      const waiting = new Set(now.map(({ uuid }) => uuid));
-      const left = before
-        .filter(({ uuid }) => !waiting.has(uuid))
-        // The calendar itself loads the results of the other requests.
-        .filter(({ wsSendData: { method } }) => method === 'kestroCheckIn')
+    this.keepSentCheckInsVisible();
+    this.reloadChangedCheckIns();
+    this.rememberMarksOfOthers();
+  }
+
+  /** Shows check-ins that were waiting when the app was closed, also between sending them and loading their result. */
+  private keepSentCheckInsVisible(): void {
+    this.wss.persistedQueue.pipe(pairwise(), takeUntilDestroyed()).subscribe(([previousQueue, queue]) => {
+      const waitingIds = new Set(queue.map(({ uuid }) => uuid));
+      const sentMarks = previousQueue
+        .filter(({ uuid }) => !waitingIds.has(uuid))
+        // The calendar itself loads the results of all other requests.
+        .filter(({ wsSendData }) => wsSendData.method === 'kestroCheckIn')
         .flatMap(({ wsSendData }) => markMadeBy(wsSendData))
-        // After a restart, no code awaits the answers to older requests any more.
-        .filter(
-          ([mark]) =>
-            !this.marksOfThisRegister.has(mark) && this.rows().some(({ key }) => mark.endsWith(`_${key}`)),
-        );
-      if (left.length) {
-        this.recentlySentMarks.update((marks) => new Map([...marks, ...left]));
+        // For marks that were made in this register, `setMark` waits for the result.
+        .filter(([markKey]) => !this.marksOfThisRegister.has(markKey) && this.hasRowFor(markKey));
+      if (sentMarks.length) {
+        this.recentlySentMarks.update((marks) => new Map([...marks, ...sentMarks]));
       }
     });
+  }
+
+  private hasRowFor(markKey: string): boolean {
+    return this.rows().some(({ key }) => markKey.endsWith(`_${key}`));
+  }
+
+  private reloadChangedCheckIns(): void {
     // Check-ins are sent one after another, so load the result once for all of them.
     toObservable(this.recentlySentMarks)
       .pipe(debounceTime(CHECK_INS_RELOAD_DELAY_MS), takeUntilDestroyed())
@@ -220,50 +218,66 @@ export class AttendanceRegisterService {
         }
       });
     this.wss.reconnected.pipe(takeUntilDestroyed()).subscribe(() => void this.reloadCheckIns());
-    let before: ReadonlySet<string> | undefined;
+  }
+
+  private rememberMarksOfOthers(): void {
+    let previouslyPresent: ReadonlySet<string> | undefined;
     effect(() => {
-      const present = new Set(this.rows().flatMap(({ key, isPresent }) => (isPresent ? key : [])));
-      for (const key of before ? present : []) {
-        if (!before?.has(key) && !this.marksOfThisRegister.has(`in_${key}`)) {
+      const presentRows = this.rows().filter(({ isPresent }) => isPresent);
+      for (const { key } of presentRows) {
+        const isNew = previouslyPresent && !previouslyPresent.has(key);
+        const isOwnMark = this.marksOfThisRegister.has(presentKey(key));
+        if (isNew && !isOwnMark) {
           this.markedByOthers.set(key, Date.now());
         }
       }
       if (this.isReady()) {
-        before = present;
+        previouslyPresent = new Set(presentRows.map(({ key }) => key));
       }
     });
   }
 
-  async load(fresh = false): Promise<void> {
-    if (this.isMissing()) return this.loadAttempts.update((tries) => tries + 1);
+  async load(forceReload = false): Promise<void> {
+    if (this.isMissing()) {
+      this.requestEventsAgain();
+      return;
+    }
     this.hasFailed.set(false);
-    const loaded = await Promise.all(this.ids().map((id) => this.events.getInviteData(id, fresh)));
-    this.hasFailed.set(!loaded.every(Boolean));
+    const results = await Promise.all(this.ids().map((id) => this.events.getInviteData(id, forceReload)));
+    this.hasFailed.set(!results.every(Boolean));
+  }
+
+  private requestEventsAgain(): void {
+    this.loadAttempts.update((count) => count + 1);
   }
 
   async getCheckInData(): Promise<void> {
-    const [id] = this.ids();
-    if (!id) return;
+    const [eventFixtureId] = this.ids();
+    if (!eventFixtureId) return;
 
-    const look = ++this.checkInRequestCount;
-    const before = new Set(this.kestroData());
-    const request = this.kestro.getCheckInData('', -1, -1, id);
+    const requestNumber = ++this.checkInRequestCount;
+    const previousRows = new Set(this.kestroData());
+    const request = this.kestro.getCheckInData('', -1, -1, eventFixtureId);
     // Without a network, people can still be checked in, and the list is loaded later.
-    const answer = await resultUnlessOffline(request, () => this.loader.isConnected());
-    if (answer === 'waits') {
+    const result = await resultUnlessOffline(request, () => this.loader.isConnected());
+    if (result === 'waits') {
       this.kestroData.update((rows) => rows ?? []);
     }
     const checkIns = await request;
-    // If the check-ins couldn't be loaded, keep those that are known, so that people can still be checked in.
-    if (!checkIns) return this.kestroData.update((rows) => rows ?? []);
-    // A later request was answered first.
-    if (look < this.lastAnsweredCheckInRequest) return;
+    if (!checkIns) {
+      // If the check-ins couldn't be loaded, keep those that are known, so that people can still be checked in.
+      this.kestroData.update((rows) => rows ?? []);
+      return;
+    }
+    const isOutdated = requestNumber < this.lastAnsweredCheckInRequest;
+    if (isOutdated) return;
 
-    this.lastAnsweredCheckInRequest = look;
-    const there = new Set(checkIns.map(({ userAccountId }) => userAccountId));
+    this.lastAnsweredCheckInRequest = requestNumber;
+    const loadedIds = new Set(checkIns.map(({ userAccountId }) => userAccountId));
     // Keep the people who were checked in on this device since the request was sent.
-    const isNew = (row: CheckInReportRow) => !before.has(row) && !there.has(row.userAccountId);
-    this.kestroData.update((rows = []) => [...checkIns, ...rows.filter(isNew)]);
+    const isAddedMeanwhile = (row: CheckInReportRow) =>
+      !previousRows.has(row) && !loadedIds.has(row.userAccountId);
+    this.kestroData.update((rows = []) => [...checkIns, ...rows.filter(isAddedMeanwhile)]);
   }
 
   /**
@@ -271,71 +285,123 @@ export class AttendanceRegisterService {
    * check-in at a match can't be undone.
    */
   async toggleAttendance(row: RegisterRow): Promise<boolean> {
-    const isOut = this.isSignOuts();
+    const isSignOut = this.isSignOuts();
     // If two people mark the same person at the same moment, the second tap must not remove the mark.
-    const isSame = Date.now() - (this.markedByOthers.get(row.key) ?? 0) < SAME_TAP_MS;
-    if (isSame && row.isPresent && !isOut) return true;
-    return this.setMark(row, isOut ? !row.isSignedOut : !row.isPresent);
+    const markedByOtherAt = this.markedByOthers.get(row.key) ?? 0;
+    const wasJustMarkedByOther = Date.now() - markedByOtherAt < SAME_TAP_MS;
+    if (wasJustMarkedByOther && row.isPresent && !isSignOut) return true;
+
+    const isMarked = isSignOut ? row.isSignedOut : row.isPresent;
+    return this.setMark(row, !isMarked);
   }
 
-  /** Gives several people the same mark. Without `isOut`, it is the one that the register shows. */
-  markAll(rows: readonly RegisterRow[], isMarked: boolean, isOut = this.isSignOuts()): void {
+  /** Marks several people as signed out if `isSignOut` is true, and otherwise as present. Can also remove these marks. */
+  markAll(rows: readonly RegisterRow[], isMarked: boolean, isSignOut = this.isSignOuts()): void {
     for (const row of rows) {
-      if ((isOut ? row.isSignedOut : row.isPresent) !== isMarked) {
-        void this.setMark(row, isMarked, isOut);
+      const wasMarked = isSignOut ? row.isSignedOut : row.isPresent;
+      if (wasMarked !== isMarked) {
+        void this.setMark(row, isMarked, isSignOut);
       }
     }
   }
 
-  private async setMark(row: RegisterRow, isMarked: boolean, isOut = this.isSignOuts()): Promise<boolean> {
-    const { eventFixtureId } = row.eventUser;
-    if (isMatchRow(row) && (!isMarked || this.unconfirmedMarks().has(`in_${row.key}`))) return true;
+  private async setMark(
+    row: RegisterRow,
+    isMarked: boolean,
+    isSignOut = this.isSignOuts(),
+  ): Promise<boolean> {
+    const isBeingCheckedIn = this.unconfirmedMarks().has(presentKey(row.key));
+    // A check-in at a match can't be undone, and is sent only once.
+    if (isMatchRow(row) && (!isMarked || isBeingCheckedIn)) return true;
 
-    const key = `${isOut ? 'out' : 'in'}_${row.key}`;
+    const markKey = isSignOut ? signedOutKey(row.key) : presentKey(row.key);
     this.changes = true;
-    this.marksOfThisRegister.add(key);
-    this.recentlySentMarks.update((marks) => withoutMarks(marks, [key]));
-    this.unconfirmedMarks.update((marks) => new Map(marks).set(key, isMarked));
+    this.marksOfThisRegister.add(markKey);
+    this.recentlySentMarks.update((marks) => withoutMarks(marks, [markKey]));
+    this.unconfirmedMarks.update((marks) => new Map(marks).set(markKey, isMarked));
     try {
-      const isSaved = await this.saveMark(row, isMarked, isOut);
+      const isSaved = await this.saveMark(row, isMarked, isSignOut);
       if (isSaved) {
-        this.news.soon(eventFixtureId);
+        this.news.soon(row.eventUser.eventFixtureId);
       }
       return isSaved;
     } finally {
-      this.unconfirmedMarks.update((marks) => withoutMarks(marks, [key]));
+      this.unconfirmedMarks.update((marks) => withoutMarks(marks, [markKey]));
     }
   }
 
-  private async saveMark(row: RegisterRow, isMarked: boolean, isOut: boolean): Promise<boolean> {
+  private async saveMark(row: RegisterRow, isMarked: boolean, isSignOut: boolean): Promise<boolean> {
     if (isMatchRow(row)) return this.checkInPerson(row.eventUser);
 
-    const { eventFixtureId: event, userAccountId: person, position } = row.eventUser;
-    const saved = isOut
-      ? this.events.draftForEvent(event, person, !isMarked, false, position, waitsOffline)
-      : isMarked
-        ? this.events.selectForEvent(event, person, false, position, waitsOffline)
-        : this.events.dropFromEvent(event, person, false, waitsOffline);
+    const savingMark = this.sendMark(row.eventUser, isMarked, isSignOut);
+    const alsoChecksIn = isMarked && !isSignOut && this.doManagerKestro();
     // Send both requests at once: without a network, the first may be answered much later.
-    const isCheckedIn = isMarked && !isOut && this.doManagerKestro() && this.checkInPerson(row.eventUser);
-    const [isSaved] = await Promise.all([saved, isCheckedIn]);
-    return !!isSaved;
+    const checkingIn = alsoChecksIn && this.checkInPerson(row.eventUser);
+    const [savedUser] = await Promise.all([savingMark, checkingIn]);
+    return !!savedUser;
   }
 
-  /** Loads the check-ins again, since the server may have refused some. */
-  private async confirmSentMarks(marks: Marks): Promise<void> {
+  private sendMark(
+    { eventFixtureId, userAccountId, position }: EventUser,
+    isMarked: boolean,
+    isSignOut: boolean,
+  ): Promise<EventUser | false> {
+    const notifyUser = false;
+    if (isSignOut) {
+      const remove = !isMarked;
+      return this.events.draftForEvent(
+        eventFixtureId,
+        userAccountId,
+        remove,
+        notifyUser,
+        position,
+        waitsOffline,
+      );
+    }
+    return isMarked
+      ? this.events.selectForEvent(eventFixtureId, userAccountId, notifyUser, position, waitsOffline)
+      : this.events.dropFromEvent(eventFixtureId, userAccountId, notifyUser, waitsOffline);
+  }
+
+  /** Loads the check-ins again, since the server may have refused some of those that were sent. */
+  private async confirmSentMarks(sentMarks: Marks): Promise<void> {
     await this.reloadCheckIns();
-    this.recentlySentMarks.update((all) => withoutMarks(all, marks.keys()));
+    this.recentlySentMarks.update((marks) => withoutMarks(marks, sentMarks.keys()));
   }
 
   private async reloadCheckIns(): Promise<void> {
-    const [id] = this.ids();
-    if (!id || !this.kestroData()) return;
-    this.kestro.forget(id);
+    const [eventFixtureId] = this.ids();
+    if (!eventFixtureId || !this.kestroData()) return;
+    this.kestro.forget(eventFixtureId);
     await this.getCheckInData();
   }
 
-  /** For a match, somebody in the team isn't present until they are checked in. */
+  private rowsOfEvent(event: EventFixture, marks: Marks, waitingMarks: Marks): RegisterRow[] {
+    const { eventUsersData, eventType, eventFixtureId, addressBookId } = event;
+    if (!eventUsersData) return [];
+
+    const showGuardians = this.showGuardians() ?? eventType === 'Social';
+    const summary = this.eventUtils.checkInviteData(event, eventUsersData, addressBookId, { showGuardians });
+    const people = eventType === 'Fixture' ? summary.selected : summary.invited;
+    const hasSeveralEvents = this.registerEvents().length > 1;
+    const eventLabel = hasSeveralEvents ? this.eventLabel(event) : '';
+    return people.map((eventUser) => {
+      const key = rowKeyFor(eventFixtureId, eventUser.userAccountId);
+      const visibleMarkKey = this.isSignOuts() ? signedOutKey(key) : presentKey(key);
+      return {
+        key,
+        event,
+        eventUser,
+        eventLabel,
+        isPresent: marks.get(presentKey(key)) ?? this.isMarkedAsPresent(event, eventUser),
+        isSignedOut: marks.get(signedOutKey(key)) ?? isDraftSelected(eventUser),
+        name: this.sortableName(eventUser),
+        isUnsent: waitingMarks.has(visibleMarkKey),
+      };
+    });
+  }
+
+  /** At a match, players are present once they are checked in. At other events, everybody is whom a manager has ticked. */
   private isMarkedAsPresent({ eventType }: EventFixture, eventUser: EventUser): boolean {
     return eventType === 'Fixture' ? this.checkedIn().has(eventUser.userAccountId) : isSelected(eventUser);
   }
@@ -343,10 +409,16 @@ export class AttendanceRegisterService {
   private async checkInPerson({ eventFixtureId, userAccountId, contact }: EventUser): Promise<boolean> {
     if (this.checkedIn().has(userAccountId)) return true;
 
-    const name = `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
-    const [email, number] = [contact?.email ?? '', contact?.mobiles?.[0]?.number ?? ''];
-    const data = { userAccountId, eventFixtureId, managerCheckIn: true, name, email, number };
-    const checkIn = await this.checkIns.doCheckIn(data, true);
+    const isSignedIn = true;
+    const checkInData = {
+      userAccountId,
+      eventFixtureId,
+      managerCheckIn: true,
+      name: `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim(),
+      email: contact?.email ?? '',
+      number: contact?.mobiles?.[0]?.number ?? '',
+    };
+    const checkIn = await this.checkIns.doCheckIn(checkInData, isSignedIn);
     if (checkIn) {
       this.kestroData.update((rows) => [...(rows ?? []), checkIn]);
     }
@@ -356,15 +428,20 @@ export class AttendanceRegisterService {
   /** For example "Skills, U12, U13, 18:00". */
   private eventLabel(event: EventFixture): string {
     const teams = calcEvContactLabels(event, this.eventRights.allLabels() ?? []);
-    const names = teams.map((team) => this.initials.transform(team));
-    const time = event.matchTime > 0 ? [this.dates.toFormat(event.matchTime, 'HH:mm')] : [];
-    return [event.title, ...names, ...time].join(', ');
+    const parts = [event.title, ...teams.map((team) => this.initials.transform(team))];
+    if (event.matchTime > 0) {
+      parts.push(this.dates.toFormat(event.matchTime, 'HH:mm'));
+    }
+    return parts.join(', ');
   }
 
   private sortableName({ contact }: EventUser): string {
-    if (!contact) return 'zzz';
+    const nameAtTheEnd = 'zzz';
+    if (!contact) return nameAtTheEnd;
+
     const { firstName, lastName } = contact;
-    return (this.lastFirst() ? `${lastName} ${firstName}` : fullName({ firstName, lastName })).toLowerCase();
+    const name = this.lastFirst() ? `${lastName} ${firstName}` : fullName({ firstName, lastName });
+    return name.toLowerCase();
   }
 }
 
@@ -372,6 +449,10 @@ const isMatchRow = ({ event }: RegisterRow) => event.eventType === 'Fixture';
 
 /** The group for sorting: people who are coming, then those who may come, haven't answered or aren't coming. */
 function answerSortGroup({ responseType, paid }: EventUser): string {
-  if (responseType === 'Yes' || (paid ?? 0) > 0) return '1';
-  return responseType === 'Maybe' ? '2' : responseType ? '4' : '3';
+  const isComing = responseType === 'Yes' || (paid ?? 0) > 0;
+  if (isComing) return '1';
+  if (responseType === 'Maybe') return '2';
+
+  const hasNotAnswered = !responseType;
+  return hasNotAnswered ? '3' : '4';
 }

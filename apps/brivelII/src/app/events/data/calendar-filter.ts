@@ -35,21 +35,28 @@ export function filterEvents<Row extends EventFixture | PaddingRow>(
 /** The number of settings that hide some events. */
 export function countFilters(filter: CalendarFilter | undefined): number {
   if (!filter) return 0;
-  const { homeAway, location, cL, eventTypesExcluded } = filter;
-  return [homeAway !== 'All', location, cL !== false, eventTypesExcluded.length].filter(Boolean).length;
+
+  const settingsInUse = [
+    filter.homeAway !== 'All',
+    filter.location,
+    filter.cL !== false,
+    filter.eventTypesExcluded.length > 0,
+  ];
+  return settingsInUse.filter(Boolean).length;
 }
 
 const isPadding = (row: EventFixture | PaddingRow) => 'paddingStart' in row || 'paddingEnd' in row;
 
-function matchesFilter(
-  event: EventFixture,
-  { homeAway, location, cL, eventTypesExcluded }: CalendarFilter,
-): boolean {
+function matchesFilter(event: EventFixture, filter: CalendarFilter): boolean {
   const isMatch = event.eventType === 'Fixture';
-  return (
-    (!location || (isMatch && !event.locationAddress)) &&
-    !eventTypesExcluded.includes(event.eventType) &&
-    (homeAway === 'All' || (isMatch && event.homeFixture === homeAway)) &&
-    (!cL || event.contactLabelIds.includes(cL))
-  );
+  const isMatchWithoutVenue = isMatch && !event.locationAddress;
+  const onlyWithoutVenue = filter.location;
+  if (onlyWithoutVenue && !isMatchWithoutVenue) return false;
+  if (filter.eventTypesExcluded.includes(event.eventType)) return false;
+
+  const isOnChosenSide = isMatch && event.homeFixture === filter.homeAway;
+  if (filter.homeAway !== 'All' && !isOnChosenSide) return false;
+
+  const teamId = filter.cL;
+  return !teamId || event.contactLabelIds.includes(teamId);
 }

@@ -10,66 +10,81 @@ export function leaguePlatform(
   sportCodeId: number,
 ): 'hockeyUK' | 'cricketUK' | undefined {
   if (countryCode !== 'GB') return undefined;
-  return sportCodeId === HOCKEY ? 'hockeyUK' : sportCodeId === CRICKET ? 'cricketUK' : undefined;
+  if (sportCodeId === HOCKEY) return 'hockeyUK';
+  return sportCodeId === CRICKET ? 'cricketUK' : undefined;
 }
 
-/** The competition with which the form begins. A new one gets the details from a league's export. */
+/** The competition that the form shows first. If it comes from an imported table, its details are filled in. */
 export function initialCompetition(
-  known: Competition | false,
+  existing: Competition | false,
   imported: ImportedCell | undefined,
 ): Competition {
-  const competition: Competition = known || {
-    competitionId: -1,
-    title: '',
-    description: '',
-    website: '',
-    competitionData: { flId: null, compType: '' },
-    createdTimestamp: -1,
-    editedTimestamp: -1,
-    deletedTimestamp: -1,
-    archiveSeasonId: 0,
-  };
+  const competition = existing || emptyCompetition();
   if (!imported) return competition;
 
-  const text = (name: string) => {
-    const value = imported.srcData?.[name];
-    return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+  const importedTitle =
+    importedText(imported, 'competitionName') || importedText(imported, 'leagueName') || imported.value || '';
+  const isCup = /cup/i.test(importedText(imported, 'compType'));
+  return {
+    ...competition,
+    title: competition.title || importedTitle,
+    competitionData: {
+      flId: null,
+      leagueId: importedText(imported, 'leagueId'),
+      competitionId: importedText(imported, 'competitionId'),
+      compType: isCup ? 'Cup' : 'League',
+    },
   };
-  const title = text('competitionName') || text('leagueName') || imported.value || '';
-  const competitionData: CompetitionData = {
-    flId: null,
-    leagueId: text('leagueId'),
-    competitionId: text('competitionId'),
-    compType: /cup/i.test(text('compType')) ? 'Cup' : 'League',
-  };
-  return { ...competition, title: competition.title || title, competitionData };
 }
 
-/** Prepares a competition for saving: it belongs to this team, too, and has only valid web addresses. */
-export function competitionToSave(competition: Competition, contactLabelId: number | undefined): Competition {
+const emptyCompetition = (): Competition => ({
+  competitionId: -1,
+  title: '',
+  description: '',
+  website: '',
+  competitionData: { flId: null, compType: '' },
+  createdTimestamp: -1,
+  editedTimestamp: -1,
+  deletedTimestamp: -1,
+  archiveSeasonId: 0,
+});
+
+function importedText({ srcData }: ImportedCell, fieldName: string): string {
+  const value = srcData?.[fieldName];
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+}
+
+/** Prepares a competition for saving: adds the given team to its teams, and removes invalid web addresses. */
+export function competitionToSave(competition: Competition, teamId: number | undefined): Competition {
   const { competitionData, contactLabelIds, competitionLabels = [] } = competition;
-  const known = contactLabelIds ?? competitionLabels.map((label) => label.contactLabelId);
-  const teams = new Set([...known, ...(contactLabelId ? [contactLabelId] : [])]);
-  const typed = competitionData.flId?.trim() ?? '';
-  // The league's platform also identifies its tables by numbers.
-  const flId = /^\d+$/.test(typed) ? typed : validWebAddress(typed);
+  const teamIds = new Set(contactLabelIds ?? competitionLabels.map((label) => label.contactLabelId));
+  if (teamId) {
+    teamIds.add(teamId);
+  }
+  const typedTable = competitionData.flId?.trim() ?? '';
+  // A league table has a web address, or a number on the league's platform.
+  const isTableNumber = /^\d+$/.test(typedTable);
+  const flId = isTableNumber ? typedTable : validWebAddress(typedTable);
+  const savedData: CompetitionData = { ...competitionData, flId };
+  if (flId) {
+    savedData.compType = competitionData.compType || 'League';
+  }
   return {
     ...competition,
     title: competition.title.trim(),
     website: validWebAddress(competition.website),
-    contactLabelIds: [...teams],
-    competitionData: {
-      ...competitionData,
-      flId,
-      ...(flId && { compType: competitionData.compType || 'League' }),
-    },
+    contactLabelIds: [...teamIds],
+    competitionData: savedData,
   };
 }
 
 /** Adds "https://" if a person has left it out. Returns an empty text for anything but a web address. */
 function validWebAddress(text: string): string {
-  const typed = text.trim();
-  if (!typed) return '';
-  const address = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(typed) ? typed : `https://${typed}`;
-  return /^https?:$/.test(parseUrl(address)?.protocol ?? '') ? address : '';
+  const typedAddress = text.trim();
+  if (!typedAddress) return '';
+
+  const hasProtocol = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(typedAddress);
+  const address = hasProtocol ? typedAddress : `https://${typedAddress}`;
+  const protocol = parseUrl(address)?.protocol ?? '';
+  return ['http:', 'https:'].includes(protocol) ? address : '';
 }

@@ -14,7 +14,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue, type Loadable } from '@common/loadable';
 import { DAY_MS } from '@common/time';
 import { withTimeout } from '@common/wait';
-import type { Competition, EventFixture } from '@common/wire/events';
+import type { Competition, CompetitionData, EventFixture } from '@common/wire/events';
 import type { Reply, Request } from '@common/wire/wire';
 import { auditTime, combineLatest, filter, firstValueFrom, map, type Observable } from 'rxjs';
 import { leagueTable } from '../events.screens';
@@ -42,12 +42,12 @@ export class CompetitionsService {
 
   /** All competitions, including deleted ones. */
   private readonly allCompetitions = this.clubs.createClubState<Competition[]>();
-  /** Whether the club's first list couldn't be loaded. */
+  /** Whether the competitions couldn't be loaded. */
   private readonly hasLoadingFailed = this.clubs.createClubState<boolean>();
   private lastFetch?: { club: string; at: number };
   /**
-   * Unknown competitions that were requested because events refer to them. The server may not have them either, so they
-   * are requested only once.
+   * The ids of competitions that events refer to, but that weren't in the list. The app has asked the server for them.
+   * It does so only once, because the server may not have them either.
    */
   private readonly requestedUnknownIds = this.clubs.createClubState<Set<number>>();
 
@@ -63,18 +63,27 @@ export class CompetitionsService {
   readonly competitionsOrFailure: Observable<Loadable<Competition[]>> = combineLatest([
     this.watchCompetitions,
     this.hasLoadingFailed,
-  ]).pipe(map(([live, failed]) => live ?? (failed ? false : undefined)));
+  ]).pipe(
+    map(([competitions, hasFailed]) => {
+      if (competitions) return competitions;
+      return hasFailed ? false : undefined;
+    }),
+  );
 
   constructor() {
     // If the app is embedded in a page of the older web app, that page has the competitions.
-    if (window.self !== window.top) return;
+    const isEmbedded = window.self !== window.top;
+    if (isEmbedded) return;
+
     this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => void this.loadAgain());
     combineLatest([this.allCompetitions, this.eventUserMap.getClubCalendarEvents()])
       .pipe(auditTime(SHARED_REQUEST_MS))
-      .subscribe(([known, events]) => void this.fetchUnknownCompetitions(known, events.values()));
+      .subscribe(([competitions, events]) => {
+        void this.fetchUnknownCompetitions(competitions, events.values());
+      });
   }
 
-  /** Loads what colleagues have added since the last time, before somebody chooses a competition. */
+  /** Loads the competitions that other people have added meanwhile. Call this before somebody chooses a competition. */
   async refresh(): Promise<void> {
     if (this.allCompetitions.value) {
       await this.loadOrReportFailure(() => this.fetchCompetitions());
@@ -93,42 +102,44 @@ export class CompetitionsService {
   }
 
   async getAllCompsFromIdentifier(text: string): Promise<Competition[]> {
-    return (await this.getAllComps()).filter(({ title }) => title.includes(text));
+    const competitions = await this.getAllComps();
+    return competitions.filter(({ title }) => title.includes(text));
   }
 
   /** All competitions. If loading takes too long, returns those that are known so far. */
   async getAllComps(): Promise<Competition[]> {
-    return (
-      (await withTimeout(firstDefinedValue(this.watchCompetitions), LOADING_TIMEOUT_MS)) ??
-      this.activeCompetitions
-    );
+    const loading = firstDefinedValue(this.watchCompetitions);
+    const competitions = await withTimeout(loading, LOADING_TIMEOUT_MS);
+    return competitions ?? this.activeCompetitions;
   }
 
   async allCompetitionsAsMap(): Promise<Map<number, Competition>> {
-    return new Map((await this.getAllComps()).map((competition) => [competition.competitionId, competition]));
+    const competitions = await this.getAllComps();
+    return new Map(competitions.map((competition) => [competition.competitionId, competition]));
   }
 
   /** The competition with this id. Returns a blank one for -1, and false for one that the club doesn't have. */
   getCompetitionById(competitionId: number): Competition | false {
     if (competitionId === -1) return blankCompetition();
-    return (
-      this.activeCompetitions.find((competition) => competition.competitionId === competitionId) ?? false
-    );
+    const competition = this.activeCompetitions.find((active) => active.competitionId === competitionId);
+    return competition ?? false;
   }
 
-  /** Loads the competition again, with what others have changed. If that fails, tells the person and returns false. */
+  /** Loads a competition again, with the changes of other people. If that fails, tells the person and returns false. */
   async loadLatestVersion(competition: Competition): Promise<Competition | false> {
     const { competitionId } = competition;
-    if (competitionId === -1) return competition;
+    const isNew = competitionId === -1;
+    if (isNew) return competition;
+
     const answer = await toastOnError(this.toasts, this.wss.request('allCompetitions', {}));
-    return answer && (answer.competitions.find((one) => one.competitionId === competitionId) ?? competition);
+    if (!answer) return false;
+    return answer.competitions.find((loaded) => loaded.competitionId === competitionId) ?? competition;
   }
 
   /** Creates or changes a competition. Returns false if the server refuses, after telling the person. */
   saveCompetition(competition: Competition): Promise<Competition | false> {
     const { competitionId, title, description, website, contactLabelIds = [] } = competition;
-    const { flId, compType, leagueId } = competition.competitionData;
-    const competitionData = flId ? { flId, compType } : leagueId ? competition.competitionData : {};
+    const competitionData = linkedTableOf(competition);
     const fields = { competitionId, title, description, website, contactLabelIds, competitionData };
     return this.sendChange('saveCompetition', fields);
   }
@@ -144,13 +155,11 @@ export class CompetitionsService {
   async openTable(flId: string, comp?: Competition): Promise<void> {
     const pages = await this.loader.withLoader(() => this.loadLeaguePages(flId)).catch(() => undefined);
     if (!pages) {
-      return this.toasts.presentToast('event.tableFailed', 'event.tableSilent');
+      await this.toasts.presentToast('event.tableFailed', 'event.tableSilent');
+      return;
     }
-    await this.modals.open(
-      leagueTable,
-      { sourceUrl: flId, comp, ...pages },
-      { cssClass: 'modal-fullscreen-center' },
-    );
+    const inputs = { sourceUrl: flId, comp, ...pages };
+    await this.modals.open(leagueTable, inputs, { cssClass: 'modal-fullscreen-center' });
   }
 
   private get activeCompetitions(): Competition[] {
@@ -158,9 +167,9 @@ export class CompetitionsService {
   }
 
   private async loadLeaguePages(flId: string) {
-    const grab = grabAddress(flId);
-    const page = await firstValueFrom(this.http.absoluteGetText(grab ?? leagueAddress(flId)));
-    return grab ? readHockeyTable(page) : readLeague(page);
+    const hockeyAddress = grabAddress(flId);
+    const page = await firstValueFrom(this.http.absoluteGetText(hockeyAddress ?? leagueAddress(flId)));
+    return hockeyAddress ? readHockeyTable(page) : readLeague(page);
   }
 
   private async loadOrReportFailure(load: () => Promise<void>): Promise<void> {
@@ -169,7 +178,8 @@ export class CompetitionsService {
     try {
       await load();
     } catch (error) {
-      if (club === this.clubs.getCurrentClub().club) {
+      const isSameClub = club === this.clubs.getCurrentClub().club;
+      if (isSameClub) {
         this.lastFetch = undefined;
         this.hasLoadingFailed.next(true);
       }
@@ -180,46 +190,50 @@ export class CompetitionsService {
     }
   }
 
+  /** Shows the competitions that are stored on the device, and loads them from the server if these are too old. */
   private async loadStoredOrFetch(): Promise<void> {
-    const stored = await this.store.getCollectionData(StoreCollection.COMPETITIONS);
-    const last = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
-    if (last) {
-      this.allCompetitions.next(stored);
+    const storedCompetitions = await this.store.getCollectionData(StoreCollection.COMPETITIONS);
+    const storedAt = await this.store.getClubSyncTime(SyncTimeKey.competitionsSyncTime);
+    if (storedAt) {
+      this.allCompetitions.next(storedCompetitions);
+      // After a correction of the device's clock, the time may be in the future.
+      const age = Math.abs(Date.now() - storedAt);
+      if (age < STORED_COMPETITIONS_VALID_MS) return;
     }
-    if (last && Math.abs(Date.now() - last) < STORED_COMPETITIONS_VALID_MS) return;
-
     await firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
     await this.fetchCompetitions();
   }
 
-  /** Loads the competitions again if an event is in an unknown one, which a colleague may just have added. */
+  /** Loads the competitions again if an event refers to one that isn't in the list, because it may be new. */
   private async fetchUnknownCompetitions(
-    known: Competition[] | undefined,
+    competitions: Competition[] | undefined,
     events: Iterable<EventFixture>,
   ): Promise<void> {
-    const settled = new Set(this.requestedUnknownIds.value);
-    for (const { competitionId } of known ?? []) {
-      settled.add(competitionId);
-    }
-    const unknown = [...events]
-      .map(({ competitionId }) => competitionId)
-      .filter((id) => id > 0 && !settled.has(id));
-    if (!known || !unknown.length) return;
+    if (!competitions) return;
 
-    this.requestedUnknownIds.next(new Set([...(this.requestedUnknownIds.value ?? []), ...unknown]));
+    const knownIds = new Set(competitions.map(({ competitionId }) => competitionId));
+    const requestedIds = this.requestedUnknownIds.value ?? new Set<number>();
+    const unknownIds = [...events]
+      .map(({ competitionId }) => competitionId)
+      .filter((id) => id > 0 && !knownIds.has(id) && !requestedIds.has(id));
+    if (!unknownIds.length) return;
+
+    this.requestedUnknownIds.next(new Set([...requestedIds, ...unknownIds]));
     this.lastFetch = undefined;
     await this.refresh();
   }
 
   private async fetchCompetitions(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    if (this.lastFetch?.club === club && Date.now() - this.lastFetch.at < SHARED_REQUEST_MS) return;
+    const wasJustFetched =
+      this.lastFetch?.club === club && Date.now() - this.lastFetch.at < SHARED_REQUEST_MS;
+    if (wasJustFetched) return;
 
-    const at = Date.now();
-    this.lastFetch = { club, at };
+    const requestedAt = Date.now();
+    this.lastFetch = { club, at: requestedAt };
     const { competitions } = await this.wss.request('allCompetitions', {}, { noDuplicates: true });
     await this.storeCompetitions(competitions);
-    await this.store.setClubSyncTime(SyncTimeKey.competitionsSyncTime, false, at);
+    await this.store.setClubSyncTime(SyncTimeKey.competitionsSyncTime, false, requestedAt);
   }
 
   private async sendChange<M extends 'saveCompetition' | 'deleteCompetition'>(
@@ -227,16 +241,12 @@ export class CompetitionsService {
     fields: Request<M>,
   ): Promise<Competition | false> {
     void this.toasts.dismiss(method);
-    if ((await this.offlineCheck.checkNow()).offline) return false;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
     try {
       const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
-      if (this.allCompetitions.value) {
-        await this.storeCompetitions([competition]);
-      } else {
-        // Don't store this competition alone, because it would look like the complete list.
-        this.lastFetch = undefined;
-        void this.loadAgain();
-      }
+      await this.storeChangedCompetition(competition);
       return competition;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -247,16 +257,34 @@ export class CompetitionsService {
     }
   }
 
-  private async storeCompetitions(incoming: Competition[]): Promise<void> {
-    const arriving = new Set(incoming.map(({ competitionId }) => competitionId));
-    const others =
-      this.allCompetitions.value?.filter(({ competitionId }) => !arriving.has(competitionId)) ?? [];
-    this.allCompetitions.next([...others, ...incoming]);
-    await this.store.updateStore({ collectionName: StoreCollection.COMPETITIONS, row: incoming });
+  private async storeChangedCompetition(competition: Competition): Promise<void> {
+    if (this.allCompetitions.value) {
+      await this.storeCompetitions([competition]);
+      return;
+    }
+    // Don't store this competition alone, because it would look like the complete list.
+    this.lastFetch = undefined;
+    void this.loadAgain();
+  }
+
+  /** Adds new competitions to the list, and replaces those that have changed. */
+  private async storeCompetitions(newOrChanged: Competition[]): Promise<void> {
+    const changedIds = new Set(newOrChanged.map(({ competitionId }) => competitionId));
+    const isUnchanged = ({ competitionId }: Competition) => !changedIds.has(competitionId);
+    const unchanged = this.allCompetitions.value?.filter(isUnchanged) ?? [];
+    this.allCompetitions.next([...unchanged, ...newOrChanged]);
+    await this.store.updateStore({ collectionName: StoreCollection.COMPETITIONS, row: newOrChanged });
   }
 }
 
 const isNotDeleted = ({ deletedTimestamp }: Competition) => deletedTimestamp === -1;
+
+/** What the server has to know to show the competition's league table. Empty if it has none. */
+function linkedTableOf({ competitionData }: Competition): CompetitionData {
+  const { flId, compType, leagueId } = competitionData;
+  if (flId) return { flId, compType };
+  return leagueId ? competitionData : {};
+}
 
 const blankCompetition = (): Competition => ({
   competitionId: -1,

@@ -4,48 +4,49 @@ import { MINUTE_MS } from '@common/time';
 import type { EventFixture, EventUser, EventUserRequest } from '@common/wire/events';
 import { putUser } from './invited';
 
-/** How long confirmed places are kept. No request is answered later than that. */
+/** How long this service remembers what the server has confirmed. No request is answered later than that. */
 const KEPT_FOR_MS = MINUTE_MS;
 
 /**
- * Keeps the places at events that the server has just confirmed. An answer to an older request, which several screens
- * may share, would otherwise overwrite them.
+ * Remembers for a minute what the server has confirmed about a person at an event, such as a new answer. The reply to an
+ * older request may arrive after that, and would otherwise bring back the old answer.
  */
 @Injectable({ providedIn: 'root' })
 export class ConfirmedPlacesService {
-  private readonly places = inject(ClubService).createClubState<{ since: number; place: EventUser }[]>();
+  private readonly places =
+    inject(ClubService).createClubState<{ confirmedAt: number; eventUser: EventUser }[]>();
 
-  addPlace(place: EventUser): void {
-    const since = Date.now();
-    const recent = this.places.value?.filter((other) => other.since > since - KEPT_FOR_MS) ?? [];
-    this.places.next([...recent, { since, place }]);
+  addPlace(eventUser: EventUser): void {
+    const confirmedAt = Date.now();
+    const recentPlaces =
+      this.places.value?.filter((place) => place.confirmedAt > confirmedAt - KEPT_FOR_MS) ?? [];
+    this.places.next([...recentPlaces, { confirmedAt, eventUser }]);
   }
 
-  /** Drops the place of somebody who was removed from an event. */
+  /** Removes the entry of a person who isn't invited to the event any more. */
   removePlace({ eventFixtureId, targetUserAccountId }: EventUserRequest): void {
-    const isOther = ({ place }: { place: EventUser }) =>
-      place.eventFixtureId !== eventFixtureId || place.userAccountId !== targetUserAccountId;
+    const isOther = ({ eventUser }: { eventUser: EventUser }) =>
+      eventUser.eventFixtureId !== eventFixtureId || eventUser.userAccountId !== targetUserAccountId;
     this.places.next(this.places.value?.filter(isOther));
   }
 
-  /** Updates a list of invited people with the places that were confirmed after it was requested (`asked`). */
-  applyToInvited(eventFixtureId: number, users: EventUser[], asked: number): EventUser[] {
-    return this.placesConfirmedSince(eventFixtureId, asked).reduce(putUser, users);
+  /** Updates a list of invited people with what the server has confirmed since the list was requested. */
+  applyToInvited(eventFixtureId: number, invited: EventUser[], requestedAt: number): EventUser[] {
+    return this.placesConfirmedSince(eventFixtureId, requestedAt).reduce(putUser, invited);
   }
 
-  /** Updates the signed-in person's own place, which is part of the event, in the same way as the list. */
-  applyToEvent(event: EventFixture, asked: number): EventFixture {
-    const own = event.eventUserStatus?.userAccountId;
-    const places = this.placesConfirmedSince(event.eventFixtureId, asked).filter(
-      (one) => one.userAccountId === own,
-    );
-    const place = places.at(-1);
-    return place ? { ...event, eventUserStatus: place } : event;
+  /** Updates an event with what the server has confirmed about the signed-in person since the event was requested. */
+  applyToEvent(event: EventFixture, requestedAt: number): EventFixture {
+    const signedInId = event.eventUserStatus?.userAccountId;
+    const confirmed = this.placesConfirmedSince(event.eventFixtureId, requestedAt);
+    const latestPlace = confirmed.filter(({ userAccountId }) => userAccountId === signedInId).at(-1);
+    return latestPlace ? { ...event, eventUserStatus: latestPlace } : event;
   }
 
-  private placesConfirmedSince(eventFixtureId: number, asked: number): EventUser[] {
-    return (this.places.value ?? []).flatMap(({ since, place }) =>
-      since >= asked && place.eventFixtureId === eventFixtureId ? place : [],
-    );
+  private placesConfirmedSince(eventFixtureId: number, time: number): EventUser[] {
+    const places = this.places.value ?? [];
+    return places
+      .filter((place) => place.confirmedAt >= time && place.eventUser.eventFixtureId === eventFixtureId)
+      .map(({ eventUser }) => eventUser);
   }
 }

@@ -7,7 +7,7 @@ import type {
   Figure,
 } from '@common/wire/scorecards';
 
-/** A player's figures from several matches. Downloads contain them in this order. */
+/** A player's figures from several matches. A downloaded table has its columns in this order. */
 export interface CricketPlayerStats {
   matches: number;
   batting: {
@@ -32,6 +32,9 @@ export interface CricketPlayerStats {
   fielding: { catches: number; runOuts: number };
 }
 
+const BALLS_PER_OVER = 6;
+
+/** How a batter's innings ended, and the field that counts it. */
 const dismissalFields = {
   'not out': 'notOuts',
   b: 'bowled',
@@ -70,7 +73,8 @@ export class PlayerTally {
     batting.runs += Number(runs);
     batting.highScore = Math.max(batting.highScore, Number(runs));
     if (Object.hasOwn(dismissalFields, how_out)) {
-      batting[dismissalFields[how_out as keyof typeof dismissalFields]]++;
+      const fieldName = dismissalFields[how_out as keyof typeof dismissalFields];
+      batting[fieldName]++;
     }
   }
 
@@ -91,64 +95,74 @@ export class PlayerTally {
     }
   }
 
-  /** Writes 4 overs and 3 balls as 4.3, or as 4.5 with `asFraction`. */
+  /** The player's figures. 4 overs and 3 balls are 4.3 overs, or 4.5 with `asFraction`. */
   totals(asFraction = false): CricketPlayerStats {
     const { balls, stats } = this;
-    const overs = asFraction ? (balls / 6).toFixed(2) : `${Math.floor(balls / 6)}.${balls % 6}`;
+    const completeOvers = Math.floor(balls / BALLS_PER_OVER);
+    const remainingBalls = balls % BALLS_PER_OVER;
+    const overs = asFraction ? (balls / BALLS_PER_OVER).toFixed(2) : `${completeOvers}.${remainingBalls}`;
     return { ...stats, bowling: { ...stats.bowling, overs: Number(overs) } };
   }
 }
 
+/** Converts overs to balls: 4.3 are 4 overs and 3 balls, so 27 balls. */
 function ballCount(overs: Figure): number {
-  const [whole, more] = String(overs).split('.');
-  return Number(whole) * 6 + Number(more ?? 0);
+  const [completeOvers, remainingBalls = 0] = String(overs).split('.');
+  return Number(completeOvers) * BALLS_PER_OVER + Number(remainingBalls);
 }
 
 /** The figures of one player, by their id at Play-Cricket. */
 export function playerStats(memberId: number, scorecards: readonly CricketScorecard[]): CricketPlayerStats {
   const tally = new PlayerTally();
   const isPlayer = (id: Figure) => Number(id) === memberId;
-  for (const { bat, bowl } of scorecards.flatMap(({ innings }) => innings)) {
-    for (const row of bat) {
+  for (const innings of scorecards.flatMap((scorecard) => scorecard.innings)) {
+    for (const row of innings.bat) {
       if (isPlayer(row.batsman_id)) {
         tally.addBatting(row);
       } else if (isPlayer(row.fielder_id)) {
         tally.addFielding(row);
       }
     }
-    const spell = bowl.find(({ bowler_id }) => isPlayer(bowler_id));
-    if (spell) {
-      tally.addBowling(spell);
+    const bowlingRow = innings.bowl.find((row) => isPlayer(row.bowler_id));
+    if (bowlingRow) {
+      tally.addBowling(bowlingRow);
     }
   }
   return tally.totals();
 }
 
-/** Adds a match to the figures of the club's players. */
+/** Adds a match to the figures of the club's players, which are given by the players' ids. */
 export function addMatchToTallies(
-  { innings, ...scorecard }: CricketScorecard,
+  scorecard: CricketScorecard,
   { homeFixture }: Pick<EventFixture, 'homeFixture'>,
   tallies: ReadonlyMap<number, PlayerTally>,
 ): void {
-  const tallyOf = (id: Figure) => tallies.get(Number(id));
-  const side = { Home: scorecard.home_team_id, Away: scorecard.away_team_id, Unknown: undefined }[
-    homeFixture
-  ];
-  const isOurs = ({ team_batting_id }: CricketInnings) => String(team_batting_id) === String(side);
-  for (const turn of innings) {
-    if (isOurs(turn)) {
-      for (const row of turn.bat) {
+  const tallyOf = (playerId: Figure) => tallies.get(Number(playerId));
+  const teamIds = { Home: scorecard.home_team_id, Away: scorecard.away_team_id, Unknown: undefined };
+  const ourTeamId = String(teamIds[homeFixture]);
+  for (const innings of scorecard.innings) {
+    const isOurTeamBatting = String(innings.team_batting_id) === ourTeamId;
+    if (isOurTeamBatting) {
+      for (const row of innings.bat) {
         tallyOf(row.batsman_id)?.addBatting(row);
       }
-      continue;
-    }
-    for (const row of turn.bowl) {
-      tallyOf(row.bowler_id)?.addBowling(row);
-    }
-    for (const row of turn.bat) {
-      if (row.fielder_id !== '') {
-        tallyOf(row.fielder_id)?.addFielding(row);
+    } else {
+      for (const row of innings.bowl) {
+        tallyOf(row.bowler_id)?.addBowling(row);
       }
+      addOurFielding(innings, tallyOf);
+    }
+  }
+}
+
+/** Adds the dismissals to which a fielder of our team has contributed. */
+function addOurFielding(
+  { bat }: CricketInnings,
+  tallyOf: (playerId: Figure) => PlayerTally | undefined,
+): void {
+  for (const row of bat) {
+    if (row.fielder_id !== '') {
+      tallyOf(row.fielder_id)?.addFielding(row);
     }
   }
 }

@@ -1,5 +1,7 @@
 import type { DateTime } from 'luxon';
 
+const DAYS_PER_WEEK = 7;
+
 export interface DateCell {
   /** The start of the day. */
   millis: number;
@@ -15,18 +17,19 @@ export interface DateMonth {
   weeks: { days: (DateCell | undefined)[] }[];
 }
 
-/** The days of several months, as a calendar shows them, in the time zone of `first`. */
-export function dateTable(first: DateTime, months: number, today: DateTime): DateMonth[] {
-  const from = first.startOf('month');
-  return Array.from({ length: months }, (_, index) =>
-    calendarMonth(from.plus({ months: index }), today.startOf('day')),
+/** The days of several months, as a calendar shows them, in the time zone of `firstDay`. */
+export function dateTable(firstDay: DateTime, monthCount: number, today: DateTime): DateMonth[] {
+  const firstMonth = firstDay.startOf('month');
+  const startOfToday = today.startOf('day');
+  return Array.from({ length: monthCount }, (_, index) =>
+    calendarMonth(firstMonth.plus({ months: index }), startOfToday),
   );
 }
 
-function calendarMonth(start: DateTime, today: DateTime): DateMonth {
-  const before = Array.from({ length: start.weekday - 1 }, () => undefined);
-  const days = Array.from({ length: start.daysInMonth ?? 0 }, (_, index) => {
-    const day = start.plus({ days: index });
+function calendarMonth(firstDay: DateTime, today: DateTime): DateMonth {
+  const daysBefore = Array.from({ length: firstDay.weekday - 1 }, () => undefined);
+  const days = Array.from({ length: firstDay.daysInMonth ?? 0 }, (_, index) => {
+    const day = firstDay.plus({ days: index });
     return {
       millis: day.toMillis(),
       date: day.day,
@@ -34,12 +37,12 @@ function calendarMonth(start: DateTime, today: DateTime): DateMonth {
       previous: day < today,
     };
   });
-  const cells: (DateCell | undefined)[] = [...before, ...days];
-  while (cells.length % 7) {
+  const cells: (DateCell | undefined)[] = [...daysBefore, ...days];
+  while (cells.length % DAYS_PER_WEEK) {
     cells.push(undefined);
   }
-  const weeks = Array.from({ length: cells.length / 7 }, (_, week) => ({
-    days: cells.slice(week * 7, week * 7 + 7),
+  const weeks = Array.from({ length: cells.length / DAYS_PER_WEEK }, (_, index) => ({
+    days: cells.slice(index * DAYS_PER_WEEK, (index + 1) * DAYS_PER_WEEK),
   }));
-  return { start: start.toMillis(), weeks };
+  return { start: firstDay.toMillis(), weeks };
 }

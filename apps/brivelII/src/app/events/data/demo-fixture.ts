@@ -10,18 +10,19 @@ export function isDemoVenue(
   venue: Pick<EventVenue, 'addressId' | 'addressBookId'> | null | undefined,
 ): boolean {
   return demoVenues.some(
-    ({ addressId, addressBookId }) => addressId === venue?.addressId && addressBookId === venue.addressBookId,
+    (demoVenue) =>
+      demoVenue.addressId === venue?.addressId && demoVenue.addressBookId === venue.addressBookId,
   );
 }
 
-/** A sample match on the given day, for a club in this time zone. `text` translates its words. */
+/** A sample match on the given day, for a club in this time zone. */
 export function demoFixture(
   day: DateTime,
   timezone: string,
   addressBookId: number,
-  text: (key: string) => string,
+  translate: (key: string) => string,
 ): Partial<EventFixture> {
-  const opponent = text('events.sample.opponent');
+  const opponent = translate('events.sample.opponent');
   return {
     eventType: 'Fixture',
     opponent,
@@ -37,30 +38,30 @@ export function demoFixture(
     meetTime: day.set({ hour: 14 }).toMillis(),
     addressBookId,
     publishOptions: { teamsheetVisible: true },
-    notes: `<p>${text('events.sample.notes')}</p>`,
-    ...demoVenueAndKit(timezone, text),
+    notes: `<p>${translate('events.sample.notes')}</p>`,
+    ...demoVenueAndKit(timezone, translate),
   };
 }
 
-function demoVenueAndKit(timezone: string, text: (key: string) => string): Partial<EventFixture> {
-  const venueName = text('events.sample.venue');
+function demoVenueAndKit(timezone: string, translate: (key: string) => string): Partial<EventFixture> {
+  const venueName = translate('events.sample.venue');
   if (timezone.includes('Europe')) {
     return {
       locationAddress: { ...demoSettings.europeanVenue, venueName },
-      meetLocation: text('events.sample.meet'),
-      kit: text('events.sample.kits.europe'),
+      meetLocation: translate('events.sample.meet'),
+      kit: translate('events.sample.kits.europe'),
     };
   }
   if (/Pacific|Australia/.test(timezone)) {
     return {
       locationAddress: { ...demoSettings.pacificVenue, venueName },
       meetLocation: '',
-      kit: text('events.sample.kits.pacific'),
+      kit: translate('events.sample.kits.pacific'),
     };
   }
   return {
     locationAddress: { ...demoSettings.otherVenue, venueName },
     meetLocation: '',
-    kit: text('events.sample.kits.others'),
+    kit: translate('events.sample.kits.others'),
   };
 }

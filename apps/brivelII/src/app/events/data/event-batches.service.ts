@@ -12,7 +12,7 @@ import { wait } from '@common/wait';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService, type SaveOptions } from './event-fixture.service';
 import { type EventChange, eventOnDay, fieldsToSend } from './event-saving';
-import { movesToSeason } from './season-move';
+import { movesToSeason, type SeasonMove } from './season-move';
 
 /**
  * "settings" means that the person wants to change the reminders first. Undefined means that they cancelled, or that an
@@ -20,11 +20,14 @@ import { movesToSeason } from './season-move';
  */
 export type BatchResult = 'complete' | 'settings' | undefined;
 
-/** Skips the remaining events after one was refused. The person has already been told. */
+/** Thrown to skip the remaining events after the server has refused one. The person has already been told. */
 class BatchStopped extends Error {}
 
-/** A pause in which the server can update the calendars of all invited people before the next event arrives. */
+/** Gives the server time to update the calendars of all invited people before the next event arrives. */
 export const pauseBetweenEvents = () => wait(300);
+
+/** The hour at which the server sends reminders. */
+const REMINDER_HOUR = 9;
 
 /** Creates or changes many events, one after another. */
 @Injectable({ providedIn: 'root' })
@@ -40,17 +43,17 @@ export class EventBatchesService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Creates an event on each of its `dates`, after a confirmation. If some are missing in the end, `left` gets their
-   * dates, so that the next try creates nothing twice. It is called again if an event is saved late. With "late",
-   * people are notified at once of the events for which a first reminder would come too late.
+   * Creates an event on each of its `dates`, after a confirmation. If some events couldn't be created, `onDatesLeft` gets
+   * their dates, so that the next try creates nothing twice. It is called again if such an event is saved late. If
+   * `sendPrompts` is "late", people are notified now only of events whose first reminder was already due.
    */
   async createMultiple(
     event: EventFixture,
     sendPrompts: boolean | 'late' = false,
-    left: (dates: number[]) => void = () => undefined,
+    onDatesLeft: (dates: number[]) => void = () => undefined,
   ): Promise<BatchResult> {
     const { dates = [], eventType, finalPromptDuration } = event;
-    const isSure = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       this.language.text(`events.newEvent.multipleFixtures.createMultiple.${eventType}`, {
         count: dates.length,
       }),
@@ -58,54 +61,65 @@ export class EventBatchesService {
       'events.newEvent.multipleFixtures.yes',
       'events.newEvent.multipleFixtures.no',
     );
-    if (!isSure) return undefined;
-    if (!(await this.checkLastReminder(dates[0], finalPromptDuration))) return 'settings';
+    if (!isConfirmed) return undefined;
+    if (!(await this.confirmMissedReminder(dates[0], finalPromptDuration))) return 'settings';
+    return this.createOnDates(event, dates, sendPrompts, onDatesLeft);
+  }
 
-    const open = new Set(dates);
-    let isOver = false;
-    const tell = () => {
-      if (open.size < dates.length) {
-        left([...open]);
+  private async createOnDates(
+    event: EventFixture,
+    dates: number[],
+    sendPrompts: boolean | 'late',
+    onDatesLeft: (dates: number[]) => void,
+  ): Promise<BatchResult> {
+    const datesLeft = new Set(dates);
+    let isFinished = false;
+    const reportDatesLeft = () => {
+      const hasCreatedAny = datesLeft.size < dates.length;
+      if (hasCreatedAny) {
+        onDatesLeft([...datesLeft]);
       }
     };
-    try {
-      const made = await this.createEach(
-        dates.map((startDate) => eventOnDay(event, startDate, this.dates)),
-        sendPrompts,
-        (saved, { startDate }) => {
-          if (!saved) return;
-          open.delete(startDate);
-          // The person had stopped waiting, but the event was saved later, when there was a connection again.
-          if (isOver) {
-            tell();
-          }
-          if (isOver && !open.size) {
-            this.showSavedCount(dates.length);
-          }
-        },
-      );
-      const count = dates.length - open.size;
-      if (count) {
-        this.showSavedCount(count);
+    const onCreated = (saved: EventFixture | false, { startDate }: EventFixture) => {
+      if (!saved) return;
+      datesLeft.delete(startDate);
+      if (!isFinished) return;
+
+      // The person had stopped waiting, but the event was saved later, when there was a connection again.
+      reportDatesLeft();
+      if (!datesLeft.size) {
+        this.showSavedCount(dates.length);
       }
-      return made;
+    };
+
+    try {
+      const events = dates.map((startDate) => eventOnDay(event, startDate, this.dates));
+      const result = await this.createEach(events, sendPrompts, onCreated);
+      const createdCount = dates.length - datesLeft.size;
+      if (createdCount) {
+        this.showSavedCount(createdCount);
+      }
+      return result;
     } finally {
-      isOver = true;
-      if (open.size) {
-        tell();
+      isFinished = true;
+      if (datesLeft.size) {
+        reportDatesLeft();
       }
     }
   }
 
-  /** Creates events that were read from a table. `made` is called after each event, also after one that was refused. */
+  /** Creates events that were read from a table. `onCreated` is called after each event, also if the server refuses it. */
   async importMultiple(
     events: readonly EventFixture[],
     sendPrompts = false,
-    made?: (saved: EventFixture | false, event: EventFixture) => void,
+    onCreated?: (saved: EventFixture | false, event: EventFixture) => void,
   ): Promise<BatchResult> {
-    const [first] = events;
-    if (!(await this.checkLastReminder(first?.startDate, first?.finalPromptDuration))) return 'settings';
-    return this.createEach(events, sendPrompts, made);
+    const [firstEvent] = events;
+    const mayCreate = await this.confirmMissedReminder(
+      firstEvent?.startDate,
+      firstEvent?.finalPromptDuration,
+    );
+    return mayCreate ? this.createEach(events, sendPrompts, onCreated) : 'settings';
   }
 
   /** Offers to move the events that start in the new season to the teams of that season. */
@@ -118,57 +132,68 @@ export class EventBatchesService {
     if (!season) return;
 
     const moves = movesToSeason(events, labels, season.startTimestamp);
-    const count = moves.length;
-    if (!count) return;
+    if (!moves.length) return;
 
-    const question = this.language.text('events.newSeason.question', { count });
-    if (!(await this.alerts.confirm('events.newSeason.title', question, 'events.newSeason.update'))) return;
-
-    const changes = moves.map(({ event: { eventFixtureId }, contactLabelIds }) => ({
-      eventFixtureId,
-      contactLabelIds,
-      sendPrompts: false,
-    }));
-    let saved = 0;
-    // If an event is refused, the person is told, and the others are still moved.
-    await this.forEachEvent(
-      'events.newSeason.updating',
-      changes,
-      async (change, isLast) => {
-        if (await this.saveEvent({ ...change, publishICal: isLast }, { isOneOfMany: true })) {
-          saved++;
-        }
-      },
-      false,
+    const question = this.language.text('events.newSeason.question', { count: moves.length });
+    const isConfirmed = await this.alerts.confirm(
+      'events.newSeason.title',
+      question,
+      'events.newSeason.update',
     );
-    if (saved) {
-      this.showSavedCount(saved);
+    if (isConfirmed) {
+      await this.moveToSeason(moves);
+    }
+  }
+
+  private async moveToSeason(moves: SeasonMove[]): Promise<void> {
+    let savedCount = 0;
+    const saveMove = async ({ event, contactLabelIds }: SeasonMove, isLast: boolean) => {
+      const { eventFixtureId } = event;
+      const change = { eventFixtureId, contactLabelIds, sendPrompts: false, publishICal: isLast };
+      const saved = await this.saveEvent(change, { isOneOfMany: true });
+      if (saved) {
+        savedCount++;
+      }
+    };
+    // If an event is refused, the person is told, and the others are still moved.
+    const stopsIfRefused = false;
+    await this.forEachEvent('events.newSeason.updating', moves, saveMove, stopsIfRefused);
+    if (savedCount) {
+      this.showSavedCount(savedCount);
     }
   }
 
   /** Creates an event, then uploads its picture, which needs the event's id. */
   async createEvent(
     event: EventFixture,
-    how: Omit<EventChange, 'eventFixtureId'>,
-    manner?: SaveOptions,
+    options: Omit<EventChange, 'eventFixtureId'>,
+    saveOptions?: SaveOptions,
   ): Promise<EventFixture | false> {
     const { contactLabelIds, series } = event;
-    const change = { eventFixtureId: -1, contactLabelIds, ...(series && { series }), ...how };
-    const saved = await this.saveEvent({ ...change, updateFields: fieldsToSend(event) }, manner);
-    return saved && this.uploadPicture(saved, event.imageData);
+    const change = {
+      eventFixtureId: -1,
+      contactLabelIds,
+      ...(series && { series }),
+      ...options,
+      updateFields: fieldsToSend(event),
+    };
+    const saved = await this.saveEvent(change, saveOptions);
+    return saved ? this.uploadPicture(saved, event.imageData) : false;
   }
 
   /** Uploads the picture of a saved event. If that fails, the person is told, and the event stays saved without it. */
   async uploadPicture(saved: EventFixture, imageData: string | undefined): Promise<EventFixture> {
-    const imageUrl = imageData && (await this.delivery.uploadEventImage(saved.eventFixtureId, imageData));
+    if (!imageData) return saved;
+    const imageUrl = await this.delivery.uploadEventImage(saved.eventFixtureId, imageData);
     if (!imageUrl) return saved;
-    const pictured = { ...saved, imageUrl };
-    await this.events.mergeEvents([pictured], { knownOnly: true });
-    return pictured;
+
+    const eventWithPicture = { ...saved, imageUrl };
+    await this.events.mergeEvents([eventWithPicture], { knownOnly: true });
+    return eventWithPicture;
   }
 
-  saveEvent(change: EventChange, manner?: SaveOptions): Promise<EventFixture | false> {
-    return this.events.saveEvent({ localId: Date.now(), ...change }, manner);
+  saveEvent(change: EventChange, saveOptions?: SaveOptions): Promise<EventFixture | false> {
+    return this.events.saveEvent({ localId: Date.now(), ...change }, saveOptions);
   }
 
   /**
@@ -176,34 +201,39 @@ export class EventBatchesService {
    * picture is uploaded for the first event, and used for all.
    */
   saveChanges(heading: string, changes: readonly EventChange[], imageData?: string): Promise<boolean> {
-    let picture: Partial<EventFixture> | undefined;
-    return this.forEachEvent(heading, changes, async (change, isLast) => {
-      const updateFields = picture && { ...change.updateFields, ...picture };
-      const all = { ...change, ...(updateFields && { updateFields }), publishICal: isLast };
-      const saved = await this.saveEvent(all, { isOneOfMany: true });
-      if (saved && imageData && change === changes[0]) {
+    let uploadedPicture: Partial<EventFixture> | undefined;
+    const saveNext = async (change: EventChange, isLast: boolean) => {
+      const nextChange = { ...change, publishICal: isLast };
+      if (uploadedPicture) {
+        nextChange.updateFields = { ...change.updateFields, ...uploadedPicture };
+      }
+      const saved = await this.saveEvent(nextChange, { isOneOfMany: true });
+      const isFirst = change === changes[0];
+      if (saved && imageData && isFirst) {
         const { imageUrl } = await this.uploadPicture(saved, imageData);
-        if (imageUrl !== saved.imageUrl) {
-          picture = { imageUrl };
-        }
+        const isUploaded = imageUrl !== saved.imageUrl;
+        uploadedPicture = isUploaded ? { imageUrl } : undefined;
       }
       if (!isLast) {
         await pauseBetweenEvents();
       }
       return saved;
-    });
+    };
+    return this.forEachEvent(heading, changes, saveNext);
   }
 
-  /** Calls `work` for each event and shows the progress. Unless `stops` is false, it stops when one is refused. */
+  /** Calls `save` for each event and shows the progress. Unless `stopsIfRefused` is false, it stops when one is refused. */
   async forEachEvent<Item>(
     heading: string,
     items: readonly Item[],
-    work: (item: Item, isLast: boolean) => Promise<unknown>,
-    stops = true,
+    save: (item: Item, isLast: boolean) => Promise<unknown>,
+    stopsIfRefused = true,
   ): Promise<boolean> {
     try {
       await this.progress.runWithProgress(heading, items, async (item) => {
-        if (!(await work(item, item === items.at(-1))) && stops) throw new BatchStopped();
+        const isLast = item === items.at(-1);
+        const saved = await save(item, isLast);
+        if (!saved && stopsIfRefused) throw new BatchStopped();
       });
       return true;
     } catch (error) {
@@ -219,41 +249,45 @@ export class EventBatchesService {
   private async createEach(
     events: readonly EventFixture[],
     sendPrompts: boolean | 'late',
-    made?: (saved: EventFixture | false, event: EventFixture) => void,
+    onCreated?: (saved: EventFixture | false, event: EventFixture) => void,
   ): Promise<BatchResult> {
-    let picture: Partial<EventFixture> = {};
-    const isDone = await this.forEachEvent(
+    let uploadedPicture: Partial<EventFixture> = {};
+    const createNext = async (event: EventFixture, isLast: boolean) => {
+      const notifiesNow = sendPrompts === 'late' ? this.missesFirstReminder(event) : sendPrompts;
+      const options = { sendPrompts: notifiesNow, publishICal: isLast };
+      const saved = await this.createEvent({ ...event, ...uploadedPicture }, options, { isOneOfMany: true });
+      onCreated?.(saved, event);
+      // The other events use the picture that was uploaded for the first.
+      if (saved && event.imageData) {
+        uploadedPicture = { imageData: undefined, imageUrl: saved.imageUrl };
+      }
+      return saved;
+    };
+    const isComplete = await this.forEachEvent(
       'events.newEvent.multipleFixtures.creating',
       events,
-      async (event, publishICal) => {
-        const how = {
-          sendPrompts: sendPrompts === 'late' ? this.missesFirstReminder(event) : sendPrompts,
-          publishICal,
-        };
-        const saved = await this.createEvent({ ...event, ...picture }, how, { isOneOfMany: true });
-        made?.(saved, event);
-        // The other events use the picture that was uploaded for the first.
-        if (saved && event.imageData) {
-          picture = { imageData: undefined, imageUrl: saved.imageUrl };
-        }
-        return saved;
-      },
+      createNext,
     );
-    return isDone ? 'complete' : undefined;
+    return isComplete ? 'complete' : undefined;
   }
 
   /** Whether the first reminder, which is sent in the morning, was already due. */
   private missesFirstReminder({ startDate, firstPromptDuration }: EventFixture): boolean {
     if (!firstPromptDuration) return false;
-    // If the clocks changed in between, whole days before midnight can end an hour earlier.
-    const due = this.dates.fromMillis(startDate - firstPromptDuration).plus({ hours: 1 });
-    return due.set({ hour: 9, minute: 0 }).toMillis() <= Date.now();
+    // If the clocks change before the event, this is 11 p.m. of the previous day. An hour later it is the right day.
+    const reminderDay = this.dates.fromMillis(startDate - firstPromptDuration).plus({ hours: 1 });
+    const reminderTime = reminderDay.set({ hour: REMINDER_HOUR, minute: 0 });
+    return reminderTime.toMillis() <= Date.now();
   }
 
   /** Asks whether to go on if the last reminder was already due, because nobody would get it. */
-  private async checkLastReminder(start = 0, duration: number | null = 0): Promise<boolean> {
-    const due = start - (duration ?? 0);
-    if (!((duration ?? 0) > 0) || due <= 0 || due > Date.now()) return true;
+  private async confirmMissedReminder(eventStart = 0, reminderDuration: number | null = 0): Promise<boolean> {
+    const duration = reminderDuration ?? 0;
+    const reminderTime = eventStart - duration;
+    const hasReminder = duration > 0 && reminderTime > 0;
+    const isMissed = hasReminder && reminderTime <= Date.now();
+    if (!isMissed) return true;
+
     return this.alerts.confirm(
       'events.newEvent.multipleFixtures.prompts',
       'events.newEvent.multipleFixtures.promptsQuery',

@@ -19,6 +19,7 @@ import {
   previousValues,
 } from './event-saving';
 
+/** Whom to notify of a change, and with which text. */
 export interface NotificationOptions {
   sendPrompts: boolean;
   onlyNonResponders: boolean;
@@ -31,12 +32,22 @@ export interface NotificationOptions {
  * page.
  */
 const SAVING_TIMEOUT_MS = 20_000;
-/** How long a cancellation waits for its reason to be saved. On a slow connection, it goes on without it. */
+/** How long saving the reason for a cancellation may take. After that, the event is cancelled without a reason. */
 const SAVING_REASON_TIMEOUT_MS = 8000;
 
-/** A whole season can be created at once, for teams that have nothing to do with each other. */
-const sharesTeam = (one: EventFixture, other: EventFixture) =>
-  one.contactLabelIds.some((id) => other.contactLabelIds.includes(id));
+const sharesTeam = (event: EventFixture, other: EventFixture) =>
+  event.contactLabelIds.some((id) => other.contactLabelIds.includes(id));
+
+/**
+ * Whether the same change makes sense for both events of a batch. A batch can be a whole season, with the matches of
+ * teams that have nothing to do with each other.
+ */
+const canChangeTogether = (event: EventFixture, other: EventFixture) =>
+  other.eventFixtureId !== event.eventFixtureId &&
+  other.eventType === event.eventType &&
+  (event.eventType !== 'Fixture' || sharesTeam(event, other)) &&
+  isExistingEvent(other) &&
+  isUpcoming(other);
 
 /** Saves, cancels and deletes single events or several at once. If the server refuses something, the person is told. */
 @Injectable({ providedIn: 'root' })
@@ -52,73 +63,83 @@ export class EventChangesService {
   private readonly account = inject(UserAccountService);
 
   /**
-   * Creates a new event, or saves the changed fields (`names`) of an existing one. Returns "settings" if the person
-   * wants to change the reminders first. `left` gets the dates of a series that still have no event.
+   * Creates a new event, or saves the changed fields of an existing one. Returns "settings" if the person wants to change
+   * the reminders first. `onDatesLeft` gets the dates of a series for which no event could be created.
    */
   async save(
     event: EventFixture,
-    names: string[],
-    { notificationText, ...telling }: NotificationOptions,
-    left?: (dates: number[]) => void,
+    changedFields: string[],
+    { notificationText, ...notifications }: NotificationOptions,
+    onDatesLeft?: (dates: number[]) => void,
   ): Promise<boolean | 'settings'> {
-    const { eventFixtureId, dates = [] } = event;
-    const { sendPrompts } = telling;
-    if (eventFixtureId <= 0) {
+    const isNew = event.eventFixtureId <= 0;
+    if (isNew) {
       // If this is a copy of another event, it still has that event's notification text.
-      const planned = { ...event, notificationText };
-      const made =
-        dates.length < 2
-          ? // This request equals the last one of a series. If that is still being sent, the server saves it once.
-            await this.batches.createEvent(planned, { sendPrompts, publishICal: true })
-          : await this.batches.createMultiple(planned, sendPrompts, left);
-      if (!made || made === 'settings') return made ?? false;
-      this.eventUtils.showNewEvent(event, typeof made === 'object' ? made.eventFixtureId : undefined);
+      return this.create({ ...event, notificationText }, notifications.sendPrompts, onDatesLeft);
+    }
+
+    const change = this.changeRequest(event, changedFields);
+    const updateFields = { ...change.updateFields, ...(notificationText && { notificationText }) };
+    const request = { ...change, updateFields, ...notifications };
+    return this.saveChange(event, request, { timeLimit: SAVING_TIMEOUT_MS });
+  }
+
+  private async create(
+    event: EventFixture,
+    sendPrompts: boolean,
+    onDatesLeft?: (dates: number[]) => void,
+  ): Promise<boolean | 'settings'> {
+    const isSeries = (event.dates ?? []).length > 1;
+    if (isSeries) {
+      const result = await this.batches.createMultiple(event, sendPrompts, onDatesLeft);
+      if (result !== 'complete') return result ?? false;
+      this.eventUtils.showNewEvent(event);
       return true;
     }
 
-    const change = this.changeRequest(event, names);
-    const updateFields = { ...change.updateFields, ...(notificationText && { notificationText }) };
-    return this.saveChange(event, { ...change, updateFields, ...telling }, { timeLimit: SAVING_TIMEOUT_MS });
+    // If the last event of a series is still being sent, this request is the same one, and the server saves it only once.
+    const created = await this.batches.createEvent(event, { sendPrompts, publishICal: true });
+    if (!created) return false;
+    this.eventUtils.showNewEvent(event, created.eventFixtureId);
+    return true;
   }
 
-  /**
-   * Saves changes without a notification, because people are notified of something else that is done with the event.
-   */
-  async saveWithoutNotification(event: EventFixture, names: string[]): Promise<boolean> {
-    const change = { ...this.changeRequest(event, names), sendPrompts: false };
-    return (
-      !names.length || this.saveChange(event, change, { timeLimit: SAVING_TIMEOUT_MS, isOneOfMany: true })
-    );
+  /** Saves changes without notifying anybody, because people are notified of something else that is done with the event. */
+  async saveWithoutNotification(event: EventFixture, changedFields: string[]): Promise<boolean> {
+    if (!changedFields.length) return true;
+    const change = { ...this.changeRequest(event, changedFields), sendPrompts: false };
+    return this.saveChange(event, change, { timeLimit: SAVING_TIMEOUT_MS, isOneOfMany: true });
   }
 
   private async saveChange(
     { imageData }: EventFixture,
     change: EventChange,
-    manner: SaveOptions,
+    saveOptions: SaveOptions,
   ): Promise<boolean> {
-    const saved = await this.batches.saveEvent(change, manner);
+    const saved = await this.batches.saveEvent(change, saveOptions);
     if (saved) {
       await this.batches.uploadPicture(saved, imageData);
     }
     return !!saved;
   }
 
-  private changeRequest(event: EventFixture, names: string[]) {
+  private changeRequest(event: EventFixture, changedFields: string[]) {
     const { eventFixtureId, contactLabelIds } = event;
+    const stored = this.storedEvent(event);
     return {
       eventFixtureId,
-      updateFields: fieldsToSend(event, names),
-      ...previousValues(this.storedEvent(event), names),
-      ...(names.includes('contactLabelIds') && { contactLabelIds }),
+      updateFields: fieldsToSend(event, changedFields),
+      ...previousValues(stored, changedFields),
+      ...(changedFields.includes('contactLabelIds') && { contactLabelIds }),
       // Somebody else may be entering goals at the same moment.
-      ...(names.includes('statistics') && { statisticsBefore: this.storedEvent(event).statistics ?? [] }),
+      ...(changedFields.includes('statistics') && { statisticsBefore: stored.statistics ?? [] }),
     };
   }
 
   /**
    * Asks whether a change or deletion also applies to upcoming events of the same batch, and returns those events.
-   * Returns undefined if the person cancels, or if the batch couldn't be loaded. `before` is the event before a first
-   * try, which may already have moved it.
+   * Returns undefined if the person cancels, or if the batch couldn't be loaded. `before` is the event as it was before
+   * the person began to change it.
    */
   async chooseOtherEvents(
     event: EventFixture,
@@ -126,47 +147,51 @@ export class EventChangesService {
     header = 'events.batch.change',
     before = this.storedEvent(event),
   ): Promise<EventFixture[] | undefined> {
-    const { eventFixtureId, batchId, eventType } = event;
-    const { startDate } = before;
-    const changed = edits && Object.keys(editsBesidesDay(before, edits, this.dates));
-    const concerns = (other: EventFixture) => !changed || changed.some(appliesToEvent(event, other));
-    if (eventFixtureId <= 0 || !batchId || !concerns(event)) return [];
+    const { eventFixtureId, batchId } = event;
+    const changedFields = edits && Object.keys(editsBesidesDay(before, edits, this.dates));
+    const isAffected = (other: EventFixture) =>
+      !changedFields || changedFields.some(appliesToEvent(event, other));
+    if (eventFixtureId <= 0 || !batchId || !isAffected(event)) return [];
 
     const batch = await this.events.getBatchEvents(batchId);
     // The batch couldn't be loaded, which the person was told. Change nothing, because they may mean all events.
     if (!batch) return undefined;
 
-    const others = batch.filter(
-      (other) =>
-        other.eventFixtureId !== eventFixtureId &&
-        other.eventType === eventType &&
-        (eventType !== 'Fixture' || sharesTeam(before, other)) &&
-        concerns(other) &&
-        isExistingEvent(other) &&
-        isUpcoming(other),
-    );
-    const following = others.filter((other) => other.startDate > startDate);
+    const others = batch.filter((other) => canChangeTogether(before, other) && isAffected(other));
     if (!others.length) return [];
+    return this.alerts.choose(
+      header,
+      edits && this.batchExplanation(edits),
+      this.batchChoices(others, before.startDate),
+      'events.batch.continue',
+      { backdropDismiss: false },
+    );
+  }
 
+  private batchExplanation(edits: EventEdits): string {
+    const textNames = ['changeSilent'];
+    if ('startDate' in edits) {
+      textNames.push('keepsDay');
+    }
+    return textNames.map((name) => this.language.text(`events.batch.${name}`)).join(' ');
+  }
+
+  /** Offers to change only one event, or the later ones as well, or all events of the batch. */
+  private batchChoices(others: EventFixture[], startDate: number) {
     const choice = (name: string, value: EventFixture[]) => ({
       label: this.language.text(`events.batch.${name}`, { count: value.length + 1 }),
       value,
       checked: name === 'one',
     });
-    return this.alerts.choose(
-      header,
-      edits &&
-        ['changeSilent', ...('startDate' in edits ? ['keepsDay'] : [])]
-          .map((name) => this.language.text(`events.batch.${name}`))
-          .join(' '),
-      [
-        choice('one', []),
-        ...(following.length ? [choice('following', following)] : []),
-        ...(following.length < others.length ? [choice('all', others)] : []),
-      ],
-      'events.batch.continue',
-      { backdropDismiss: false },
-    );
+    const choices = [choice('one', [])];
+    const laterEvents = others.filter((other) => other.startDate > startDate);
+    if (laterEvents.length) {
+      choices.push(choice('following', laterEvents));
+    }
+    if (laterEvents.length < others.length) {
+      choices.push(choice('all', others));
+    }
+    return choices;
   }
 
   /**
@@ -179,50 +204,49 @@ export class EventChangesService {
     others: EventFixture[],
     before = this.storedEvent(event),
   ): Promise<boolean> {
-    const names = Object.keys(edits);
-    const shared = editsBesidesDay(before, edits, this.dates);
-    const changes = [
-      { ...this.changeRequest(event, names), sendPrompts: false },
-      ...others.map((other) => changeForOtherEvent(other, event, shared, this.dates, before)),
-    ];
+    const ownChange = { ...this.changeRequest(event, Object.keys(edits)), sendPrompts: false };
+    const sharedEdits = editsBesidesDay(before, edits, this.dates);
+    const otherChanges = others.map((other) =>
+      changeForOtherEvent(other, event, sharedEdits, this.dates, before),
+    );
+    const changes = [ownChange, ...otherChanges];
     const heading = 'events.newEvent.multipleFixtures.updating';
-    const isDone = await this.batches.saveChanges(heading, changes, event.imageData);
-    if (isDone) {
+    const isComplete = await this.batches.saveChanges(heading, changes, event.imageData);
+    if (isComplete) {
       this.showCountToast(`${event.eventType}UpdatedMultiple`, changes.length);
     }
-    return isDone;
+    return isComplete;
   }
 
   /** Cancels an event. Its members can read the reason in the calendar. */
   async cancelWithReason(event: EventFixture, reason: string): Promise<boolean> {
-    const { eventFixtureId } = event;
+    const stored = this.storedEvent(event);
     const responseOptions = {
-      ...this.storedEvent(event).responseOptions,
+      ...stored.responseOptions,
       cancelledById: this.account.getCurrentUser().userAccountId,
       cancelledMessage: reason || undefined,
     };
     // If the reason couldn't be saved, the event is cancelled anyway.
-    await this.saveReason(this.storedEvent(event), responseOptions);
-    return !!(await this.events.cancelEvent(eventFixtureId));
+    await this.saveReason(stored, responseOptions);
+    const cancelled = await this.events.cancelEvent(event.eventFixtureId);
+    return !!cancelled;
   }
 
-  /**
-   * Asks whether a cancelled event takes place after all. The question names its day if that has changed, or else its
-   * title.
-   */
-  askToRestore({ eventType, title, startDate }: EventFixture, byDay: boolean): Promise<boolean> {
+  /** Asks whether a cancelled event takes place after all. With `namesDay`, the question names its day, or else its title. */
+  askToRestore({ eventType, title, startDate }: EventFixture, namesDay: boolean): Promise<boolean> {
     return this.alerts.confirm(
       `events.editEvent.restore${eventType}`,
-      byDay ? this.dates.toFormat(startDate, 'DDDD') : title,
+      namesDay ? this.dates.toFormat(startDate, 'DDDD') : title,
       'events.newEvent.multipleFixtures.yes',
       'events.newEvent.multipleFixtures.no',
     );
   }
 
   async reinstate(event: EventFixture): Promise<boolean> {
-    const { eventFixtureId } = event;
-    const restored = await this.events.cancelEvent(eventFixtureId, true);
+    const reinstate = true;
+    const restored = await this.events.cancelEvent(event.eventFixtureId, reinstate);
     if (!restored || isCancelled(restored)) return false;
+
     if (restored.responseOptions?.cancelledById) {
       const responseOptions = { ...restored.responseOptions };
       delete responseOptions.cancelledById;
@@ -233,61 +257,69 @@ export class EventChangesService {
   }
 
   /** Shows no toast, because the person is told of the cancellation itself. */
-  private saveReason(known: EventFixture, responseOptions: ResponseOptions) {
-    const { eventFixtureId } = known;
+  private saveReason(stored: EventFixture, responseOptions: ResponseOptions) {
     const change = {
-      eventFixtureId,
+      eventFixtureId: stored.eventFixtureId,
       updateFields: { responseOptions },
       sendPrompts: false,
-      ...previousValues(known, ['responseOptions']),
+      ...previousValues(stored, ['responseOptions']),
     };
     return this.batches.saveEvent(change, { isOneOfMany: true, timeLimit: SAVING_REASON_TIMEOUT_MS });
   }
 
   /** Deletes an event, after a confirmation. The person can include others of its batch. */
   async confirmAndDelete(event: EventFixture): Promise<boolean> {
-    const { eventType, eventFixtureId } = event;
     const others = await this.chooseOtherEvents(event, undefined, 'events.batch.delete');
     if (!others) return false;
 
-    const isExpected =
+    const paymentsSentence = await this.fees.paymentsSentence([event, ...others]);
+    // Don't delete anything while it isn't known whether people have paid.
+    if (paymentsSentence === false) return false;
+
+    const isConfirmed = await this.alerts.confirm(
+      `events.editEvent.delete${event.eventType}`,
+      this.deletionQuestion(event, others.length + 1, paymentsSentence),
+      'events.editEvent.deleteNow',
+    );
+    if (!isConfirmed) return false;
+    if (others.length) return this.deleteSeveral([...others, event]);
+
+    const deleted = await this.events.deleteEvent(event.eventFixtureId);
+    if (deleted) {
+      this.showCountToast(`${event.eventType}DeletedMultiple`, 1);
+    }
+    return !!deleted;
+  }
+
+  private deletionQuestion(event: EventFixture, count: number, paymentsSentence: string): string {
+    const sentences = [this.language.text('events.editEvent.deleteText', { count })];
+    const doPeopleExpectEvent =
       !isCancelled(event) &&
       isUpcoming(event) &&
       isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
-    const paid = await this.fees.paymentsSentence([event, ...others]);
-    // Don't delete anything while it isn't known whether people have paid.
-    if (paid === false) return false;
-
-    const question = [
-      this.language.text('events.editEvent.deleteText', { count: others.length + 1 }),
-      ...(isExpected ? [this.language.text('events.editEvent.deleteSilent')] : []),
-      ...(paid ? [paid] : []),
-    ].join(' ');
-    const action = `events.editEvent.delete${eventType}`;
-    if (!(await this.alerts.confirm(action, question, 'events.editEvent.deleteNow'))) return false;
-    if (others.length) return this.deleteSeveral([...others, event]);
-    if (!(await this.events.deleteEvent(eventFixtureId))) return false;
-
-    this.showCountToast(`${eventType}DeletedMultiple`, 1);
-    return true;
+    if (doPeopleExpectEvent) {
+      sentences.push(this.language.text('events.editEvent.deleteSilent'));
+    }
+    if (paymentsSentence) {
+      sentences.push(paymentsSentence);
+    }
+    return sentences.join(' ');
   }
 
   private async deleteSeveral(events: EventFixture[]): Promise<boolean> {
-    const isDone = await this.batches.forEachEvent(
-      'events.newEvent.multipleFixtures.deleting',
-      events,
-      async ({ eventFixtureId }, isLast) => {
-        const deleted = await this.events.deleteEvent(eventFixtureId);
-        if (!isLast) {
-          await pauseBetweenEvents();
-        }
-        return deleted;
-      },
-    );
-    if (isDone) {
+    const deleteNext = async ({ eventFixtureId }: EventFixture, isLast: boolean) => {
+      const deleted = await this.events.deleteEvent(eventFixtureId);
+      if (!isLast) {
+        await pauseBetweenEvents();
+      }
+      return deleted;
+    };
+    const heading = 'events.newEvent.multipleFixtures.deleting';
+    const isComplete = await this.batches.forEachEvent(heading, events, deleteNext);
+    if (isComplete) {
       this.showCountToast(`${events[0]?.eventType}DeletedMultiple`, events.length);
     }
-    return isDone;
+    return isComplete;
   }
 
   /** The event as it is stored, so that unsaved changes aren't part of a cancellation. */

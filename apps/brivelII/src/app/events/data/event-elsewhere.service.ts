@@ -15,16 +15,19 @@ export class EventElsewhereService {
 
   /** Switches to the club that has the event, and opens the path there. Returns false if no club has it. */
   async openInOtherClub(eventFixtureId: number, path: string): Promise<boolean> {
-    const here = this.clubs.getCurrentClub().club;
-    const others = this.clubs.getClubs().filter(({ club }) => club !== here && club !== SUPPORT_CLUB);
-    if (!others.length || this.wss.connected !== 'isOpenWs') return false;
+    const currentClub = this.clubs.getCurrentClub().club;
+    const otherClubs = this.clubs
+      .getClubs()
+      .filter(({ club }) => club !== currentClub && club !== SUPPORT_CLUB);
+    const isConnected = this.wss.connected === 'isOpenWs';
+    if (!otherClubs.length || !isConnected) return false;
 
-    const found = await Promise.all(others.map((club) => this.hasEvent(club, eventFixtureId)));
-    const club = others.find((_, at) => found[at]);
-    // The person may have changed to another club meanwhile.
-    if (!club || this.clubs.getCurrentClub().club !== here) return false;
+    const results = await Promise.all(otherClubs.map((club) => this.hasEvent(club, eventFixtureId)));
+    const clubWithEvent = otherClubs.find((_, index) => results[index]);
+    const hasSwitchedMeanwhile = this.clubs.getCurrentClub().club !== currentClub;
+    if (!clubWithEvent || hasSwitchedMeanwhile) return false;
 
-    await this.clubSwitch.switchTo(club, { path });
+    await this.clubSwitch.switchTo(clubWithEvent, { path });
     return true;
   }
 

@@ -27,7 +27,7 @@ import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventType, EventUser } from '@common/wire/events';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { BehaviorSubject, type Observable, skip } from 'rxjs';
@@ -39,7 +39,7 @@ import { productSentence } from './product-sentence';
 /** Tells the tickets of an event to load again, to go back to the choice, or to book the given product. */
 export type TicketSignal = number | { home: true } | { setProduct: Product };
 
-/** Ionic returns undefined for an alert in which nothing was ticked. */
+/** The ids of the products that a person has ticked in an alert. Ionic returns undefined if nothing was ticked. */
 type SelectedIds = number | number[] | undefined;
 
 /** The height of a list of tickets until it has been measured. */
@@ -91,12 +91,18 @@ export class EventFeesService {
    * season. Returns false if there are none.
    */
   async initProducts(includeDeleted = false, productIds?: number[]): Promise<Product[] | false> {
-    const found = productIds?.length
+    const ofEverySeason = !!productIds;
+    const loadedProducts = productIds?.length
       ? await this.loadProducts(productIds)
-      : await this.loadSeasonProducts(includeDeleted, !!productIds);
-    if (!found || !found.length) return false;
-    this.products.update((known = []) => withoutDuplicates([...known, ...found]));
-    return found;
+      : await this.loadSeasonProducts(includeDeleted, ofEverySeason);
+    if (!loadedProducts || !loadedProducts.length) return false;
+
+    this.addToProducts(loadedProducts);
+    return loadedProducts;
+  }
+
+  private addToProducts(newProducts: Product[]): void {
+    this.products.update((products = []) => withoutDuplicates([...products, ...newProducts]));
   }
 
   /** Describes what an event sells, such as "Adult Ticket - £5.00, £3.00". The products have to be loaded before. */
@@ -118,79 +124,82 @@ export class EventFeesService {
   async openChooseProduct(
     productTypeId: number,
     event: EventFixture,
-    wasJustMade = false,
+    wasJustCreated = false,
   ): Promise<{ stripeProductIds: number[] } | undefined> {
-    const isMatch = event.eventType === 'Fixture';
-    const kinds: number[] = isMatch ? [ProductType.MatchFee] : [ProductType.Ticket, ProductType.Pass];
-    const linked = event.stripeProductIds ?? [];
-    const [own, current] = await this.loader.withLoader(() =>
-      Promise.all([
-        linked.length ? this.cps.getStripeProduct(linked) : [],
-        this.cps.getCurrentClubSeasonProducts(),
-        this.loadSeasons(),
-      ]),
-    );
+    const products = await this.loadProductsFor(event);
     // The products couldn't be loaded, which the person was told. That doesn't mean that there are none.
-    if (!own || !current) return undefined;
+    if (!products) return undefined;
 
-    const products = withoutDuplicates([...own, ...current]).filter(({ stripeProductTypeId }) =>
-      kinds.includes(stripeProductTypeId),
-    );
     if (!products.length) {
-      const title = isMatch ? 'events.products.matchFee' : 'events.products.ticket';
-      const admin = isMatch ? 'match-fee-admin' : 'ticket-admin';
-      const isMade = await this.quickLinks.noAccess(this.isAdministrator ? admin : 'product-manager', title);
-      return isMade ? this.openChooseProduct(productTypeId, event, true) : undefined;
+      const isCreated = await this.offerFirstProduct(event);
+      return isCreated ? this.openChooseProduct(productTypeId, event, true) : undefined;
     }
 
-    const [only] = wasJustMade && products.length === 1 ? products : [];
-    const chosen = only
-      ? { selectedProductIds: [only.stripeProductId] }
-      : await this.modals.open(chooseProduct, { products, productTypeId, event }, sidePanel);
-    if (!chosen) return undefined;
-
-    const stripeProductIds = chosen.selectedProductIds;
-    // Some of the chosen products may have been created only now.
-    const made = stripeProductIds.filter(
-      (id) => !products.some(({ stripeProductId }) => stripeProductId === id),
-    );
-    if (made.length) {
-      products.push(...((await this.cps.getStripeProduct(made)) || []));
+    let stripeProductIds = products.map(({ stripeProductId }) => stripeProductId);
+    const needsNoChoice = wasJustCreated && products.length === 1;
+    if (!needsNoChoice) {
+      const chosen = await this.modals.open(chooseProduct, { products, productTypeId, event }, sidePanel);
+      if (!chosen) return undefined;
+      stripeProductIds = chosen.selectedProductIds;
     }
-    this.products.update((known = []) => withoutDuplicates([...known, ...products]));
-    if (!isMatch) {
-      await this.warnOfLatePayment(products, stripeProductIds);
+    const allProducts = await this.withNewProducts(products, stripeProductIds);
+    this.addToProducts(allProducts);
+    if (event.eventType !== 'Fixture') {
+      await this.warnOfLatePayment(allProducts, stripeProductIds);
     }
     return { stripeProductIds };
   }
 
-  /** Lets a manager choose in an alert, among the products that are already loaded. */
+  /** The products that an event can sell: those of this season, and those that it already sells. */
+  private async loadProductsFor(event: EventFixture): Promise<Product[] | false> {
+    const eventProductIds = event.stripeProductIds ?? [];
+    const [eventProducts, seasonProducts] = await this.loader.withLoader(() =>
+      Promise.all([
+        eventProductIds.length ? this.cps.getStripeProduct(eventProductIds) : [],
+        this.cps.getCurrentClubSeasonProducts(),
+        this.loadSeasons(),
+      ]),
+    );
+    if (!eventProducts || !seasonProducts) return false;
+
+    const productTypes: number[] =
+      event.eventType === 'Fixture' ? [ProductType.MatchFee] : [ProductType.Ticket, ProductType.Pass];
+    return withoutDuplicates([...eventProducts, ...seasonProducts]).filter(({ stripeProductTypeId }) =>
+      productTypes.includes(stripeProductTypeId),
+    );
+  }
+
+  /** Says that the club has no match fee or ticket yet. Returns true if the person has created one. */
+  private offerFirstProduct({ eventType }: EventFixture) {
+    const isMatch = eventType === 'Fixture';
+    const title = isMatch ? 'events.products.matchFee' : 'events.products.ticket';
+    const administratorLink = isMatch ? 'match-fee-admin' : 'ticket-admin';
+    return this.quickLinks.noAccess(this.isAdministrator ? administratorLink : 'product-manager', title);
+  }
+
+  /** Adds the chosen products that were created only while the person was choosing. */
+  private async withNewProducts(products: Product[], chosenIds: number[]): Promise<Product[]> {
+    const knownIds = new Set(products.map(({ stripeProductId }) => stripeProductId));
+    const newIds = chosenIds.filter((id) => !knownIds.has(id));
+    if (!newIds.length) return products;
+
+    const newProducts = await this.cps.getStripeProduct(newIds);
+    return [...products, ...(newProducts || [])];
+  }
+
+  /** Shows an alert in which a manager chooses among the products that are already loaded. */
   async selectProduct(
-    chosen: number[],
+    selectedIds: number[],
     eventType: EventType,
   ): Promise<{ stripeProductIds: number[] } | undefined> {
     const isMatch = eventType === 'Fixture';
-    const kind = isMatch ? 'matchfee' : 'ticket';
-    const offered = (this.products() ?? []).filter(({ productType }) => productType?.key === kind);
-    if (!offered.length) return this.explainMissingProducts(eventType);
+    const productTypeKey = isMatch ? 'matchfee' : 'ticket';
+    const offeredProducts = (this.products() ?? []).filter(
+      ({ productType }) => productType?.key === productTypeKey,
+    );
+    if (!offeredProducts.length) return this.explainMissingProducts(eventType);
 
-    const alert = await this.alerts.create({
-      backdropDismiss: false,
-      header: 'events.editEvent.chooseProduct',
-      message: `events.editEvent.choose${isMatch ? 'MatchFee' : 'Product'}Message`,
-      inputs: offered.map(({ stripeProductId, title }, at) => ({
-        type: isMatch ? 'radio' : 'checkbox',
-        name: `prodTicket${at}`,
-        label: title,
-        value: stripeProductId,
-        checked: chosen.includes(stripeProductId),
-      })),
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        ...(this.isAdministrator ? [{ text: 'events.editEvent.createNewProduct', role: 'create' }] : []),
-        { text: 'events.detail.eventRole.save', role: 'save' },
-      ],
-    });
+    const alert = await this.createProductAlert(offeredProducts, selectedIds, isMatch);
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: SelectedIds }>();
     if (role === 'create') {
@@ -200,18 +209,43 @@ export class EventFeesService {
 
     const stripeProductIds = [data?.values ?? []].flat();
     if (!isMatch) {
-      await this.warnOfLatePayment(offered, stripeProductIds);
+      await this.warnOfLatePayment(offeredProducts, stripeProductIds);
     }
     return { stripeProductIds };
+  }
+
+  private createProductAlert(products: Product[], selectedIds: number[], isMatch: boolean) {
+    const createButton = { text: 'events.editEvent.createNewProduct', role: 'create' };
+    return this.alerts.create({
+      backdropDismiss: false,
+      header: 'events.editEvent.chooseProduct',
+      message: `events.editEvent.choose${isMatch ? 'MatchFee' : 'Product'}Message`,
+      inputs: products.map(({ stripeProductId, title }, index) => ({
+        type: isMatch ? 'radio' : 'checkbox',
+        name: `prodTicket${index}`,
+        label: title,
+        value: stripeProductId,
+        checked: selectedIds.includes(stripeProductId),
+      })),
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        ...(this.isAdministrator ? [createButton] : []),
+        { text: 'events.detail.eventRole.save', role: 'save' },
+      ],
+    });
   }
 
   /** Says that there is no product to choose. Administrators can create one. */
   private async explainMissingProducts(eventType: EventType): Promise<undefined> {
     const suffix = eventType === 'Fixture' ? 'MatchFee' : '';
     const header = `events.editEvent.noProducts${suffix}`;
-    const message = `events.editEvent.noProductsSetup${this.isAdministrator ? 'CreateOne' : ''}${suffix}`;
-    if (!this.isAdministrator) return void (await this.alerts.showMessage(header, message));
-    if (await this.alerts.confirm(header, message, 'events.editEvent.createNow')) {
+    if (!this.isAdministrator) {
+      await this.alerts.showMessage(header, `events.editEvent.noProductsSetup${suffix}`);
+      return;
+    }
+    const question = `events.editEvent.noProductsSetupCreateOne${suffix}`;
+    const createsProduct = await this.alerts.confirm(header, question, 'events.editEvent.createNow');
+    if (createsProduct) {
       await this.newProduct(eventType);
     }
   }
@@ -236,11 +270,17 @@ export class EventFeesService {
    * Lets an administrator create a product for this type of event. A club without a season has to create that first.
    */
   async newProduct(eventType?: EventType): Promise<void> {
-    const known = this.currentSeason() ?? (await this.cps.getCurrentClubSeason());
-    const season = known === null ? await this.createFirstSeason() : known;
+    const currentSeason = this.currentSeason() ?? (await this.cps.getCurrentClubSeason());
+    const hasNoSeason = currentSeason === null;
+    const season = hasNoSeason ? await this.createFirstSeason() : currentSeason;
     if (!season) return;
+
     this.currentSeason.set(season);
-    await this.createProduct(eventType && (eventType === 'Fixture' ? 'matchFee' : 'ticket'));
+    if (eventType) {
+      await this.createProduct(eventType === 'Fixture' ? 'matchFee' : 'ticket');
+    } else {
+      await this.createProduct();
+    }
   }
 
   /**
@@ -256,33 +296,30 @@ export class EventFeesService {
     if (!summaries) return;
 
     const [summary] = summaries;
-    const hasFees =
-      !!summary &&
-      summary.owingUserAccountIds.length + summary.paidUserAccountIds.length > 0 &&
-      summary.totalFinesInvoiced !== summary.totalInvoiced;
-    const isAsked = ({ userAccountId, invoiceProducts }: Invoice) =>
-      userAccountId === memberId && invoiceProducts[0]?.stripeProductTypeId === ProductType.MatchFee;
-    const invoices = summary ? [...summary.owingInvoices, ...summary.paidInvoices] : [];
-    if (!hasFees || (memberId && !invoices.some(isAsked))) {
-      const [productId] = event?.stripeProductIds ?? [];
-      return this.openChargePage(eventFixtureId, {
-        people: memberId ? [memberId] : undefined,
-        productId,
-        fees,
-      });
+    const isCharged = !!summary && hasFees(summary) && (!memberId || hasMatchFeeOf(summary, memberId));
+    if (isCharged) {
+      await this.reviewFees(eventFixtureId, event?.contactLabelIds[0]);
+      return;
     }
-    return this.reviewFees(eventFixtureId, event?.contactLabelIds[0]);
+    const people = memberId ? [memberId] : undefined;
+    const productId = event?.stripeProductIds?.[0];
+    await this.openChargePage(eventFixtureId, { people, productId, fees });
   }
 
   /** Follows a link in a text, such as to an event or its match fees. */
-  async navToParam({ event, matchFee, tickets, reviewFees, cLId, uaId, spId }: ParamTarget): Promise<void> {
-    if (event) {
-      await this.navigation.navigateForward(`/app/events/open${this.routeSuffix}/${event}`);
-    } else if (reviewFees) {
-      await this.reviewFees(reviewFees, cLId);
-    } else if (matchFee || tickets) {
-      const people = uaId ? [uaId] : undefined;
-      await this.openChargePage(matchFee ?? tickets ?? 0, { people, productId: spId });
+  async navToParam(target: ParamTarget): Promise<void> {
+    if (target.event) {
+      await this.navigation.navigateForward(`/app/events/open${this.routeSuffix}/${target.event}`);
+      return;
+    }
+    if (target.reviewFees) {
+      await this.reviewFees(target.reviewFees, target.cLId);
+      return;
+    }
+    const eventToCharge = target.matchFee ?? target.tickets;
+    if (eventToCharge) {
+      const people = target.uaId ? [target.uaId] : undefined;
+      await this.openChargePage(eventToCharge, { people, productId: target.spId });
     }
   }
 
@@ -290,44 +327,49 @@ export class EventFeesService {
   async showPaymentsAfterCancellation(event: EventFixture): Promise<void> {
     const message = await this.paymentsSentence([event]);
     if (!message) return;
-    if (await this.alerts.confirm('events.editEvent.paid', message, 'events.editEvent.showPaid')) {
+
+    const showsPayments = await this.alerts.confirm(
+      'events.editEvent.paid',
+      message,
+      'events.editEvent.showPaid',
+    );
+    if (showsPayments) {
       await this.reviewFees(event.eventFixtureId, event.contactLabelIds[0]);
     }
   }
 
   /**
    * A sentence that says how much was paid for these events, for somebody who cancels or deletes them. Empty if nothing
-   * was paid, and false if the server doesn't say.
+   * was paid, and false if the invoices couldn't be loaded.
    */
   async paymentsSentence(events: readonly EventFixture[]): Promise<string | false> {
-    const summaries = await Promise.all(
-      events
-        .filter(({ stripeProductIds, feesConfirmed = -1 }) => stripeProductIds?.length || feesConfirmed > 0)
-        .map(({ eventFixtureId }) => this.invoices.getEventInvoiceSummary(eventFixtureId, true)),
+    const eventsWithFees = events.filter(
+      ({ stripeProductIds, feesConfirmed = -1 }) => stripeProductIds?.length || feesConfirmed > 0,
     );
-    if (summaries.includes(false)) return false;
-
-    const known = summaries.flatMap((summary) => summary || []);
-    const received = known.flatMap(({ paidInvoices }) => paidInvoices).filter(isPaymentReceived);
-    if (!received.length) return '';
-
-    const amount = this.money.format(
-      sumAmounts(received.map(chargedAmount)),
-      this.clubs.getCurrentClub().currency,
+    const answers = await Promise.all(
+      eventsWithFees.map(({ eventFixtureId }) => this.invoices.getEventInvoiceSummary(eventFixtureId, true)),
     );
-    return this.language.text('events.editEvent.paidText', { count: received.length, amount });
+    if (answers.includes(false)) return false;
+
+    const summaries = answers.flatMap((answer) => answer || []);
+    const payments = summaries.flatMap(({ paidInvoices }) => paidInvoices).filter(isPaymentReceived);
+    if (!payments.length) return '';
+
+    const total = sumAmounts(payments.map(chargedAmount));
+    const amount = this.money.format(total, this.clubs.getCurrentClub().currency);
+    return this.language.text('events.editEvent.paidText', { count: payments.length, amount });
   }
 
   /** Opens the page that shows who was charged for an event, and who has paid. */
   async reviewFees(eventFixtureId: number, contactLabelId = -1): Promise<void> {
     const event =
       this.events.findEvent(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
-    // On a wide screen, a list of all events of this type is shown beside it.
-    const kinds = { Fixture: 'matchFee', Training: 'training', Social: 'social' } as const;
-    const kind = kinds[(event && event.eventType) || 'Fixture'];
-    const pane = this.resolution.isMobileResolution ? '' : 'md/';
+    const pathNames = { Fixture: 'matchFee', Training: 'training', Social: 'social' } as const;
+    const pathName = pathNames[event ? event.eventType : 'Fixture'];
+    // On a wide screen, a list of all events of this type is shown beside the page.
+    const wideScreenPath = this.resolution.isMobileResolution ? '' : 'md/';
     await this.navigation.navigateForward(
-      `/app/teamPayments/${pane}${kind}/${contactLabelId}/review/${eventFixtureId}`,
+      `/app/teamPayments/${wideScreenPath}${pathName}/${contactLabelId}/review/${eventFixtureId}`,
     );
   }
 
@@ -344,12 +386,11 @@ export class EventFeesService {
     const products = await this.initProducts(false, stripeProductIds);
     if (!products) return undefined;
 
-    const passes = products.filter(
-      ({ stripeProductId, stripeProductTypeId }) =>
-        stripeProductTypeId === ProductType.Pass && stripeProductIds.includes(stripeProductId),
-    );
-    const ids = passes.map(({ stripeProductId }) => stripeProductId);
-    return ids.length ? this.paymentUtils.findMembersWithProduct(people, ids) : new Set();
+    const passIds = products
+      .filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass)
+      .map(({ stripeProductId }) => stripeProductId)
+      .filter((id) => stripeProductIds.includes(id));
+    return passIds.length ? this.paymentUtils.findMembersWithProduct(people, passIds) : new Set();
   }
 
   /**
@@ -359,7 +400,7 @@ export class EventFeesService {
   async openChargePage(
     eventFixtureId: number,
     {
-      people,
+      people = [],
       productId,
       fees,
     }: { people?: number[]; productId?: number; fees?: Pick<MatchFees, 'season' | 'products'> } = {},
@@ -367,27 +408,29 @@ export class EventFeesService {
     const event =
       this.events.findEvent(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
     const season = fees?.season ?? (await this.cps.getCurrentClubSeason());
-    const products = fees?.products ?? (await this.cps.getCurrentClubSeasonProducts());
-    if (!event || !season || !products) return;
+    const seasonProducts = fees?.products ?? (await this.cps.getCurrentClubSeasonProducts());
+    if (!event || !season || !seasonProducts) return;
 
-    const possibleProducts = await this.chooseProductsToCharge(event, products, productId);
+    const possibleProducts = await this.chooseProductsToCharge(event, seasonProducts, productId);
     if (possibleProducts === false) return;
     if (!possibleProducts) return this.toasts.presentToast('events.assignMatchFees.noneChosen');
-    if (!possibleProducts.length && event.stripeProductIds?.length) {
-      const text = 'events.assignMatchFees';
-      return void this.alerts.showMessage(`${text}.productsError`, `${text}.productsErrorMessage`);
+    if (!possibleProducts.length) return this.explainMissingPrice(event);
+
+    const { clubSeasonId } = season;
+    const inputs = { eventFixtureId, clubSeasonId, possibleProducts, targetUserAccountIds: people };
+    await this.modals.open(assignMatchFees, inputs, sidePanel);
+  }
+
+  private async explainMissingPrice({ stripeProductIds }: EventFixture): Promise<void> {
+    const isPriceUnavailable = !!stripeProductIds?.length;
+    if (isPriceUnavailable) {
+      void this.alerts.showMessage(
+        'events.assignMatchFees.productsError',
+        'events.assignMatchFees.productsErrorMessage',
+      );
+    } else {
+      await this.toasts.presentToast('events.assignMatchFees.noProduct');
     }
-    if (!possibleProducts.length) return this.toasts.presentToast('events.assignMatchFees.noProduct');
-    await this.modals.open(
-      assignMatchFees,
-      {
-        eventFixtureId,
-        clubSeasonId: season.clubSeasonId,
-        possibleProducts,
-        targetUserAccountIds: people ?? [],
-      },
-      sidePanel,
-    );
   }
 
   /** Explains how to charge people, once while the app runs. */
@@ -403,27 +446,42 @@ export class EventFeesService {
 
   /** Fines a member, or one of `memberList`. Only the fines for the event's teams are offered. */
   async assignFine(eventUser?: Contact, event?: EventFixture, memberList?: Contact[]): Promise<void> {
+    const seasonProducts = await this.cps.getCurrentClubSeasonProducts();
     // The products couldn't be loaded, which the person was told. That doesn't mean that there are none.
-    if (!(await this.cps.getCurrentClubSeasonProducts())) return;
+    if (!seasonProducts) return;
 
-    const teams = event && withLabelsAbove(event.contactLabelIds, this.labels.getSeasonContactLabelsById(0));
-    const products = ((await this.initProducts()) || []).filter(
-      (product) => product.productType?.key === 'fine' && (!teams || isFor(product, teams)),
-    );
-    if (products.length) {
-      const people = event ? (memberList ?? [eventUser ?? []].flat()) : [];
-      const guests = new Set(
-        people
-          .filter((member) => !this.eventRights.canChargeAnyAmount(member))
-          .map(({ userAccountId }) => userAccountId),
-      );
-      await this.modals.open(donationFine, { products, eventUser, memberList, event, guests }, sidePanel);
+    const products = await this.loadFines(event);
+    if (!products.length) {
+      await this.explainMissingFines();
       return;
     }
+    const singleMember = eventUser ? [eventUser] : [];
+    const people = event ? (memberList ?? singleMember) : [];
+    // People from other teams can only be charged the club's price.
+    const guests = new Set(
+      people
+        .filter((member) => !this.eventRights.canChargeAnyAmount(member))
+        .map(({ userAccountId }) => userAccountId),
+    );
+    await this.modals.open(donationFine, { products, eventUser, memberList, event, guests }, sidePanel);
+  }
 
-    const [message, yes] = this.isAdministrator ? ['create', 'createNow'] : ['contact', 'contactNow'];
-    if (!(await this.alerts.confirm('events.fines.none', `events.fines.${message}`, `events.fines.${yes}`)))
-      return;
+  private async loadFines(event: EventFixture | undefined): Promise<Product[]> {
+    const teams = event && withLabelsAbove(event.contactLabelIds, this.labels.getSeasonContactLabelsById(0));
+    const products = (await this.initProducts()) || [];
+    return products.filter(
+      (product) => product.productType?.key === 'fine' && (!teams || isFor(product, teams)),
+    );
+  }
+
+  /** Says that the club has no fines. Administrators can create one, and others can write to an administrator. */
+  private async explainMissingFines(): Promise<void> {
+    const [message, button] = this.isAdministrator
+      ? ['events.fines.create', 'events.fines.createNow']
+      : ['events.fines.contact', 'events.fines.contactNow'];
+    const isConfirmed = await this.alerts.confirm('events.fines.none', message, button);
+    if (!isConfirmed) return;
+
     if (this.isAdministrator) {
       await this.createProduct('fine');
     } else {
@@ -435,16 +493,17 @@ export class EventFeesService {
   async assignCreditNote(member: Contact, { eventFixtureId }: EventFixture): Promise<void> {
     const invoices = await this.invoices.getPaymentsDue(member.userAccountId);
     if (!invoices) return;
-    const owed = invoices.filter(
+
+    const owedInvoices = invoices.filter(
       (invoice) => isOwed(invoice) && invoicedMemberIds(invoice).has(member.userAccountId),
     );
-    const due = owed.find((invoice) => invoice.eventFixtureId === eventFixtureId) ?? owed[0];
-    if (due) {
-      await this.invoiceOptions.applyCreditNote(due, this.account.getCurrentUser());
+    const invoiceOfEvent = owedInvoices.find((invoice) => invoice.eventFixtureId === eventFixtureId);
+    const invoiceToReduce = invoiceOfEvent ?? owedInvoices[0];
+    if (invoiceToReduce) {
+      await this.invoiceOptions.applyCreditNote(invoiceToReduce, this.account.getCurrentUser());
     } else {
-      void this.toasts.presentToast(
-        this.language.text('events.detail.owesNothing', { name: member.firstName }),
-      );
+      const message = this.language.text('events.detail.owesNothing', { name: member.firstName });
+      void this.toasts.presentToast(message);
     }
   }
 
@@ -466,13 +525,13 @@ export class EventFeesService {
     subjectForEvent(this.ticketHeights, eventFixtureId, DEFAULT_TICKETS_HEIGHT).next(height);
   }
 
-  /** Emits only the signals that are sent from now on. */
+  /** Emits what the event's tickets should do next. Signals from before the subscription are left out. */
   getTicketReloader(eventFixtureId: number): Observable<TicketSignal> {
     return subjectForEvent<TicketSignal>(this.ticketSignals, eventFixtureId, 0).pipe(skip(1));
   }
 
-  setTicketReload(eventFixtureId: number, to: TicketSignal): void {
-    subjectForEvent<TicketSignal>(this.ticketSignals, eventFixtureId, 0).next(to);
+  setTicketReload(eventFixtureId: number, signal: TicketSignal): void {
+    subjectForEvent<TicketSignal>(this.ticketSignals, eventFixtureId, 0).next(signal);
   }
 
   private get isAdministrator(): boolean {
@@ -490,52 +549,57 @@ export class EventFeesService {
    */
   private async chooseProductsToCharge(
     event: EventFixture,
-    products: Product[],
+    seasonProducts: Product[],
     productId: number | undefined,
-  ) {
-    const ids = productId ? [productId] : (event.stripeProductIds ?? []);
-    const isMatch = event.eventType === 'Fixture';
-    const found = ids.length ? await this.cps.getStripeProduct(ids) : [];
+  ): Promise<Product[] | false | undefined> {
+    const productIds = productId ? [productId] : (event.stripeProductIds ?? []);
+    const loadedProducts = productIds.length ? await this.cps.getStripeProduct(productIds) : [];
     // The event's own price couldn't be loaded, so don't offer another one in its place.
-    if (!found) return false;
+    if (!loadedProducts) return false;
 
-    const linked = withoutPreviousPasses(found);
-    if (!isMatch && linked.length > 1) return this.askForUsualProduct(linked);
-    if (!isMatch && !ids.length) return this.chooseTickets(event);
-    if (linked.length || !isMatch) return linked.slice(0, 1);
+    const eventProducts = withoutPreviousPasses(loadedProducts);
+    if (event.eventType === 'Fixture') {
+      return eventProducts.length ? eventProducts.slice(0, 1) : this.chooseMatchFee(event, seasonProducts);
+    }
+    if (!productIds.length) return this.chooseTickets(event);
+    return eventProducts.length > 1 ? this.askForUsualProduct(eventProducts) : eventProducts;
+  }
 
-    const fees = productsForEvent(
-      products,
-      ProductType.MatchFee,
-      event,
-      this.labels.getSeasonContactLabelsById(0),
-    );
-    if (fees.length < 2) return fees;
+  /** The match fee for the event's team. If there are several, the manager chooses. */
+  private async chooseMatchFee(
+    event: EventFixture,
+    seasonProducts: Product[],
+  ): Promise<Product[] | false | undefined> {
+    const labels = this.labels.getSeasonContactLabelsById(0);
+    const matchFees = productsForEvent(seasonProducts, ProductType.MatchFee, event, labels);
+    if (matchFees.length < 2) return matchFees;
 
     const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
     if (!chosen) return false;
-
     // The chosen product may have been created only now, so load it.
     const { stripeProductIds } = chosen;
     return stripeProductIds.length ? this.cps.getStripeProduct(stripeProductIds) : undefined;
   }
 
   private async chooseTickets(event: EventFixture): Promise<Product[] | false | undefined> {
-    const { stripeProductIds = [] } = (await this.openChooseProduct(ProductType.Ticket, event)) ?? {};
-    if (!stripeProductIds.length) return undefined;
-    const chosen = await this.cps.getStripeProduct(stripeProductIds);
-    return chosen && chosen.length > 1 ? this.askForUsualProduct(chosen) : chosen;
+    const chosen = await this.openChooseProduct(ProductType.Ticket, event);
+    const productIds = chosen?.stripeProductIds ?? [];
+    if (!productIds.length) return undefined;
+
+    const tickets = await this.cps.getStripeProduct(productIds);
+    const hasSeveral = tickets && tickets.length > 1;
+    return hasSeveral ? this.askForUsualProduct(tickets) : tickets;
   }
 
   /** Asks which product most people pay, and puts it first. */
   private async askForUsualProduct(products: Product[]): Promise<Product[] | undefined> {
-    const list = products.map((value) => ({ label: value.title, value }));
-    const usual = await this.alerts.choose(
+    const usualProduct = await this.alerts.choose(
       'events.assignMatchFees.usual',
       'events.assignMatchFees.usualExplain',
-      list,
+      products.map((product) => ({ label: product.title, value: product })),
     );
-    return usual ? [usual, ...products.filter((product) => product !== usual)] : undefined;
+    if (!usualProduct) return undefined;
+    return [usualProduct, ...products.filter((product) => product !== usualProduct)];
   }
 
   private async loadProducts(ids: number[]): Promise<Product[] | false> {
@@ -543,43 +607,51 @@ export class EventFeesService {
     return products;
   }
 
-  private async loadSeasonProducts(includeDeleted: boolean, ofAll: boolean): Promise<Product[] | undefined> {
+  /** Loads the products of this season or of every season, with their types. */
+  private async loadSeasonProducts(
+    includeDeleted: boolean,
+    ofEverySeason: boolean,
+  ): Promise<Product[] | undefined> {
     const [season, types] = await Promise.all([this.cps.getCurrentClubSeason(), this.cps.getProductTypes()]);
     if (!season) return undefined;
 
     this.currentSeason.set(season);
-    const products = await this.cps.getProducts(ofAll ? -1 : season.clubSeasonId, includeDeleted);
-    const typeOf = (id: number) =>
-      (types || undefined)?.find(({ stripeProductTypeId }) => stripeProductTypeId === id);
-    return (products || []).map((product) => ({
+    const seasonId = ofEverySeason ? -1 : season.clubSeasonId;
+    const products = (await this.cps.getProducts(seasonId, includeDeleted)) || [];
+    const productTypes = types || [];
+    return products.map((product) => ({
       ...product,
-      productType: typeOf(product.stripeProductTypeId),
+      productType: productTypes.find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
     }));
   }
 
   private async loadSeasons(): Promise<void> {
-    const [all, current] = await Promise.all([this.cps.getAllClubSeasons(), this.cps.getCurrentClubSeason()]);
-    this.allClubSeasons.set(all || []);
-    this.currentSeason.set(current || undefined);
+    const [allSeasons, currentSeason] = await Promise.all([
+      this.cps.getAllClubSeasons(),
+      this.cps.getCurrentClubSeason(),
+    ]);
+    this.allClubSeasons.set(allSeasons || []);
+    this.currentSeason.set(currentSeason || undefined);
   }
 
   private async createFirstSeason(): Promise<ClubSeason | undefined> {
-    const explained = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       'manageClub.products.defineClubSeason',
       'manageClub.products.defineClubSeasonExplain',
       'Continue',
     );
-    return explained ? this.modals.open(seasonEditor, {}, sidePanel) : undefined;
+    return isConfirmed ? this.modals.open(seasonEditor, {}, sidePanel) : undefined;
   }
 
   /** Warns the manager if a ticket can be paid later, because that doesn't work with limited places. */
-  private async warnOfLatePayment(products: Product[], chosen: number[]): Promise<void> {
-    const isDeferred = products.some(
+  private async warnOfLatePayment(products: Product[], chosenIds: number[]): Promise<void> {
+    const canAnyTicketBePaidLater = products.some(
       ({ stripeProductId, stripeProductTypeId, canDefer }) =>
-        canDefer && stripeProductTypeId === ProductType.Ticket && chosen.includes(stripeProductId),
+        canDefer && stripeProductTypeId === ProductType.Ticket && chosenIds.includes(stripeProductId),
     );
-    if (!isDeferred) return;
-    await this.alerts.showMessage('events.products.deferred', 'events.products.deferredExplain');
+    if (canAnyTicketBePaidLater) {
+      await this.alerts.showMessage('events.products.deferred', 'events.products.deferredExplain');
+    }
   }
 }
 
@@ -587,12 +659,26 @@ const withoutDuplicates = (products: Product[]) => [
   ...new Map(products.map((product) => [product.stripeProductId, product])).values(),
 ];
 
+/** Whether people were charged for an event. Fines don't count. */
+function hasFees(summary: EventInvoiceSummary): boolean {
+  const { owingUserAccountIds, paidUserAccountIds, totalFinesInvoiced, totalInvoiced } = summary;
+  const hasInvoices = owingUserAccountIds.length + paidUserAccountIds.length > 0;
+  return hasInvoices && totalFinesInvoiced !== totalInvoiced;
+}
+
+const hasMatchFeeOf = ({ owingInvoices, paidInvoices }: EventInvoiceSummary, memberId: number): boolean =>
+  [...owingInvoices, ...paidInvoices].some(
+    ({ userAccountId, invoiceProducts }) =>
+      userAccountId === memberId && invoiceProducts[0]?.stripeProductTypeId === ProductType.MatchFee,
+  );
+
+/** The event's subject in the map. If there is none yet, it is created with the initial value. */
 function subjectForEvent<Value>(
   subjects: Map<number, BehaviorSubject<Value>>,
   eventFixtureId: number,
-  first: Value,
+  initialValue: Value,
 ): BehaviorSubject<Value> {
-  const subject = subjects.get(eventFixtureId) ?? new BehaviorSubject(first);
+  const subject = subjects.get(eventFixtureId) ?? new BehaviorSubject(initialValue);
   subjects.set(eventFixtureId, subject);
   return subject;
 }

@@ -38,16 +38,16 @@ import { withTimesOnStartDay } from './event-times';
 import { annotate, type InviteSummary, summarise } from './invite-summary';
 import * as order from './invitee-order';
 
-/** The day that one calendar shows, so that the others can show it, too. */
+/** The day that a calendar shows. The other calendars then show the same day. */
 export interface CalendarPosition {
   /** The screen that has set the day. The calendar tab is "events". */
   from: string;
   timestamp: number;
-  /** An event that was just created. It may be the last of its day. */
+  /** The id of an event that was just created, so that the calendars can scroll to it. */
   eventFixtureId?: number;
 }
 
-/** At a social with more people than this, those who are missing in the address book aren't loaded one by one. */
+/** At a social with more people than this, members who are missing in the address book aren't loaded one by one. */
 const MAX_UNKNOWN_PEOPLE_LOOKUP = 250;
 
 /** What many screens need to show events. */
@@ -86,8 +86,12 @@ export class EventFixtureUtilsService {
   readonly sortSelectionManagerData = order.sortSelectionManagerData;
 
   constructor() {
-    this.addressBook.addressBookReady.subscribe((isReady) => (this.addressBookReady ||= isReady));
-    inject(ContactLabelService).currentContactLabels.subscribe((labels) => (this.contactLabels = labels));
+    this.addressBook.addressBookReady.subscribe((isReady) => {
+      this.addressBookReady ||= isReady;
+    });
+    inject(ContactLabelService).currentContactLabels.subscribe((labels) => {
+      this.contactLabels = labels;
+    });
     this.clubs.beforeClubChange.subscribe(() => this.filterEventsSubject.next(undefined));
   }
 
@@ -111,40 +115,40 @@ export class EventFixtureUtilsService {
   /** The address of an image that shows the venue on a map. */
   setUpTheMap(venue: EventVenue, small = false, club: ClubRecord | undefined = this.currentClub): string {
     const { latitude, longitude } = venue;
-    const [width, height] = small ? [300, 300] : [600, 300];
+    const width = small ? 300 : 600;
+    const height = 300;
     if (latitude && longitude) {
-      const query = { pinColour: pinColour(club), long: longitude, lat: latitude, width, height };
+      const query = { pinColour: mapPinColour(club), long: longitude, lat: latitude, width, height };
       return `${Environment.webHost}/brivel/maps/map.jsp?${toQueryString(query)}`;
     }
+
     const address = mapAddress(venue);
-    return `${Environment.staticMaps}?${toQueryString({
+    const query = {
       center: address,
       zoom: 16,
       markers: `red|${address}`,
       size: `${width}x${height}`,
       key: Environment.googleMapsApiKey,
-    })}`;
+    };
+    return `${Environment.staticMaps}?${toQueryString(query)}`;
   }
 
   /** Lets the person choose which events the calendars hide. The choice is written to `filterEventsSubject`. */
-  async filterCalendar(events: readonly EventFixture[], at?: Event): Promise<void> {
+  async filterCalendar(events: readonly EventFixture[], tap?: Event): Promise<void> {
     const teamIds = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
-    const checked = this.filterEventsSubject.value ?? SHOW_ALL_EVENTS;
-    const chosen = await this.modals.open(
-      calendarFilterPicker,
-      { checked, teamIds },
-      { ...bottomSheet, openedBy: at },
-    );
-    if (chosen) {
-      this.filterEventsSubject.next(chosen);
+    const currentFilter = this.filterEventsSubject.value ?? SHOW_ALL_EVENTS;
+    const inputs = { checked: currentFilter, teamIds };
+    const newFilter = await this.modals.open(calendarFilterPicker, inputs, { ...bottomSheet, openedBy: tap });
+    if (newFilter) {
+      this.filterEventsSubject.next(newFilter);
     }
   }
 
   /** Shows a new event in the calendars. People who don't find it there would create it again. */
   showNewEvent(event: EventFixture, eventFixtureId?: number): void {
-    const { filterEventsSubject } = this;
-    if (!filterEvents([event], filterEventsSubject.value).length) {
-      filterEventsSubject.next(undefined);
+    const isHiddenByFilter = !filterEvents([event], this.filterEventsSubject.value).length;
+    if (isHiddenByFilter) {
+      this.filterEventsSubject.next(undefined);
     }
     this.currentDateSubject.next({ from: 'form', timestamp: event.startDate, eventFixtureId });
   }
@@ -170,16 +174,19 @@ export class EventFixtureUtilsService {
     event: Event,
     sportCodeId: number,
   ): Event & { result: string } {
-    const result = this.calcFixtureResult(event);
-    if (!isCricketMatch(event, sportCodeId)) return { ...event, result };
-    const homeScore = parseCricketScore(event.homeScore) ?? event.homeScore;
-    return { ...event, result, homeScore, awayScore: parseCricketScore(event.awayScore) ?? event.awayScore };
+    const eventWithResult = { ...event, result: this.calcFixtureResult(event) };
+    if (!isCricketMatch(event, sportCodeId)) return eventWithResult;
+    return {
+      ...eventWithResult,
+      homeScore: parseCricketScore(event.homeScore) ?? event.homeScore,
+      awayScore: parseCricketScore(event.awayScore) ?? event.awayScore,
+    };
   }
 
   /** The invited people of an event with their member records and roles, grouped by their answers. */
   checkInviteData(
     event: EventFixture,
-    { data }: Pick<EventUsersData, 'data'>,
+    { data: invited }: Pick<EventUsersData, 'data'>,
     addressBookId: number,
     {
       showGuardians = false,
@@ -192,12 +199,14 @@ export class EventFixtureUtilsService {
       withAges?: boolean;
     } = {},
   ): InviteSummary {
-    const byId = members && new Map(members.map((member) => [member.userAccountId, member]));
-    const noFetch = event.eventType === 'Social' && data.length > MAX_UNKNOWN_PEOPLE_LOOKUP;
-    const labels = this.contactLabels?.filter(isLive);
-    const annotated = annotate(event, data, {
-      find: (id) => (byId ? byId.get(id) : this.addressBook.getContactSync(id, noFetch)),
-      labels: labels && labelsById(labels),
+    const membersById = members && new Map(members.map((member) => [member.userAccountId, member]));
+    const isLargeSocial = event.eventType === 'Social' && invited.length > MAX_UNKNOWN_PEOPLE_LOOKUP;
+    const findMember = (id: number) =>
+      membersById ? membersById.get(id) : this.addressBook.getContactSync(id, isLargeSocial);
+    const currentLabels = this.contactLabels?.filter(isLive);
+    const annotated = annotate(event, invited, {
+      find: findMember,
+      labels: currentLabels && labelsById(currentLabels),
       partName: (userType) => this.eventRoleName(userType),
       addressBookId,
       withAges,
@@ -208,9 +217,14 @@ export class EventFixtureUtilsService {
 
   /** The translated name of a role in an event, such as "captain". */
   eventRoleName(userType: string): string {
+    // Only a single word can be the key of a translation.
+    const isSingleWord = /^\w+$/.test(userType);
+    if (!isSingleWord) return userType;
+
     const key = `events.detail.eventRole.${userType}`;
-    const text = /^\w+$/.test(userType) ? this.language.text(key) : userType;
-    return text === key ? userType : text;
+    const translation = this.language.text(key);
+    const isMissing = translation === key;
+    return isMissing ? userType : translation;
   }
 
   /** The people for whom a member answers an invitation: themselves, if they are invited, and their children. */
@@ -222,51 +236,50 @@ export class EventFixtureUtilsService {
   ): (Contact | CurrentUser)[] {
     if (this.isPuppet) return [];
 
-    const people = isInvitedThemselves(event, member) || isInvitedAsGuest(event, member) ? [member] : [];
-    const invited = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId);
-    // Until the teams are loaded, assume that they still exist.
-    const hasTeam =
-      !labels ||
-      event.contactLabelIds.some((id) =>
-        labels.some((label) => label.contactLabelId === id && isLive(label)),
-      );
-    const children = this.childrenInClub(member, club)
-      .filter(({ userAccountId }) => hasTeam && (!invited || invited.includes(userAccountId)))
-      // Until the invited people are loaded, assume that all children on the event's teams are invited.
-      .filter((child) => invited || isOnTeam(child, event));
-    return [...people, ...children];
+    const isInvited = isInvitedThemselves(event, member) || isInvitedAsGuest(event, member);
+    const children = this.childrenInClub(member, club);
+    const invitedChildren = hasExistingTeam(event, labels)
+      ? children.filter((child) => isChildInvited(event, child))
+      : [];
+    return isInvited ? [member, ...invitedChildren] : invitedChildren;
   }
 
   /** The member's children in this club, without those whom the club has yet to accept. */
   private childrenInClub(member: Contact | CurrentUser, club: ClubRecord): Contact[] {
+    const hasWaitingRoom = !!club.registrationSettings?.waitingRoom;
+    const isAccepted = (child: Contact) => !hasWaitingRoom || !isWaiting(child);
     return dependantIdsOf(member, club.addressBookId)
       .sort((a, b) => a - b)
       .flatMap((id) => this.addressBook.getContactSync(id) ?? [])
-      .filter(
-        (child) => isInAddressBook(child) && (!club.registrationSettings?.waitingRoom || !isWaiting(child)),
-      );
+      .filter((child) => isInAddressBook(child) && isAccepted(child));
   }
 
   /** The members of a family who take part in the club: the children, and the person themselves if they play. */
-  activeFamilyMembers(me: CurrentUser, club: ClubRecord): (Contact | CurrentUser)[] {
-    const plays = me.addressLabels?.some((place) => isLive(place) && place.clubRole.isPlayer);
-    return [...(plays ? [me] : []), ...this.childrenInClub(me, club)];
+  activeFamilyMembers(user: CurrentUser, club: ClubRecord): (Contact | CurrentUser)[] {
+    const children = this.childrenInClub(user, club);
+    const isPlayer = user.addressLabels?.some((place) => isLive(place) && place.clubRole.isPlayer);
+    return isPlayer ? [user, ...children] : children;
   }
 
-  /** Leaves out drafts that the member may not see yet. */
+  /**
+   * Leaves out drafts that the member may not see yet. With `isMarked`, the events already say whether the member manages
+   * them.
+   */
   filterDraftEvents<Event extends EventFixture & { canManageEvent?: boolean }>(
     events: readonly Event[],
     member: Contact | CurrentUser | undefined,
     isMarked = false,
   ): Event[] {
     const labels = labelsById(this.contactLabels ?? []);
+    const canManage = (event: Event) =>
+      isMarked ? event.canManageEvent : canManageEvent(event, member, labels);
     return events.filter((event) => {
       const invited = event.eventUsersData?.data;
-      if (isVisibleToInvitees(event, invited ?? [])) return true;
-      if (isMarked ? event.canManageEvent : canManageEvent(event, member, labels)) return true;
+      if (isVisibleToInvitees(event, invited ?? []) || canManage(event)) return true;
 
-      const mayBePicked = !invited && isVisibleToInvitees(event, [{ selected: 1 }]);
-      if (mayBePicked) {
+      // Selected members see a draft. Whether this member is selected isn't known until the invited people are loaded.
+      const isVisibleIfSelected = !invited && isVisibleToInvitees(event, [{ selected: 1 }]);
+      if (isVisibleIfSelected) {
         this.events.getEventUserStats(event.eventFixtureId);
       }
       return false;
@@ -276,12 +289,14 @@ export class EventFixtureUtilsService {
   /** Deletes the answers to an event, after asking which. Returns false if the person cancels or is offline. */
   async clearAvailability(event: EventFixture): Promise<boolean> {
     const invited = event.eventUsersData?.data ?? [];
-    const choice = await this.askWhichMarksToClear(event, invited);
-    if (!choice || (await this.offlineCheck.checkNow()).offline) return false;
+    const marksToClear = await this.askWhichMarksToClear(event, invited);
+    if (!marksToClear) return false;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
 
     // Each answer needs a request, so a long list takes longer.
-    const limit = MINUTE_MS + invited.length * 5000;
-    await this.loader.withLoader(() => this.clearAnswers(invited, choice), limit);
+    const timeLimit = MINUTE_MS + invited.length * 5000;
+    await this.loader.withLoader(() => this.clearAnswers(invited, marksToClear), timeLimit);
     return true;
   }
 
@@ -290,46 +305,68 @@ export class EventFixtureUtilsService {
     await this.modals.open(longTermAvailability, inputs, sidePanel);
   }
 
+  /** Asks whether to clear selections and the draft team as well as the answers. */
   private askWhichMarksToClear(event: EventFixture, invited: EventUser[]): Promise<string[] | undefined> {
     const isMatch = event.eventType === 'Fixture';
-    const team = isMatch && calcEvContactLabels(event, this.contactLabels ?? [])[0]?.name;
+    const teamName = isMatch ? calcEvContactLabels(event, this.contactLabels ?? [])[0]?.name : undefined;
+    const title = teamName ? `${teamName} ${event.title}` : event.title;
     const date = this.dates.toFormat(event.startDate, 'dd LLL');
-    const selection = isMatch ? 'event.clear.selection' : 'event.clear.attendance';
+    const choices: { label: string; value: string }[] = [];
+    if (invited.some(isSelected)) {
+      const label = isMatch ? 'event.clear.selection' : 'event.clear.attendance';
+      choices.push({ label, value: 'selection' });
+    }
+    if (invited.some(isDraftSelected)) {
+      choices.push({ label: 'event.clear.draft', value: 'draft' });
+    }
     return this.alerts.chooseSeveral(
-      `${team ? `${team} ` : ''}${event.title}, ${this.language.text('event.clear.on', { date })}`,
+      `${title}, ${this.language.text('event.clear.on', { date })}`,
       'event.clear.question',
-      [
-        ...(invited.some(isSelected) ? [{ label: selection, value: 'selection' }] : []),
-        ...(invited.some(isDraftSelected) ? [{ label: 'event.clear.draft', value: 'draft' }] : []),
-      ],
+      choices,
       'event.clear.now',
     );
   }
 
-  private async clearAnswers(invited: EventUser[], choice: string[]): Promise<void> {
+  private async clearAnswers(invited: EventUser[], marksToClear: string[]): Promise<void> {
+    const notifyUser = false;
     for (const user of invited) {
       const { eventFixtureId, userAccountId } = user;
       if (user.responseType) {
         await this.events.saveResponseToEvent({ ...user, responseType: null, responseMessage: '' });
       }
-      if (choice.includes('selection') && isSelected(user)) {
-        await this.events.dropFromEvent(eventFixtureId, userAccountId, false);
+      if (marksToClear.includes('selection') && isSelected(user)) {
+        await this.events.dropFromEvent(eventFixtureId, userAccountId, notifyUser);
       }
-      if (choice.includes('draft') && isDraftSelected(user)) {
-        await this.events.draftForEvent(eventFixtureId, userAccountId, true, false, '');
+      if (marksToClear.includes('draft') && isDraftSelected(user)) {
+        const remove = true;
+        await this.events.draftForEvent(eventFixtureId, userAccountId, remove, notifyUser, '');
       }
     }
   }
 }
 
 /** Whether the member is invited themselves, and not only a child of theirs. */
-function isInvitedThemselves(
-  { eventType, eventUserStatus, contactLabelIds }: EventFixture,
-  member: Contact | CurrentUser,
-) {
-  if (eventType === 'Social') return true;
-  if (eventUserStatus?.userType) return isInvitedRole(eventUserStatus.userType);
-  return isOnTeam(member, { contactLabelIds });
+function isInvitedThemselves(event: EventFixture, member: Contact | CurrentUser): boolean {
+  if (event.eventType === 'Social') return true;
+
+  const roleInEvent = event.eventUserStatus?.userType;
+  return roleInEvent ? isInvitedRole(roleInEvent) : isOnTeam(member, event);
+}
+
+/** Until the invited people are loaded, assume that all children on the event's teams are invited. */
+function isChildInvited(event: EventFixture, child: Contact): boolean {
+  const invited = event.eventUsersData?.data;
+  if (!invited) return isOnTeam(child, event);
+  return invited.some(({ userAccountId }) => userAccountId === child.userAccountId);
+}
+
+/** Whether any team of the event still exists. Until the teams are loaded, assume that they do. */
+function hasExistingTeam(
+  { contactLabelIds }: EventFixture,
+  labels: readonly ContactLabel[] | undefined,
+): boolean {
+  if (!labels) return true;
+  return labels.some((label) => isLive(label) && contactLabelIds.includes(label.contactLabelId));
 }
 
 function isOnTeam(
@@ -344,22 +381,30 @@ function isOnTeam(
   );
 }
 
-function isInvitedAsGuest(
-  { eventUserStatus: own }: EventFixture,
-  { userAccountId }: Contact | CurrentUser,
-): boolean {
-  if (!own || own.userType || own.userAccountId !== userAccountId) return false;
-  return own.roleInTeam ? own.roleInTeam.includes('Guest') : !!own.player;
+/** Whether the member plays in this event without being on its team. */
+function isInvitedAsGuest({ eventUserStatus }: EventFixture, member: Contact | CurrentUser): boolean {
+  const isOwnStatus = eventUserStatus?.userAccountId === member.userAccountId;
+  if (!eventUserStatus || !isOwnStatus || eventUserStatus.userType) return false;
+
+  const { roleInTeam, player } = eventUserStatus;
+  return roleInTeam ? roleInTeam.includes('Guest') : !!player;
 }
 
 /** The colour of the pin on a map, as six hexadecimal digits. */
-function pinColour(club: ClubRecord | undefined): string {
+function mapPinColour(club: ClubRecord | undefined): string {
   const { bgColor = '', highlight } = club?.branding ?? {};
-  const colour = toHexColour(lightOrDark(bgColor) === 'light' ? highlight || bgColor : bgColor);
-  return /^#[\da-f]{6}$/i.test(colour) ? colour.slice(1) : 'ff0000';
+  const isLightBackground = lightOrDark(bgColor) === 'light';
+  const visibleColour = isLightBackground && highlight ? highlight : bgColor;
+  const hexColour = toHexColour(visibleColour);
+  const isValid = /^#[\da-f]{6}$/i.test(hexColour);
+  return isValid ? hexColour.slice(1) : DEFAULT_PIN_COLOUR;
 }
 
-function mapAddress({ venueName, address1, address2, city, state, postCode, country }: EventVenue): string {
+const DEFAULT_PIN_COLOUR = 'ff0000';
+
+/** The venue's address for a search on the map. In England, the post code is enough. */
+function mapAddress(venue: EventVenue): string {
+  const { venueName, address1, address2, city, state, postCode, country } = venue;
   const parts =
     country === 'England'
       ? [postCode, country]

@@ -20,34 +20,31 @@ import type {
   EventUsersData,
 } from '@common/wire/events';
 import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
-import type { Request } from '@common/wire/wire';
+import type { Reply, Request } from '@common/wire/wire';
 import { EventSync } from './event-sync';
 import { InviteNewsService } from './invite-news.service';
 import { fillUsers, putUser, withInvited, withInvoices, withOtherSelections } from './invited';
 import { isAnswer } from './pending-answers.service';
 
-/**
- * How long the invited people of an event are shared before they may be loaded again, and below the same for its
- * invoices.
- */
+/** Within this time, the invited people of an event are loaded only once. */
 const INVITED_VALID_MS = 3000;
+/** After this time, the invoices of an event are loaded again. */
 const INVOICES_VALID_MS = MINUTE_MS;
-/**
- * How long a choice among invited people waits for the server. If the device already knows some of them, it waits only
- * for the second time.
- */
+/** How long a person who chooses among invited people waits for the server, if the device knows none of them. */
 const FIRST_INVITED_TIMEOUT_MS = 5000;
+/** The same if the device already knows some invited people. They are shown when this time is over. */
 const NEXT_INVITED_TIMEOUT_MS = 1500;
-/**
- * Cards request their invited people one by one. Requests within this time are sent together, and within the second
- * time while somebody scrolls.
- */
+/** Each event's card requests its invited people. The requests within this time are sent as one. */
 const COLLECTING_MS = 50;
+/** Requests are collected for longer while the person scrolls, because more and more cards appear. */
 const COLLECTING_WHILE_SCROLLING_MS = 500;
+/** If new cards appear again within this time, the person is scrolling. */
 const SCROLLING_MS = 3000;
+/** A pencil before the name of an event for which somebody is only in the draft team. */
+const DRAFT_MARK = '<i>\u{1F4DD}</i> ';
 
-/** The requests that change one person's place in an event, and return it. */
-type PlaceMethod =
+/** The requests that change one person's entry in the list of invited people, and return the new entry. */
+type InvitedUserMethod =
   | 'selectForEvent'
   | 'draftForEvent'
   | 'dropFromEvent'
@@ -65,11 +62,11 @@ export abstract class EventInvitees extends EventSync {
   protected readonly dates = inject(DateTimeService);
 
   private readonly eventIdsToLoad = this.clubs.createClubState<Set<number>>();
-  /** The events for which a screen is waiting. The others are loaded in advance. */
+  /** The events whose invited people a visible card needs. Those of other events are loaded in advance. */
   private readonly eventIdsOnScreen = new Set<number>();
   /** Events with too many invited people to load them in advance. */
   private readonly eventIdsWithLongLists = new Set<number>();
-  private readonly storePlace = (eventUser: EventUser) => this.respondToEvent(eventUser);
+  private readonly storeEventUser = (eventUser: EventUser) => this.respondToEvent(eventUser);
   private loadingTimer?: ReturnType<typeof setTimeout>;
   private lastLoadedAt = 0;
 
@@ -77,20 +74,19 @@ export abstract class EventInvitees extends EventSync {
    * Loads the invited people of one event. If `isOpened` is set, the event's managers can see that the person has
    * viewed it.
    */
-  async getInviteData(eventFixtureId: number, fresh = false, isOpened = false): Promise<boolean> {
+  async getInviteData(eventFixtureId: number, forceReload = false, isOpened = false): Promise<boolean> {
     const { lastStart } = this.requestCache.getSubject('eventFixtureUsers', eventFixtureId);
-    const early = lastStart + INVITED_VALID_MS - Date.now();
-    if (fresh && early > 0) {
-      await wait(early);
+    const timeUntilReload = lastStart + INVITED_VALID_MS - Date.now();
+    if (forceReload && timeUntilReload > 0) {
+      await wait(timeUntilReload);
     }
     const fields = isOpened ? { eventFixtureId, isOpened } : { eventFixtureId };
     const request = this.requestCache.request('eventFixtureUsers', fields, eventFixtureId, INVITED_VALID_MS);
-    const { lastStart: asked } = this.requestCache.getSubject('eventFixtureUsers', eventFixtureId);
+    const requestedAt = this.requestCache.getSubject('eventFixtureUsers', eventFixtureId).lastStart;
     try {
       const { eventUsers } = await request;
-      await this.storeInvited([
-        [eventFixtureId, this.confirmedPlaces.applyToInvited(eventFixtureId, eventUsers, asked)],
-      ]);
+      const invited = this.confirmedPlaces.applyToInvited(eventFixtureId, eventUsers, requestedAt);
+      await this.storeInvited([[eventFixtureId, invited]]);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'refused') {
@@ -107,67 +103,72 @@ export abstract class EventInvitees extends EventSync {
 
   /**
    * Loads the invited people of an event soon, together with those of other events. If they are already loaded, this
-   * does nothing unless `force` is set. With `isAhead`, they are loaded for a later screen, but only if the list isn't
-   * long.
+   * does nothing unless `forceReload` is set. With `isAhead`, they are loaded for a later screen, but only if the list
+   * isn't long.
    */
-  getEventUserStats(eventFixtureId: number, force = false, isAhead = false): void {
+  getEventUserStats(eventFixtureId: number, forceReload = false, isAhead = false): void {
     // The calendar may have lost the invited people since they were loaded.
-    const isKnown =
+    const isLoaded =
       this.eventUserMap.hasUsers(eventFixtureId) && !!this.findStoredEvent(eventFixtureId)?.eventUsersData;
-    if (this.isPuppet || (!force && isKnown) || (isAhead && this.eventIdsWithLongLists.has(eventFixtureId)))
-      return;
+    const isTooLong = isAhead && this.eventIdsWithLongLists.has(eventFixtureId);
+    if (this.isPuppet || isTooLong || (isLoaded && !forceReload)) return;
 
     if (!isAhead) {
       this.eventIdsOnScreen.add(eventFixtureId);
     }
     this.eventIdsToLoad.next(new Set([...(this.eventIdsToLoad.value ?? []), eventFixtureId]));
-    const pause =
-      Date.now() - this.lastLoadedAt < SCROLLING_MS ? COLLECTING_WHILE_SCROLLING_MS : COLLECTING_MS;
+    const isScrolling = Date.now() - this.lastLoadedAt < SCROLLING_MS;
+    const collectingTime = isScrolling ? COLLECTING_WHILE_SCROLLING_MS : COLLECTING_MS;
     this.loadingTimer ??= setTimeout(() => {
       this.loadingTimer = undefined;
       this.lastLoadedAt = Date.now();
       runInBackground(this.loadCollectedEvents(), 'The calendar');
-    }, pause);
+    }, collectingTime);
   }
 
-  /** The invited people, for a choice among them. Without an answer in time, returns those that the device knows. */
+  /** Loads the invited people. Without an answer in time, returns those that are stored on the device. */
   async loadInvitedOrStored(eventFixtureId: number): Promise<EventUser[]> {
-    const known = this.findStoredEvent(eventFixtureId)?.eventUsersData?.data;
-    if (!(await this.loader.isConnected())) return known ?? [];
+    const storedUsers = this.findStoredEvent(eventFixtureId)?.eventUsersData?.data;
+    const isConnected = await this.loader.isConnected();
+    if (!isConnected) return storedUsers ?? [];
+
     try {
-      const timeLimit = known ? NEXT_INVITED_TIMEOUT_MS : FIRST_INVITED_TIMEOUT_MS;
-      const lists = await this.getEventFixturesUsers([eventFixtureId], { timeLimit });
-      return lists.get(eventFixtureId) ?? [];
+      const timeLimit = storedUsers ? NEXT_INVITED_TIMEOUT_MS : FIRST_INVITED_TIMEOUT_MS;
+      const usersByEvent = await this.getEventFixturesUsers([eventFixtureId], { timeLimit });
+      return usersByEvent.get(eventFixtureId) ?? [];
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      return known ?? [];
+      return storedUsers ?? [];
     }
   }
 
-  /** Loads the invited people of several events, by the event's id. Fails if the server doesn't answer. */
+  /**
+   * Loads the invited people of several events, by the event's id. Fails if the server doesn't answer. With `isAhead`,
+   * the server leaves out long lists.
+   */
   async getEventFixturesUsers(
     eventFixtureIds: number[],
     options?: RequestOptions,
-    ahead = false,
+    isAhead = false,
   ): Promise<Map<number, EventUser[]>> {
-    const lists = new Map<number, EventUser[]>();
-    for (let from = 0; from < eventFixtureIds.length; from += MAX_EVENTS_PER_REQUEST) {
-      const ids = eventFixtureIds.slice(from, from + MAX_EVENTS_PER_REQUEST);
-      const asked = Date.now();
-      const fields = { eventFixtureIds: ids, ...(ahead && { ahead }) };
+    const usersByEvent = new Map<number, EventUser[]>();
+    for (let start = 0; start < eventFixtureIds.length; start += MAX_EVENTS_PER_REQUEST) {
+      const ids = eventFixtureIds.slice(start, start + MAX_EVENTS_PER_REQUEST);
+      const requestedAt = Date.now();
+      const fields = { eventFixtureIds: ids, ...(isAhead && { ahead: isAhead }) };
       const { eventUsersMap } = await this.wss.request('eventFixturesUsers', fields, options);
       for (const id of ids) {
-        const users = eventUsersMap[id] ?? (ahead ? undefined : []);
-        // The server leaves out long lists. They aren't empty.
-        if (users) {
-          lists.set(id, this.confirmedPlaces.applyToInvited(id, users, asked));
-        } else {
+        const users = eventUsersMap[id];
+        const isLeftOut = !users && isAhead;
+        if (isLeftOut) {
           this.eventIdsWithLongLists.add(id);
+        } else {
+          usersByEvent.set(id, this.confirmedPlaces.applyToInvited(id, users ?? [], requestedAt));
         }
       }
     }
-    await this.storeInvited([...lists]);
-    return lists;
+    await this.storeInvited([...usersByEvent]);
+    return usersByEvent;
   }
 
   /**
@@ -178,10 +179,15 @@ export abstract class EventInvitees extends EventSync {
     { eventFixtureId, userAccountId, responseType, responseMessage }: EventUser,
     sendPush = false,
   ): Promise<EventUser | null> {
-    const targetUserAccountId = userAccountId;
-    const fields = { eventFixtureId, targetUserAccountId, responseType, responseMessage, sendPush };
-    const failed = responseType ? undefined : 'event.wentWrong';
-    return this.sendAnswer('respondToEvent', fields, failed);
+    const fields = {
+      eventFixtureId,
+      targetUserAccountId: userAccountId,
+      responseType,
+      responseMessage,
+      sendPush,
+    };
+    const errorTitle = responseType ? undefined : 'event.wentWrong';
+    return this.sendAnswer('respondToEvent', fields, errorTitle);
   }
 
   /**
@@ -192,8 +198,8 @@ export abstract class EventInvitees extends EventSync {
     return this.sendAnswer('acknowledgeSelection', { eventFixtureId, targetUserAccountId });
   }
 
-  // Each of these methods returns the person's place in the event, or false if the server refuses, after telling the
-  // person.
+  // The following methods change one member's entry in the list of invited people, and return the new entry. If the
+  // server refuses, they show the reason and return false.
 
   selectForEvent(
     eventFixtureId: number,
@@ -203,7 +209,7 @@ export abstract class EventInvitees extends EventSync {
     options: RequestOptions = {},
   ) {
     const fields = { eventFixtureId, targetUserAccountId, notifyUser, position };
-    return this.changePlace('selectForEvent', fields, options);
+    return this.changeInvitedUser('selectForEvent', fields, options);
   }
 
   draftForEvent(
@@ -215,7 +221,7 @@ export abstract class EventInvitees extends EventSync {
     options: RequestOptions = {},
   ) {
     const fields = { eventFixtureId, targetUserAccountId, delete: remove, notifyUser, position };
-    return this.changePlace('draftForEvent', fields, options);
+    return this.changeInvitedUser('draftForEvent', fields, options);
   }
 
   dropFromEvent(
@@ -224,32 +230,37 @@ export abstract class EventInvitees extends EventSync {
     notifyUser: boolean,
     options: RequestOptions = {},
   ) {
-    return this.changePlace('dropFromEvent', { eventFixtureId, targetUserAccountId, notifyUser }, options);
+    return this.changeInvitedUser(
+      'dropFromEvent',
+      { eventFixtureId, targetUserAccountId, notifyUser },
+      options,
+    );
   }
 
   setEventUserType(eventFixtureId: number, targetUserAccountId: number, fields: EventRoleFields) {
     const role = { eventFixtureId, targetUserAccountId, ...fields };
-    return this.changePlace('setEventUserType', role, { persisted: true });
+    return this.changeInvitedUser('setEventUserType', role, { persisted: true });
   }
 
   userPosition(eventFixtureId: number, targetUserAccountId: number, position: string) {
     const place = { eventFixtureId, targetUserAccountId, position };
-    return this.changePlace('userPosition', place, { persisted: true });
+    return this.changeInvitedUser('userPosition', place, { persisted: true });
   }
 
   addEventFixtureUser(eventFixtureId: number, targetUserAccountId: number, sendPrompts: boolean) {
     const guest = { eventFixtureId, targetUserAccountId, sendPrompts };
-    return this.changePlace('addEventFixtureUser', guest, { persisted: true });
+    return this.changeInvitedUser('addEventFixtureUser', guest, { persisted: true });
   }
 
   removeEventFixtureUser(eventFixtureId: number, targetUserAccountId: number) {
-    return this.changePlace('removeEventFixtureUser', { eventFixtureId, targetUserAccountId });
+    return this.changeInvitedUser('removeEventFixtureUser', { eventFixtureId, targetUserAccountId });
   }
 
   /** Publishes the selected team. */
   async confirmTeam(eventFixtureId: number): Promise<EventFixture | false> {
     const answer = await toastOnError(this.toasts, this.wss.request('teamConfirmed', { eventFixtureId }));
     if (!answer) return false;
+
     this.userActions.recordOnce('selectedTeam');
     await this.mergeEvents([answer.eventFixture]);
     return this.findEvent(eventFixtureId) ?? answer.eventFixture;
@@ -268,42 +279,55 @@ export abstract class EventInvitees extends EventSync {
     const fields = { eventFixtureIds, eventTypes, contactLabelIds };
     const answer = await toastOnError(this.toasts, this.wss.request('resetEventUsers', fields));
     if (!answer) return false;
-    const lists = await toastOnError(this.toasts, this.getEventFixturesUsers(answer.eventFixtureIds));
-    return lists && (lists.get(eventFixtureId) ?? []);
+
+    const loadingUsers = this.getEventFixturesUsers(answer.eventFixtureIds);
+    const usersByEvent = await toastOnError(this.toasts, loadingUsers);
+    return usersByEvent ? (usersByEvent.get(eventFixtureId) ?? []) : false;
   }
 
   /** Adds the other events of that day for which people are selected. The invited people have to be loaded before. */
   async getPlayerSelectionData(event: EventFixture, labels: ContactLabel[]): Promise<EventFixture | false> {
     const { eventFixtureId } = event;
     try {
-      const answer = await this.wss.request('getPlayerSelection', { eventFixtureId });
-      const known = this.findStoredEvent(eventFixtureId) ?? event;
-      if (!known.eventUsersData) return false;
-      const { selectedSameDay = {}, draftedSameDay = {} } = answer;
-      const otherSelectionData: Record<string, string[]> = {};
-      const add = (lists: Record<string, EventFixture[]>, mark: string) => {
-        for (const [id, events] of Object.entries(lists)) {
-          const others = events.filter(
-            (other) => other.eventFixtureId !== eventFixtureId && !isCancelled(other),
-          );
-          const texts = others.map((other) => mark + this.sameDayText(other, labels));
-          if (texts.length) {
-            otherSelectionData[id] = [...(otherSelectionData[id] ?? []), ...texts];
-          }
-        }
-      };
-      add(selectedSameDay, '');
-      add(draftedSameDay, '<i>\u{1F4DD}</i> ');
-      const selectionDataLastUpdated = Date.now();
-      const marked = this.processOtherSelectionData({
-        ...known,
-        eventUsersData: { ...known.eventUsersData, selectionDataLastUpdated, otherSelectionData },
+      const selections = await this.wss.request('getPlayerSelection', { eventFixtureId });
+      const storedEvent = this.findStoredEvent(eventFixtureId) ?? event;
+      if (!storedEvent.eventUsersData) return false;
+
+      const eventWithSelections = this.processOtherSelectionData({
+        ...storedEvent,
+        eventUsersData: {
+          ...storedEvent.eventUsersData,
+          selectionDataLastUpdated: Date.now(),
+          otherSelectionData: this.otherSelectionTexts(eventFixtureId, selections, labels),
+        },
       });
-      await this.mergeEvents([marked], { knownOnly: true });
-      return marked;
+      await this.mergeEvents([eventWithSelections], { knownOnly: true });
+      return eventWithSelections;
     } catch (error) {
       return this.reportUnexpectedError(error);
     }
+  }
+
+  /** Texts for the other events of that day, by the id of the member who is selected or in the draft team. */
+  private otherSelectionTexts(
+    eventFixtureId: number,
+    { selectedSameDay = {}, draftedSameDay = {} }: Reply<'getPlayerSelection'>,
+    labels: ContactLabel[],
+  ): Record<string, string[]> {
+    const textsByMember: Record<string, string[]> = {};
+    const isOtherEvent = (event: EventFixture) =>
+      event.eventFixtureId !== eventFixtureId && !isCancelled(event);
+    const addTexts = (eventsByMember: Record<string, EventFixture[]>, mark: string) => {
+      for (const [memberId, events] of Object.entries(eventsByMember)) {
+        const texts = events.filter(isOtherEvent).map((event) => mark + this.sameDayText(event, labels));
+        if (texts.length) {
+          textsByMember[memberId] = [...(textsByMember[memberId] ?? []), ...texts];
+        }
+      }
+    };
+    addTexts(selectedSameDay, '');
+    addTexts(draftedSameDay, DRAFT_MARK);
+    return textsByMember;
   }
 
   /** Adds to each invited person the other events for which they are selected. */
@@ -325,19 +349,20 @@ export abstract class EventInvitees extends EventSync {
   ): Promise<EventUser[] | false> {
     const request = this.wss.request('usersSelectedEvents', { targetUserAccountId, startDate, endDate });
     const answer = await toastOnError(this.toasts, request);
-    return answer && answer.selectedEventUsers;
+    return answer ? answer.selectedEventUsers : false;
   }
 
   /** Loads who has paid for a place, if the event sells tickets. Returns true if that has brought something new. */
   async checkPaymentData(
     { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
-    refresh = false,
+    forceReload = false,
   ): Promise<boolean> {
     const event = this.findStoredEvent(eventFixtureId);
     const eventUsersData = event?.eventUsersData;
-    if (!eventUsersData || !sellsTickets(event) || (!refresh && hasRecentInvoices(eventUsersData)))
-      return false;
-    const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId, refresh);
+    if (!eventUsersData || !sellsTickets(event)) return false;
+    if (!forceReload && hasRecentInvoices(eventUsersData)) return false;
+
+    const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId, forceReload);
     return !!summaries && this.storeInvoices(eventFixtureId, summaries);
   }
 
@@ -345,17 +370,19 @@ export abstract class EventInvitees extends EventSync {
   async storeInvoices(eventFixtureId: number, [summary]: EventInvoiceSummary[]): Promise<boolean> {
     const event = this.findStoredEvent(eventFixtureId);
     if (!event || !summary) return false;
+
     await this.mergeEvents([withInvoices(event, summary)], { knownOnly: true });
-    return !!event.eventUsersData;
+    const areInvitedLoaded = !!event.eventUsersData;
+    return areInvitedLoaded;
   }
 
   /** Updates one invited person, or some fields of several. */
-  async updateEventUser(eventFixtureId: number, changed: EventUser | Partial<EventUser>[]): Promise<void> {
+  async updateEventUser(eventFixtureId: number, changes: EventUser | Partial<EventUser>[]): Promise<void> {
     const event = this.findStoredEvent(eventFixtureId);
     const users = event?.eventUsersData?.data;
     if (!users) return;
-    const data = Array.isArray(changed) ? fillUsers(users, changed) : putUser(users, changed);
-    await this.storeInvited([[eventFixtureId, data]]);
+    const changedUsers = Array.isArray(changes) ? fillUsers(users, changes) : putUser(users, changes);
+    await this.storeInvited([[eventFixtureId, changedUsers]]);
   }
 
   /** Makes the other members' devices load the invited people again. */
@@ -363,26 +390,29 @@ export abstract class EventInvitees extends EventSync {
     this.news.now(eventFixtureId);
   }
 
-  /** Applies a person's place in an event, as the server has sent it. */
+  /** Stores what the server says about a person at an event, such as a new answer. */
   async respondToEvent(eventUser: EventUser): Promise<void> {
     this.confirmedPlaces.addPlace(eventUser);
     const { eventFixtureId, userAccountId } = eventUser;
     const event = this.findStoredEvent(eventFixtureId);
     if (!event) return;
 
-    const users = event.eventUsersData?.data;
-    if (users) return this.storeInvited([[eventFixtureId, putUser(users, eventUser)]]);
-    if (userAccountId !== this.account.getCurrentUser().userAccountId) return;
-    await this.mergeEvents([{ ...event, eventUserStatus: eventUser }], { knownOnly: true });
+    const invited = event.eventUsersData?.data;
+    const isSignedInPerson = userAccountId === this.account.getCurrentUser().userAccountId;
+    if (invited) {
+      await this.storeInvited([[eventFixtureId, putUser(invited, eventUser)]]);
+    } else if (isSignedInPerson) {
+      await this.mergeEvents([{ ...event, eventUserStatus: eventUser }], { knownOnly: true });
+    }
   }
 
   private async sendAnswer<M extends 'respondToEvent' | 'acknowledgeSelection'>(
     method: M,
     fields: Request<M> & EventUserRequest,
-    failed?: string,
+    errorTitle?: string,
   ): Promise<EventUser | null> {
     try {
-      const eventUser = await this.pendingAnswers.send(method, fields, this.storePlace);
+      const eventUser = await this.pendingAnswers.send(method, fields, this.storeEventUser);
       // Store the answer at once, because many people then put the phone away.
       void this.store.save();
       return eventUser;
@@ -390,7 +420,7 @@ export abstract class EventInvitees extends EventSync {
       if (!(error instanceof RequestError)) throw error;
       // If the person has changed to another club, the answer still arrives, so only a refusal needs a message.
       if (error.reason === 'refused') {
-        void this.toasts.presentToast(error.message, failed);
+        void this.toasts.presentToast(error.message, errorTitle);
         // Somebody may have taken the last place, so load the invited people again.
         this.getEventUserStats(fields.eventFixtureId, true);
       }
@@ -398,23 +428,13 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  private async changePlace<M extends PlaceMethod>(
+  /** Changes one person's entry in the list of invited people. Returns false if the server refuses, after saying why. */
+  private async changeInvitedUser<M extends InvitedUserMethod>(
     method: M,
     fields: Request<M>,
     options?: RequestOptions,
   ): Promise<EventUser | false> {
-    const who = fields as Request<M> & EventUserRequest;
-    const keep = method === 'removeEventFixtureUser' ? () => this.removeInvited(who) : this.storePlace;
-    const eventUser = await toastOnError(
-      this.toasts,
-      isAnswer(method)
-        ? this.pendingAnswers.send(method, who, keep, options)
-        : this.wss.request(method, fields, options).then(async (answer) => {
-            const { eventUser } = answer as unknown as { eventUser: EventUser };
-            await keep(eventUser);
-            return eventUser;
-          }),
-    );
+    const eventUser = await toastOnError(this.toasts, this.sendAndStore(method, fields, options));
     if (!eventUser) return false;
 
     if (method === 'selectForEvent') {
@@ -424,59 +444,81 @@ export abstract class EventInvitees extends EventSync {
     return eventUser;
   }
 
-  private async removeInvited(who: EventUserRequest): Promise<void> {
-    this.confirmedPlaces.removePlace(who);
-    const { eventFixtureId, targetUserAccountId } = who;
-    const users = this.findStoredEvent(eventFixtureId)?.eventUsersData?.data;
-    const others = users?.filter(({ userAccountId }) => userAccountId !== targetUserAccountId);
-    if (others) {
+  /** Sends the change, and stores the person's new entry. Most changes are already shown while they are being sent. */
+  private async sendAndStore<M extends InvitedUserMethod>(
+    method: M,
+    fields: Request<M>,
+    options?: RequestOptions,
+  ): Promise<EventUser> {
+    const person = fields as Request<M> & EventUserRequest;
+    const isRemoval = method === 'removeEventFixtureUser';
+    const storeResult = isRemoval ? () => this.removeInvited(person) : this.storeEventUser;
+    if (isAnswer(method)) return this.pendingAnswers.send(method, person, storeResult, options);
+
+    const answer = await this.wss.request(method, fields, options);
+    const { eventUser } = answer as unknown as { eventUser: EventUser };
+    await storeResult(eventUser);
+    return eventUser;
+  }
+
+  private async removeInvited(person: EventUserRequest): Promise<void> {
+    this.confirmedPlaces.removePlace(person);
+    const { eventFixtureId, targetUserAccountId } = person;
+    const invited = this.findStoredEvent(eventFixtureId)?.eventUsersData?.data;
+    if (invited) {
+      const others = invited.filter(({ userAccountId }) => userAccountId !== targetUserAccountId);
       await this.storeInvited([[eventFixtureId, others]]);
     }
   }
 
+  /** Loads the invited people of all events for which they were requested since the last time. */
   private async loadCollectedEvents(): Promise<void> {
-    const ids = [...(this.eventIdsToLoad.value ?? [])];
+    const eventIds = [...(this.eventIdsToLoad.value ?? [])];
     this.eventIdsToLoad.next(undefined);
-    if (!ids.length) return;
+    if (!eventIds.length) return;
 
     const { club } = this.clubs.getCurrentClub();
-    const shown = new Set(ids.filter((id) => this.eventIdsOnScreen.delete(id)));
-    const ahead = ids.filter((id) => !shown.has(id));
+    const idsOnScreen = new Set(eventIds.filter((id) => this.eventIdsOnScreen.delete(id)));
+    const idsAhead = eventIds.filter((id) => !idsOnScreen.has(id));
     try {
-      if (shown.size) {
-        await this.getEventFixturesUsers([...shown]);
+      if (idsOnScreen.size) {
+        await this.getEventFixturesUsers([...idsOnScreen]);
       }
-      if (ahead.length) {
-        await this.getEventFixturesUsers(ahead, {}, true);
+      if (idsAhead.length) {
+        await this.getEventFixturesUsers(idsAhead, {}, true);
       }
     } catch (error) {
-      const isSlow = error instanceof RequestError && error.reason === 'late';
-      if (!isSlow || club !== this.clubs.getCurrentClub().club) throw error;
+      const isTimeout = error instanceof RequestError && error.reason === 'late';
+      const isSameClub = club === this.clubs.getCurrentClub().club;
+      if (!isTimeout || !isSameClub) throw error;
+
       // Some cards still wait for these people, and nothing else would load them again.
-      for (const id of ids) {
-        this.getEventUserStats(id, true, !shown.has(id));
+      for (const id of eventIds) {
+        this.getEventUserStats(id, true, !idsOnScreen.has(id));
       }
     }
   }
 
-  private async storeInvited(lists: [number, EventUser[]][]): Promise<void> {
-    const viewer = this.account.getCurrentUser().userAccountId;
-    this.eventUserMap.updateMap(lists);
-    const events = lists.flatMap(([id, users]) => {
-      const event = this.findStoredEvent(id);
-      return event ? [withInvited(event, users, viewer)] : [];
+  private async storeInvited(usersByEvent: [eventFixtureId: number, users: EventUser[]][]): Promise<void> {
+    const signedInId = this.account.getCurrentUser().userAccountId;
+    this.eventUserMap.updateMap(usersByEvent);
+    const changedEvents = usersByEvent.flatMap(([eventFixtureId, users]) => {
+      const event = this.findStoredEvent(eventFixtureId);
+      return event ? [withInvited(event, users, signedInId)] : [];
     });
-    if (events.length) {
-      await this.mergeEvents(events, { knownOnly: true });
+    if (changedEvents.length) {
+      await this.mergeEvents(changedEvents, { knownOnly: true });
     }
   }
 
   /** For example "Hillside R v Under 12 Otters,  @ 3:00 PM". */
-  private sameDayText({ opponent, title, contactLabelIds, matchTime }: EventFixture, labels: ContactLabel[]) {
+  private sameDayText(event: EventFixture, labels: ContactLabel[]): string {
+    const { opponent, title, contactLabelIds, matchTime } = event;
     const team = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name;
-    const time = matchTime > 0 ? ` @ ${this.dates.toFormat(matchTime, 'h:mm a')}` : '';
-    const against = [...(opponent || title)].slice(0, 10).join('');
-    return `${escapeMarkup(against)} v ${team ? `${escapeMarkup(team)}, ` : ''}${time}`;
+    const shortTitle = [...(opponent || title)].slice(0, 10).join('');
+    const teamText = team ? `${escapeMarkup(team)}, ` : '';
+    const timeText = matchTime > 0 ? ` @ ${this.dates.toFormat(matchTime, 'h:mm a')}` : '';
+    return `${escapeMarkup(shortTitle)} v ${teamText}${timeText}`;
   }
 }
 

@@ -58,30 +58,33 @@ export class EventMessagesService {
 
   /** Opens the chat for the selected players, their parents and the managers of their team. */
   async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
-    const { userAccountId, addressLabels, dependants } = this.account.getCurrentUser();
-    const { eventUserStatus: own, contactLabelIds } = event;
-    // Clubs have their own names for managers, such as "Coach".
-    const managed = managerLabelIds(addressLabels);
-    const isManager = own?.userType
-      ? own.userType.toLowerCase() === 'manager'
-      : contactLabelIds.some((id) => managed.has(id));
-    const people = own && isManager ? [...selected, own] : selected;
+    const { userAccountId, dependants } = this.account.getCurrentUser();
+    const { eventUserStatus } = event;
+    const people = eventUserStatus && this.isEventManager(event) ? [...selected, eventUserStatus] : selected;
     const family = [userAccountId, ...dependantIdsOf({ dependants }, event.addressBookId)];
-    const member = family.find((id) => people.some((user) => user.userAccountId === id));
-    if (!member) {
-      return void this.alerts.showMessage(
-        'events.matchDayChat.notInTeam',
-        'events.matchDayChat.notInTeamText',
-      );
+    const selectedRelative = family.find((id) => people.some((user) => user.userAccountId === id));
+    if (!selectedRelative) {
+      void this.alerts.showMessage('events.matchDayChat.notInTeam', 'events.matchDayChat.notInTeamText');
+      return;
     }
 
-    const find = () => this.findAndOpenEventChat(event, true, people, member);
+    const findChat = () => this.findAndOpenEventChat(event, true, people, selectedRelative);
     // Only a new chat needs a network. Without the loader, it might open much later, when the network is back.
-    const isThere = !!event.conversationMap?.SelectedTeam;
-    const conversationId = await (isThere ? find() : this.loader.withLoader(find));
+    const hasChat = !!event.conversationMap?.SelectedTeam;
+    const conversationId = await (hasChat ? findChat() : this.loader.withLoader(findChat));
     if (conversationId) {
       await this.openChat(conversationId);
     }
+  }
+
+  /** Whether the signed-in person manages the event, because of their role in it or on one of its teams. */
+  private isEventManager({ eventUserStatus, contactLabelIds }: EventFixture): boolean {
+    const roleInEvent = eventUserStatus?.userType;
+    if (roleInEvent) return roleInEvent.toLowerCase() === 'manager';
+
+    // Clubs have their own names for managers, such as "Coach", so look up the rights of the role.
+    const managedTeamIds = managerLabelIds(this.account.getCurrentUser().addressLabels);
+    return contactLabelIds.some((id) => managedTeamIds.has(id));
   }
 
   /**
@@ -93,70 +96,90 @@ export class EventMessagesService {
     selected: readonly EventUser[],
     userAccountId: number,
   ): Promise<number | null> {
-    const { eventFixtureId, conversationMap } = event;
-    const known = conversationMap?.SelectedTeam;
-    if (known) {
-      if (selected.some((user) => user.userAccountId === userAccountId)) return known;
-      if (!create) return null;
-      const { chat } = await this.chats.getConversation(known, true);
-      if (chat?.conversationId) return chat.conversationId;
-      void this.alerts.showMessage(undefined, 'events.matchDayChat.notFound');
-      return null;
+    const chatId = event.conversationMap?.SelectedTeam;
+    if (chatId) {
+      const isInTeam = selected.some((user) => user.userAccountId === userAccountId);
+      if (isInTeam) return chatId;
+      return create ? this.findChatOnServer(chatId) : null;
     }
 
-    const fresh = await this.events.getEventFixture(eventFixtureId);
-    if (!fresh) return null;
-    // Somebody has created the chat on another device in the meantime.
-    if (fresh.conversationMap?.SelectedTeam) {
-      return this.findAndOpenEventChat(fresh, create, selected, userAccountId);
+    const latestEvent = await this.events.getEventFixture(event.eventFixtureId);
+    if (!latestEvent) return null;
+
+    const wasCreatedMeanwhile = !!latestEvent.conversationMap?.SelectedTeam;
+    if (wasCreatedMeanwhile) {
+      return this.findAndOpenEventChat(latestEvent, create, selected, userAccountId);
     }
-    if (!create) return null;
+    return create ? this.createChat(latestEvent) : null;
+  }
 
-    const wish = { conversationType: 'SelectedTeam', eventFixtureId } as const;
-    const conversationId = (await this.chats.createOrFindConversation(wish))?.conversationId;
-    if (!conversationId) return null;
+  /** Asks the server whether the person may see the chat. If not, shows a message and returns null. */
+  private async findChatOnServer(chatId: number): Promise<number | null> {
+    const forceReload = true;
+    const { chat } = await this.chats.getConversation(chatId, forceReload);
+    if (chat?.conversationId) return chat.conversationId;
 
-    const linked = { ...fresh, conversationMap: { SelectedTeam: conversationId } };
-    await this.events.mergeEvents([linked], { knownOnly: true });
-    return conversationId;
+    void this.alerts.showMessage(undefined, 'events.matchDayChat.notFound');
+    return null;
+  }
+
+  private async createChat(event: EventFixture): Promise<number | null> {
+    const { eventFixtureId } = event;
+    const chat = await this.chats.createOrFindConversation({
+      conversationType: 'SelectedTeam',
+      eventFixtureId,
+    });
+    if (!chat?.conversationId) return null;
+
+    const eventWithChat = { ...event, conversationMap: { SelectedTeam: chat.conversationId } };
+    await this.events.mergeEvents([eventWithChat], { knownOnly: true });
+    return chat.conversationId;
   }
 
   /** Opens a chat from an event. If the event was opened from the list of chats, the chat replaces it. */
   async openChat(conversationId: number): Promise<void> {
-    if (!location.pathname.includes('app/chats'))
-      return this.chatOpener.navToParamFake({ chatId: conversationId });
+    const isInChats = location.pathname.includes('app/chats');
+    if (!isInChats) {
+      await this.chatOpener.navToParamFake({ chatId: conversationId });
+      return;
+    }
     await this.pickers.closeTopModal();
-    const suffix = this.resolution.isMobileResolution ? '' : '-md';
-    await this.navigation.navigateBack(`/app/chats/open${suffix}/${conversationId}`);
+    const routeSuffix = this.resolution.isMobileResolution ? '' : '-md';
+    await this.navigation.navigateBack(`/app/chats/open${routeSuffix}/${conversationId}`);
   }
 
   /** Writes to all invited people, or to those with a certain answer, as the person chooses. */
   async messageInvited(event: EventFixture, invited: readonly EventUser[]): Promise<void> {
-    const lists: [InviteList, readonly EventUser[]][] = [
+    const groups: [InviteList, readonly EventUser[]][] = [
       ['unknown', invited.filter((user) => !answerIn(event, user))],
       ['available', invited.filter((user) => answerIn(event, user) === 'Yes')],
       ['selected', invited.filter(isSelected)],
     ];
-    const parts = lists.filter(([, { length }]) => length && length < invited.length);
-    const list = parts.length ? await this.chooseRecipients([...parts, ['invited', invited]]) : 'invited';
-    const people = list === 'invited' ? invited : parts.find(([key]) => key === list)?.[1];
-    if (list && people) {
-      await this.sendEventBroadcastMessage(event, people, list);
+    const usefulGroups = groups.filter(([, people]) => people.length && people.length < invited.length);
+    const allGroups: [InviteList, readonly EventUser[]][] = [...usefulGroups, ['invited', invited]];
+    const chosenName = usefulGroups.length ? await this.chooseRecipients(allGroups) : 'invited';
+    const chosenGroup = allGroups.find(([name]) => name === chosenName);
+    if (chosenGroup) {
+      const [name, people] = chosenGroup;
+      await this.sendEventBroadcastMessage(event, people, name);
     }
   }
 
   /** How many people get a message from the signed-in person. */
   private recipientCount(people: readonly EventUser[]): number {
-    const me = this.account.getCurrentUser().userAccountId;
-    return this.withMemberRecords(people).filter(({ contact }) => contact.userAccountId !== me).length;
+    const senderId = this.account.getCurrentUser().userAccountId;
+    const recipients = this.withMemberRecords(people).filter(
+      ({ contact }) => contact.userAccountId !== senderId,
+    );
+    return recipients.length;
   }
 
   private chooseRecipients(
-    lists: readonly [InviteList, readonly EventUser[]][],
+    groups: readonly [InviteList, readonly EventUser[]][],
   ): Promise<InviteList | undefined> {
-    const choices = lists.map(([value, people]) => ({
-      label: this.language.text(`eventMessaging.messageAll.${value}`, { count: this.recipientCount(people) }),
-      value,
+    const choices = groups.map(([name, people]) => ({
+      label: this.language.text(`eventMessaging.messageAll.${name}`, { count: this.recipientCount(people) }),
+      value: name,
     }));
     return this.sheets.choose('eventMessaging.toWhom', choices);
   }
@@ -168,40 +191,43 @@ export class EventMessagesService {
     messageType: InviteList,
     asNotification = false,
   ): Promise<void> {
-    const own = this.account.getCurrentUser().userAccountId;
+    const senderId = this.account.getCurrentUser().userAccountId;
     const recipientUserAccounts = this.withMemberRecords(invitees)
       .map(({ contact }) => contact)
-      .filter(({ userAccountId }) => userAccountId !== own);
+      .filter(({ userAccountId }) => userAccountId !== senderId);
     const count = recipientUserAccounts.length;
     void this.toasts.presentToast(this.language.text(`eventMessaging.messageAll.${messageType}`, { count }));
-    const sendType = asNotification ? 'notification' : 'broadcast';
-    const about = { event, recipientUserAccounts, messageType };
-    await this.modals.open(
-      broadcastComposer,
-      { sendType, showChoice: false, isModal: true, ...about },
-      sidePanel,
-    );
+    const inputs = {
+      sendType: asNotification ? 'notification' : 'broadcast',
+      showChoice: false,
+      isModal: true,
+      event,
+      recipientUserAccounts,
+      messageType,
+    } as const;
+    await this.modals.open(broadcastComposer, inputs, sidePanel);
   }
 
   /** Downloads a table of an event's people. */
   async inviteDataDownload(
     event: EventFixture,
     invitees: readonly EventUser[],
-    list: InviteList,
+    listName: InviteList,
   ): Promise<void> {
     const { addressBookId } = this.clubs.getCurrentClub();
+    const isMatch = event.eventType === 'Fixture';
+    const teamsOf = (contact: Contact) =>
+      this.contactUtils.calcTeams(contact, this.contactLabels() ?? [], addressBookId);
     const rows = this.withMemberRecords(invitees).map(({ contact, eventUser }) => ({
       contact,
       eventUser,
-      teams:
-        event.eventType === 'Fixture'
-          ? undefined
-          : this.contactUtils.calcTeams(contact, this.contactLabels() ?? [], addressBookId),
+      teams: isMatch ? undefined : teamsOf(contact),
     }));
-    const count = rows.length;
-    void this.toasts.presentToast(this.language.text(`eventDownload.downloadAll.${list}`, { count }));
-    const { header, cells } = invitedPeopleTable(rows, event.eventType, list === 'invited');
-    await this.downloads.makeCVS(header, cells, `inviteData_${list}`);
+    const message = this.language.text(`eventDownload.downloadAll.${listName}`, { count: rows.length });
+    void this.toasts.presentToast(message);
+    const withAnswers = listName === 'invited';
+    const { header, cells } = invitedPeopleTable(rows, event.eventType, withAnswers);
+    await this.downloads.makeCVS(header, cells, `inviteData_${listName}`);
   }
 
   /** Downloads a table of events. In `competitions`, -1 stands for friendlies. */

@@ -1,10 +1,11 @@
 import type { EventFixture, EventType, PublishOptions, ResponseOptions } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
-const answerOptions = (visible: boolean, maybe = visible): ResponseOptions => ({
-  Yes: { visible, push: visible },
-  No: { visible, push: visible },
-  Maybe: { visible: maybe, push: visible },
+/** The same settings for all answers. Only the visibility of "Maybe" can differ. */
+const answerOptions = (isEnabled: boolean, isMaybeVisible = isEnabled): ResponseOptions => ({
+  Yes: { visible: isEnabled, push: isEnabled },
+  No: { visible: isEnabled, push: isEnabled },
+  Maybe: { visible: isMaybeVisible, push: isEnabled },
   kestroFromEvent: false,
 });
 
@@ -17,10 +18,11 @@ export function initialResponseOptions(
   user?: Pick<CurrentUser, 'brivelSettings'>,
   club?: Pick<ClubRecord, 'clientSettings'>,
 ): ResponseOptions {
-  const kind = eventType.toLowerCase() as Lowercase<EventType>;
-  const saved = user?.brivelSettings?.responseOptions?.[kind];
+  const settingName = eventType.toLowerCase() as Lowercase<EventType>;
+  const userOptions = user?.brivelSettings?.responseOptions?.[settingName];
+  const isMatch = eventType === 'Fixture';
   return {
-    ...structuredClone(saved ?? answerOptions(eventType === 'Fixture', false)),
+    ...structuredClone(userOptions ?? answerOptions(isMatch, false)),
     kestroFromEvent: club?.clientSettings?.useKestroFromEvent === true,
   };
 }
@@ -31,7 +33,7 @@ export const initialPublishOptions = (): PublishOptions => ({
   teamsheetVisible: false,
 });
 
-/** Adds the two option records that older events lack. */
+/** Adds the initial options to an older event that was saved without any. */
 export function withMissingOptions(event: EventFixture, user?: CurrentUser, club?: ClubRecord): EventFixture {
   return {
     ...event,

@@ -101,14 +101,16 @@ export class EventPickersService {
     return choice;
   }
 
-  /** Lets an administrator edit the club's venues, one after another. */
+  /** Lets an administrator edit the club's venues. After each venue, the list opens again until the person closes it. */
   async editVenues(): Promise<void> {
-    for (;;) {
-      const inputs = { kestro: false, isAdminEdit: true, missing: '' };
-      const choice = await this.modals.open(venueList, inputs, sidePanel);
-      if (!choice) return;
-      // If the administrator cancels the form of a venue, the list opens again.
-      await this.editNewLocation('venue' in choice ? choice.venue : undefined, undefined, undefined, true);
+    const isAdminEdit = true;
+    const openList = () =>
+      this.modals.open(venueList, { kestro: false, isAdminEdit, missing: '' }, sidePanel);
+    let choice = await openList();
+    while (choice) {
+      const venue = 'venue' in choice ? choice.venue : undefined;
+      await this.editNewLocation(venue, undefined, undefined, isAdminEdit);
+      choice = await openList();
     }
   }
 
@@ -135,7 +137,9 @@ export class EventPickersService {
       { label: 'events.newEvent.addCompetition', value: 'new' },
     ]);
     if (chosen !== 'new') return chosen;
-    return (await this.modals.open(competitionForm, { contactLabel, importData }, sidePanel))?.competitionId;
+
+    const created = await this.modals.open(competitionForm, { contactLabel, importData }, sidePanel);
+    return created?.competitionId;
   }
 
   /**
@@ -146,8 +150,9 @@ export class EventPickersService {
     const picked = await this.modals.open(memberPicker, options, sidePanel);
     if (picked === undefined) return undefined;
     if (picked === 'selectedNew') return [];
-    if (typeof picked === 'object') return picked.contacts;
 
+    const hasPickedSeveral = typeof picked === 'object';
+    if (hasPickedSeveral) return picked.contacts;
     const contact = this.addressBook.getContactSync(picked);
     return contact && [contact];
   }
@@ -155,15 +160,19 @@ export class EventPickersService {
   /** Opens the settings of an event, and returns a changed copy of it. */
   async advancedSettings(event: EventFixture): Promise<EventFixture | undefined> {
     const copy = structuredClone(withMissingOptions(event));
-    return (await this.modals.open(eventSettings, { event: copy }, sidePanel))?.data;
+    const result = await this.modals.open(eventSettings, { event: copy }, sidePanel);
+    return result?.data;
   }
 
   /** Lets the person choose the role of somebody in this event. The result is for `setEventUserType`. */
   async editEventRoleMenu(eventUser: EventUser, event: EventFixture): Promise<EventRole | undefined> {
-    if ((await this.offlineCheck.checkNow()).offline) return undefined;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return undefined;
+
     const contact = this.addressBook.getContactSync(eventUser.userAccountId);
     const access = contact ? this.managerAccess(contact, eventUser, event) : NO_MANAGER_ACCESS;
-    const inputs = { event, eventUser: { ...eventUser, contact: contact ?? eventUser.contact }, ...access };
+    const userWithContact = { ...eventUser, contact: contact ?? eventUser.contact };
+    const inputs = { event, eventUser: userWithContact, ...access };
     return this.modals.open(eventRolePicker, inputs, { cssClass: 'modal-fullscreen-center' });
   }
 
@@ -172,26 +181,17 @@ export class EventPickersService {
     return this.modals.open(contactDetail, { contactId, adminSource }, sidePanel);
   }
 
-  /** Offers the calendars of the club's sections, in a menu beside `anchor` or at the bottom of a phone's screen. */
+  /** Offers the calendars of the club's sections, in a menu beside the tapped button or at the bottom of a phone's screen. */
   async openClubSectionMenu(
     sections: ContactLabel[],
     { current, anchor }: { current?: number; anchor?: Event } = {},
   ): Promise<void> {
-    const to = (text: string, path: string) => ({
-      text,
-      handler: () => void this.navigation.navigateRoot(path),
-    });
-    const buttons: CalendarButton[] = [
-      ...sections
-        .filter(({ contactLabelId }) => contactLabelId !== current)
-        .map(({ name, contactLabelId }) => to(name, `/app/events/section/${contactLabelId}`)),
-      ...(current ? [to(this.language.text('dayCalendar.myCalendar'), '/app/events')] : []),
-      { text: this.language.text('Cancel'), role: 'cancel' },
-    ];
     const header = this.language.text('events.chooseSection');
+    const buttons = this.calendarButtons(sections, current);
     if (!anchor || this.resolution.isMobileResolution) {
       const sheet = await this.sheets.create({ header, buttons });
-      return sheet.present();
+      await sheet.present();
+      return;
     }
 
     const popover = await this.popovers.create({
@@ -201,7 +201,23 @@ export class EventPickersService {
       cssClass: 'calendarOptions',
     });
     await popover.present();
-    (await popover.onDidDismiss<CalendarButton>()).data?.handler?.();
+    const { data: chosenButton } = await popover.onDidDismiss<CalendarButton>();
+    chosenButton?.handler?.();
+  }
+
+  private calendarButtons(sections: ContactLabel[], currentSectionId: number | undefined): CalendarButton[] {
+    const linkButton = (text: string, path: string): CalendarButton => ({
+      text,
+      handler: () => void this.navigation.navigateRoot(path),
+    });
+    const otherSections = sections.filter(({ contactLabelId }) => contactLabelId !== currentSectionId);
+    const buttons = otherSections.map(({ name, contactLabelId }) =>
+      linkButton(name, `/app/events/section/${contactLabelId}`),
+    );
+    if (currentSectionId) {
+      buttons.push(linkButton(this.language.text('dayCalendar.myCalendar'), '/app/events'));
+    }
+    return [...buttons, { text: this.language.text('Cancel'), role: 'cancel' }];
   }
 
   /**
@@ -213,46 +229,53 @@ export class EventPickersService {
     { eventFixtureId }: EventFixture,
     rows: readonly InviteeRow[] = [],
   ): Promise<InviteeRow[]> {
-    const added: InviteeRow[] = [];
-    let waits = false;
+    const invitedRows: InviteeRow[] = [];
+    let isOffline = false;
     for (const contact of contacts) {
-      const inviting = this.events.addEventFixtureUser(eventFixtureId, contact.userAccountId, true);
-      const eventUser = waits
+      const invitation = this.events.addEventFixtureUser(eventFixtureId, contact.userAccountId, true);
+      // Once an invitation waits for a network, the others do so, too.
+      const eventUser = isOffline
         ? 'waits'
-        : await resultUnlessOffline(inviting, () => this.loader.isConnected());
+        : await resultUnlessOffline(invitation, () => this.loader.isConnected());
       if (eventUser === 'waits') {
-        waits = true;
+        isOffline = true;
       } else if (eventUser) {
-        added.push({ eventStatus: 'maybe', eventUser: { ...eventUser, contact } });
+        invitedRows.push({ eventStatus: 'maybe', eventUser: { ...eventUser, contact } });
       }
     }
-    if (waits) {
+    if (isOffline) {
       void this.toasts.presentToastWithOptions('events.detail.inviteWaits', undefined, undefined, 6000);
-      return [...rows, ...added].sort(sortListData);
+    } else {
+      this.showInvitedToast(contacts, invitedRows);
     }
+    return [...rows, ...invitedRows].sort(sortListData);
+  }
 
-    const [only] = added;
-    if (contacts.length === 1 && only) {
-      const invited = { fullName: fullName(only.eventUser.contact ?? {}) };
-      void this.toasts.presentToast(this.language.text('events.detail.invitedSingle', invited));
-    } else if (contacts.length !== 1) {
-      const count = added.length;
+  private showInvitedToast(contacts: Contact[], invitedRows: InviteeRow[]): void {
+    const [firstRow] = invitedRows;
+    if (contacts.length !== 1) {
+      const count = invitedRows.length;
       void this.toasts.presentToast(this.language.text('events.detail.invitedMultiple', { count }));
+    } else if (firstRow) {
+      const name = { fullName: fullName(firstRow.eventUser.contact ?? {}) };
+      void this.toasts.presentToast(this.language.text('events.detail.invitedSingle', name));
     }
-    return [...rows, ...added].sort(sortListData);
   }
 
   /** Publishes the selected team. Returns false without a network. */
   async confirmTeam(eventFixtureId: number): Promise<boolean> {
-    if ((await this.offlineCheck.checkNow()).offline) return false;
-    const confirmed = this.loader.withLoader(() => this.events.confirmTeam(eventFixtureId));
-    void confirmed.then(async (event) => {
-      if (!event) return;
-      void this.alerts.showMessage(
-        'events.detail.teamsheetConfirmed',
-        'events.detail.collectMatchFees',
-        'events.detail.ok',
-      );
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
+    const publishing = this.loader.withLoader(() => this.events.confirmTeam(eventFixtureId));
+    void publishing.then((event) => {
+      if (event) {
+        void this.alerts.showMessage(
+          'events.detail.teamsheetConfirmed',
+          'events.detail.collectMatchFees',
+          'events.detail.ok',
+        );
+      }
     });
     return true;
   }
@@ -262,26 +285,27 @@ export class EventPickersService {
    * `fallback`.
    */
   async modalBack(event?: Event, fallback?: string): Promise<void> {
-    const isShown = ({ offsetWidth, offsetHeight }: HTMLElement) => !!offsetWidth && !!offsetHeight;
-    const [inModal] = [...document.querySelectorAll<HTMLIonNavElement>('.modalBase')]
-      .filter(isShown)
-      .slice(-1);
-    const stack = inModal ?? [...document.querySelectorAll<HTMLIonNavElement>('.clubBase')].find(isShown);
+    const stack = visibleStacks('.modalBase').at(-1) ?? visibleStacks('.clubBase')[0];
     if (stack) {
       event?.stopPropagation();
       event?.preventDefault();
-      if (await stack.canGoBack()) return void (await stack.pop());
+      const canGoBack = await stack.canGoBack();
+      if (canGoBack) {
+        await stack.pop();
+        return;
+      }
     }
-    if (!(await this.closeTopModal()) && fallback) {
+    const hasClosedModal = await this.closeTopModal();
+    if (!hasClosedModal && fallback) {
       await this.navigation.navigateBack(fallback);
     }
   }
 
   /** Closes the top modal. Returns false if none is open. */
   async closeTopModal(): Promise<boolean> {
-    const top = await this.modalController.getTop();
-    await top?.dismiss();
-    return !!top;
+    const topModal = await this.modalController.getTop();
+    await topModal?.dismiss();
+    return !!topModal;
   }
 
   private blankVenue(event?: EventFixture): EventVenue {
@@ -304,23 +328,29 @@ export class EventPickersService {
 
   private managerAccess(contact: Contact, eventUser: EventUser, event: EventFixture): ManagerAccess {
     const { contactLabelIds, eventType, creatorId } = event;
-    const isAdmin = contact.voucherAdministrator;
-    const isCreator = creatorId === contact.userAccountId;
-    const teamManager = this.labels.isContactLabelManager(
-      contact.addressLabels,
-      contactLabelIds,
-      contact,
-      eventType,
-    );
-    const manages = (place: Pick<EventUser, 'userType'> | null) =>
-      canManageEvent(event, contact, labelsById(this.contactLabels() ?? []), place);
+    const labels = labelsById(this.contactLabels() ?? []);
+    const withoutSpecialRole = null;
     return {
-      isManager: manages(eventUser),
-      // Whether the invited person would also manage the event without a special role.
-      defaultManager: manages(null),
-      managerReason: { isAdmin, isCreator, teamManager },
+      isManager: canManageEvent(event, contact, labels, eventUser),
+      defaultManager: canManageEvent(event, contact, labels, withoutSpecialRole),
+      managerReason: {
+        isAdmin: contact.voucherAdministrator,
+        isCreator: creatorId === contact.userAccountId,
+        teamManager: this.labels.isContactLabelManager(
+          contact.addressLabels,
+          contactLabelIds,
+          contact,
+          eventType,
+        ),
+      },
     };
   }
 }
 
 const NO_MANAGER_ACCESS: ManagerAccess = { isManager: false, defaultManager: false, managerReason: {} };
+
+/** The visible stacks of pages with this CSS class. */
+const visibleStacks = (selector: string): HTMLIonNavElement[] =>
+  [...document.querySelectorAll<HTMLIonNavElement>(selector)].filter(
+    ({ offsetWidth, offsetHeight }) => offsetWidth > 0 && offsetHeight > 0,
+  );

@@ -26,36 +26,40 @@ export class EventReportService {
   private readonly readers = inject(RoPublishService);
 
   private readonly editorVisitCount = signal(0);
-  /** Changes after each visit to the editor, so that pages load the report again. */
+  /** How often the editor was open. Pages load the report again when this changes. */
   readonly editorVisits = this.editorVisitCount.asReadonly();
 
   /**
    * Opens the editor for an event's report. If there is no report yet, the person can ask somebody else to write it.
    */
   async writeReport(event: EventFixture, teams: readonly ContactLabel[]): Promise<void> {
-    const url = eventReportPath(event.eventFixtureId);
-    if (!event.publishOptions?.reportUrl) {
-      const page = await this.loadReport(url);
-      if (page === 'error') return;
-      const choice = page ? 'write' : await this.askWhoWrites(event);
+    const path = eventReportPath(event.eventFixtureId);
+    const isPublished = !!event.publishOptions?.reportUrl;
+    if (!isPublished) {
+      const report = await this.loadReport(path);
+      if (report === 'error') return;
+      const choice = report ? 'write' : await this.askWhoWrites(event);
       if (choice === 'assign') {
         await this.modals.open(assignHelper, { event }, { backdropDismiss: false });
       }
       if (choice !== 'write') return;
     }
-    await this.openEditor(url, event, teams);
+    await this.openEditor(path, event, teams);
   }
 
   /**
    * Follows a link from a message that asks the person to write a report. Links to other pages of the website work only
    * for its editors.
    */
-  async openLink(url: string): Promise<void> {
+  async openLink(path: string): Promise<void> {
     const { SiteWriter } = await import('@app/website/data/site-writer');
-    const isReport = /^events\/reports\/\d+$/.test(url);
-    if (!isReport && !this.injector.get(SiteWriter).mayEdit(this.clubs.getCurrentClub())) return;
-    if ((await this.loadReport(url)) !== 'error') {
-      await this.openEditor(url);
+    const isReport = /^events\/reports\/\d+$/.test(path);
+    const mayOpen = isReport || this.injector.get(SiteWriter).mayEdit(this.clubs.getCurrentClub());
+    if (!mayOpen) return;
+
+    const page = await this.loadReport(path);
+    if (page !== 'error') {
+      await this.openEditor(path);
     }
   }
 
@@ -64,13 +68,13 @@ export class EventReportService {
    * event nor were asked to write its report.
    */
   private async openEditor(
-    url: string,
+    path: string,
     event?: EventFixture,
     teams?: readonly ContactLabel[],
   ): Promise<void> {
     const { WebPagesService } = await import('@app/website/data/web-pages.service');
     const pages = this.injector.get(WebPagesService);
-    const webPage = await this.loader.withLoader(() => pages.findOrCreate(url, event, teams));
+    const webPage = await this.loader.withLoader(() => pages.findOrCreate(path, event, teams));
     if (!webPage) return;
 
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
@@ -78,23 +82,23 @@ export class EventReportService {
   }
 
   /**
-   * Loads the report. Returns undefined if there is none. If that can't be found out, tells the person and returns
+   * Loads the report. Returns undefined if there is none. If the server can't be reached, tells the person and returns
    * "error".
    */
-  private async loadReport(url: string): Promise<SitePage | 'error' | undefined> {
+  private async loadReport(path: string): Promise<SitePage | 'error' | undefined> {
     // Without a network, the request would wait, and open the editor much later.
     const { offline } = await this.offlineCheck.checkNow({ tells: false });
-    const ask = () => this.readers.loadPage(url, this.clubs.getCurrentClub());
-    const page = offline ? 'error' : await this.loader.withLoader(ask);
-    if (page !== 'error') return page;
-
-    void this.alerts.showMessage('event.write.offline', 'event.write.offlineText');
-    return page;
+    const loadPage = () => this.readers.loadPage(path, this.clubs.getCurrentClub());
+    const report = offline ? 'error' : await this.loader.withLoader(loadPage);
+    if (report === 'error') {
+      void this.alerts.showMessage('event.write.offline', 'event.write.offlineText');
+    }
+    return report;
   }
 
   private askWhoWrites({ eventType }: EventFixture): Promise<'assign' | 'write' | undefined> {
-    const text = `event.write.${eventType === 'Fixture' ? 'match' : 'other'}`;
-    const ways = { assign: 'event.write.assign', write: 'event.write.self' };
-    return this.alerts.ask(`${text}.header`, `${text}.question`, ways);
+    const texts = eventType === 'Fixture' ? 'event.write.match' : 'event.write.other';
+    const choices = { assign: 'event.write.assign', write: 'event.write.self' };
+    return this.alerts.ask(`${texts}.header`, `${texts}.question`, choices);
   }
 }

@@ -31,34 +31,54 @@ type FindMember = (userAccountId: number) => Contact | undefined;
 /** The invoices of an event: fees first, then passes, then fines, each by the payers' last names. */
 export function paymentReviewRows(
   { paidInvoices, owingInvoices }: EventInvoiceSummary,
-  find: FindMember,
-  isTakenMonthly: (invoice: Invoice, payer: Contact) => boolean,
+  findMember: FindMember,
+  isPaidMonthly: (invoice: Invoice, payer: Contact) => boolean,
 ): PaymentReviewRow[] {
-  const row = (invoice: Invoice, eventStatus: ReviewSection, paidWithAutoPay = false): PaymentReviewRow => ({
+  const createRow = (
+    invoice: Invoice,
+    eventStatus: ReviewSection,
+    paidWithAutoPay = false,
+  ): PaymentReviewRow => ({
     eventStatus,
     invoice,
     paidWithAutoPay,
-    contact: find(invoice.userAccountId),
+    contact: findMember(invoice.userAccountId),
     isFine: hasProductType(invoice, ProductType.Fine),
     isPass: hasProductType(invoice, ProductType.Pass),
-    guestsPaidFor: guestsPaidFor(invoice, find),
+    guestsPaidFor: guestsPaidFor(invoice, findMember),
   });
-  const rows = [
-    ...owingInvoices.map((invoice) => {
-      const payer = find(invoice.userAccountId);
-      const isMonthly = !!payer?.address.autoPayerId && isTakenMonthly(invoice, payer);
-      return row(invoice, isMonthly ? 'paid' : isPaymentExpected(invoice) ? 'pending' : 'owing', isMonthly);
-    }),
-    ...paidInvoices.map((invoice) => {
-      const isBack = invoice.refundedTimestamp > -1;
-      return row(invoice, !isBack ? 'paid' : invoice.isMoved ? 'moved' : 'refunded');
-    }),
-  ];
-  const rank = ({ isFine, isPass }: PaymentReviewRow) => (isFine ? 2 : isPass ? 1 : 0);
-  const name = ({ contact }: PaymentReviewRow) => contact?.lastName.toLowerCase() ?? '';
-  return rows.sort(
-    (a, b) => rank(a) - rank(b) || Number(!name(a)) - Number(!name(b)) || collator.compare(name(a), name(b)),
-  );
+  const owingRows = owingInvoices.map((invoice) => {
+    const payer = findMember(invoice.userAccountId);
+    const paidWithAutoPay = !!payer?.address.autoPayerId && isPaidMonthly(invoice, payer);
+    if (paidWithAutoPay) return createRow(invoice, 'paid', true);
+    return createRow(invoice, isPaymentExpected(invoice) ? 'pending' : 'owing');
+  });
+  const paidRows = paidInvoices.map((invoice) => createRow(invoice, paidInvoiceStatus(invoice)));
+  return [...owingRows, ...paidRows].sort(compareRows);
+}
+
+function paidInvoiceStatus({ refundedTimestamp, isMoved }: Invoice): ReviewSection {
+  const isRefunded = refundedTimestamp > -1;
+  if (!isRefunded) return 'paid';
+  return isMoved ? 'moved' : 'refunded';
+}
+
+/** Sorts invoices by their type, then by the payer's last name. Unknown payers come last. */
+function compareRows(a: PaymentReviewRow, b: PaymentReviewRow): number {
+  const typeDifference = typeOrder(a) - typeOrder(b);
+  if (typeDifference) return typeDifference;
+
+  const nameA = a.contact?.lastName.toLowerCase() ?? '';
+  const nameB = b.contact?.lastName.toLowerCase() ?? '';
+  const isKnownA = nameA !== '';
+  const isKnownB = nameB !== '';
+  if (isKnownA !== isKnownB) return isKnownA ? -1 : 1;
+  return collator.compare(nameA, nameB);
+}
+
+function typeOrder({ isFine, isPass }: PaymentReviewRow): number {
+  if (isFine) return 2;
+  return isPass ? 1 : 0;
 }
 
 const collator = new Intl.Collator();
@@ -66,13 +86,17 @@ const hasProductType = ({ invoiceProducts }: Invoice, kind: ProductType) =>
   invoiceProducts[0]?.stripeProductTypeId === kind;
 
 function guestsPaidFor(
-  { stripeInvoiceItems: items, userAccountId: payer }: Invoice,
-  find: FindMember,
+  { stripeInvoiceItems, userAccountId: payerId }: Invoice,
+  findMember: FindMember,
 ): GuestPaidFor[] {
-  if (items.length < 2 && (!items[0] || items[0].userAccountId === payer)) return [];
-  return items.flatMap(({ userAccountId, notes, stripeInvoiceProduct: product }) => {
-    const user = userAccountId > 0 ? find(userAccountId) : undefined;
-    return user || notes ? [{ user, name: user ? '' : (notes ?? ''), product }] : [];
+  const isOnlyForPayer = stripeInvoiceItems.every((item) => item.userAccountId === payerId);
+  if (isOnlyForPayer && stripeInvoiceItems.length < 2) return [];
+
+  return stripeInvoiceItems.flatMap((item): GuestPaidFor[] => {
+    const { userAccountId, notes, stripeInvoiceProduct: product } = item;
+    const user = userAccountId > 0 ? findMember(userAccountId) : undefined;
+    if (user) return [{ user, name: '', product }];
+    return notes ? [{ user, name: notes, product }] : [];
   });
 }
 
@@ -90,23 +114,25 @@ export interface ReviewTotals {
 }
 
 export function paymentReviewTotals(rows: readonly PaymentReviewRow[]): ReviewTotals {
-  const of = (section: ReviewSection) => rows.filter(({ eventStatus }) => eventStatus === section);
-  const total = (some: readonly PaymentReviewRow[]) =>
-    sumAmounts(some.flatMap(({ invoice }) => (isSettledByCredit(invoice) ? [] : chargedAmount(invoice))));
-  const [paid, pending, owing] = [of('paid'), of('pending'), of('owing')];
+  const rowsIn = (section: ReviewSection) => rows.filter(({ eventStatus }) => eventStatus === section);
+  const totalOf = (someRows: readonly PaymentReviewRow[]) => {
+    const invoices = someRows.map(({ invoice }) => invoice);
+    return sumAmounts(invoices.filter((invoice) => !isSettledByCredit(invoice)).map(chargedAmount));
+  };
+  const [paid, pending, owing] = [rowsIn('paid'), rowsIn('pending'), rowsIn('owing')];
   return {
     counts: {
       paid: paid.length,
-      refunded: of('refunded').length,
-      moved: of('moved').length,
+      refunded: rowsIn('refunded').length,
+      moved: rowsIn('moved').length,
       pending: pending.length,
       owing: owing.length,
     },
-    totalPaid: total(paid),
-    totalPaidInBank: total(paid.filter(({ paidWithAutoPay }) => !paidWithAutoPay)),
-    totalPaidAutoPay: total(paid.filter(({ paidWithAutoPay }) => paidWithAutoPay)),
-    totalOutstanding: total(owing),
-    totalPending: total(pending),
+    totalPaid: totalOf(paid),
+    totalPaidInBank: totalOf(paid.filter(({ paidWithAutoPay }) => !paidWithAutoPay)),
+    totalPaidAutoPay: totalOf(paid.filter(({ paidWithAutoPay }) => paidWithAutoPay)),
+    totalOutstanding: totalOf(owing),
+    totalPending: totalOf(pending),
   };
 }
 
@@ -118,12 +144,14 @@ export function spacesSold(
   summary: EventInvoiceSummary | undefined,
   event?: Pick<EventFixture, 'spacesTaken'>,
 ): number {
-  const { paidInvoices = [], owingInvoices = [], spacesTaken } = summary ?? {};
-  const known = [
+  const { paidInvoices = [], owingInvoices = [], spacesTaken: serverTotal } = summary ?? {};
+  const invoicesWithPlaces = [
     ...paidInvoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1),
     ...owingInvoices.filter(isPaymentExpected),
-  ].reduce((places, { stripeInvoiceItems }) => places + stripeInvoiceItems.length, 0);
-  return spacesTaken ?? (known || (event?.spacesTaken ?? 0));
+  ];
+  const countedPlaces = invoicesWithPlaces.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems).length;
+  const placesWithoutTotal = countedPlaces || (event?.spacesTaken ?? 0);
+  return serverTotal ?? placesWithoutTotal;
 }
 
 /** How much was paid in each way, who collected the cash, and who created the match fees. */
@@ -137,32 +165,34 @@ export interface TreasurerSummary {
   matchFeeCreator: Contact[];
 }
 
-export function treasurerSummary(rows: readonly PaymentReviewRow[], find: FindMember): TreasurerSummary {
-  const paid = rows
+export function treasurerSummary(
+  rows: readonly PaymentReviewRow[],
+  findMember: FindMember,
+): TreasurerSummary {
+  const receivedInvoices = rows
     .filter(({ eventStatus, paidWithAutoPay }) => eventStatus === 'paid' && !paidWithAutoPay)
     .map(({ invoice }) => invoice);
-  const by = (type: Invoice['paymentType'], invoices = paid) =>
-    sumAmounts(invoices.filter(({ paymentType }) => paymentType === type).map(chargedAmount));
-  const known = (ids: number[]) => [...new Set(ids)].flatMap((id) => find(id) ?? []);
-  const cash = paid.filter(({ paymentType }) => paymentType === 'CASH');
-  return {
-    cashCollected: by('CASH'),
-    stripeCollected: by('STRIPE'),
-    goCardlessCollected: by('GOCARDLESS'),
-    bacsCollected: by('BACS'),
-    posCollected: by('POS'),
-    cashCollectors: known(cash.map(cashCollectorId)).map((contact) => ({
-      contact,
-      cashCollected: by(
-        'CASH',
-        cash.filter((invoice) => cashCollectorId(invoice) === contact.userAccountId),
-      ),
-    })),
-    matchFeeCreator: known(
-      rows
-        .filter(({ invoice }) => hasProductType(invoice, ProductType.MatchFee))
-        .map(({ invoice }) => invoice.creatorId ?? 0),
+  const invoicesPaidBy = (type: Invoice['paymentType']) =>
+    receivedInvoices.filter(({ paymentType }) => paymentType === type);
+  const totalOf = (invoices: Invoice[]) => sumAmounts(invoices.map(chargedAmount));
+  const membersWithIds = (ids: number[]) => [...new Set(ids)].flatMap((id) => findMember(id) ?? []);
+
+  const cashInvoices = invoicesPaidBy('CASH');
+  const cashCollectors = membersWithIds(cashInvoices.map(cashCollectorId)).map((contact) => ({
+    contact,
+    cashCollected: totalOf(
+      cashInvoices.filter((invoice) => cashCollectorId(invoice) === contact.userAccountId),
     ),
+  }));
+  const matchFees = rows.filter(({ invoice }) => hasProductType(invoice, ProductType.MatchFee));
+  return {
+    cashCollected: totalOf(cashInvoices),
+    stripeCollected: totalOf(invoicesPaidBy('STRIPE')),
+    goCardlessCollected: totalOf(invoicesPaidBy('GOCARDLESS')),
+    bacsCollected: totalOf(invoicesPaidBy('BACS')),
+    posCollected: totalOf(invoicesPaidBy('POS')),
+    cashCollectors,
+    matchFeeCreator: membersWithIds(matchFees.map(({ invoice }) => invoice.creatorId ?? 0)),
   };
 }
 
@@ -187,58 +217,77 @@ export function ticketsByTeam(
   invited: readonly EventUser[],
   rows: readonly PaymentReviewRow[],
   labelTree: readonly ContactLabel[],
-  find: FindMember,
+  findMember: FindMember,
 ): TeamTicketGroup[] {
-  const group = (contactLabelId: number, name: string, labelIds: number[] = []) => ({
+  const tickets = ticketsByPerson(rows);
+  const createGroup = (contactLabelId: number, name: string, labelIds: number[]) => ({
     contactLabelId,
     name,
     labelIds,
     attendees: [] as TeamTicketGroup['attendees'],
   });
-  const groups = labelTree
+  const teamGroups = labelTree
     .filter((label) => contactLabelIds.includes(label.contactLabelId))
-    .map((label) => group(label.contactLabelId, label.name, withDescendantIds(label)));
-  const others = group(NO_TEAM_ID, '');
-  // A paid ticket counts, even if the person owes something else, such as a fine. Refunded invoices don't count.
-  const rank = ({ isFine, eventStatus }: PaymentReviewRow) =>
-    (isFine ? 2 : 0) + (eventStatus === 'paid' ? 0 : 1);
-  const ranked = rows
-    .filter(({ eventStatus }) => eventStatus !== 'refunded' && eventStatus !== 'moved')
-    .sort((a, b) => rank(b) - rank(a));
-  const tickets = new Map<number, PaymentReviewRow>();
-  for (const row of ranked) {
-    const { stripeInvoiceItems, userAccountId: payer } = row.invoice;
-    for (const { userAccountId: id } of stripeInvoiceItems) {
-      tickets.set(id, { ...row, invoice: invoicePartFor(row.invoice, id) });
-    }
-    tickets.set(payer, row);
-  }
+    .map((label) => createGroup(label.contactLabelId, label.name, withDescendantIds(label)));
+  const groupWithoutTeam = createGroup(NO_TEAM_ID, '', []);
   for (const { userAccountId } of invited) {
-    const contact = find(userAccountId);
+    const contact = findMember(userAccountId);
     if (!contact) continue;
-    const own = new Set(
-      contact.addressLabels.filter((place) => place.deletedTimestamp === -1).map((one) => one.contactLabelId),
-    );
-    const team = groups.find(({ labelIds }) => labelIds.some((id) => own.has(id))) ?? others;
-    team.attendees.push({ contact, ticketInfo: tickets.get(userAccountId) });
+    const teamGroup = teamGroups.find(({ labelIds }) => isOnAnyTeam(contact, labelIds));
+    const group = teamGroup ?? groupWithoutTeam;
+    group.attendees.push({ contact, ticketInfo: tickets.get(userAccountId) });
   }
-  return [...groups, ...(others.attendees.length ? [others] : [])].map((team) => {
-    const sold = team.attendees.filter(({ ticketInfo }) => ticketInfo);
-    const paid = sold.filter(({ ticketInfo }) => ticketInfo?.eventStatus === 'paid').length;
-    const counts = { attendeesPaidLength: paid, attendeesNotPaidLength: sold.length - paid };
-    const { contactLabelId, name, attendees } = team;
-    return { contactLabelId, name, attendees, ...counts, attendeesLength: attendees.length };
-  });
+  const groups = groupWithoutTeam.attendees.length ? [...teamGroups, groupWithoutTeam] : teamGroups;
+  return groups.map(({ contactLabelId, name, attendees }) => ({
+    contactLabelId,
+    name,
+    attendees,
+    ...countTickets(attendees),
+  }));
+}
+
+const isOnAnyTeam = ({ addressLabels }: Contact, teamIds: number[]) =>
+  addressLabels.some((place) => place.deletedTimestamp === -1 && teamIds.includes(place.contactLabelId));
+
+function countTickets(attendees: TeamTicketGroup['attendees']) {
+  const tickets = attendees.flatMap(({ ticketInfo }) => ticketInfo ?? []);
+  const paidCount = tickets.filter(({ eventStatus }) => eventStatus === 'paid').length;
+  return {
+    attendeesPaidLength: paidCount,
+    attendeesNotPaidLength: tickets.length - paidCount,
+    attendeesLength: attendees.length,
+  };
+}
+
+/** The most important invoice of each person who has one. Refunded invoices don't count. */
+function ticketsByPerson(rows: readonly PaymentReviewRow[]): Map<number, PaymentReviewRow> {
+  const tickets = new Map<number, PaymentReviewRow>();
+  // A paid ticket counts, even if the person owes something else, such as a fine.
+  const importance = ({ isFine, eventStatus }: PaymentReviewRow) =>
+    (isFine ? 0 : 2) + (eventStatus === 'paid' ? 1 : 0);
+  const mostImportantLast = rows
+    .filter(({ eventStatus }) => eventStatus !== 'refunded' && eventStatus !== 'moved')
+    .sort((a, b) => importance(a) - importance(b));
+  for (const row of mostImportantLast) {
+    for (const { userAccountId } of row.invoice.stripeInvoiceItems) {
+      tickets.set(userAccountId, { ...row, invoice: invoicePartFor(row.invoice, userAccountId) });
+    }
+    tickets.set(row.invoice.userAccountId, row);
+  }
+  return tickets;
 }
 
 /**
  * The part of an invoice that is for one person. Parents also pay for their children, and for guests without an
  * account.
  */
-export function invoicePartFor(invoice: Invoice, userAccountId: number): Invoice {
-  const { stripeInvoiceItems: all, userAccountId: payer } = invoice;
-  const items = all.filter((item) => (item.userAccountId > 0 ? item.userAccountId : payer) === userAccountId);
-  if (!items.length || items.length === all.length) return invoice;
+export function invoicePartFor(invoice: Invoice, personId: number): Invoice {
+  const { stripeInvoiceItems: allItems, userAccountId: payerId } = invoice;
+  const isForPerson = ({ userAccountId }: InvoiceItem) =>
+    userAccountId > 0 ? userAccountId === personId : payerId === personId;
+  const items = allItems.filter(isForPerson);
+  if (!items.length || items.length === allItems.length) return invoice;
+
   const invoiceProducts = items.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
   return {
     ...invoice,
@@ -259,12 +308,12 @@ const withDescendantIds = ({ contactLabelId, childLabels = [] }: ContactLabel): 
 export function paidButNotInvited(
   rows: readonly PaymentReviewRow[],
   invited: readonly EventUser[],
-  find: FindMember,
+  findMember: FindMember,
 ): Contact[] {
-  const there = new Set(invited.map(({ userAccountId }) => userAccountId));
-  const ids = rows
+  const invitedIds = new Set(invited.map(({ userAccountId }) => userAccountId));
+  const missingIds = rows
     .filter(({ eventStatus }) => eventStatus === 'paid')
     .flatMap(({ invoice }) => invoice.stripeInvoiceItems.map(({ userAccountId }) => userAccountId))
-    .filter((id) => id > 0 && !there.has(id));
-  return [...new Set(ids)].flatMap((id) => find(id) ?? []);
+    .filter((id) => id > 0 && !invitedIds.has(id));
+  return [...new Set(missingIds)].flatMap((id) => findMember(id) ?? []);
 }

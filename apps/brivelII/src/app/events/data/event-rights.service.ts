@@ -16,21 +16,22 @@ export class EventRightsService {
   private readonly account = inject(UserAccountService);
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-  /** Right after a change of club, this right may still be the one for the previous club. */
+  /** Right after a change of club, the user may still have the rights of the previous club. Those are left out here. */
   readonly currentUser = computed(() => {
     const user = this.user();
-    const isHere = user.addressBookId === this.club().addressBookId;
-    return isHere || !user.voucherAdministrator ? user : { ...user, voucherAdministrator: false };
+    const isUserOfThisClub = user.addressBookId === this.club().addressBookId;
+    const hasOldRight = !isUserOfThisClub && user.voucherAdministrator;
+    return hasOldRight ? { ...user, voucherAdministrator: false } : user;
   });
   /** The teams and sections of all seasons, including deleted ones. */
   readonly allLabels = toSignal(inject(ContactLabelService).allContactLabels);
   /** Read this signal wherever members are looked up, so that the result is updated with the address book. */
   readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   /** Whether the person manages any events: those of their own teams, or all events of the club. */
-  readonly isManager = computed(
-    () =>
-      canManageAllEvents(this.currentUser()) || managerLabelIds(this.currentUser().addressLabels).size > 0,
-  );
+  readonly isManager = computed(() => {
+    const user = this.currentUser();
+    return canManageAllEvents(user) || managerLabelIds(user.addressLabels).size > 0;
+  });
   private readonly rights = inject(RightsService).rights;
   private readonly labelsById = computed(() => labelsById(this.allLabels() ?? []));
 
@@ -46,13 +47,13 @@ export class EventRightsService {
     contactLabelIds,
     eventType,
   }: Pick<EventFixture, 'contactLabelIds' | 'eventType'>): number[] {
-    const isTheirs = (id: number) =>
-      canManageEvent(
-        { eventType, creatorId: -1, contactLabelIds: [id], eventUserStatus: null },
-        this.currentUser(),
-        this.labelsById(),
-      );
-    return eventType === 'Social' ? contactLabelIds : contactLabelIds.filter(isTheirs);
+    if (eventType === 'Social') return contactLabelIds;
+
+    const canPlanFor = (teamId: number) => {
+      const eventOfTeam = { eventType, creatorId: -1, contactLabelIds: [teamId], eventUserStatus: null };
+      return canManageEvent(eventOfTeam, this.currentUser(), this.labelsById());
+    };
+    return contactLabelIds.filter(canPlanFor);
   }
 
   /**
@@ -60,8 +61,8 @@ export class EventRightsService {
    * fees.
    */
   showsMatchFeeStatus(events: readonly EventFixture[]): boolean {
-    const isWanted = this.club().clientSettings?.['showMatchFeeIndicator'] !== false;
-    return this.rights().clubAdmin && isWanted && events.some(hasMatchFee);
+    const isSwitchedOn = this.club().clientSettings?.['showMatchFeeIndicator'] !== false;
+    return this.rights().clubAdmin && isSwitchedOn && events.some(hasMatchFee);
   }
 
   /**
@@ -69,31 +70,33 @@ export class EventRightsService {
    * for their own teams.
    */
   canCollectMoney(event: EventFixture): boolean {
-    const leads = () =>
-      managesAnyLabel(
-        managerLabelIds(this.currentUser().addressLabels),
-        event.contactLabelIds,
-        this.labelsById(),
-      );
-    return this.canManage(event) && (!this.rights().noPayments || leads());
+    if (!this.canManage(event)) return false;
+
+    const { noPayments } = this.rights();
+    const managedTeamIds = managerLabelIds(this.currentUser().addressLabels);
+    return !noPayments || managesAnyLabel(managedTeamIds, event.contactLabelIds, this.labelsById());
   }
 
   /**
    * Whether the person may charge this member any amount. Guests from other teams can only be charged the club's price
    * for this event.
    */
-  canChargeAnyAmount({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean {
+  canChargeAnyAmount(member: Pick<Contact, 'addressLabels'>): boolean {
     const { canManagePayments, noPayments } = this.rights();
     if (canManagePayments) return true;
 
-    const { addressLabels: own } = this.currentUser();
-    const kept = noPayments ? [] : treasurerLabelIds(own, this.labelsById());
+    const { addressLabels } = this.currentUser();
+    const labels = this.labelsById();
+    const managedIds = managerLabelIds(addressLabels);
+    const treasurerIds = noPayments ? [] : treasurerLabelIds(addressLabels, labels);
     // Parents are on a team only because of their children.
-    const places = addressLabels.filter((place) => isLive(place) && place.clubRole.name !== 'Guardian');
+    const memberTeams = member.addressLabels.filter(
+      (place) => isLive(place) && place.clubRole.name !== 'Guardian',
+    );
     return managesAnyLabel(
-      new Set([...managerLabelIds(own), ...kept]),
-      places.map(({ contactLabelId }) => contactLabelId),
-      this.labelsById(),
+      new Set([...managedIds, ...treasurerIds]),
+      memberTeams.map(({ contactLabelId }) => contactLabelId),
+      labels,
     );
   }
 }

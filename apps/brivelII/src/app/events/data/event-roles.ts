@@ -25,14 +25,15 @@ export const roleOptions: readonly RoleOption[] = [
 ];
 
 /** The role as the server stores it, for example "captainManager". Other screens read the rights from its words. */
-export function userTypeFor({ name, managerOptional }: RoleOption, manages: boolean): string {
-  return managerOptional && manages ? `${name}Manager` : name;
+export function userTypeFor({ name, managerOptional }: RoleOption, isManager: boolean): string {
+  return managerOptional && isManager ? `${name}Manager` : name;
 }
 
 export function roleOfUserType(userType: string | null | undefined): RoleOption | undefined {
-  const known = (name: string | undefined) => roleOptions.find((role) => role.name === name);
-  const managing = known(/^(\w+)Manager$/.exec(userType ?? '')?.[1]);
-  return managing ? { ...managing, manager: true } : known(userType ?? '');
+  const findRole = (name: string | undefined) => roleOptions.find((role) => role.name === name);
+  const nameBeforeManager = /^(\w+)Manager$/.exec(userType ?? '')?.[1];
+  const managingRole = findRole(nameBeforeManager);
+  return managingRole ? { ...managingRole, manager: true } : findRole(userType ?? '');
 }
 
 /** The role that somebody has in the event because of their role on the team. */
@@ -42,6 +43,6 @@ export function roleFromInvitation(
 ): { name: string; player: boolean; manager: boolean } {
   const name = originalRoleInTeam ?? roleInTeam;
   // If somebody was given a role for this event, `player` belongs to that role, and not to the invitation.
-  const plays = userType ? !name : !!player;
-  return { name, player: plays || /player/i.test(name), manager };
+  const wasInvitedAsPlayer = userType ? !name : !!player;
+  return { name, player: wasInvitedAsPlayer || /player/i.test(name), manager };
 }

@@ -28,28 +28,21 @@ const fieldsNotSent: (keyof EventFixture)[] = [
   'spacesTaken',
 ];
 
+/** The server stores when a reminder is sent, and the form how long before the event. */
 const reminderTimeFields = {
   firstPromptDuration: 'firstPrompt',
   finalPromptDuration: 'finalPrompt',
 } as const;
 
 /** The fields of an event in the server's format, with its reminders as times. */
-export function fieldsToSend(event: EventFixture, names = Object.keys(event)): Partial<EventFixture> {
+export function fieldsToSend(event: EventFixture, fieldNames = Object.keys(event)): Partial<EventFixture> {
   const fields: Partial<EventFixture> = {};
-  for (const name of names as (keyof EventFixture)[]) {
+  for (const name of fieldNames as (keyof EventFixture)[]) {
     if (!fieldsNotSent.includes(name)) {
       Object.assign(fields, { [name]: event[name] ?? null });
     }
   }
-  for (const [duration, prompt] of Object.entries(reminderTimeFields) as [
-    keyof typeof reminderTimeFields,
-    'firstPrompt',
-  ][]) {
-    if (names.includes(duration) || names.includes('startDate')) {
-      const before = event[duration] ?? 0;
-      fields[prompt] = before > 0 ? event.startDate - before : null;
-    }
-  }
+  Object.assign(fields, reminderTimes(event, fieldNames));
   const { homeScore, awayScore } = resultToSend(event);
   if ('homeScore' in fields) {
     fields.homeScore = homeScore;
@@ -66,19 +59,36 @@ export function fieldsToSend(event: EventFixture, names = Object.keys(event)): P
   return fields;
 }
 
+/** When the reminders are sent. They also change if the event moves to another day. */
+function reminderTimes(
+  event: EventFixture,
+  changedFields: string[],
+): Pick<EventFixture, 'firstPrompt' | 'finalPrompt'> {
+  const times: Pick<EventFixture, 'firstPrompt' | 'finalPrompt'> = {};
+  for (const durationField of ['firstPromptDuration', 'finalPromptDuration'] as const) {
+    if (changedFields.includes(durationField) || changedFields.includes('startDate')) {
+      const duration = event[durationField] ?? 0;
+      times[reminderTimeFields[durationField]] = duration > 0 ? event.startDate - duration : null;
+    }
+  }
+  return times;
+}
+
 /**
- * The previous values of the records and lists that are sent as a whole, because somebody else may be changing another
- * part of them.
+ * The previous values of the records and lists that are sent as a whole. With them, the server keeps what somebody else
+ * has changed in another part of the same list.
  */
-export function previousValues(known: EventFixture, names: string[]): Pick<EventChange, 'before'> {
-  const wholes = (
-    ['responseOptions', 'publishOptions', 'stripeProductIds', 'contactLabelIds'] as const
-  ).filter((name) => names.includes(name));
-  const before: Partial<EventFixture> = {
-    ...Object.fromEntries(wholes.map((name) => [name, known[name]])),
-    ...(['homeScore', 'awayScore', 'homeFixture'].some((name) => names.includes(name)) &&
-      resultToSend(known)),
-  };
+export function previousValues(stored: EventFixture, changedFields: string[]): Pick<EventChange, 'before'> {
+  const before: Partial<EventFixture> = {};
+  for (const name of ['responseOptions', 'publishOptions', 'stripeProductIds', 'contactLabelIds'] as const) {
+    if (changedFields.includes(name)) {
+      Object.assign(before, { [name]: stored[name] });
+    }
+  }
+  const resultFields = ['homeScore', 'awayScore', 'homeFixture'];
+  if (resultFields.some((name) => changedFields.includes(name))) {
+    Object.assign(before, resultToSend(stored));
+  }
   return Object.keys(before).length ? { before } : {};
 }
 
@@ -102,13 +112,11 @@ export function eventOnDay<Event extends EventFixture>(
   startDate: number,
   dates: DateTimeService,
 ): Event {
-  return withTimesOnStartDay({ ...event, startDate }, dates, true);
+  const movesQuietly = true;
+  return withTimesOnStartDay({ ...event, startDate }, dates, movesQuietly);
 }
 
-/**
- * The fields that can be changed for all events of a batch at once. Each event keeps its own time between meeting and
- * start.
- */
+/** The fields that can be changed for all events of a batch at once. The meeting time isn't one: it moves with the start. */
 const batchFields = [
   'title',
   'kit',
@@ -129,64 +137,72 @@ const batchFields = [
   'contactLabelIds',
 ];
 
-/** Each match has its own team, and its title names the opponent. */
+/** These fields differ from match to match: each has its own team, and its title names the opponent. */
 const singleMatchFields = ['title', 'contactLabelIds'];
 const placeFields = ['locationAddress', 'matchLocation'];
 
 type MatchSide = Pick<EventFixture, 'eventType' | 'homeFixture'>;
 
 /**
- * Whether a changed field of one event also applies to another. For example, the place of a home match doesn't apply to
- * an away match.
+ * Returns a function that says whether a changed field of `event` can also be changed in `other`. For example, the place
+ * of a home match doesn't apply to an away match.
  */
-export const appliesToEvent = (event: MatchSide, other: MatchSide) => (name: string) => {
-  if (!batchFields.includes(name)) return false;
+export const appliesToEvent = (event: MatchSide, other: MatchSide) => (fieldName: string) => {
+  if (!batchFields.includes(fieldName)) return false;
   if (event.eventType !== 'Fixture') return true;
+  if (singleMatchFields.includes(fieldName)) return false;
+
   const sides = [event.homeFixture, other.homeFixture];
-  const isElsewhere = sides.includes('Home') && sides.includes('Away');
-  return !singleMatchFields.includes(name) && !(isElsewhere && placeFields.includes(name));
+  const isOneHomeAndOneAway = sides.includes('Home') && sides.includes('Away');
+  return !(isOneHomeAndOneAway && placeFields.includes(fieldName));
 };
 
-/** Whether an event with a new start still lasts as long as before. */
-function hasSameLength(known: EventFixture, event: EventFixture, dates: DateTimeService): boolean {
-  const moved = { ...known, ...editsForNewDay(known, event.startDate, dates) };
-  return { ...moved, ...editsForNewStart(moved, event.matchTime, dates) }.endDate === event.endDate;
+/** Whether an event still lasts as long as before, although it has a new start. */
+function hasSameLength(before: EventFixture, event: EventFixture, dates: DateTimeService): boolean {
+  const movedToDay = { ...before, ...editsForNewDay(before, event.startDate, dates) };
+  const movedToStart = { ...movedToDay, ...editsForNewStart(movedToDay, event.matchTime, dates) };
+  return movedToStart.endDate === event.endDate;
 }
 
 /**
  * Applies the change of one event to another event of the same batch, which keeps its own day and anything else of its
- * own. `known` is the changed event as it was before.
+ * own. `before` is the changed event as it was before.
  */
 export function changeForOtherEvent(
   other: EventFixture,
   event: EventFixture,
   edits: EventEdits,
   dates: DateTimeService,
-  known: EventFixture,
+  before: EventFixture,
 ): EventChange {
-  const keepsLength = 'matchTime' in edits && hasSameLength(known, event, dates);
-  const changed = Object.keys(edits)
+  const keepsLength = 'matchTime' in edits && hasSameLength(before, event, dates);
+  const changedFields = Object.keys(edits)
     .filter(appliesToEvent(event, other))
     .filter((name) => !(keepsLength && name === 'endDate'));
-  const own: EventFixture = {
+  const changedEvent: EventFixture = {
     ...eventOnDay(event, other.startDate, dates),
     responseOptions: { ...other.responseOptions, ...edits.responseOptions },
     publishOptions: { ...other.publishOptions, ...edits.publishOptions },
   };
-  const { meetTime, endDate } = editsForNewStart(other, own.matchTime, dates);
-  const meetsAnew = changed.includes('matchTime') && own.matchTime > 0 && meetTime !== undefined;
-  return {
+  const updateFields = fieldsToSend(changedEvent, changedFields);
+  if (changedEvent.matchTime > 0) {
+    const { meetTime, endDate } = editsForNewStart(other, changedEvent.matchTime, dates);
+    if (changedFields.includes('matchTime') && meetTime !== undefined) {
+      updateFields.meetTime = meetTime;
+    }
+    if (keepsLength && endDate !== undefined) {
+      updateFields.endDate = endDate;
+    }
+  }
+  const change: EventChange = {
     eventFixtureId: other.eventFixtureId,
-    updateFields: {
-      ...fieldsToSend(own, changed),
-      ...(meetsAnew && { meetTime }),
-      ...(keepsLength && own.matchTime > 0 && endDate !== undefined && { endDate }),
-    },
-    ...previousValues(other, changed),
-    ...(changed.includes('contactLabelIds') && {
-      contactLabelIds: event.contactLabelIds,
-      includeSubContactLabels: false,
-    }),
+    updateFields,
+    ...previousValues(other, changedFields),
     sendPrompts: false,
   };
+  if (changedFields.includes('contactLabelIds')) {
+    change.contactLabelIds = event.contactLabelIds;
+    change.includeSubContactLabels = false;
+  }
+  return change;
 }

@@ -21,8 +21,8 @@ import { isDraft, TeamsheetService } from './teamsheet.service';
 const OTHER_SELECTIONS_VALID_MS = MINUTE_MS;
 const OTHER_SELECTIONS_TIMEOUT_MS = 3000;
 /**
- * A request without an answer after this time waits for a network. Its result is already shown, and the person can go
- * on.
+ * If the server doesn't answer within this time, there is probably no network. The change is sent later, and the person
+ * can already go on.
  */
 const OFFLINE_AFTER_MS = 1500;
 /** Two taps within this time are a double tap, and select only one person. */
@@ -49,7 +49,7 @@ export class EventSelectionService {
   private readonly teamsheets = inject(TeamsheetService);
   private readonly toasts = inject(ToastService);
 
-  /** The people for whom a request is on its way. */
+  /** The people whose selection is being changed. */
   readonly busyMemberIds = signal<ReadonlySet<number>>(new Set());
   readonly teamSheetProcessing = signal(false);
   readonly selectMode = signal(false);
@@ -71,89 +71,104 @@ export class EventSelectionService {
 
   /** Selects somebody for the team. They are notified if the event hasn't begun yet. */
   async select({ eventUser }: InviteeRow, tap?: MouseEvent): Promise<void> {
-    if (this.isSecondTap(eventUser.userAccountId, tap)) return;
+    const { eventFixtureId, userAccountId, position } = eventUser;
+    if (this.isSecondTap(userAccountId, tap)) return;
 
-    const { eventFixtureId, userAccountId, position, contact } = eventUser;
-    const notifies = this.notifiesPlayers();
-    let isPicked = false;
+    const notifyUser = this.notifiesPlayers();
     this.lastSelection = { at: Date.now(), userAccountId, x: tap?.clientX, y: tap?.clientY };
-    await this.changePlace(userAccountId, async () => {
-      const { events } = this;
-      const picked = await events.selectForEvent(
+    let isSelectionSaved = false;
+    await this.saveForMember(userAccountId, async () => {
+      const saved = await this.events.selectForEvent(
         eventFixtureId,
         userAccountId,
-        notifies,
+        notifyUser,
         position,
         waitsOffline,
       );
-      isPicked = !!picked;
-      return picked;
+      isSelectionSaved = !!saved;
+      return saved;
     });
-    if (!isPicked || !contact) return;
+    if (isSelectionSaved) {
+      await this.showSelectedToast(eventUser, notifyUser);
+    }
+  }
+
+  /** Says that somebody is in the team, with a button to undo the selection. */
+  private async showSelectedToast(eventUser: EventUser, notifyUser: boolean): Promise<void> {
+    const { eventFixtureId, userAccountId, contact } = eventUser;
+    if (!contact) return;
 
     const isMatch = this.view.event()?.eventType === 'Fixture';
-    const said = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
-    await this.toasts.presentToast(this.language.text(said, { name: fullName(contact) }), undefined, {
-      text: 'events.detail.undo',
-      action: () =>
-        this.changePlace(userAccountId, () =>
-          this.events.dropFromEvent(eventFixtureId, userAccountId, notifies, waitsOffline),
-        ),
-    });
+    const textKey = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
+    const message = this.language.text(textKey, { name: fullName(contact) });
+    const undoSelection = () =>
+      this.saveForMember(userAccountId, () =>
+        this.events.dropFromEvent(eventFixtureId, userAccountId, notifyUser, waitsOffline),
+      );
+    await this.toasts.presentToast(message, undefined, { text: 'events.detail.undo', action: undoSelection });
   }
 
   /** Adds somebody to the draft team, or removes them from it. Nobody is notified. */
   async selectPlayerDraft({ eventUser }: InviteeRow, remove = false): Promise<void> {
     const { eventFixtureId, userAccountId, position } = eventUser;
-    await this.changePlace(
-      userAccountId,
-      () => this.events.draftForEvent(eventFixtureId, userAccountId, remove, false, position, waitsOffline),
-      !remove,
-    );
+    const notifyUser = false;
+    const changeDraft = () =>
+      this.events.draftForEvent(eventFixtureId, userAccountId, remove, notifyUser, position, waitsOffline);
+    const informsOthers = !remove;
+    await this.saveForMember(userAccountId, changeDraft, informsOthers);
   }
 
+  /** Removes somebody from the team, after a confirmation. A selected player can stay in the draft team. */
   async unselect(row: InviteeRow): Promise<void> {
     const { eventUser } = row;
     const { eventFixtureId, userAccountId } = eventUser;
-    const draft = { label: 'events.detail.clearDraft', value: 'draft', checked: true };
-    const cleared = await this.alerts.chooseSeveral(
+    const clearDraftChoice = { label: 'events.detail.clearDraft', value: 'draft', checked: true };
+    const isSelectedAndInDraft = isSelected(eventUser) && isDraftSelected(eventUser);
+    const choices = await this.alerts.chooseSeveral(
       this.language.text('events.detail.removeAreYouSure', { user: fullNameOf(eventUser) }),
       undefined,
-      isDraftSelected(eventUser) && isSelected(eventUser) ? [draft] : [],
+      isSelectedAndInDraft ? [clearDraftChoice] : [],
       'events.detail.yes',
       { cancelText: 'events.detail.no', backdropDismiss: false },
     );
-    if (!cleared) return;
-    if (!isSelected(eventUser)) return this.selectPlayerDraft(row, true);
+    const isCancelled = !choices;
+    if (isCancelled) return;
 
-    if (cleared.length) {
+    const clearsDraft = choices.length > 0 || !isSelected(eventUser);
+    if (clearsDraft) {
       await this.selectPlayerDraft(row, true);
     }
-    await this.changePlace(userAccountId, () =>
-      this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifiesPlayers(), waitsOffline),
-    );
+    if (isSelected(eventUser)) {
+      await this.saveForMember(userAccountId, () =>
+        this.events.dropFromEvent(eventFixtureId, userAccountId, this.notifiesPlayers(), waitsOffline),
+      );
+    }
   }
 
   /** Withdraws a person's invitation, after a confirmation. */
   async remove({ eventUser }: InviteeRow): Promise<void> {
     const { eventFixtureId, userAccountId, paid, paidInvoice } = eventUser;
     const isMatch = this.view.event()?.eventType === 'Fixture';
-    const names = { user: fullNameOf(eventUser) };
+    const name = { user: fullNameOf(eventUser) };
+    const sentences = [this.language.text('events.detail.uninvite', name)];
     // Somebody with a pass has no invoice for this event, and can use the pass for others.
-    const hasPaid = paid && paidInvoice;
-    const isSure = await this.alerts.confirm(
+    const hasPaidForEvent = paid && paidInvoice;
+    if (hasPaidForEvent) {
+      sentences.unshift(this.language.text('events.detail.uninvitePaid', name));
+    }
+    const isConfirmed = await this.alerts.confirm(
       isMatch ? 'events.detail.removePlayer' : 'events.detail.uninviteHeading',
-      [
-        ...(hasPaid ? [this.language.text('events.detail.uninvitePaid', names)] : []),
-        this.language.text('events.detail.uninvite', names),
-      ].join(' '),
+      sentences.join(' '),
       'events.detail.yes',
       'events.detail.no',
     );
-    if (!isSure || (await this.offlineCheck.checkNow()).offline) return;
-    await this.changePlace(userAccountId, () =>
-      this.events.removeEventFixtureUser(eventFixtureId, userAccountId),
-    );
+    if (!isConfirmed) return;
+
+    const { offline } = await this.offlineCheck.checkNow();
+    if (!offline) {
+      const removeUser = () => this.events.removeEventFixtureUser(eventFixtureId, userAccountId);
+      await this.saveForMember(userAccountId, removeUser);
+    }
   }
 
   /** Lets the person tick several members, and shows for which other events these are selected that day. */
@@ -167,72 +182,88 @@ export class EventSelectionService {
   }
 
   toggle({ eventUser: { userAccountId } }: InviteeRow): void {
-    const ticked = new Set(this.checked());
-    if (!ticked.delete(userAccountId)) {
-      ticked.add(userAccountId);
+    const tickedIds = new Set(this.checked());
+    const wasTicked = tickedIds.delete(userAccountId);
+    if (!wasTicked) {
+      tickedIds.add(userAccountId);
     }
-    this.checked.set(ticked);
+    this.checked.set(tickedIds);
   }
 
   /** Adds the ticked members to the draft team. Returns true once all of them are in it, also without a network. */
   async confirmSelection(): Promise<boolean> {
-    const ticked = this.tickedRows();
-    const answers = Promise.all(ticked.map((row) => this.selectPlayerDraft(row)));
-    await withTimeout(answers, OFFLINE_AFTER_MS);
-    const drafted = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));
-    const left = ticked.filter(({ eventUser }) => !drafted.has(eventUser.userAccountId));
-    this.checked.set(new Set(left.map(({ eventUser }) => eventUser.userAccountId)));
-    if (!left.length) {
-      this.selectMode.set(false);
-    }
-    return !left.length;
+    const tickedRows = this.tickedRows();
+    const savingDraft = Promise.all(tickedRows.map((row) => this.selectPlayerDraft(row)));
+    await withTimeout(savingDraft, OFFLINE_AFTER_MS);
+    const teamIds = new Set(this.view.selectedTeam().map(({ eventUser }) => eventUser.userAccountId));
+    const tickedIds = tickedRows.map(({ eventUser }) => eventUser.userAccountId);
+    const missingIds = tickedIds.filter((id) => !teamIds.has(id));
+    this.checked.set(new Set(missingIds));
+    if (missingIds.length) return false;
+
+    this.selectMode.set(false);
+    return true;
   }
 
   /** Publishes the draft team, after two questions. */
   async setLive(): Promise<void> {
-    // People whose name isn't loaded yet are missing in the list, and would stay in the draft.
-    if (!(await this.view.invited())) return;
+    const invited = await this.view.invited();
+    // Without all invited people, some players would be missing in the list and stay in the draft.
+    if (!invited) return;
 
     const event = this.view.event();
+    if (!event) return;
     const team = this.view.selectedTeam().map(({ eventUser }) => eventUser);
-    const how = event && (await this.teamsheets.askToSetLive(event, team));
-    if (!how) return;
+    const choice = await this.teamsheets.askToSetLive(event, team);
+    if (!choice) return;
 
-    const setting = async () => {
-      if (await this.teamsheets.setTeamsheetList(how === 'notify', team, event)) {
-        this.debounceChanges();
-      }
-    };
     this.teamSheetProcessing.set(true);
     try {
-      if ((await resultUnlessOffline(setting(), () => this.loader.isConnected())) !== 'waits') return;
-      const isHidden = !!event.publishOptions?.draftEvent;
-      const text = `events.detail.${isHidden ? 'liveWaitsHere' : 'liveWaits'}`;
-      void this.toasts.presentToastWithOptions(text, undefined, undefined, 6000);
+      const publishing = this.publishTeam(event, team, choice === 'notify');
+      const result = await resultUnlessOffline(publishing, () => this.loader.isConnected());
+      if (result === 'waits') {
+        const isHiddenEvent = !!event.publishOptions?.draftEvent;
+        const message = isHiddenEvent ? 'events.detail.liveWaitsHere' : 'events.detail.liveWaits';
+        void this.toasts.presentToastWithOptions(message, undefined, undefined, 6000);
+      }
     } finally {
       this.teamSheetProcessing.set(false);
+    }
+  }
+
+  private async publishTeam(event: EventFixture, team: EventUser[], notifyPlayers: boolean): Promise<void> {
+    const isPublished = await this.teamsheets.setTeamsheetList(notifyPlayers, team, event);
+    if (isPublished) {
+      this.debounceChanges();
     }
   }
 
   /** Answers for somebody else, as a manager. With null, it deletes their answer. */
   async setAvailabilityNow({ eventUser }: InviteeRow, responseType: ResponseType | null): Promise<void> {
     const answer = { ...eventUser, responseType, responseMessage: '' };
-    const save = async () => (await this.events.saveResponseToEvent(answer)) ?? false;
-    await this.changePlace(eventUser.userAccountId, save, false);
+    const saveAnswer = async () => {
+      const saved = await this.events.saveResponseToEvent(answer);
+      return saved ?? false;
+    };
+    const informsOthers = false;
+    await this.saveForMember(eventUser.userAccountId, saveAnswer, informsOthers);
   }
 
   async editPosition({ eventUser }: InviteeRow): Promise<void> {
     const { eventFixtureId, userAccountId, position = '' } = eventUser;
-    const changed = await this.alerts.prompt(
+    const newPosition = await this.alerts.prompt(
       'events.detail.editPositionHeading',
       undefined,
       { value: position, placeholder: 'events.detail.editPositionPlaceholder' },
       'events.detail.save',
       { backdropDismiss: false },
     );
-    if (changed === undefined || changed === position) return;
-    const save = () => this.events.userPosition(eventFixtureId, userAccountId, changed);
-    await this.changePlace(userAccountId, save, false);
+    const isCancelled = newPosition === undefined;
+    if (isCancelled || newPosition === position) return;
+
+    const savePosition = () => this.events.userPosition(eventFixtureId, userAccountId, newPosition);
+    const informsOthers = false;
+    await this.saveForMember(userAccountId, savePosition, informsOthers);
   }
 
   /** Makes the other members' devices load the event again, 5 seconds after the last change. */
@@ -249,10 +280,13 @@ export class EventSelectionService {
    */
   private isSecondTap(userAccountId: number, tap?: MouseEvent): boolean {
     const last = this.lastSelection;
-    if (!last || Date.now() - last.at >= DOUBLE_TAP_MS) return false;
+    const isSoonAfterLast = last && Date.now() - last.at < DOUBLE_TAP_MS;
+    if (!isSoonAfterLast) return false;
     if (last.userAccountId === userAccountId) return true;
     if (!tap || last.x === undefined || last.y === undefined) return false;
-    return Math.hypot(tap.clientX - last.x, tap.clientY - last.y) < SAME_PLACE_PX;
+
+    const distance = Math.hypot(tap.clientX - last.x, tap.clientY - last.y);
+    return distance < SAME_PLACE_PX;
   }
 
   /** Players are notified of their selection only until the event begins. */
@@ -263,43 +297,49 @@ export class EventSelectionService {
 
   private async loadOtherSelections(event: EventFixture): Promise<void> {
     const { selectionDataLastUpdated = 0 } = event.eventUsersData ?? {};
-    if (selectionDataLastUpdated > Date.now() - OTHER_SELECTIONS_VALID_MS) return;
-    const labels = this.view.contactLabels() ?? [];
+    const isUpToDate = selectionDataLastUpdated > Date.now() - OTHER_SELECTIONS_VALID_MS;
+    if (isUpToDate) return;
+
+    const teams = this.view.contactLabels() ?? [];
+    const loadSelections = () => this.events.getPlayerSelectionData(event, teams);
     try {
-      await this.loader.withLoader(
-        () => this.events.getPlayerSelectionData(event, labels),
-        OTHER_SELECTIONS_TIMEOUT_MS,
-      );
+      await this.loader.withLoader(loadSelections, OTHER_SELECTIONS_TIMEOUT_MS);
     } catch (error) {
       // The team can also be selected without this information.
       if (!(error instanceof TimeOutError)) throw error;
     }
   }
 
-  private async changePlace(
+  /** Saves a change for one person. Their row can't be tapped meanwhile, or until the change waits for a network. */
+  private async saveForMember(
     userAccountId: number,
-    change: () => Promise<EventUser | false>,
-    tellsOthers = true,
+    saveChange: () => Promise<EventUser | false>,
+    informsOthers = true,
   ): Promise<void> {
     if (this.busyMemberIds().has(userAccountId)) return;
 
     this.busyMemberIds.update((ids) => new Set([...ids, userAccountId]));
-    const end = () =>
+    const releaseRow = () =>
       this.busyMemberIds.update((ids) => new Set([...ids].filter((id) => id !== userAccountId)));
-    const places = () => this.view.event()?.eventUsersData?.data;
-    const timer = setTimeout(() => {
-      if (places()?.some((place) => place.userAccountId === userAccountId && place.unsent)) {
-        end();
+    const releaseTimer = setTimeout(() => {
+      if (this.isWaitingForNetwork(userAccountId)) {
+        releaseRow();
       }
     }, OFFLINE_AFTER_MS);
     try {
-      if ((await change()) && tellsOthers) {
+      const saved = await saveChange();
+      if (saved && informsOthers) {
         this.debounceChanges();
       }
     } finally {
-      clearTimeout(timer);
-      end();
+      clearTimeout(releaseTimer);
+      releaseRow();
     }
+  }
+
+  private isWaitingForNetwork(userAccountId: number): boolean {
+    const invited = this.view.event()?.eventUsersData?.data ?? [];
+    return invited.some((user) => user.userAccountId === userAccountId && user.unsent);
   }
 }
 

@@ -54,14 +54,22 @@ const SHARED_SYNC_MS = 1000;
 /** Answers from before a restart are sent one after another. After this pause, their results are loaded together. */
 const SENT_ANSWERS_DELAY_MS = 1500;
 const YEAR_MS = 365 * DAY_MS;
-/** The number of upcoming events whose answers are kept up to date. */
+/** The number of the family's next events whose answers are kept up to date. */
 const NEXT_EVENTS_COUNT = 30;
 /** The number of last week's matches whose invited people are loaded in advance. */
 const RECENT_MATCHES_COUNT = 5;
 /** The server needs a moment to invite people who have bought a pass. */
 const PASS_INVITATION_DELAY_MS = 1000;
+/** An answer with more events than this takes the browser so long that it can't react to taps. */
+const LONG_ANSWER = 500;
 /** After this time, a single event is loaded again. */
 const EVENT_VALID_MS = 5000;
+
+/**
+ * The server's answer to a request for one event: false if the event doesn't exist for this person, null if no request
+ * was necessary, and undefined until the answer arrives.
+ */
+type LoadedEvent = EventFixture | false | null | undefined;
 
 /** Loads the events of the current club, and applies what other devices change. */
 export abstract class EventSync {
@@ -95,28 +103,44 @@ export abstract class EventSync {
     this.calendar,
     this.storedEvents.comingWeeks,
     this.pendingAnswers.answers,
-  ]).pipe(map(([all, coming]) => all ?? coming?.map((event) => this.pendingAnswers.inEvent(event))));
-  /** Whether the server has refused to send the events, and the device has none either. */
+  ]).pipe(
+    map(([allEvents, nextEvents]) => {
+      return allEvents ?? nextEvents?.map((event) => this.pendingAnswers.inEvent(event));
+    }),
+  );
+  /** True if the server has refused to send the events, and none are stored on the device. */
   readonly hasFailed = this.hasSyncFailed.asObservable();
   /** True once the club's stored events have been read. */
   readonly eventsLoadedReady = this.areStoredEventsRead.pipe(distinctUntilChanged());
 
   constructor() {
-    combineLatest([this.storedEvents.events, this.pendingAnswers.answers]).subscribe(([events, answers]) =>
-      this.calendar.next(answers.size ? events?.map((event) => this.pendingAnswers.inEvent(event)) : events),
-    );
+    combineLatest([this.storedEvents.events, this.pendingAnswers.answers]).subscribe(([events, answers]) => {
+      const hasPendingAnswers = answers.size > 0;
+      this.calendar.next(
+        hasPendingAnswers ? events?.map((event) => this.pendingAnswers.inEvent(event)) : events,
+      );
+    });
     this.store.clubIsLoaded.subscribe((isLoaded) => {
       this.areStoredEventsRead.next(false);
       if (isLoaded) {
         runInBackground(this.loadCalendar(), 'The calendar');
       }
     });
+    this.syncAfterConnecting();
+    this.followChangesOfOthers();
+    inject(PassProductUpdateService)
+      .passProductPurchase.pipe(skip(1), delay(PASS_INVITATION_DELAY_MS))
+      .subscribe(() => runInBackground(this.wsEventFixtures(), 'The calendar'));
+    this.reloadAnsweredEvents();
+  }
+
+  private syncAfterConnecting(): void {
     const isConnected = this.wss.socketConnected.pipe(
       map((state) => state === 'isOpenWs'),
       distinctUntilChanged(),
     );
-    combineLatest([this.eventsLoadedReady, isConnected]).subscribe((ready) => {
-      if (ready.every(Boolean)) {
+    combineLatest([this.eventsLoadedReady, isConnected]).subscribe(([areEventsRead, isOpen]) => {
+      if (areEventsRead && isOpen) {
         this.reloadAnswers();
       }
     });
@@ -125,6 +149,9 @@ export abstract class EventSync {
         runInBackground(this.wsEventFixtures(), 'The calendar');
       }
     });
+  }
+
+  private followChangesOfOthers(): void {
     this.wss
       .pushes('saveEvent')
       .subscribe((push) => runInBackground(this.applyPushedEvent(push, true), 'The calendar'));
@@ -134,18 +161,18 @@ export abstract class EventSync {
     // Members of other teams see other events, so load all of them again.
     const { rightsChanged, teamsChanged } = inject(StoredContactsService);
     merge(rightsChanged, teamsChanged).subscribe(() => runInBackground(this.reSyncAll(), 'The calendar'));
-    inject(PassProductUpdateService)
-      .passProductPurchase.pipe(skip(1), delay(PASS_INVITATION_DELAY_MS))
-      .subscribe(() => runInBackground(this.wsEventFixtures(), 'The calendar'));
+  }
+
+  /** Loads events again after answers from before a restart of the app were sent. */
+  private reloadAnsweredEvents(): void {
     // The answers are sent one after another, so load the results once for all of them.
-    this.pendingAnswers.settled.pipe(debounceTime(SENT_ANSWERS_DELAY_MS)).subscribe((settled = []) => {
-      const ids = new Set(settled.map(({ eventFixtureId }) => eventFixtureId));
-      if (!ids.size) return;
-      const asked = Promise.all([...ids].map((id) => this.reloadEvent(id)));
-      runInBackground(
-        asked.finally(() => this.pendingAnswers.forget(settled)),
-        'The calendar',
-      );
+    this.pendingAnswers.settled.pipe(debounceTime(SENT_ANSWERS_DELAY_MS)).subscribe((sentAnswers = []) => {
+      const eventIds = new Set(sentAnswers.map(({ eventFixtureId }) => eventFixtureId));
+      if (!eventIds.size) return;
+
+      const reloading = Promise.all([...eventIds].map((id) => this.reloadEvent(id)));
+      const forgetAnswers = () => this.pendingAnswers.forget(sentAnswers);
+      runInBackground(reloading.finally(forgetAnswers), 'The calendar');
     });
   }
 
@@ -158,14 +185,15 @@ export abstract class EventSync {
   async wsEventFixtures(time?: number): Promise<boolean> {
     // Wait until the stored events have been read. Before that, all of them would seem to be missing.
     if (!this.areStoredEventsRead.value) {
-      await firstValueFrom(
-        race(this.areStoredEventsRead.pipe(filter(Boolean)), timer(STORED_EVENTS_TIMEOUT_MS)),
-      );
+      const eventsAreRead = this.areStoredEventsRead.pipe(filter(Boolean));
+      await firstValueFrom(race(eventsAreRead, timer(STORED_EVENTS_TIMEOUT_MS)));
     }
     const { club } = this.clubs.getCurrentClub();
     const { lastSync } = this;
-    const isRecent = lastSync?.isRunning || Date.now() - (lastSync?.at ?? 0) < SHARED_SYNC_MS;
-    return lastSync?.club === club && isRecent ? lastSync.done : this.startSync(time);
+    if (lastSync?.club !== club) return this.startSync(time);
+
+    const isRecent = lastSync.isRunning || Date.now() - lastSync.at < SHARED_SYNC_MS;
+    return isRecent ? lastSync.done : this.startSync(time);
   }
 
   /**
@@ -173,11 +201,14 @@ export abstract class EventSync {
    * arrived. Returns false if that fails.
    */
   async reSyncAll(time?: number): Promise<boolean> {
-    if (!(await firstValueFrom(this.store.clubIsLoaded))) return false;
+    const isClubLoaded = await firstValueFrom(this.store.clubIsLoaded);
+    if (!isClubLoaded) return false;
+
     await this.lastSync?.done;
     this.lastSync = undefined;
     if (time !== undefined) return this.wsEventFixtures(time);
-    return this.startSync(Date.now() - REACH, true);
+    const replacesCalendar = true;
+    return this.startSync(Date.now() - REACH, replacesCalendar);
   }
 
   /**
@@ -186,14 +217,14 @@ export abstract class EventSync {
    */
   async searchEarlier(years = 1): Promise<number | false> {
     if (this.isPuppet || !this.storedEvents.isKnown) return false;
+
+    const syncTimestamp = Date.now() - REACH - years * YEAR_MS;
     try {
-      const syncTimestamp = Date.now() - REACH - years * YEAR_MS;
       const { eventFixtures } = await this.wss.request('syncEvents', { syncTimestamp });
-      const earlier = eventFixtures.filter(
-        (event) => isExistingEvent(event) && !this.storedEvents.get(event.eventFixtureId),
-      );
-      await this.storedEvents.addEarlier(earlier);
-      return earlier.length;
+      const isMissing = ({ eventFixtureId }: EventFixture) => !this.storedEvents.get(eventFixtureId);
+      const earlierEvents = eventFixtures.filter((event) => isExistingEvent(event) && isMissing(event));
+      await this.storedEvents.addEarlier(earlierEvents);
+      return earlierEvents.length;
     } catch (error) {
       return this.reportUnexpectedError(error);
     }
@@ -205,79 +236,108 @@ export abstract class EventSync {
    */
   getEvent(
     eventFixtureId: number,
-    force = false,
+    forceReload = false,
     addressBookId?: number,
   ): Observable<EventFixture | false | undefined> {
     if (!eventFixtureId || eventFixtureId === -1) return of(undefined);
 
-    const elsewhere = !!addressBookId && addressBookId !== this.clubs.getCurrentClub().addressBookId;
-    const isHidden = () => {
-      const event = this.findEvent(eventFixtureId);
-      return !!event && isWithheld(event);
-    };
-    const calendars = merge(this.eventUserMap.getClubCalendarEvents(), this.viewEvents);
-    const asked = this.eventsLoadedReady.pipe(
-      first(Boolean),
-      switchMap(() => calendars.pipe(map(isHidden), distinctUntilChanged())),
-      switchMap((isGone, times) => {
-        const isKnown = times > 0 || (!force && !this.isPuppet && !!this.findEvent(eventFixtureId));
-        if (elsewhere || (isKnown && !isGone)) return of(null);
-        // The person may still see an event that has left their own calendar, so ask the server.
-        const holds = isGone ? 0 : EVENT_VALID_MS;
-        return from(this.getEventFixture(eventFixtureId, holds)).pipe(startWith(undefined));
-      }),
-      startWith(undefined),
-    );
-    const { answers } = this.pendingAnswers;
-    return combineLatest([this.eventUserMap.getClubCalendarEvents(), asked, this.viewEvents, answers]).pipe(
-      map(([events, answer]) => {
-        const event = this.findEvent(eventFixtureId, events);
-        if (event && !(answer === undefined && isWithheld(event))) return event;
-        return answer ?? undefined;
+    const isOfOtherClub = !!addressBookId && addressBookId !== this.clubs.getCurrentClub().addressBookId;
+    return combineLatest([
+      this.eventUserMap.getClubCalendarEvents(),
+      this.loadIfNeeded(eventFixtureId, forceReload, isOfOtherClub),
+      this.viewEvents,
+      this.pendingAnswers.answers,
+    ]).pipe(
+      map(([clubEvents, loadedEvent]) => {
+        const event = this.findEvent(eventFixtureId, clubEvents);
+        const isLoading = loadedEvent === undefined;
+        const isHidden = isLoading && !!event && isWithheld(event);
+        if (event && !isHidden) return event;
+        return loadedEvent ?? undefined;
       }),
       distinctUntilChanged(),
     );
   }
 
+  /**
+   * Loads an event that the device doesn't know, or that has left the person's own calendar.
+   */
+  private loadIfNeeded(
+    eventFixtureId: number,
+    forceReload: boolean,
+    isOfOtherClub: boolean,
+  ): Observable<LoadedEvent> {
+    const hasLeftCalendar = () => {
+      const event = this.findEvent(eventFixtureId);
+      return !!event && isWithheld(event);
+    };
+    const calendarChanges = merge(this.eventUserMap.getClubCalendarEvents(), this.viewEvents);
+    return this.eventsLoadedReady.pipe(
+      first(Boolean),
+      switchMap(() => calendarChanges.pipe(map(hasLeftCalendar), distinctUntilChanged())),
+      switchMap((hasLeft, index): Observable<LoadedEvent> => {
+        const canUseStored = !forceReload && !this.isPuppet && !!this.findEvent(eventFixtureId);
+        const isKnown = index > 0 || canUseStored;
+        if (isOfOtherClub || (isKnown && !hasLeft)) return of(null);
+
+        // The person may still see an event that has left their own calendar, so ask the server.
+        const validFor = hasLeft ? 0 : EVENT_VALID_MS;
+        return from(this.getEventFixture(eventFixtureId, validFor)).pipe(startWith(undefined));
+      }),
+      startWith<LoadedEvent>(undefined),
+    );
+  }
+
   /** Loads one event. Returns false if it doesn't exist for this person, or can't be loaded. */
-  async getEventFixture(eventFixtureId: number, holds = EVENT_VALID_MS): Promise<EventFixture | false> {
+  async getEventFixture(eventFixtureId: number, validFor = EVENT_VALID_MS): Promise<EventFixture | false> {
     try {
-      const { eventFixture, asked } = await this.requestEvent(eventFixtureId, holds);
-      await this.mergeEvents([this.confirmedPlaces.applyToEvent(eventFixture, asked)], { knownOnly: true });
+      const { eventFixture, requestedAt } = await this.requestEvent(eventFixtureId, validFor);
+      const event = this.confirmedPlaces.applyToEvent(eventFixture, requestedAt);
+      await this.mergeEvents([event], { knownOnly: true });
       return this.findEvent(eventFixtureId) ?? eventFixture;
     } catch (error) {
-      this.reportUnexpectedError(error);
-      return false;
+      return this.reportUnexpectedError(error);
     }
   }
 
-  private async requestEvent(eventFixtureId: number, holds = EVENT_VALID_MS) {
-    const answer = this.requestCache.request('getEventFixture', { eventFixtureId }, eventFixtureId, holds);
-    const { lastStart: asked } = this.requestCache.getSubject('getEventFixture', eventFixtureId);
-    return { ...(await answer), asked };
+  /** Requests an event. Within the time `validFor`, all callers share one request. */
+  private async requestEvent(eventFixtureId: number, validFor: number) {
+    const request = this.requestCache.request(
+      'getEventFixture',
+      { eventFixtureId },
+      eventFixtureId,
+      validFor,
+    );
+    const requestedAt = this.requestCache.getSubject('getEventFixture', eventFixtureId).lastStart;
+    const { eventFixture } = await request;
+    return { eventFixture, requestedAt };
   }
 
   /** Updates the calendar with events that arrived together with something else. */
-  mergeEvents(events: readonly EventFixture[], how?: Merge): Promise<void> {
-    return this.storedEvents.merge(events, how);
+  mergeEvents(events: readonly EventFixture[], options?: Merge): Promise<void> {
+    return this.storedEvents.merge(events, options);
   }
 
-  abstract getInviteData(eventFixtureId: number, fresh?: boolean, isOpened?: boolean): Promise<boolean>;
-  abstract getEventUserStats(eventFixtureId: number, force?: boolean, isAhead?: boolean): void;
+  abstract getInviteData(eventFixtureId: number, forceReload?: boolean, isOpened?: boolean): Promise<boolean>;
+  abstract getEventUserStats(eventFixtureId: number, forceReload?: boolean, isAhead?: boolean): void;
 
   /** The event as the app knows it, with answers that are still being sent. */
-  findEvent(eventFixtureId: number, others = this.eventUserMap.clubCalendarEvents): EventFixture | undefined {
-    const event = this.findStoredEvent(eventFixtureId, others);
+  findEvent(
+    eventFixtureId: number,
+    clubEvents = this.eventUserMap.clubCalendarEvents,
+  ): EventFixture | undefined {
+    const event = this.findStoredEvent(eventFixtureId, clubEvents);
     return event && this.pendingAnswers.inEvent(event);
   }
 
   /** The event without answers that are still being sent, because those are never stored. */
   protected findStoredEvent(
     eventFixtureId: number,
-    others = this.eventUserMap.clubCalendarEvents,
+    clubEvents = this.eventUserMap.clubCalendarEvents,
   ): EventFixture | undefined {
-    const own = this.storedEvents.get(eventFixtureId);
-    return own && !isWithheld(own) ? own : (others.get(eventFixtureId) ?? own);
+    const ownEvent = this.storedEvents.get(eventFixtureId);
+    const isInOwnCalendar = ownEvent && !isWithheld(ownEvent);
+    return isInOwnCalendar ? ownEvent : (clubEvents.get(eventFixtureId) ?? ownEvent);
   }
 
   /** Waits for the club's members, because the events refer to them. */
@@ -285,6 +345,7 @@ export abstract class EventSync {
     return firstValueFrom(this.addressBook.fullAddressBookReady.pipe(filter(Boolean)));
   }
 
+  /** Logs an error unless it only says that a request has failed. Returns false, as the result of the caller. */
   protected reportUnexpectedError(error: unknown): false {
     if (!(error instanceof RequestError)) {
       console.error('The calendar failed', error);
@@ -292,14 +353,16 @@ export abstract class EventSync {
     return false;
   }
 
+  /** Reads the stored events, first those of the coming weeks, and then loads what has changed on the server. */
   private async loadCalendar(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    const isHere = () => club === this.clubs.getCurrentClub().club;
     if (!this.isPuppet) {
-      if (await this.storedEvents.loadComingWeeks()) {
+      const hasComingWeeks = await this.storedEvents.loadComingWeeks();
+      if (hasComingWeeks) {
         await this.firstView.waitBeforeLongLists();
       }
-      if (!isHere()) return;
+      const hasChangedClub = club !== this.clubs.getCurrentClub().club;
+      if (hasChangedClub) return;
       await this.storedEvents.load();
     }
     this.areStoredEventsRead.next(true);
@@ -308,13 +371,11 @@ export abstract class EventSync {
 
   /** The next events to which somebody of the family is invited. */
   private nextFamilyEvents(): EventFixture[] {
+    const yesterday = Date.now() - DAY_MS;
+    const isFamilyInvited = ({ eventUsersData, eventUserStatus }: EventFixture) =>
+      !!eventUsersData || !!eventUserStatus;
     return this.storedEvents.list
-      .filter(
-        (event) =>
-          (event.eventUsersData || event.eventUserStatus) &&
-          isExistingEvent(event) &&
-          event.startDate > Date.now() - DAY_MS,
-      )
+      .filter((event) => isFamilyInvited(event) && isExistingEvent(event) && event.startDate > yesterday)
       .slice(0, NEXT_EVENTS_COUNT);
   }
 
@@ -322,89 +383,60 @@ export abstract class EventSync {
    * Loads the answers to the next events again. They aren't part of a sync, because an answer doesn't change its event.
    */
   private reloadAnswers(): void {
+    const [forceReload, isAhead] = [true, true];
     for (const { eventFixtureId } of this.nextFamilyEvents()) {
-      this.getEventUserStats(eventFixtureId, true, true);
+      this.getEventUserStats(eventFixtureId, forceReload, isAhead);
     }
   }
 
   /** Loads the invited people of the next events in advance, because coaches need them at grounds without a network. */
   private preloadInvited(club: string): void {
-    if (club !== this.clubs.getCurrentClub().club) return;
+    const hasChangedClub = club !== this.clubs.getCurrentClub().club;
+    if (hasChangedClub) return;
+
+    const [forceReload, isAhead] = [false, true];
     for (const { eventFixtureId } of [...this.nextFamilyEvents(), ...this.recentMatchesWithoutInvited()]) {
-      this.getEventUserStats(eventFixtureId, false, true);
+      this.getEventUserStats(eventFixtureId, forceReload, isAhead);
     }
   }
 
   /** Last week's matches whose invited people aren't loaded yet. Many results are entered days after the match. */
   private recentMatchesWithoutInvited(): EventFixture[] {
-    const [from, until] = [Date.now() - 7 * DAY_MS, Date.now() - DAY_MS];
-    const isLacking = (event: EventFixture) =>
-      event.eventType === 'Fixture' &&
-      !!event.eventUserStatus &&
-      !event.eventUsersData &&
-      isExistingEvent(event);
+    const weekAgo = Date.now() - 7 * DAY_MS;
+    const yesterday = Date.now() - DAY_MS;
+    const isRecentMatch = ({ eventType, startDate }: EventFixture) =>
+      eventType === 'Fixture' && startDate > weekAgo && startDate <= yesterday;
+    const lacksInvited = ({ eventUserStatus, eventUsersData }: EventFixture) =>
+      !!eventUserStatus && !eventUsersData;
     return this.storedEvents.list
-      .filter((event) => event.startDate > from && event.startDate <= until && isLacking(event))
+      .filter((event) => isRecentMatch(event) && lacksInvited(event) && isExistingEvent(event))
       .slice(-RECENT_MATCHES_COUNT);
   }
 
-  private startSync(time?: number, whole = false): Promise<boolean> {
+  private startSync(time?: number, replacesCalendar = false): Promise<boolean> {
     this.hasSyncFailed.next(false);
-    const done = this.sync(time, whole);
+    const done = this.sync(time, replacesCalendar);
     const lastSync = { club: this.clubs.getCurrentClub().club, at: Date.now(), done, isRunning: true };
     this.lastSync = lastSync;
-    void done.finally(() => (lastSync.isRunning = false));
+    void done.finally(() => {
+      lastSync.isRunning = false;
+    });
     return done;
   }
 
-  private async sync(time?: number, whole = false): Promise<boolean> {
+  private async sync(time: number | undefined, replacesCalendar: boolean): Promise<boolean> {
     try {
       await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
-      const { club } = this.clubs.getCurrentClub();
       if (this.isPuppet || this.register.isRegForm()) return false;
-      // People whom the club has yet to accept have no events.
+
       if (isWaiting(this.account.getCurrentUser())) {
+        // People whom the club has yet to accept have no events.
         if (!this.storedEvents.isKnown) {
           await this.storedEvents.replace([]);
         }
         return false;
       }
-      const last = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
-      if (club !== this.clubs.getCurrentClub().club) return false;
-      const { isKnown } = this.storedEvents;
-      const known = last && isKnown ? this.lastKnownChange(last) : Date.now() - REACH;
-      const syncTimestamp = isKnown || whole ? (time ?? known) : known;
-      const sent = Date.now();
-      const asked = this.wss.request('syncEvents', { syncTimestamp }, { noDuplicates: true });
-      const [answer] = await Promise.all([asked, this.waitForAddressBook()]);
-      const eventFixtures = answer.eventFixtures.map((event) =>
-        this.confirmedPlaces.applyToEvent(event, sent),
-      );
-      // Reading a long answer has already blocked the browser for a while.
-      if (eventFixtures.length > 500) {
-        await yieldToBrowser();
-      }
-      if (!isKnown && this.storedEvents.showComingWeeks(eventFixtures)) {
-        await this.firstView.waitBeforeLongLists();
-      }
-      if (club !== this.clubs.getCurrentClub().club) return false;
-      const seen = eventFixtures.filter(({ eventFixtureId }) => this.eventUserMap.hasUsers(eventFixtureId));
-      if (whole || !isKnown) {
-        await this.storedEvents.replace(eventFixtures);
-      } else {
-        await this.mergeEvents(eventFixtures);
-      }
-      if (club !== this.clubs.getCurrentClub().club) return false;
-      // Somebody may have answered in the meantime.
-      for (const { eventFixtureId } of seen) {
-        this.getEventUserStats(eventFixtureId, true);
-      }
-      setTimeout(() => this.preloadInvited(club), PRELOAD_DELAY_MS);
-      // Store the time before the request, so that the next sync also brings what changed while the server answered.
-      if (syncTimestamp <= known) {
-        await this.store.setClubSyncTime(SyncTimeKey.eventFixturesSyncTime, false, sent);
-      }
-      return true;
+      return await this.loadChangedEvents(time, replacesCalendar);
     } catch (error) {
       const isRefused = error instanceof RequestError && error.reason === 'refused';
       if (isRefused && !this.storedEvents.isKnown) {
@@ -414,15 +446,69 @@ export abstract class EventSync {
     }
   }
 
+  /** Loads and stores the events that have changed. Returns false if the person changes to another club meanwhile. */
+  private async loadChangedEvents(time: number | undefined, replacesCalendar: boolean): Promise<boolean> {
+    const { club } = this.clubs.getCurrentClub();
+    const hasChangedClub = () => club !== this.clubs.getCurrentClub().club;
+    const lastSyncAt = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
+    if (hasChangedClub()) return false;
+
+    const { isKnown } = this.storedEvents;
+    const knownUntil = lastSyncAt && isKnown ? this.lastKnownChange(lastSyncAt) : Date.now() - REACH;
+    const isTimeAllowed = isKnown || replacesCalendar;
+    const syncTimestamp = isTimeAllowed ? (time ?? knownUntil) : knownUntil;
+    const requestedAt = Date.now();
+    const events = await this.requestChangedEvents(syncTimestamp, requestedAt);
+    if (!isKnown && this.storedEvents.showComingWeeks(events)) {
+      await this.firstView.waitBeforeLongLists();
+    }
+    if (hasChangedClub()) return false;
+
+    const eventsWithInvited = events.filter(({ eventFixtureId }) =>
+      this.eventUserMap.hasUsers(eventFixtureId),
+    );
+    if (replacesCalendar || !isKnown) {
+      await this.storedEvents.replace(events);
+    } else {
+      await this.mergeEvents(events);
+    }
+    if (hasChangedClub()) return false;
+
+    // Somebody may have answered in the meantime.
+    for (const { eventFixtureId } of eventsWithInvited) {
+      this.getEventUserStats(eventFixtureId, true);
+    }
+    setTimeout(() => this.preloadInvited(club), PRELOAD_DELAY_MS);
+    // Store the time before the request, so that the next sync also brings what changed while the server answered.
+    if (syncTimestamp <= knownUntil) {
+      await this.store.setClubSyncTime(SyncTimeKey.eventFixturesSyncTime, false, requestedAt);
+    }
+    return true;
+  }
+
+  private async requestChangedEvents(syncTimestamp: number, requestedAt: number): Promise<EventFixture[]> {
+    const request = this.wss.request('syncEvents', { syncTimestamp }, { noDuplicates: true });
+    const [answer] = await Promise.all([request, this.waitForAddressBook()]);
+    const events = answer.eventFixtures.map((event) => this.confirmedPlaces.applyToEvent(event, requestedAt));
+    // Reading a long answer has already blocked the browser for a while.
+    if (events.length > LONG_ANSWER) {
+      await yieldToBrowser();
+    }
+    return events;
+  }
+
   /**
    * Finds out what a refusal means. People whom the club has yet to accept have no events, but for everybody else it is
    * an error.
    */
   private async explainRefusal(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    const person = await firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
-    if (club !== this.clubs.getCurrentClub().club) return;
-    if (isWaiting(person)) {
+    const loadedUser = this.account.currentUser.pipe(filter(({ address }) => !!address));
+    const user = await firstValueFrom(loadedUser);
+    const hasChangedClub = club !== this.clubs.getCurrentClub().club;
+    if (hasChangedClub) return;
+
+    if (isWaiting(user)) {
       await this.storedEvents.replace([]);
     } else {
       this.hasSyncFailed.next(true);
@@ -430,43 +516,47 @@ export abstract class EventSync {
   }
 
   /**
-   * The time up to which all changes are known. It is taken from the newest event, because that has the server's time
-   * and not the device's. An event that was pushed may be newer than the last sync, and then that counts.
+   * The time up to which the device knows all changes. The device's clock may be wrong, so this is the time of the newest
+   * event, which comes from the server. A pushed event may be newer than the last sync. Then the time of the sync counts.
    */
-  private lastKnownChange(lastSync: number): number {
-    const newest = this.storedEvents.list.reduce((latest, { editedDate }) => Math.max(latest, editedDate), 0);
-    return newest ? Math.min(newest, lastSync) : lastSync;
+  private lastKnownChange(lastSyncAt: number): number {
+    const newestChange = Math.max(0, ...this.storedEvents.list.map(({ editedDate }) => editedDate));
+    return newestChange ? Math.min(newestChange, lastSyncAt) : lastSyncAt;
   }
 
+  /** Updates the calendar after somebody else has changed an event. With `persist`, the event is stored on the device. */
   private async applyPushedEvent(
-    push: { eventFixture?: EventFixture; originUuid?: string },
+    { eventFixture, originUuid }: { eventFixture?: EventFixture; originUuid?: string },
     persist: boolean,
   ): Promise<void> {
-    const { eventFixture, originUuid } = push;
     const { addressBookId } = this.clubs.getCurrentClub();
-    if (!eventFixture || originUuid === this.wss.uuid || eventFixture.addressBookId !== addressBookId) return;
+    const isOwnChange = originUuid === this.wss.uuid;
+    if (!eventFixture || isOwnChange || eventFixture.addressBookId !== addressBookId) return;
 
     const { eventFixtureId } = eventFixture;
-    const isForOthers = this.hasNewDayOrTeams(eventFixture);
+    const needsNewAnswers = this.hasNewDayOrTeams(eventFixture);
     // A push contains the place of the person who caused it, and doesn't say how many places are taken. Keep both as
     // they are.
     const { spacesTaken } = this.findStoredEvent(eventFixtureId) ?? eventFixture;
     await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined, spacesTaken }], { persist });
-    if (!persist || isForOthers) {
+    if (!persist || needsNewAnswers) {
       await this.getInviteData(eventFixtureId, true);
     }
   }
 
   /** Whether the event has moved to another day or to other teams, so that the known answers don't apply any more. */
   protected hasNewDayOrTeams({ eventFixtureId, startDate, contactLabelIds }: EventFixture): boolean {
-    const known = this.findStoredEvent(eventFixtureId);
-    const isSame = known?.startDate === startDate && `${known.contactLabelIds}` === `${contactLabelIds}`;
-    return !!known?.eventUsersData && !isSame;
+    const storedEvent = this.findStoredEvent(eventFixtureId);
+    if (!storedEvent?.eventUsersData) return false;
+
+    const hasSameTeams = storedEvent.contactLabelIds.join() === contactLabelIds.join();
+    return storedEvent.startDate !== startDate || !hasSameTeams;
   }
 
   private async reloadEvent(eventFixtureId: number): Promise<void> {
     // An answer that was requested before the change would undo it.
-    await this.getEventFixture(eventFixtureId, 0);
+    const validFor = 0;
+    await this.getEventFixture(eventFixtureId, validFor);
     await this.getInviteData(eventFixtureId, true);
   }
 }

@@ -23,26 +23,30 @@ export function invitedPeopleTable(
   withAnswers: boolean,
 ): Table {
   const withTeams = eventType !== 'Fixture';
-  return {
-    header: [
-      'Membership Id',
-      'Shirt No.',
-      'First Name',
-      'Last Name',
-      ...(withTeams ? ['Teams'] : []),
-      ...(withAnswers ? ['Availability', 'Response'] : []),
-    ],
-    cells: rows.map(({ contact, eventUser, teams = '' }) => [
+  const header = ['Membership Id', 'Shirt No.', 'First Name', 'Last Name'];
+  if (withTeams) {
+    header.push('Teams');
+  }
+  if (withAnswers) {
+    header.push('Availability', 'Response');
+  }
+  const cells = rows.map(({ contact, eventUser, teams = '' }) => {
+    const row = [
       contact.userAccountId,
       contact.address.position?.shirtNo || 'n/a',
       contact.firstName,
       contact.lastName,
-      ...(withTeams ? [sanitiseToNodes(teams).textContent ?? ''] : []),
-      ...(withAnswers
-        ? [currentResponse(eventUser) ?? (eventUser.contact ? 'N/A' : 'n/a'), eventUser.responseMessage ?? '']
-        : []),
-    ]),
-  };
+    ];
+    if (withTeams) {
+      row.push(sanitiseToNodes(teams).textContent ?? '');
+    }
+    if (withAnswers) {
+      const noAnswer = eventUser.contact ? 'N/A' : 'n/a';
+      row.push(currentResponse(eventUser) ?? noAnswer, eventUser.responseMessage ?? '');
+    }
+    return row;
+  });
+  return { header, cells };
 }
 
 interface EventTableSources {
@@ -52,51 +56,57 @@ interface EventTableSources {
   score: (event: EventFixture) => string;
 }
 
-export function eventTable(
-  events: readonly EventFixture[],
+export function eventTable(events: readonly EventFixture[], sources: EventTableSources): Table {
+  const header = [
+    'Date:',
+    'Time:',
+    'Title:',
+    'H/A:',
+    'Score:',
+    'Type:',
+    'Competition:',
+    'Venue:',
+    'Linked Teams:',
+  ];
+  return { header, cells: events.map((event) => eventCells(event, sources)) };
+}
+
+function eventCells(
+  event: EventFixture,
   { labels, competitions, format, score }: EventTableSources,
-): Table {
-  const short = (id: number) => teamInitials(labels.get(id) ?? { name: '' });
-  return {
-    header: [
-      'Date:',
-      'Time:',
-      'Title:',
-      'H/A:',
-      'Score:',
-      'Type:',
-      'Competition:',
-      'Venue:',
-      'Linked Teams:',
-    ],
-    cells: events.map((event) => {
-      const { eventType, contactLabelIds, competitionId, matchTime } = event;
-      const isMatch = eventType === 'Fixture';
-      const [only = 0, ...others] = contactLabelIds;
-      const team = others.length ? '' : short(only);
-      return [
-        format(event.startDate, 'dd/MM/yy'),
-        matchTime > 0 ? format(matchTime, 'H:mm') : 'TBC',
-        `${team} ${isMatch && event.opponent ? `vs ${event.opponent}` : event.title}`.trim(),
-        isMatch ? event.homeFixture : 'N/A',
-        isCancelled(event) ? 'Cancelled' : isMatch ? score(event) : '',
-        eventType,
-        (isMatch && competitions.get(competitionId)?.title) || '',
-        venueText(event.locationAddress),
-        teamsText(contactLabelIds.map(short)),
-      ];
-    }),
-  };
+): string[] {
+  const { eventType, contactLabelIds, competitionId, matchTime } = event;
+  const isMatch = eventType === 'Fixture';
+  const teams = contactLabelIds.map((id) => teamInitials(labels.get(id) ?? { name: '' }));
+  const onlyTeam = teams.length > 1 ? '' : (teams[0] ?? '');
+  const title = isMatch && event.opponent ? `vs ${event.opponent}` : event.title;
+  const result = isMatch ? score(event) : '';
+  const competitionTitle = isMatch ? competitions.get(competitionId)?.title : '';
+  return [
+    format(event.startDate, 'dd/MM/yy'),
+    matchTime > 0 ? format(matchTime, 'H:mm') : 'TBC',
+    `${onlyTeam} ${title}`.trim(),
+    isMatch ? event.homeFixture : 'N/A',
+    isCancelled(event) ? 'Cancelled' : result,
+    eventType,
+    competitionTitle || '',
+    venueText(event.locationAddress),
+    teamsText(teams),
+  ];
 }
 
 function venueText(venue: EventVenue | null): string {
   const { venueName, city, postCode } = venue ?? {};
   if (!venueName && !postCode) return '';
-  return [venueName ?? '', ...(city ? [city] : []), postCode ?? ''].join(', ');
+
+  const [name, code] = [venueName ?? '', postCode ?? ''];
+  const parts = city ? [name, city, code] : [name, code];
+  return parts.join(', ');
 }
 
 /** The first five teams, and the number of further ones. */
 function teamsText(teams: string[]): string {
-  const more = teams.length - 5;
-  return `${teams.slice(0, 5).join(', ')}${more > 0 ? ` +${more}` : ''}`;
+  const firstTeams = teams.slice(0, 5).join(', ');
+  const furtherCount = teams.length - 5;
+  return furtherCount > 0 ? `${firstTeams} +${furtherCount}` : firstTeams;
 }

@@ -21,14 +21,15 @@ export class EventTicketService {
     people: number[],
     userAccountId: number,
   ): Promise<TicketState | false> {
+    const { eventFixtureId, stripeProductIds = [] } = event;
     const [products, summaries] = await Promise.all([
-      this.fees.initProducts(false, event.stripeProductIds ?? []),
-      this.invoices.getEventInvoiceSummary(event.eventFixtureId, true),
+      this.fees.initProducts(false, stripeProductIds),
+      this.invoices.getEventInvoiceSummary(eventFixtureId, true),
     ]);
     if (!products || !summaries) return false;
 
     // The calendar and the event's managers use the invoices that are stored with the event.
-    await this.events.storeInvoices(event.eventFixtureId, summaries);
+    await this.events.storeInvoices(eventFixtureId, summaries);
     const [summary] = summaries;
     const paidCount = summary?.spacesTaken ?? this.getPaidCount(event);
     return familyTickets({ event, people, userAccountId, products, summary, paidCount });

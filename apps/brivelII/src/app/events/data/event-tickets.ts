@@ -43,6 +43,7 @@ export interface TicketState {
 export const passesOnSale = ({ passProducts }: Pick<TicketState, 'passProducts'>): Product[] =>
   passProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
 
+/** What `familyTickets` has to know. */
 interface TicketSources {
   event: EventFixture;
   /** The signed-in person. `people` are those for whom they can buy tickets. */
@@ -54,55 +55,66 @@ interface TicketSources {
 }
 
 /** The tickets that a family has for an event, and those that it can buy. */
-export function familyTickets({
-  event,
-  userAccountId,
-  people,
-  products,
-  summary,
-  paidCount,
-}: TicketSources): TicketState {
-  const listed = (event.stripeProductIds ?? []).flatMap(
+export function familyTickets(sources: TicketSources): TicketState {
+  const { event, userAccountId, people, products, summary, paidCount } = sources;
+  const eventProducts = (event.stripeProductIds ?? []).flatMap(
     (id) => products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
   );
-  const ofType = (type: ProductType) =>
-    listed.filter(({ stripeProductTypeId }) => stripeProductTypeId === type);
-  const family = new Set([userAccountId, ...people]);
-  // If a manager has charged a whole team, the invoices belong to the members.
-  const isOurs = (invoice: Invoice) =>
-    family.has(invoice.userAccountId) ||
-    invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
-  // A ticket that is paid in instalments counts once, with its first instalment.
-  const ours = firstInstalments([...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])]).filter(
-    (invoice) => isTicket(invoice) && isOurs(invoice),
-  );
-  const usersPaid = ours.flatMap((invoice): FamilyTicket[] => {
+  const productsOfType = (type: ProductType) =>
+    eventProducts.filter(({ stripeProductTypeId }) => stripeProductTypeId === type);
+
+  const invoices = ticketInvoicesOf(people, userAccountId, summary);
+  const usersPaid = invoices.flatMap((invoice): FamilyTicket[] => {
     const status = ticketStatus(invoice);
     return status ? [{ invoice, status, covered: coveredPeople(invoice) }] : [];
   });
-  // If a friend has ordered a ticket for this person, the friend pays. Until then, the person can still buy one.
-  const isForUs = (invoice: Invoice) =>
-    family.has(invoice.userAccountId) ||
-    invoice.stripeInvoiceItems.some(
-      (item) => item.userAccountId !== userAccountId && people.includes(item.userAccountId),
-    );
-  const outstandingInvoices = ours.filter(
-    (invoice) => isOwed(invoice) && !isPaymentExpected(invoice) && isForUs(invoice),
+  const outstandingInvoices = invoices.filter(
+    (invoice) =>
+      isOwed(invoice) && !isPaymentExpected(invoice) && isForFamily(invoice, people, userAccountId),
   );
-  const served = new Set(
-    [...usersPaid.flatMap(({ covered }) => covered), ...outstandingInvoices.flatMap(coveredPeople)].map(
-      (person) => person.userAccountId,
-    ),
-  );
+  const peopleWithTicket = [
+    ...usersPaid.flatMap(({ covered }) => covered),
+    ...outstandingInvoices.flatMap(coveredPeople),
+  ];
+  const idsWithTicket = new Set(peopleWithTicket.map((person) => person.userAccountId));
   return {
-    ticketProducts: ofType(ProductType.Ticket).filter((ticket) => isOnSale(ticket)),
+    ticketProducts: productsOfType(ProductType.Ticket).filter((ticket) => isOnSale(ticket)),
     // Passes that aren't sold any more are included, because people still have them.
-    passProducts: ofType(ProductType.Pass),
+    passProducts: productsOfType(ProductType.Pass),
     usersPaid,
     outstandingInvoices,
     paidCount,
-    usersNotPaid: people.filter((id) => !served.has(id)),
+    usersNotPaid: people.filter((id) => !idsWithTicket.has(id)),
   };
+}
+
+/** The invoices for tickets that somebody of the family pays or uses. */
+function ticketInvoicesOf(
+  people: readonly number[],
+  userAccountId: number,
+  summary: EventInvoiceSummary | undefined,
+): Invoice[] {
+  const payerIds = [userAccountId, ...people];
+  // If a manager has charged a whole team, the invoices belong to the members.
+  const isOfFamily = (invoice: Invoice) =>
+    payerIds.includes(invoice.userAccountId) ||
+    invoice.stripeInvoiceItems.some((item) => people.includes(item.userAccountId));
+  const allInvoices = [...(summary?.paidInvoices ?? []), ...(summary?.owingInvoices ?? [])];
+  // A ticket that is paid in instalments counts once, with its first instalment.
+  return firstInstalments(allInvoices).filter((invoice) => isTicket(invoice) && isOfFamily(invoice));
+}
+
+/**
+ * Whether the family has to pay the invoice. If a friend has ordered a ticket for the signed-in person, the friend pays.
+ * Until then, the person can still buy one.
+ */
+function isForFamily(invoice: Invoice, people: readonly number[], userAccountId: number): boolean {
+  const payerIds = [userAccountId, ...people];
+  const relatives = people.filter((id) => id !== userAccountId);
+  return (
+    payerIds.includes(invoice.userAccountId) ||
+    invoice.stripeInvoiceItems.some((item) => relatives.includes(item.userAccountId))
+  );
 }
 
 const isTicket = ({ invoiceProducts }: Invoice) =>
@@ -122,24 +134,28 @@ function ticketStatus(invoice: Invoice): FamilyTicket['status'] | undefined {
  * belongs to the child.
  */
 export function coveredPeople(invoice: Invoice): CoveredPerson[] {
+  const hasSingleItem = invoice.stripeInvoiceItems.length === 1;
+  const isForSingleChild = hasSingleItem && invoice.creatorId !== invoice.userAccountId;
   return invoice.stripeInvoiceItems.map(({ userAccountId, notes = '' }: InvoiceItem) => {
     if (userAccountId > 0) return { userAccountId, name: '' };
-    const isForChild = invoice.creatorId !== invoice.userAccountId && invoice.stripeInvoiceItems.length === 1;
-    return isForChild
-      ? { userAccountId: invoice.userAccountId, name: '' }
-      : { userAccountId: 0, name: notes };
+    if (isForSingleChild) return { userAccountId: invoice.userAccountId, name: '' };
+    return { userAccountId: 0, name: notes };
   });
 }
 
 /** The part of an invoice that is for this person's own place. Other members and guests may be on the same invoice. */
 export function amountFor(invoice: Invoice, userAccountId: number): number {
-  const covered = coveredPeople(invoice);
   const { amount, partPaid = 0, stripeInvoiceItems: items } = invoice;
-  const costOf = (some: readonly InvoiceItem[]) =>
-    sumAmounts(some.map(({ stripeInvoiceProduct: { cost } }) => cost));
-  const own = items.filter((_, at) => covered[at]?.userAccountId === userAccountId);
-  const [part, all] = costOf(items) ? [costOf(own), costOf(items)] : [own.length, items.length || 1];
-  return fromMinorUnits(Math.round((toMinorUnits(sumAmounts([amount, partPaid])) * part) / all));
+  const people = coveredPeople(invoice);
+  const ownItems = items.filter((_, index) => people[index]?.userAccountId === userAccountId);
+  const costOf = (someItems: readonly InvoiceItem[]) =>
+    sumAmounts(someItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct.cost));
+  const totalCost = costOf(items);
+  // If the items cost nothing by themselves, each has the same part of the invoice.
+  const ownShare = totalCost ? costOf(ownItems) : ownItems.length;
+  const allShares = totalCost || items.length || 1;
+  const invoiceTotal = toMinorUnits(sumAmounts([amount, partPaid]));
+  return fromMinorUnits(Math.round((invoiceTotal * ownShare) / allShares));
 }
 
 /** A person for whom a place can be booked. */
@@ -154,30 +170,30 @@ export interface BookingRow {
   guestIndex: number;
   ticketProduct: Price;
   includeInSubtotal: boolean;
-  /** Whether the app has ticked this row, and not the person. */
+  /** True if the app has ticked this row by itself, because there is nobody else to choose. */
   isOwnTick?: boolean;
 }
 
 /**
- * The rows of all family members, with what was chosen for them before, followed by the guests. If only one person is
- * left, the app ticks them. That isn't kept when others are added.
+ * The rows of all family members, with what was chosen for them before, followed by the guests. If there is only one
+ * family member, `ticksAlone` ticks them. That tick is removed when there is a choice.
  */
 export function bookingRows(
   people: readonly number[],
   product: Product,
-  before: readonly BookingRow[],
+  previousRows: readonly BookingRow[],
   ticksAlone: boolean,
 ): BookingRow[] {
   const prices = orderedOptions(product);
-  const priced = (row: BookingRow) => ({
-    ...row,
-    ticketProduct:
-      prices.find(({ stripeProductId }) => stripeProductId === row.ticketProduct.stripeProductId) ?? product,
-  });
-  const members = people.map((userAccountId): BookingRow => {
-    const known = before.find((row) => row.key === userAccountId && !row.isOwnTick);
-    if (known) return priced(known);
-    const isOwnTick = ticksAlone && people.length === 1;
+  const withCurrentPrice = (row: BookingRow) => {
+    const { stripeProductId } = row.ticketProduct;
+    const price = prices.find((option) => option.stripeProductId === stripeProductId);
+    return { ...row, ticketProduct: price ?? product };
+  };
+  const isOwnTick = ticksAlone && people.length === 1;
+  const familyRows = people.map((userAccountId): BookingRow => {
+    const previousRow = previousRows.find((row) => row.key === userAccountId && !row.isOwnTick);
+    if (previousRow) return withCurrentPrice(previousRow);
     return {
       key: userAccountId,
       userAccountId,
@@ -188,7 +204,8 @@ export function bookingRows(
       isOwnTick,
     };
   });
-  return [...members, ...before.filter(({ guestIndex }) => guestIndex).map(priced)];
+  const guestRows = previousRows.filter(({ guestIndex }) => guestIndex > 0).map(withCurrentPrice);
+  return [...familyRows, ...guestRows];
 }
 
 /** The tickets among these invoices that cover any of the given people. */
@@ -206,12 +223,20 @@ export function remainingPlaces(
   paidCount: number,
   rows: readonly BookingRow[] = [],
 ): number | undefined {
-  if (spacesAvailable < 1) return undefined;
-  return Math.max(0, spacesAvailable - paidCount - rows.filter((row) => row.includeInSubtotal).length);
+  const isLimited = spacesAvailable >= 1;
+  if (!isLimited) return undefined;
+
+  const selectedCount = rows.filter((row) => row.includeInSubtotal).length;
+  return Math.max(0, spacesAvailable - paidCount - selectedCount);
 }
 
-/** Numbers the guests without gaps, from `before` on. */
-export function numberGuests(rows: readonly BookingRow[], before: number): BookingRow[] {
-  let last = before;
-  return rows.map((row) => (row.guestIndex ? { ...row, guestIndex: ++last } : row));
+/** Numbers the guests among the rows without gaps. The first guest gets the number after `lastNumber`. */
+export function numberGuests(rows: readonly BookingRow[], lastNumber: number): BookingRow[] {
+  let guestIndex = lastNumber;
+  return rows.map((row) => {
+    const isGuest = row.guestIndex > 0;
+    if (!isGuest) return row;
+    guestIndex++;
+    return { ...row, guestIndex };
+  });
 }

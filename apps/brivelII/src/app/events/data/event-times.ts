@@ -12,17 +12,21 @@ export function withTimesOnStartDay<Event extends Pick<EventFixture, 'startDate'
   dates: DateTimeService,
   quietly = false,
 ): Event {
-  if (!(event.startDate > 0)) return event;
+  const hasStartDay = event.startDate > 0;
+  if (!hasStartDay) return event;
 
   const { year, month, day } = dates.fromMillis(event.startDate);
-  const moved: Partial<EventFixture> = {};
+  const correctedTimes: Partial<EventFixture> = {};
   for (const field of timeFields) {
-    const time = event[field] ?? -1;
-    const onDay = time > 0 ? dates.fromMillis(time).set({ year, month, day }).toMillis() : time;
-    if (onDay !== time) {
-      moved[field] = onDay;
+    const time = event[field];
+    if (time && time > 0) {
+      const timeOnStartDay = dates.fromMillis(time).set({ year, month, day }).toMillis();
+      if (timeOnStartDay !== time) {
+        correctedTimes[field] = timeOnStartDay;
+      }
     }
   }
-  if (!Object.keys(moved).length) return event;
-  return { ...event, ...moved, ...(!quietly && { dateCorrected: true }) };
+  const isCorrected = Object.keys(correctedTimes).length > 0;
+  if (!isCorrected) return event;
+  return { ...event, ...correctedTimes, ...(!quietly && { dateCorrected: true }) };
 }
