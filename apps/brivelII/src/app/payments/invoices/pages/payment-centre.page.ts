@@ -92,7 +92,7 @@ import { paymentCentreTabs } from '../data/centre-pages';
           tabindex="-1"
           besideTable
           [appCoversPage]="pane.isOpen()"
-          (backPressed)="pane.turnBack()"
+          (backPressed)="pane.handleBackButton()"
         >
           <ion-nav class="paymentCenterRight" (ionNavDidChange)="closePaneAtRoot()" />
         </div>
