@@ -9,5 +9,6 @@ export const importGuard = markAsRightsGuard(async () => {
   const [injector, router] = [inject(Injector), inject(Router)];
   const { mayUse } = await import('@app/manage-club/data/club-tools');
   const rights = await firstValueFrom(injector.get(RightsService).loadedRights);
-  return rights.clubFixtures || mayUse('fixtures', rights) || router.parseUrl('/app/events');
+  const canImport = rights.clubFixtures || mayUse('fixtures', rights);
+  return canImport || router.parseUrl('/app/events');
 });

@@ -25,9 +25,13 @@ export async function downloadMatchDayScreens(app: Injector): Promise<void> {
   for (const downloadScreen of matchDayScreens) {
     await downloadScreen().catch(() => undefined);
   }
-  const playersCare = await import('./data/players-care.service').catch(() => undefined);
-  if (playersCare) {
-    // This service loads what coaches have to know about their players as soon as it is created.
-    app.get(playersCare.PlayersCareService);
+  await startPlayersCareService(app);
+}
+
+/** Creates the service that loads in advance what coaches have to know about their players. */
+async function startPlayersCareService(app: Injector): Promise<void> {
+  const loadedModule = await import('./data/players-care.service').catch(() => undefined);
+  if (loadedModule) {
+    app.get(loadedModule.PlayersCareService);
   }
 }

@@ -6,5 +6,6 @@ import { markAsRightsGuard } from '@app/session/guards/rights.guard';
 /** Admits only people who select teams. */
 export const selectionManagerGuard = markAsRightsGuard(async () => {
   const router = inject(Router);
-  return (await inject(RightsService).hasAnyRight('canPickTeams')) || router.parseUrl('/app/events');
+  const canPickTeams = await inject(RightsService).hasAnyRight('canPickTeams');
+  return canPickTeams || router.parseUrl('/app/events');
 });

@@ -245,7 +245,8 @@ export class CompetitionsService {
     if (offline) return false;
 
     try {
-      const { competition } = (await this.wss.request(method, fields)) as Reply<'saveCompetition'>;
+      const answer = await this.wss.request(method, fields);
+      const { competition } = answer as Reply<'saveCompetition'>;
       await this.storeChangedCompetition(competition);
       return competition;
     } catch (error) {

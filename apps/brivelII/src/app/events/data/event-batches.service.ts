@@ -75,8 +75,7 @@ export class EventBatchesService {
     const datesLeft = new Set(dates);
     let isFinished = false;
     const reportDatesLeft = () => {
-      const hasCreatedAny = datesLeft.size < dates.length;
-      if (hasCreatedAny) {
+      if (datesLeft.size < dates.length) {
         onDatesLeft([...datesLeft]);
       }
     };

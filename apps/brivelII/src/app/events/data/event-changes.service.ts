@@ -154,7 +154,7 @@ export class EventChangesService {
     if (eventFixtureId <= 0 || !batchId || !isAffected(event)) return [];
 
     const batch = await this.events.getBatchEvents(batchId);
-    // The batch couldn't be loaded, which the person was told. Change nothing, because they may mean all events.
+    // The batch couldn't be loaded, and the person was told. Change nothing, because they may want to change all events.
     if (!batch) return undefined;
 
     const others = batch.filter((other) => canChangeTogether(before, other) && isAffected(other));

@@ -127,7 +127,7 @@ export class EventFeesService {
     wasJustCreated = false,
   ): Promise<{ stripeProductIds: number[] } | undefined> {
     const products = await this.loadProductsFor(event);
-    // The products couldn't be loaded, which the person was told. That doesn't mean that there are none.
+    // The products couldn't be loaded, and the person was told. So don't say that there are none.
     if (!products) return undefined;
 
     if (!products.length) {
@@ -447,7 +447,7 @@ export class EventFeesService {
   /** Fines a member, or one of `memberList`. Only the fines for the event's teams are offered. */
   async assignFine(eventUser?: Contact, event?: EventFixture, memberList?: Contact[]): Promise<void> {
     const seasonProducts = await this.cps.getCurrentClubSeasonProducts();
-    // The products couldn't be loaded, which the person was told. That doesn't mean that there are none.
+    // The products couldn't be loaded, and the person was told. So don't say that there are none.
     if (!seasonProducts) return;
 
     const products = await this.loadFines(event);

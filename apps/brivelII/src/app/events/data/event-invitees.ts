@@ -32,7 +32,7 @@ const INVITED_VALID_MS = 3000;
 const INVOICES_VALID_MS = MINUTE_MS;
 /** How long a person who chooses among invited people waits for the server, if the device knows none of them. */
 const FIRST_INVITED_TIMEOUT_MS = 5000;
-/** The same if the device already knows some invited people. They are shown when this time is over. */
+/** How long this person waits if the device already knows some invited people. Then the app shows those. */
 const NEXT_INVITED_TIMEOUT_MS = 1500;
 /** Each event's card requests its invited people. The requests within this time are sent as one. */
 const COLLECTING_MS = 50;
@@ -107,7 +107,7 @@ export abstract class EventInvitees extends EventSync {
    * isn't long.
    */
   getEventUserStats(eventFixtureId: number, forceReload = false, isAhead = false): void {
-    // The calendar may have lost the invited people since they were loaded.
+    // Check the stored event, too, because it may have lost its invited people since they were loaded.
     const isLoaded =
       this.eventUserMap.hasUsers(eventFixtureId) && !!this.findStoredEvent(eventFixtureId)?.eventUsersData;
     const isTooLong = isAhead && this.eventIdsWithLongLists.has(eventFixtureId);

@@ -54,7 +54,7 @@ export class EventSelectionService {
   readonly teamSheetProcessing = signal(false);
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
-  /** Only ticked people who are still in the list, because another manager may have selected or removed some. */
+  /** The rows of the ticked people, without those whom another manager has selected or removed meanwhile. */
   private readonly tickedRows = computed(() =>
     this.view.viewListData().filter(({ eventUser }) => this.checked().has(eventUser.userAccountId)),
   );

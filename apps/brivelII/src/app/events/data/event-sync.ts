@@ -45,7 +45,7 @@ import { PendingAnswersService } from './pending-answers.service';
 import { REACH } from './reach';
 import { type Merge, StoredEventsService } from './stored-events.service';
 
-/** After the start, home has the connection and the device to itself for this time. */
+/** How long the app waits before it loads anything in advance, so that the first page appears sooner. */
 const PRELOAD_DELAY_MS = 2000;
 /** How long a sync waits until the stored events are read. */
 const STORED_EVENTS_TIMEOUT_MS = 10_000;
@@ -535,8 +535,8 @@ export abstract class EventSync {
 
     const { eventFixtureId } = eventFixture;
     const needsNewAnswers = this.hasNewDayOrTeams(eventFixture);
-    // A push contains the place of the person who caused it, and doesn't say how many places are taken. Keep both as
-    // they are.
+    // The pushed event has the answer of the person who changed it, not that of the signed-in person. It also doesn't
+    // say how many places are taken. So keep what is stored.
     const { spacesTaken } = this.findStoredEvent(eventFixtureId) ?? eventFixture;
     await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined, spacesTaken }], { persist });
     if (!persist || needsNewAnswers) {
@@ -554,7 +554,7 @@ export abstract class EventSync {
   }
 
   private async reloadEvent(eventFixtureId: number): Promise<void> {
-    // An answer that was requested before the change would undo it.
+    // The reply to an earlier request doesn't contain the change yet, so send a new request.
     const validFor = 0;
     await this.getEventFixture(eventFixtureId, validFor);
     await this.getInviteData(eventFixtureId, true);

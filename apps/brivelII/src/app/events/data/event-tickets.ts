@@ -29,7 +29,7 @@ export interface CoveredPerson {
 export interface TicketState {
   /** The tickets on sale, in the event's order. */
   ticketProducts: Product[];
-  /** The passes that are valid for this event, among others. */
+  /** The passes that are valid for this event. They may be valid for other events, too. */
   passProducts: Product[];
   usersPaid: FamilyTicket[];
   /** Invoices that still have to be paid. */
@@ -43,11 +43,11 @@ export interface TicketState {
 export const passesOnSale = ({ passProducts }: Pick<TicketState, 'passProducts'>): Product[] =>
   passProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
 
-/** What `familyTickets` has to know. */
 interface TicketSources {
   event: EventFixture;
-  /** The signed-in person. `people` are those for whom they can buy tickets. */
+  /** The id of the signed-in person. */
   userAccountId: number;
+  /** The ids of the family members for whom this person can buy tickets. */
   people: number[];
   products: readonly Product[];
   summary: EventInvoiceSummary | undefined;
