@@ -117,38 +117,41 @@ export class AutoPayDisputeInvoicesComponent {
   );
   protected readonly invoiceName = invoiceName;
 
-  protected setInvoiceSelected(id: number, isChosen: boolean): void {
-    if (isChosen === this.selectedIds().has(id)) return;
-    const next = new Set(this.selectedIds());
-    if (isChosen) {
-      next.add(id);
+  protected setInvoiceSelected(stripeInvoiceId: number, isSelected: boolean): void {
+    if (isSelected === this.selectedIds().has(stripeInvoiceId)) return;
+
+    const selectedIds = new Set(this.selectedIds());
+    if (isSelected) {
+      selectedIds.add(stripeInvoiceId);
     } else {
-      next.delete(id);
+      selectedIds.delete(stripeInvoiceId);
     }
-    this.selectedIds.set(next);
+    this.selectedIds.set(selectedIds);
     this.selectedAnother.set(false);
   }
 
-  protected setAllSelected(isChosen: boolean): void {
+  protected setAllSelected(isSelected: boolean): void {
     // The checkbox also reports a change when the app ticks it because all invoices were selected one by one.
-    if (isChosen === this.selectedAll()) return;
-    const ids = this.disputableInvoices().map(({ stripeInvoiceId }) => stripeInvoiceId);
-    this.selectedIds.set(new Set(isChosen ? ids : []));
+    if (isSelected === this.selectedAll()) return;
+
+    const invoiceIds = this.disputableInvoices().map(({ stripeInvoiceId }) => stripeInvoiceId);
+    this.selectedIds.set(new Set(isSelected ? invoiceIds : []));
     this.selectedAnother.set(false);
   }
 
-  protected setAnotherSelected(isChosen: boolean): void {
-    if (isChosen === this.selectedAnother()) return;
-    this.selectedAnother.set(isChosen);
-    if (isChosen) {
+  /** Selects or deselects "another reason". This reason can't be combined with invoices. */
+  protected setAnotherSelected(isSelected: boolean): void {
+    if (isSelected === this.selectedAnother()) return;
+
+    this.selectedAnother.set(isSelected);
+    if (isSelected) {
       this.selectedIds.set(new Set());
     }
   }
 
   protected async submit(): Promise<void> {
-    this.autoPay.updateDisputeIds(
-      this.selectedAnother() ? ['another'] : [...this.selectedIds()].map((id) => Number(id)),
-    );
+    const invoiceIds = [...this.selectedIds()].map((id) => Number(id));
+    this.autoPay.updateDisputeIds(this.selectedAnother() ? ['another'] : invoiceIds);
     await this.back();
   }
 

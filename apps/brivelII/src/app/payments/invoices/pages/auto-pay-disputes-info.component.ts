@@ -3,7 +3,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClosePaneComponent } from '../components/close-pane.component';
 
-/** Explains what disputes and failed payments are. This page is beside the list of them. */
+/** Explains what disputes and failed payments are. This page opens beside the list of disputes. */
 @Component({
   selector: 'app-auto-pay-disputes-info',
   imports: [ionic, ClosePaneComponent, TranslatePipe],

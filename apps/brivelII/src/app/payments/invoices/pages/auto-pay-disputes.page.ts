@@ -14,6 +14,7 @@ import { ClubService, noClub } from '@app/session/data/club.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import type { RightBarMessage } from '@app/shared/data/pane-messages';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { ionic } from '@app/shared/ionic';
@@ -31,6 +32,13 @@ import { autoPayDisputesInfo, autoPayStatementReview } from '../invoices.screens
 
 type DisputesTab = 'Disputes' | 'Failed';
 type DisputeFilter = 'all' | 'unresolved' | 'resolved';
+
+type StatementState = 'relisted' | 'settled' | 'failed' | 'paid' | 'resolved' | 'disputed';
+
+/** The longest time to wait for the number of disputes and failed payments. */
+const SUMMARY_TIMEOUT_MS = 10_000;
+/** Used in place of a member's id. */
+const ALL_MEMBERS = -1;
 
 /** Lists disputed and failed monthly payments. */
 @Component({
@@ -85,8 +93,9 @@ export class AutoPayDisputesPage {
   private readonly initialTab = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async (): Promise<DisputesTab> => {
-      const known = await withTimeout(this.autoPay.countedSummary(), 10_000);
-      return known && !known.hasDisputed && known.hasFailed ? 'Failed' : 'Disputes';
+      const summary = await withTimeout(this.autoPay.countedSummary(), SUMMARY_TIMEOUT_MS);
+      const hasOnlyFailures = !!summary && summary.hasFailed && !summary.hasDisputed;
+      return hasOnlyFailures ? 'Failed' : 'Disputes';
     },
   });
   protected readonly currentPage = linkedSignal<DisputesTab | undefined>(() => this.initialTab.value());
@@ -97,12 +106,9 @@ export class AutoPayDisputesPage {
 
   protected readonly loading = resource({
     params: shallowEqualComputed(() => this.currentPage()),
-    loader: async ({ params: page }): Promise<AutoPayStatement[] | false> => {
+    loader: async ({ params: tab }): Promise<AutoPayStatement[] | false> => {
       try {
-        if (page === 'Disputes') return await this.autoPay.getAutoPay(-1, true, true, false, false);
-        return (await this.autoPay.getAutoPay(-1, true, false, false, false, true)).filter(
-          ({ failed }) => failed > 0,
-        );
+        return await (tab === 'Disputes' ? this.loadDisputedStatements() : this.loadFailedStatements());
       } catch (error) {
         if (!(error instanceof RequestError)) throw error;
         return false;
@@ -110,13 +116,13 @@ export class AutoPayDisputesPage {
     },
   });
   protected readonly statementRows = computed(() => {
+    // This signal is read so that the names appear when more members have loaded.
     this.members();
-    return (this.loading.value() || [])
-      .filter(({ resolved }) => {
-        if (this.currentPage() === 'Failed' || this.filter() === 'all') return true;
-        return (this.filter() === 'resolved') === resolved > 0;
-      })
-      .map((statement) => ({ statement, contact: this.addressBook.getContactSync(statement.userAccountId) }));
+    const statements = (this.loading.value() || []).filter((statement) => this.matchesFilter(statement));
+    return statements.map((statement) => ({
+      statement,
+      contact: this.addressBook.getContactSync(statement.userAccountId),
+    }));
   });
 
   constructor() {
@@ -128,84 +134,118 @@ export class AutoPayDisputesPage {
       }
     });
     // Load the list again when the user returns to this page, because another treasurer may have resolved a dispute.
-    const isHere = (event: unknown) =>
+    const isThisPage = (event: unknown) =>
       event instanceof NavigationEnd && event.urlAfterRedirects.includes('/autoPayDisputes');
-    const cameBack = inject(Router).events.pipe(filter(isHere));
-    merge(cameBack, inject(ClubInvoicesService).debouncedInvoiceChanges)
+    const returnsToThisPage = inject(Router).events.pipe(filter(isThisPage));
+    const invoiceChanges = inject(ClubInvoicesService).debouncedInvoiceChanges;
+    merge(returnsToThisPage, invoiceChanges)
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.loading.reload());
     inject(PaneMessagesService)
       .rightBarMessages.pipe(takeUntilDestroyed())
-      .subscribe((message) => {
-        if (message.action === 'openChatWith') {
-          void this.chatOpener.findAndOpenStandardChat(message.autoPayerId);
-        }
-        if (message.action === 'resolved') {
-          this.updateStatement(message.statement);
-        }
-        if (message.action !== 'closeRight') return;
-
-        if (message.statement) {
-          this.updateStatement(message.statement);
-        }
-        this.openStatementId.set(-1);
-        void this.pane.returnToFirstPage();
-      });
+      .subscribe((message) => this.handlePaneMessage(message));
   }
 
-  protected statementState(
-    statement: AutoPayStatement,
-  ): 'relisted' | 'settled' | 'failed' | 'paid' | 'resolved' | 'disputed' {
-    if (!statement.stripeInvoices.length) return 'relisted';
-    if (this.currentPage() === 'Failed') {
-      if (!hasFailed(statement)) return 'paid';
-      if (!hasOpenLines(statement)) return 'settled';
-      return statement.disputed > 0 && statement.resolved <= 0 ? 'disputed' : 'failed';
+  private handlePaneMessage(message: RightBarMessage): void {
+    if (message.action === 'openChatWith') {
+      void this.chatOpener.findAndOpenStandardChat(message.autoPayerId);
+    } else if (message.action === 'resolved') {
+      this.updateStatement(message.statement);
+    } else if (message.action === 'closeRight') {
+      if (message.statement) {
+        this.updateStatement(message.statement);
+      }
+      this.openStatementId.set(-1);
+      void this.pane.returnToFirstPage();
     }
-    return statement.resolved > 0 ? 'resolved' : 'disputed';
+  }
+
+  private loadDisputedStatements(): Promise<AutoPayStatement[]> {
+    const [includeDependants, onlyDisputed] = [true, true];
+    return this.autoPay.getAutoPay(ALL_MEMBERS, includeDependants, onlyDisputed, false, false);
+  }
+
+  private async loadFailedStatements(): Promise<AutoPayStatement[]> {
+    const [includeDependants, onlyFailed] = [true, true];
+    const statements = await this.autoPay.getAutoPay(
+      ALL_MEMBERS,
+      includeDependants,
+      false,
+      false,
+      false,
+      onlyFailed,
+    );
+    return statements.filter(({ failed }) => failed > 0);
+  }
+
+  private matchesFilter({ resolved }: AutoPayStatement): boolean {
+    if (this.currentPage() === 'Failed' || this.filter() === 'all') return true;
+
+    const isResolved = resolved > 0;
+    return this.filter() === 'resolved' ? isResolved : !isResolved;
+  }
+
+  protected statementState(statement: AutoPayStatement): StatementState {
+    if (!statement.stripeInvoices.length) return 'relisted';
+    if (this.currentPage() !== 'Failed') return statement.resolved > 0 ? 'resolved' : 'disputed';
+    if (!hasFailed(statement)) return 'paid';
+    if (!hasOpenLines(statement)) return 'settled';
+
+    const hasOpenDispute = statement.disputed > 0 && statement.resolved <= 0;
+    return hasOpenDispute ? 'disputed' : 'failed';
   }
 
   protected async openStatement(statement: AutoPayStatement, contact?: Contact): Promise<void> {
     if (this.busyStatementId()) return;
-    if (this.currentPage() === 'Disputes') return this.reviewStatement(statement, contact);
-    // Nothing in a settled statement can be collected or moved any more, so the user can only read it.
-    if (this.statementState(statement) === 'settled') return this.reviewStatement(statement, contact, true);
 
-    const name = contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact');
+    if (this.currentPage() === 'Disputes') {
+      await this.reviewStatement('Disputes', statement, contact);
+    } else if (this.statementState(statement) === 'settled') {
+      // Nothing in a settled statement can be collected or moved any more, so the user can only read it.
+      await this.reviewStatement('Failed', statement, contact);
+    } else {
+      await this.chooseActionForFailed(statement, contact);
+    }
+  }
+
+  /** Asks what to do with a monthly payment that has failed. It may have been paid since. */
+  private async chooseActionForFailed(statement: AutoPayStatement, contact?: Contact): Promise<void> {
     const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
     const isFailed = hasFailed(statement);
-    const canTake = isFailed && statement.stripeInvoices.length > 0;
+    const canCollect = isFailed && statement.stripeInvoices.length > 0;
     const isDisputed = this.statementState(statement) === 'disputed';
     const state = isFailed ? 'failed' : 'paid';
-    const way = await this.sheets.ask(
+    const action = await this.sheets.ask(
       `autoPay.disputes.${state}Header`,
       {
         contact: contact && 'autoPay.disputes.contact',
-        relist: canTake ? 'autoPay.disputes.relist' : undefined,
-        retry: canTake && !isDisputed ? 'autoPay.disputes.retry' : undefined,
+        relist: canCollect ? 'autoPay.disputes.relist' : undefined,
+        retry: canCollect && !isDisputed ? 'autoPay.disputes.retry' : undefined,
         view: 'autoPay.disputes.view',
       },
       this.language.text(`autoPay.disputes.${state}Text`, {
-        name,
+        name: contact ? fullName(contact) : this.language.text('autoPay.disputes.noContact'),
         amount,
         month: this.statementHeading.transform(statement.linked),
       }),
     );
-    if (way === 'contact' && contact) {
+    if (action === 'contact' && contact) {
       await this.openChatWithPayer(contact);
+    } else if (action === 'view') {
+      await this.reviewStatement('Failed', statement, contact);
+    } else if (action === 'relist') {
+      await this.blockStatementDuring(statement, () => this.relistInvoices(statement));
+    } else if (action === 'retry') {
+      await this.confirmRetry(statement, amount);
     }
-    if (way === 'view') {
-      await this.reviewStatement(statement, contact, true);
-    }
-    if (way === 'relist') {
-      await this.act(way, statement);
-    }
-    if (way !== 'retry') return;
+  }
 
-    // Ask first, because a retry collects the money at once.
+  /** Asks before a payment is tried again, because this collects the money at once. */
+  private async confirmRetry(statement: AutoPayStatement, amount: string): Promise<void> {
     const title = this.language.text('autoPay.retry.title', { amount });
-    if (await this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes')) {
-      await this.act(way, statement);
+    const isConfirmed = await this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes');
+    if (isConfirmed) {
+      await this.blockStatementDuring(statement, () => this.retryPayment(statement));
     }
   }
 
@@ -215,49 +255,65 @@ export class AutoPayDisputesPage {
   }
 
   private async reviewStatement(
+    tab: DisputesTab,
     statement: AutoPayStatement,
     contact?: Contact,
-    fromFailed = false,
   ): Promise<void> {
     this.openStatementId.set(statement.autoPayStatementId);
+    const fromFailed = tab === 'Failed';
     await this.pane.openPage(autoPayStatementReview, { statement, ...(contact && { contact }), fromFailed });
   }
 
   /**
    * Runs an action on a statement. Meanwhile, the user can't open the statement, so that nothing is collected twice.
    */
-  private async act(action: 'relist' | 'retry', statement: AutoPayStatement): Promise<void> {
+  private async blockStatementDuring(
+    statement: AutoPayStatement,
+    action: () => Promise<void>,
+  ): Promise<void> {
     this.busyStatementId.set(statement.autoPayStatementId);
     try {
-      if (action === 'retry') {
-        const answer = await this.autoPay.reTryPayment(statement);
-        if (answer) {
-          this.updateStatement(answer);
-        } else {
-          this.loading.reload();
-        }
-        if (answer && hasFailed(answer)) {
-          void this.alerts.showMessage('autoPay.retry.failed', 'autoPay.retry.later');
-        }
-        return;
-      }
-      const taken = new Set((await this.autoPay.relistInvoices(statement)).map((one) => one.stripeInvoiceId));
-      // The server may have moved the invoices although its reply got lost.
-      if (!taken.size) return void this.loading.reload();
-      const stripeInvoices = statement.stripeInvoices.filter((one) => !taken.has(one.stripeInvoiceId));
-      this.updateStatement({ ...statement, stripeInvoices });
+      await action();
     } finally {
       this.busyStatementId.set(0);
     }
   }
 
-  private updateStatement(changed: AutoPayStatement): void {
-    this.loading.update(
-      (list) =>
-        list &&
-        list.map((one) =>
-          one.autoPayStatementId === changed.autoPayStatementId ? { ...one, ...changed } : one,
-        ),
+  private async retryPayment(statement: AutoPayStatement): Promise<void> {
+    const updatedStatement = await this.autoPay.reTryPayment(statement);
+    if (!updatedStatement) {
+      this.loading.reload();
+      return;
+    }
+    this.updateStatement(updatedStatement);
+    if (hasFailed(updatedStatement)) {
+      void this.alerts.showMessage('autoPay.retry.failed', 'autoPay.retry.later');
+    }
+  }
+
+  /** Removes the invoices from the statement, so that the member can pay them in another way. */
+  private async relistInvoices(statement: AutoPayStatement): Promise<void> {
+    const relistedInvoices = await this.autoPay.relistInvoices(statement);
+    if (!relistedInvoices.length) {
+      // The server may have removed the invoices although its reply got lost.
+      this.loading.reload();
+      return;
+    }
+    const relistedIds = new Set(relistedInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    const stripeInvoices = statement.stripeInvoices.filter(
+      ({ stripeInvoiceId }) => !relistedIds.has(stripeInvoiceId),
     );
+    this.updateStatement({ ...statement, stripeInvoices });
+  }
+
+  private updateStatement(changedStatement: AutoPayStatement): void {
+    this.loading.update((statements) => {
+      if (!statements) return statements;
+
+      return statements.map((statement) => {
+        const isChanged = statement.autoPayStatementId === changedStatement.autoPayStatementId;
+        return isChanged ? { ...statement, ...changedStatement } : statement;
+      });
+    });
   }
 }

@@ -105,16 +105,11 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected readonly canEditInvoices = computed(
     () => this.rights().canManagePayments && !this.isResolved() && this.editedStatement().paid <= 0,
   );
-  protected readonly markedInvoices = computed(() =>
-    sortDisputed(this.editedStatement().stripeInvoices, this.editedStatement()).map((invoice) => ({
-      invoice,
-      mark: isRemoved(invoice)
-        ? 'removed'
-        : isDisputedLine(invoice, this.editedStatement())
-          ? 'disputed'
-          : 'fine',
-    })),
-  );
+  protected readonly markedInvoices = computed(() => {
+    const statement = this.editedStatement();
+    const invoices = sortDisputed(statement.stripeInvoices, statement);
+    return invoices.map((invoice) => ({ invoice, mark: invoiceMark(invoice, statement) }));
+  });
   /** The name of the invoice with its event, because a statement can contain several match fees. */
   protected readonly invoiceLabel = (invoice: Invoice): string =>
     [invoiceName(invoice), invoice.invoiceEvent?.title].filter(Boolean).join(', ');
@@ -129,10 +124,10 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   }
 
   protected async choosePaymentDate(): Promise<void> {
-    const dates = { paymentDue: this.postponeDate(), earliest: this.statement().paymentDue };
-    const time = await this.modals.open(postponePaymentDate, dates, bottomSheet);
-    if (time) {
-      this.postponeDate.set(time);
+    const inputs = { paymentDue: this.postponeDate(), earliest: this.statement().paymentDue };
+    const newDate = await this.modals.open(postponePaymentDate, inputs, bottomSheet);
+    if (newDate) {
+      this.postponeDate.set(newDate);
     }
   }
 
@@ -145,31 +140,37 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   }
 
   protected async closeReview(statement?: AutoPayStatement): Promise<void> {
-    if (this.inModal()) return this.close(statement);
-    this.paneMessages.rightBarMessages.next({ action: 'closeRight', ...(statement && { statement }) });
+    if (this.inModal()) {
+      await this.close(statement);
+    } else {
+      const message = { action: 'closeRight', ...(statement && { statement }) } as const;
+      this.paneMessages.rightBarMessages.next(message);
+    }
   }
 
   protected async editInvoice(invoice: Invoice): Promise<void> {
-    const changed = (await this.options.editInvoice(invoice))?.invoice;
-    if (changed) {
-      this.replaceInvoice({ ...invoice, ...changed });
+    const result = await this.options.editInvoice(invoice);
+    if (result?.invoice) {
+      this.replaceInvoice({ ...invoice, ...result.invoice });
     }
   }
 
   protected async removeInvoice(invoice: Invoice): Promise<void> {
-    if (await this.options.deleteInvoice(invoice)) {
+    const result = await this.options.deleteInvoice(invoice);
+    if (result) {
       this.replaceInvoice({ ...invoice, deleted: Date.now() });
     }
   }
 
-  private replaceInvoice(changed: AutoPayStatement['stripeInvoices'][number]): void {
+  private replaceInvoice(changedInvoice: StatementInvoice): void {
     const statement = this.editedStatement();
-    const stripeInvoices = statement.stripeInvoices.map((one) =>
-      one.stripeInvoiceId === changed.stripeInvoiceId ? changed : one,
+    const stripeInvoices = statement.stripeInvoices.map((invoice) =>
+      invoice.stripeInvoiceId === changedInvoice.stripeInvoiceId ? changedInvoice : invoice,
     );
-    const live = stripeInvoices.filter(isOpenLine);
-    const left = sumAmounts(live.map((one) => (isCredit(one) ? -one.amount : one.amount)));
-    const invoiceTotal = toMinorUnits(Math.max(0, left));
+    const openAmounts = stripeInvoices
+      .filter(isOpenLine)
+      .map((invoice) => (isCredit(invoice) ? -invoice.amount : invoice.amount));
+    const invoiceTotal = toMinorUnits(Math.max(0, sumAmounts(openAmounts)));
     this.editedStatement.set({ ...statement, stripeInvoices, invoiceTotal });
     // Update the total in the list of statements, which is beside this page.
     this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.editedStatement() });
@@ -178,14 +179,26 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   protected async resolveDispute(): Promise<void> {
     this.isSaving.set(true);
     try {
-      const resolved = await this.autoPay.resolveStatement(this.editedStatement(), this.postponeDate());
-      // Another treasurer may have resolved the dispute already, or the server's reply got lost. So load the list
-      // again.
-      if (!resolved) return this.invoices.refreshInvoices();
-      this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: resolved });
-      await this.closeReview(resolved);
+      const statement = await this.autoPay.resolveStatement(this.editedStatement(), this.postponeDate());
+      if (statement) {
+        this.paneMessages.rightBarMessages.next({ action: 'resolved', statement });
+        await this.closeReview(statement);
+      } else {
+        // Another treasurer may have resolved the dispute already, or the server's reply got lost.
+        this.invoices.refreshInvoices();
+      }
     } finally {
       this.isSaving.set(false);
     }
   }
+}
+
+type StatementInvoice = AutoPayStatement['stripeInvoices'][number];
+
+function invoiceMark(
+  invoice: StatementInvoice,
+  statement: AutoPayStatement,
+): 'removed' | 'disputed' | 'fine' {
+  if (isRemoved(invoice)) return 'removed';
+  return isDisputedLine(invoice, statement) ? 'disputed' : 'fine';
 }

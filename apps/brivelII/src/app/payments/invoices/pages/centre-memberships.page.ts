@@ -67,6 +67,8 @@ import {
   paymentDetails,
 } from '../invoices.screens';
 
+const DEFAULT_COLUMN_WIDTH = 96;
+
 /** The table in the payment centre that shows which members have a membership, and how much they still owe. */
 @Component({
   selector: 'app-centre-memberships',
@@ -117,21 +119,22 @@ export class PaymentCentreMembershipsPage {
   protected readonly pinnedColumns = [...this.amountColumns, 'status'];
   protected readonly rowId = ({ contact }: MembershipRow) => contact.userAccountId;
   protected readonly rowName = ({ contact }: MembershipRow) => fullName(contact);
-  /** Former members can't get messages or memberships. */
+  /** Whether the member is still in the club. Former members can't get messages or memberships. */
   protected readonly isCurrentMember = ({ contact }: MembershipRow) => !isDeletedMember(contact);
   protected readonly hasNoSeason = signal(false);
   private readonly hostElement = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   /** The code of the club whose payments this page shows. If the user opens another club, the page closes. */
   private initialClubCode = '';
 
+  /** The number of former members who aren't in the table, and what they have paid and still owe. */
   protected readonly formerMemberTotals = computed(() => {
     const rows = this.table.hiddenFormerMembers();
     const { moneyReceived, moneyDue, moneyInvoicedNotPaid } = membershipSummary(rows);
-    const format = (amount: number) => this.money.format(amount, this.table.currency());
+    const unpaidAmount = sumAmounts([moneyDue, moneyInvoicedNotPaid]);
     return {
       count: rows.length,
-      received: format(moneyReceived),
-      due: format(sumAmounts([moneyDue, moneyInvoicedNotPaid])),
+      received: this.money.format(moneyReceived, this.table.currency()),
+      due: this.money.format(unpaidAmount, this.table.currency()),
     };
   });
   /** Whether the club has no members yet except the user who created it. */
@@ -142,13 +145,11 @@ export class PaymentCentreMembershipsPage {
   });
   protected readonly visibleColumns = computed(() => {
     const columns = this.table.columns();
-    return columnDisplayOrder
-      .filter((key) => {
-        const isOverdue = this.table.statusFilter() === 'overdue';
-        if (key === 'dueDate') return isOverdue;
-        return columns[key]?.visible;
-      })
-      .map((key) => ({ key, width: columns[key]?.width ?? 96 }));
+    const showsOverdue = this.table.statusFilter() === 'overdue';
+    const visibleKeys = columnDisplayOrder.filter((key) =>
+      key === 'dueDate' ? showsOverdue : columns[key]?.visible,
+    );
+    return visibleKeys.map((key) => ({ key, width: columns[key]?.width ?? DEFAULT_COLUMN_WIDTH }));
   });
 
   constructor() {
@@ -162,9 +163,9 @@ export class PaymentCentreMembershipsPage {
     });
     // Members who are no longer in the table are deselected, so that nobody assigns a membership to them by mistake.
     effect(() => {
-      const listed = new Set(table.rows()?.map(this.rowId));
+      const listedIds = new Set(table.rows()?.map(this.rowId));
       if (table.rows()) {
-        untracked(() => this.deselectMissingMembers(listed));
+        untracked(() => this.deselectMissingMembers(listedIds));
       }
     });
     // Load the table again when the user has recorded a payment in the pane beside it.
@@ -186,16 +187,18 @@ export class PaymentCentreMembershipsPage {
   }
 
   private async openForClub(club: string): Promise<void> {
-    if (this.initialClubCode) {
-      if (this.initialClubCode !== club) {
-        await this.navigation.navigateRoot('/app/dashboard');
-      }
-      return;
+    if (!this.initialClubCode) {
+      this.initialClubCode = club;
+      await this.openTable();
+    } else if (this.initialClubCode !== club) {
+      await this.navigation.navigateRoot('/app/dashboard');
     }
+  }
 
-    this.initialClubCode = club;
+  private async openTable(): Promise<void> {
     await this.table.pane.setRootPage(membershipTools, {});
-    if (!(await this.currencies.ensure())) {
+    const hasCurrency = await this.currencies.ensure();
+    if (!hasCurrency) {
       void this.toasts.presentToast('manageClub.editProduct.currencyRequired');
       await this.navigation.navigateRoot('/app/manage');
       return;
@@ -206,16 +209,18 @@ export class PaymentCentreMembershipsPage {
   }
 
   private async openInitialSeason(): Promise<void> {
-    const season = (await this.previouslyOpenSeason()) ?? (await this.cps.getCurrentClubSeason());
-    if (this.initialClubCode !== this.table.club().club) return;
+    const previousSeason = await this.previouslyOpenSeason();
+    const season = previousSeason ?? (await this.cps.getCurrentClubSeason());
+    const hasClubChanged = this.initialClubCode !== this.table.club().club;
+    if (hasClubChanged) return;
 
     this.table.hasLoadingFailed.set(season === false);
     if (season === false) return;
 
-    if (!season) {
-      await this.seasonRequired();
-    } else {
+    if (season) {
       await this.table.openSeason(season);
+    } else {
+      await this.seasonRequired();
     }
     await this.askForSections();
   }
@@ -225,11 +230,13 @@ export class PaymentCentreMembershipsPage {
    * of an archived season by mistake.
    */
   private async previouslyOpenSeason(): Promise<ClubSeason | undefined> {
-    const last = this.centre.currentSeason;
-    if (!last || isArchivedSeason(last)) return last;
+    const previousSeason = this.centre.currentSeason;
+    if (!previousSeason || isArchivedSeason(previousSeason)) return previousSeason;
+
     const seasons = (await this.cps.getAllClubSeasons({ remembered: true })) || [];
-    const now = seasons.find(({ clubSeasonId }) => clubSeasonId === last.clubSeasonId);
-    return now && isArchivedSeason(now) ? undefined : last;
+    const currentVersion = seasons.find(({ clubSeasonId }) => clubSeasonId === previousSeason.clubSeasonId);
+    const wasArchivedSince = !!currentVersion && isArchivedSeason(currentVersion);
+    return wasArchivedSince ? undefined : previousSeason;
   }
 
   protected async retryLoading(): Promise<void> {
@@ -237,44 +244,62 @@ export class PaymentCentreMembershipsPage {
       await this.centre.loadMembers();
     }
     if (!this.table.hasLoadingFailed()) return;
-    await (this.table.season() ? this.table.loadInvoices(true) : this.openInitialSeason());
+
+    if (this.table.season()) {
+      const loadsEverything = true;
+      await this.table.loadInvoices(loadsEverything);
+    } else {
+      await this.openInitialSeason();
+    }
   }
 
   /** Offers to create a season, because memberships need one. */
   private async seasonRequired(): Promise<void> {
     this.hasNoSeason.set(true);
     if (!this.rights().canManagePayments) return;
-    const isSure = await this.alerts.confirm(
+
+    const wantsSeason = await this.alerts.confirm(
       'manageClub.products.defineClubSeason',
       'manageClub.products.defineClubSeasonExplain',
       'paymentCentre.continue',
     );
-    if (isSure) {
+    if (wantsSeason) {
       await this.createSeason();
     }
   }
 
   protected async createSeason(): Promise<void> {
     const season = await this.seasonSettings.createEditClubSeason();
-    if (!season) return;
-    this.hasNoSeason.set(false);
-    this.table.openNewSeason(season);
+    if (season) {
+      this.hasNoSeason.set(false);
+      this.table.openNewSeason(season);
+    }
   }
 
   /** Asks which sections the tables of the payment centre should show, unless the user has already chosen some. */
   private async askForSections(): Promise<void> {
+    const hasChosenSections = !!this.table.selectedSections();
     // The user may have left the page meanwhile.
-    if (this.table.selectedSections() || this.hasNoSeason() || !this.isPageVisible()) return;
+    if (hasChosenSections || this.hasNoSeason() || !this.isPageVisible()) return;
 
     this.centre.setCurrentClubSection([]);
-    if (await this.centre.clubSectionMenu(true)) return;
+    const hasSeveralSections = await this.chooseSections();
+    if (hasSeveralSections) return;
 
     const labels = this.table.allLabels() ?? [];
-    if (!labels.length || labels.some((label) => label.displayAddressBook && isLive(label))) return;
+    const hasSection = labels.some((label) => label.displayAddressBook && isLive(label));
+    if (labels.length && !hasSection) {
+      await this.explainMissingSections();
+    }
+  }
 
-    const [header, message] = ['paymentCentre.clubSectionsMissing', 'paymentCentre.clubSectionsMissingText'];
-    const isRead = await this.alerts.ask(header, message, { cancel: '', ok: 'Ok' });
-    if (isRead && this.table.isAdministrator()) {
+  private async explainMissingSections(): Promise<void> {
+    const isConfirmed = await this.alerts.ask(
+      'paymentCentre.clubSectionsMissing',
+      'paymentCentre.clubSectionsMissingText',
+      { cancel: '', ok: 'Ok' },
+    );
+    if (isConfirmed && this.table.isAdministrator()) {
       await this.navigation.navigateForward('/app/manage/md/editTeams');
     }
   }
@@ -287,32 +312,35 @@ export class PaymentCentreMembershipsPage {
 
   /** Shows former members in the table, and turns on the switch for them in the tools beside the table. */
   protected showFormerMembers(): void {
-    const change = { by: 'showDeleted', value: true } as const;
-    this.table.setMemberFilter(change.by, change.value);
-    this.paneMessages.mainWindowEvents.next({ action: 'narrow', ...change });
+    this.table.setMemberFilter('showDeleted', true);
+    this.paneMessages.mainWindowEvents.next({ action: 'narrow', by: 'showDeleted', value: true });
   }
 
+  /** Lets the user choose the sections for the tables. Returns false if there is nothing to choose from. */
   protected chooseSections(): Promise<boolean> {
-    return this.centre.clubSectionMenu(true);
+    const isAboutMoney = true;
+    return this.centre.clubSectionMenu(isAboutMoney);
   }
 
   protected async changeSeason(): Promise<void> {
-    const seasons = this.table.seasons().map((season) => ({ label: season.title, value: season }));
-    const chosen = await this.sheets.choose('paymentCentre.season', seasons);
-    if (!chosen || chosen.clubSeasonId === this.table.season()?.clubSeasonId) return;
+    const choices = this.table.seasons().map((season) => ({ label: season.title, value: season }));
+    const selectedSeason = await this.sheets.choose('paymentCentre.season', choices);
+    const isSameSeason = selectedSeason?.clubSeasonId === this.table.season()?.clubSeasonId;
+    if (!selectedSeason || isSameSeason) return;
 
-    this.table.changeSeason(chosen);
-    if (this.table.isWritingMessage()) return;
-
-    this.table.openMemberId.set(0);
-    this.selectMembers([]);
+    this.table.changeSeason(selectedSeason);
+    if (!this.table.isWritingMessage()) {
+      this.table.openMemberId.set(0);
+      this.selectMembers([]);
+    }
   }
 
-  private deselectMissingMembers(listed: ReadonlySet<number>): void {
-    const { table } = this;
-    const kept = [...table.selectedMemberIds()].filter((id) => listed.has(id));
-    if (kept.length < table.selectedMemberIds().size && !table.isWritingMessage()) {
-      this.selectMembers(kept);
+  private deselectMissingMembers(listedIds: ReadonlySet<number>): void {
+    const selectedIds = [...this.table.selectedMemberIds()];
+    const remainingIds = selectedIds.filter((id) => listedIds.has(id));
+    const hasMissingMembers = remainingIds.length < selectedIds.length;
+    if (hasMissingMembers && !this.table.isWritingMessage()) {
+      this.selectMembers(remainingIds);
     }
   }
 
@@ -325,8 +353,9 @@ export class PaymentCentreMembershipsPage {
   }
 
   /** If the user taps the filter for overdue payments again, the table is sorted by due date. */
-  protected sortOverdueByDate(segment: StatusFilter): void {
-    if (segment === 'overdue' && this.table.statusFilter() === segment) {
+  protected sortOverdueByDate(tappedFilter: StatusFilter): void {
+    const isAlreadyActive = tappedFilter === this.table.statusFilter();
+    if (tappedFilter === 'overdue' && isAlreadyActive) {
       this.table.sortBy('overdueDate');
     }
   }
@@ -352,21 +381,33 @@ export class PaymentCentreMembershipsPage {
   }
 
   protected async runTool(action: RightBarMessage['action']): Promise<void> {
-    await tools.find((tool) => tool.action === action)?.run(this.table, this.injector);
+    const selectedTool = tools.find((tool) => tool.action === action);
+    await selectedTool?.run(this.table, this.injector);
   }
 
   protected async selectIndividual({ contact, invoices }: MembershipRow): Promise<void> {
     const { table } = this;
     if (table.isWritingMessage()) return;
-    if (isDeletedMember(contact)) return this.openFormerMember(contact, invoices);
-    if (!(await table.pane.canLeave())) return;
-    if (table.openMemberId() === contact.userAccountId) {
-      table.openMemberId.set(0);
-      return table.pane.returnToFirstPage();
-    }
 
-    table.openMemberId.set(contact.userAccountId);
-    await table.pane.openPage(contactDetail, {
+    if (isDeletedMember(contact)) {
+      await this.openFormerMember(contact, invoices);
+      return;
+    }
+    const canReplacePane = await table.pane.canLeave();
+    if (!canReplacePane) return;
+
+    const isAlreadyOpen = table.openMemberId() === contact.userAccountId;
+    if (isAlreadyOpen) {
+      table.openMemberId.set(0);
+      await table.pane.returnToFirstPage();
+    } else {
+      await this.openMember(contact, invoices);
+    }
+  }
+
+  private async openMember(contact: Contact, invoices: Invoice[]): Promise<void> {
+    this.table.openMemberId.set(contact.userAccountId);
+    await this.table.pane.openPage(contactDetail, {
       contactId: contact.userAccountId,
       contact,
       adminView: true,
@@ -376,24 +417,28 @@ export class PaymentCentreMembershipsPage {
   }
 
   /** Shows the payments of a former member. The table doesn't have their name, but the device may still know it. */
-  private async openFormerMember(contact: Contact, invoices: Invoice[]): Promise<void> {
-    const { deleted, userAccountId } = contact;
-    const known = { ...contact, ...this.addressBook.getContactSync(userAccountId), deleted };
-    await this.modals.open(paymentDetails, { contact: known, invoices, kind: 'memberships' }, sidePanel);
+  private async openFormerMember(formerMember: Contact, invoices: Invoice[]): Promise<void> {
+    const { deleted, userAccountId } = formerMember;
+    const knownDetails = this.addressBook.getContactSync(userAccountId);
+    const contact = { ...formerMember, ...knownDetails, deleted };
+    await this.modals.open(paymentDetails, { contact, invoices, kind: 'memberships' }, sidePanel);
   }
 
-  protected setMemberSelected({ contact }: MembershipRow, isTicked: boolean): void {
-    const others = [...this.table.selectedMemberIds()].filter((id) => id !== contact.userAccountId);
-    this.selectMembers(isTicked ? [...others, contact.userAccountId] : others);
+  protected setMemberSelected({ contact }: MembershipRow, isSelected: boolean): void {
+    const otherIds = [...this.table.selectedMemberIds()].filter((id) => id !== contact.userAccountId);
+    this.selectMembers(isSelected ? [...otherIds, contact.userAccountId] : otherIds);
   }
 
   /** Selects members. The pane beside the table then offers to assign a membership to them. */
-  protected selectMembers(ids: number[]): void {
+  protected selectMembers(memberIds: number[]): void {
     const { table } = this;
-    table.selectMembers(ids);
+    table.selectMembers(memberIds);
     if (table.isWritingMessage()) return;
-    if (!ids.length) return void table.pane.returnToFirstPage();
 
+    if (!memberIds.length) {
+      void table.pane.returnToFirstPage();
+      return;
+    }
     table.openMemberId.set(0);
     // On a narrow screen, the pane would cover the table while the user is still selecting members.
     if (!this.isCramped()) {
@@ -401,10 +446,16 @@ export class PaymentCentreMembershipsPage {
     }
   }
 
+  /** Opens the pane in which the user can assign a membership to all selected members. */
   protected async openMembershipPurchase(): Promise<void> {
     const { table } = this;
-    if (table.pane.isShowing(membershipPurchase)) return table.pane.isOpen.set(true);
-    if (!(await table.pane.canLeave())) return;
+    if (table.pane.isShowing(membershipPurchase)) {
+      table.pane.isOpen.set(true);
+      return;
+    }
+    const canReplacePane = await table.pane.canLeave();
+    if (!canReplacePane) return;
+
     await table.pane.openPage(membershipPurchase, {
       targetUserAccountId: this.account.getCurrentUser().userAccountId,
       multiSelect: true,
@@ -414,14 +465,15 @@ export class PaymentCentreMembershipsPage {
     });
   }
 
-  /** Opens the memberships to assign to a member. The new one replaces their unpaid invoices. */
+  /** Lets the user assign a membership to a member. It replaces their unpaid invoices. */
   protected async assignMembership({ contact, invoices }: MembershipRow): Promise<void> {
+    const unpaidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
     this.table.openMemberId.set(contact.userAccountId);
     await this.table.pane.openPage(membershipPurchase, {
       targetUserAccountId: contact.userAccountId,
       adminView: true,
       clubSeason: this.table.season(),
-      invoices: invoices.filter(({ paidTimestamp }) => paidTimestamp === -1),
+      invoices: unpaidInvoices,
       callBack: () => void this.openAssignedMember(contact.userAccountId),
     });
   }
@@ -429,8 +481,11 @@ export class PaymentCentreMembershipsPage {
   /** Updates the table after a membership was assigned. */
   private async updateAfterAssignment(outcome?: MembershipOutcome): Promise<void> {
     const { table } = this;
-    const done = outcome?.byMember ? new Set(outcome.byMember.keys()) : table.selectedMemberIds();
-    table.selectMembers([...table.selectedMemberIds()].filter((id) => !done.has(id)));
+    const selectedIds = table.selectedMemberIds();
+    const assignedIds = outcome?.byMember ? new Set(outcome.byMember.keys()) : selectedIds;
+    // Members for whom it failed stay selected.
+    const failedIds = [...selectedIds].filter((id) => !assignedIds.has(id));
+    table.selectMembers(failedIds);
     table.openMemberId.set(0);
     await table.pane.returnToFirstPage();
     await table.loadInvoices();
@@ -453,8 +508,9 @@ export class PaymentCentreMembershipsPage {
   /** Checks whether the person who pays for the member has a card or direct debit. */
   protected async checkPaymentMethod(contact: Contact): Promise<void> {
     const payer = this.table.payerOf(contact) ?? contact;
-    const work = () => this.settlements.checkSinglePaymentMethod(payer, this.table.club());
-    await this.loader.withLoader(work, undefined, { message: 'paymentCentre.checkingMethod' });
+    const checkMethod = () => this.settlements.checkSinglePaymentMethod(payer, this.table.club());
+    const defaultTimeout = undefined;
+    await this.loader.withLoader(checkMethod, defaultTimeout, { message: 'paymentCentre.checkingMethod' });
   }
 
   protected async addMembers(): Promise<void> {

@@ -32,6 +32,7 @@ import type { Loadable } from '@common/loadable';
 import { fullName, guardianIdsOf, labelsById } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { DAY_MS } from '@common/time';
+import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -40,6 +41,7 @@ import { DeferredService } from '../../accounts/data/deferred.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
+import { soldIds } from '../../products/data/ordered-options';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { leavePageWhenClubChanges } from '../data/centre-club';
 import { createColumns, type TableColumns, withStoredVisibility } from '../data/centre-columns';
@@ -73,6 +75,9 @@ import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools
 const TABLE_NAME = 'paymentsReports';
 /** The smallest width of the column with the products, in pixels. Most names fit on two lines in it. */
 const MIN_PRODUCT_COLUMN_WIDTH = 180;
+const PRODUCT_COLUMN_WIDTH_ON_TABLETS = 220;
+/** Used in place of a season's id. */
+const ALL_SEASONS = -1;
 
 const defaultColumns = (): TableColumns =>
   createColumns({
@@ -101,12 +106,15 @@ const defaultColumns = (): TableColumns =>
 
 /** Hides the column with the date of creation and makes the products narrower, so that the amounts fit on a tablet. */
 const columnsForTablets = (columns: TableColumns): TableColumns => {
+  const tabletColumns = { ...columns };
   const { created, productDetail } = columns;
-  return {
-    ...columns,
-    ...(created && { created: { ...created, visible: false } }),
-    ...(productDetail && { productDetail: { ...productDetail, width: 220 } }),
-  };
+  if (created) {
+    tabletColumns['created'] = { ...created, visible: false };
+  }
+  if (productDetail) {
+    tabletColumns['productDetail'] = { ...productDetail, width: PRODUCT_COLUMN_WIDTH_ON_TABLETS };
+  }
+  return tabletColumns;
 };
 
 const sortKeysByColumn: Partial<Record<string, ReportSort>> = {
@@ -129,6 +137,13 @@ const searchFields: Record<SearchType, string> = {
   dueDate: 'DUE',
   deferred: 'CREATED',
 };
+
+/** An account to which members have paid, by card or by direct debit. */
+interface PaymentAccount {
+  accountId: number;
+  displayName: string;
+  provider: 'stripe' | 'goCardless';
+}
 
 /** Lists the club's invoices and payments in a period, and adds up what the club receives. */
 @Component({
@@ -201,40 +216,30 @@ export class PaymentCentreReportsPage {
 
   protected readonly currentFilter = signal<PaymentFilter>('all');
   protected readonly accountId = signal(0);
-  private readonly paymentAccounts = signal<{ accountId: number; displayName: string; way: PaymentFilter }[]>(
-    [],
-  );
+  private readonly paymentAccounts = signal<PaymentAccount[]>([]);
   /** The accounts to choose from in the filter. The filter is hidden if there is only one account. */
   protected readonly accountsFilter = computed(() => {
-    const offered = this.paymentAccounts().filter(({ way }) => way === this.currentFilter());
-    return offered.length > 1 ? offered : [];
+    const accounts = this.paymentAccounts().filter(({ provider }) => provider === this.currentFilter());
+    return accounts.length > 1 ? accounts : [];
   });
   private readonly productChoice = signal<ReportChoice>({ types: [], products: [] });
   protected readonly productChoiceNames = computed(() => {
     const { types, products } = this.productChoice();
-    const names = [
-      ...this.productTypes()
-        .filter(({ stripeProductTypeId }) => types.includes(stripeProductTypeId))
-        .map(({ key }) => this.centreText(`kinds.${key}`)),
-      ...this.allProducts()
-        .filter(({ stripeProductId }) => products.includes(stripeProductId))
-        .map(({ title }) => title),
-    ];
-    return names.join(', ') || this.centreText('allInvoices');
+    const typeNames = this.productTypes()
+      .filter(({ stripeProductTypeId }) => types.includes(stripeProductTypeId))
+      .map(({ key }) => this.centreText(`kinds.${key}`));
+    const productNames = this.allProducts()
+      .filter(({ stripeProductId }) => products.includes(stripeProductId))
+      .map(({ title }) => title);
+    return [...typeNames, ...productNames].join(', ') || this.centreText('allInvoices');
   });
   protected readonly productTypes = signal<ProductTypeRecord[]>([]);
   private readonly allProducts = signal<Product[]>([]);
   /** The products to choose from in the filter: only those that were sold in the invoices found. */
   protected readonly productsFilter = computed(() => {
-    const ids = new Set(
-      (this.foundInvoices() || []).flatMap(({ invoiceProducts }) =>
-        invoiceProducts.map((line) => line.stripeProductId),
-      ),
-    );
-    return this.allProducts().filter(
-      ({ stripeProductId, concessionaryProducts }) =>
-        ids.has(stripeProductId) || concessionaryProducts.some((row) => ids.has(row.stripeProductId)),
-    );
+    const invoiceLines = (this.foundInvoices() || []).flatMap(({ invoiceProducts }) => invoiceProducts);
+    const invoicedIds = new Set(invoiceLines.map(({ stripeProductId }) => stripeProductId));
+    return this.allProducts().filter((product) => soldIds(product).some((id) => invoicedIds.has(id)));
   });
 
   protected readonly currentSort = signal<ReportSort>('createdDate');
@@ -249,83 +254,91 @@ export class PaymentCentreReportsPage {
   private readonly isNarrowScreen = toSignal(inject(ResolutionService).isTooNarrowForLargeText, {
     requireSync: true,
   });
-  protected readonly columns = computed(() =>
-    this.isNarrowScreen() && !this.hasChosenColumns()
-      ? columnsForTablets(this.allColumns())
-      : this.allColumns(),
-  );
+  protected readonly columns = computed(() => {
+    const usesTabletColumns = this.isNarrowScreen() && !this.hasChosenColumns();
+    return usesTabletColumns ? columnsForTablets(this.allColumns()) : this.allColumns();
+  });
 
   private readonly membersById = computed(
     () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
   );
   private readonly invoices = computed<ReportInvoice[] | undefined>(() => {
-    const [members, club] = [this.membersById(), this.club()];
-    return (this.foundInvoices() || undefined)?.map((invoice) => ({
+    const membersById = this.membersById();
+    const club = this.club();
+    const invoices = this.foundInvoices() || undefined;
+    return invoices?.map((invoice) => ({
       ...invoice,
       failNotes: this.deferralProblem(invoice, club),
-      contact: members.get(invoice.userAccountId),
+      contact: membersById.get(invoice.userAccountId),
       productTitle: invoiceTitle(invoice),
-      collectedByContact: members.get(cashCollectorId(invoice)),
+      collectedByContact: membersById.get(cashCollectorId(invoice)),
     }));
   });
-  protected readonly filteredInvoices = computed(() => {
-    const { types: productTypeIds, products } = this.productChoice();
+  protected readonly shownInvoices = computed(() => {
+    const { types, products } = this.productChoice();
     return filteredInvoices(this.invoices() ?? [], {
       payment: this.currentFilter(),
       accountId: this.accountsFilter().length ? this.accountId() : 0,
       products: this.allProducts().filter(({ stripeProductId }) => products.includes(stripeProductId)),
-      productTypeIds,
+      productTypeIds: types,
     });
   });
-  protected readonly totals = computed(() =>
-    this.foundInvoices()
-      ? reportTotals(this.filteredInvoices(), (invoice) =>
-          this.deferred.isDeferred({ ...invoice }, this.club()),
-        )
-      : undefined,
-  );
-  protected readonly incomeByKind = computed(() => totalsByProductType(this.filteredInvoices()));
+  protected readonly totals = computed(() => {
+    if (!this.foundInvoices()) return undefined;
+
+    const isDeferred = (invoice: Invoice) => this.deferred.isDeferred({ ...invoice }, this.club());
+    return reportTotals(this.shownInvoices(), isDeferred);
+  });
+  protected readonly incomeByKind = computed(() => totalsByProductType(this.shownInvoices()));
   protected readonly rows = computed<ReportRow[]>(() => {
-    const days = this.payoutDays();
-    if (!days) return sortedReport(this.filteredInvoices(), this.effectiveSort(), this.sortDirection());
-    const invoices: ReportRow[] = sortedReport(this.filteredInvoices(), 'paidDate', 1);
-    const subTotals = dailySubTotals(this.filteredInvoices(), this.shownSearch().range, days, this.dates);
-    return [...invoices, ...subTotals].sort((a, b) => a.paidTimestamp - b.paidTimestamp);
+    const invoices = this.shownInvoices();
+    const payoutDays = this.payoutDays();
+    if (!payoutDays) return sortedReport(invoices, this.effectiveSort(), this.sortDirection());
+
+    const sortedInvoices = sortedReport(invoices, 'paidDate', 1);
+    const subTotals = dailySubTotals(invoices, this.shownSearch().range, payoutDays, this.dates);
+    const rows: ReportRow[] = [...sortedInvoices, ...subTotals];
+    return rows.sort((one, other) => one.paidTimestamp - other.paidTimestamp);
   });
   protected readonly visibleColumns = computed(() => {
-    const type = this.searchType();
-    const isWanted = (key: string) =>
-      (key === 'created' && type === 'createdDate') ||
-      (key === 'dueDate' && type === 'dueDate') ||
-      (key === 'refundedDate' && this.currentFilter() === 'refunded');
-    const known = Object.entries(this.columns());
-    const added = known.filter(([key, { visible }]) => !visible && isWanted(key));
+    const columns = Object.entries(this.columns()).map(([key, column]) => ({ key, ...column }));
+    const additionalColumns = columns.filter(({ key, visible }) => !visible && this.isDateInUse(key));
     // Make the products narrower for an additional date column, so that the amounts stay visible.
-    const spared = added.reduce((sum, [, { width }]) => sum + width, 0);
-    const columns = known.flatMap(([key, { visible, width }]) => {
-      if (!visible && !isWanted(key)) return [];
-      return [
-        { key, width: key === 'productDetail' ? Math.max(MIN_PRODUCT_COLUMN_WIDTH, width - spared) : width },
-      ];
-    });
-    return this.hasFailNotes() ? [...columns, { key: 'failNotes', width: 260 }] : columns;
+    const additionalWidth = additionalColumns.reduce((sum, { width }) => sum + width, 0);
+    const visibleColumns = columns
+      .filter((column) => column.visible || additionalColumns.includes(column))
+      .map(({ key, width }) => {
+        const narrowWidth = Math.max(MIN_PRODUCT_COLUMN_WIDTH, width - additionalWidth);
+        return { key, width: key === 'productDetail' ? narrowWidth : width };
+      });
+    if (this.hasFailNotes()) {
+      visibleColumns.push({ key: 'failNotes', width: 260 });
+    }
+    return visibleColumns;
   });
+
+  /** Whether a column contains the date by which the invoices were searched or filtered. */
+  private isDateInUse(key: string): boolean {
+    if (key === 'created') return this.searchType() === 'createdDate';
+    if (key === 'dueDate') return this.searchType() === 'dueDate';
+    return key === 'refundedDate' && this.currentFilter() === 'refunded';
+  }
   /** The column by which the table is sorted. It is never a date column that is hidden. */
   protected readonly effectiveSort = computed<ReportSort>(() => {
-    const isHidden = !this.visibleColumns().some(({ key }) => key === 'created');
-    if (this.payoutDays() || (isHidden && this.currentSort() === 'createdDate')) return 'paidDate';
-    return this.currentSort();
+    const hidesCreationDate = !this.visibleColumns().some(({ key }) => key === 'created');
+    const sortsByHiddenDate = hidesCreationDate && this.currentSort() === 'createdDate';
+    return this.payoutDays() || sortsByHiddenDate ? 'paidDate' : this.currentSort();
   });
-  private readonly hasFailNotes = computed(() => this.filteredInvoices().some(({ failNotes }) => failNotes));
+  private readonly hasFailNotes = computed(() => this.shownInvoices().some(({ failNotes }) => failNotes));
   protected readonly filterKey = computed(() => [this.currentFilter(), this.productChoiceNames()].join('\n'));
 
   readonly runLookup = new Task(async () => {
     this.foundInvoices.set(undefined);
     this.dateChanges.set(false);
     this.shownSearch.set({ type: this.searchType(), range: this.dateRange() });
-    const found = await this.loadReport();
-    this.foundInvoices.set(found);
-    if (!found) return;
+    const foundInvoices = await this.loadReport();
+    this.foundInvoices.set(foundInvoices);
+    if (!foundInvoices) return;
 
     if (this.invoices()?.some(isForHiddenMember)) {
       void this.toasts.presentToast('paymentCentre.deletedMembers');
@@ -353,8 +366,13 @@ export class PaymentCentreReportsPage {
   }
 
   protected async search(): Promise<void> {
-    // The search needs the members. If they haven't loaded, it starts by itself as soon as they have.
-    await (this.members() ? this.runLookup.run() : this.centre.loadMembers());
+    const hasLoadedMembers = !!this.members();
+    if (hasLoadedMembers) {
+      await this.runLookup.run();
+    } else {
+      // As soon as the members have loaded, the search starts by itself.
+      await this.centre.loadMembers();
+    }
   }
 
   /** Totals get negative ids, which can't be the same as the id of an invoice. */
@@ -373,30 +391,26 @@ export class PaymentCentreReportsPage {
   }
 
   protected filterInvoices(filter: PaymentFilter): void {
-    const before = this.currentFilter();
+    const hasShownRefunds = this.currentFilter() === 'refunded';
+    const isSortedByRefund = this.currentSort() === 'refundedDate';
     this.currentFilter.set(filter);
     this.accountId.set(0);
     if (filter === 'refunded') {
       this.currentSort.set('refundedDate');
-    }
-    // Without this filter, the column with the refund date is hidden, so the table can't be sorted by it.
-    else if (before === 'refunded' && this.currentSort() === 'refundedDate') {
+    } else if (hasShownRefunds && isSortedByRefund) {
+      // The column with the refund date is hidden again, so the table can't be sorted by it.
       this.currentSort.set('createdDate');
     }
   }
 
   protected async filterProducts(event: Event): Promise<void> {
-    const [types, products, initialChoice] = [
-      this.productTypes(),
-      this.productsFilter(),
-      this.productChoice(),
-    ];
-    const applyChoice = (choice: ReportChoice) => this.productChoice.set(choice);
-    await this.modals.open(
-      reportFilter,
-      { types, products, initialChoice, applyChoice },
-      { openedBy: event },
-    );
+    const inputs = {
+      types: this.productTypes(),
+      products: this.productsFilter(),
+      initialChoice: this.productChoice(),
+      applyChoice: (choice: ReportChoice) => this.productChoice.set(choice),
+    };
+    await this.modals.open(reportFilter, inputs, { openedBy: event });
   }
 
   protected async showIncomeByKind(): Promise<void> {
@@ -419,38 +433,42 @@ export class PaymentCentreReportsPage {
 
   protected async editInvoice(row: ReportRow): Promise<void> {
     if (isSubTotal(row)) return;
-    // Paid invoices can only be read. The menu has other ways to pay an invoice, also after the bank has refused a
-    // payment.
-    if (row.paidTimestamp > 0 || isPaymentExpected(row)) {
+
+    const isPaidOrPending = row.paidTimestamp > 0 || isPaymentExpected(row);
+    if (isPaidOrPending) {
       const inputs = { invoice: row, currentClub: this.club() };
-      return void (await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' }));
+      await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' });
+    } else {
+      // Unpaid invoices have a menu. If the bank has refused a payment, it offers other ways to pay.
+      await this.menu.openMenu(row);
     }
-    await this.menu.openMenu(row);
   }
 
   private loadReport(): Promise<Invoice[] | false> {
     const { type, range } = this.shownSearch();
-    return this.clubInvoices.getInvoiceReport({
-      clubSeasonId: -1,
-      ...range,
-      invoiceSearchField: searchFields[type],
-      ...(type === 'deferred' && { deferredCollections: true, startDate: -1, endDate: -1 }),
-    });
+    const filter = { clubSeasonId: ALL_SEASONS, ...range, invoiceSearchField: searchFields[type] };
+    if (type !== 'deferred') return this.clubInvoices.getInvoiceReport(filter);
+
+    const anyDate = { startDate: -1, endDate: -1 };
+    return this.clubInvoices.getInvoiceReport({ ...filter, ...anyDate, deferredCollections: true });
   }
 
   /** Loads the results again. Meanwhile, the table still shows the previous ones. */
   private async refreshResults(): Promise<void> {
-    const searched = this.shownSearch();
+    const search = this.shownSearch();
     if (!this.foundInvoices()) return;
-    const found = await this.loadReport();
-    if (found && searched === this.shownSearch()) {
-      this.foundInvoices.set(found);
+
+    const invoices = await this.loadReport();
+    const isSameSearch = search === this.shownSearch();
+    if (invoices && isSameSearch) {
+      this.foundInvoices.set(invoices);
     }
   }
 
   protected cellText(key: string, row: ReportRow): string {
     if (isSubTotal(row)) return this.subTotalCellText(key, row);
-    const { contact, paymentType } = row;
+    if (amountColumns.includes(key)) return this.formatAmount(this.amountInColumn(key, row));
+
     switch (key) {
       case 'created':
         return this.formatDay(row.createdTimestamp);
@@ -462,25 +480,8 @@ export class PaymentCentreReportsPage {
         return this.formatDay(row.refundedTimestamp);
       case 'reference':
         return row.reference;
-      case 'memberId':
-        return String(row.userAccountId);
-      case 'memberName':
-        return contact ? fullName(contact) : this.centreText('deletedMember');
       case 'productDetail':
-        return [
-          (row.amendedAmountTimestamp ?? -1) > -1 ? this.centreText('amended') : '',
-          row.refundedTimestamp > -1
-            ? this.language.text(`payments.status.${row.isMoved ? 'moved' : 'refunded'}`)
-            : '',
-          [row.productTitle, this.instalmentText(row), row.invoiceEvent?.title].filter(Boolean).join(', '),
-          row.collectedByContact
-            ? this.centreText('takenBy', {
-                name: fullName(row.collectedByContact),
-              })
-            : '',
-        ]
-          .filter(Boolean)
-          .join(' · ');
+        return this.productDetailText(row);
       case 'productDescription':
         return row.invoiceProducts.flatMap(({ description }) => description || []).join(', ');
       case 'accRef':
@@ -489,43 +490,69 @@ export class PaymentCentreReportsPage {
         return row.notes ?? '';
       case 'failNotes':
         return row.failNotes ?? '';
-      case 'method': {
-        const status = paymentStatusKey(row);
-        return paymentType
-          ? this.language.text(`payments.types.${paymentType}`)
-          : status
-            ? this.language.text(status)
-            : '';
-      }
-      case 'amount':
-        return this.formatAmount(chargedAmount(row));
-      case 'transFee':
-        return this.formatAmount(row.stripeFee);
-      case 'brivelFee':
-        return this.formatAmount(row.brivelFee);
-      case 'vatAmount':
-        return this.formatAmount(vatOwedFor(row) || row.amountVat);
-      case 'netAmount':
-        return this.formatAmount(netAmountOf(row));
+      case 'method':
+        return this.paymentMethodText(row);
       default:
         return this.memberCellText(key, row);
     }
+  }
+
+  private amountInColumn(key: string, invoice: ReportInvoice): number | undefined {
+    switch (key) {
+      case 'amount':
+        return chargedAmount(invoice);
+      case 'transFee':
+        return invoice.stripeFee;
+      case 'brivelFee':
+        return invoice.brivelFee;
+      case 'vatAmount':
+        return vatOwedFor(invoice) || invoice.amountVat;
+      default:
+        return netAmountOf(invoice);
+    }
+  }
+
+  /** The name of the product, with what has happened to the invoice, such as a refund. */
+  private productDetailText(invoice: ReportInvoice): string {
+    const texts: string[] = [];
+    const isAmended = (invoice.amendedAmountTimestamp ?? -1) > -1;
+    if (isAmended) {
+      texts.push(this.centreText('amended'));
+    }
+    if (invoice.refundedTimestamp > -1) {
+      texts.push(this.language.text(`payments.status.${invoice.isMoved ? 'moved' : 'refunded'}`));
+    }
+    const productTexts = [invoice.productTitle, this.instalmentText(invoice), invoice.invoiceEvent?.title];
+    texts.push(productTexts.filter(Boolean).join(', '));
+    if (invoice.collectedByContact) {
+      texts.push(this.centreText('takenBy', { name: fullName(invoice.collectedByContact) }));
+    }
+    return texts.filter(Boolean).join(' · ');
+  }
+
+  /** How the invoice was paid or, if it is unpaid, the status of its payment. */
+  private paymentMethodText(invoice: ReportInvoice): string {
+    if (invoice.paymentType) return this.language.text(`payments.types.${invoice.paymentType}`);
+
+    const statusKey = paymentStatusKey(invoice);
+    return statusKey ? this.language.text(statusKey) : '';
   }
 
   /** The number of the instalment, such as "2 of 3". */
   private instalmentText(invoice: ReportInvoice): string {
     const count = invoice.invoiceProducts[0]?.instalmentCount ?? 1;
     if (count < 2) return '';
-    return this.language.text('payments.invoiceDetail.instalmentOf', {
-      number: instalmentNumber(invoice),
-      count,
-    });
+
+    const number = instalmentNumber(invoice);
+    return this.language.text('payments.invoiceDetail.instalmentOf', { number, count });
   }
 
+  /** The total below a column, or an empty text. */
   protected readonly footer = (key: string): string => {
     const totals = this.totals();
     if (!totals) return '';
-    const cells: Record<string, string> = {
+
+    const texts: Record<string, string> = {
       method: this.centreText('total'),
       amount: this.formatAmount(totals.totalCount),
       transFee: this.formatAmount(totals.totalStripeFee),
@@ -533,37 +560,39 @@ export class PaymentCentreReportsPage {
       vatAmount: this.formatAmount(totals.totalVat),
       netAmount: this.formatAmount(totals.moneyReceived),
     };
-    return cells[key] ?? '';
+    return texts[key] ?? '';
   };
 
-  private memberCellText(key: string, { contact }: ReportInvoice): string {
+  private memberCellText(key: string, { userAccountId, contact }: ReportInvoice): string {
+    if (key === 'memberId') return String(userAccountId);
+    if (key === 'memberName') return contact ? fullName(contact) : this.centreText('deletedMember');
     if (!contact) return '';
-    if (key === 'guardians') {
-      return guardianIdsOf(contact, this.club().addressBookId)
-        .flatMap((id) => {
-          const guardian = this.membersById().get(id);
-          return guardian ? fullName(guardian) : [];
-        })
-        .join(', ');
-    }
-    const { teams, sections, age } = membershipRow(contact, [], {
-      labels: labelsById(this.labels() ?? []),
-      formatDate: () => '',
-    });
-    return key === 'teams' ? teams : key === 'sections' ? sections : age === 'unknown' ? '' : String(age);
+    if (key === 'guardians') return this.guardianNames(contact);
+
+    const labels = labelsById(this.labels() ?? []);
+    const { teams, sections, age } = membershipRow(contact, [], { labels, formatDate: () => '' });
+    if (key === 'teams') return teams;
+    if (key === 'sections') return sections;
+    return age === 'unknown' ? '' : String(age);
   }
 
-  private subTotalCellText(key: string, row: ReportRow): string {
-    if (!isSubTotal(row)) return '';
-    const cells: Record<string, () => string> = {
-      [this.subTotalTextColumn()]: () => this.subTotalSummary(row),
-      amount: () => this.formatAmount(row.totalAmount),
-      transFee: () => this.formatAmount(row.totalStripeFee),
-      brivelFee: () => this.formatAmount(row.totalBrivelFees),
-      vatAmount: () => this.formatAmount(row.totalVatAmount),
-      netAmount: () => this.formatAmount(row.totalClubIncome),
+  private guardianNames(contact: Contact): string {
+    const guardianIds = guardianIdsOf(contact, this.club().addressBookId);
+    const guardians = guardianIds.flatMap((id) => this.membersById().get(id) ?? []);
+    return guardians.map((guardian) => fullName(guardian)).join(', ');
+  }
+
+  private subTotalCellText(key: string, subTotal: DailySubTotal): string {
+    if (key === this.subTotalTextColumn()) return this.subTotalSummary(subTotal);
+
+    const amounts: Record<string, number> = {
+      amount: subTotal.totalAmount,
+      transFee: subTotal.totalStripeFee,
+      brivelFee: subTotal.totalBrivelFees,
+      vatAmount: subTotal.totalVatAmount,
+      netAmount: subTotal.totalClubIncome,
     };
-    return cells[key]?.() ?? '';
+    return this.formatAmount(amounts[key]);
   }
 
   /**
@@ -574,108 +603,135 @@ export class PaymentCentreReportsPage {
     () => this.visibleColumns().find(({ key }) => !amountColumns.includes(key))?.key ?? 'paidDate',
   );
 
-  private subTotalSummary(row: DailySubTotal): string {
-    const parts = (['byHand', 'credits', 'refunds'] as const).flatMap((key) =>
-      row[key] ? this.centreText(`within.${key}`, { amount: this.formatAmount(row[key]) }) : [],
-    );
-    const paidOut = sumAmounts([row.totalAmount, -row.byHand, -row.credits, -row.refunds]);
-    return [
-      this.formatDay(row.paidTimestamp),
-      this.centreText('payments', { count: row.invoicePaidCount }),
-      ...(paidOut > 0
-        ? [this.centreText('expected', { day: this.dates.toFormat(row.expected, 'EEE d MMM') })]
-        : []),
-      ...(parts.length ? [this.centreText('within.all', { parts: parts.join(', ') })] : []),
-    ].join(' · ');
+  /** The date and number of payments in a total, and how much of it the payment provider will pay out. */
+  private subTotalSummary(subTotal: DailySubTotal): string {
+    const { totalAmount, byHand, credits, refunds } = subTotal;
+    const texts = [
+      this.formatDay(subTotal.paidTimestamp),
+      this.centreText('payments', { count: subTotal.invoicePaidCount }),
+    ];
+    const paidOutAmount = sumAmounts([totalAmount, -byHand, -credits, -refunds]);
+    if (paidOutAmount > 0) {
+      const payoutDay = this.dates.toFormat(subTotal.expected, 'EEE d MMM');
+      texts.push(this.centreText('expected', { day: payoutDay }));
+    }
+    const otherAmounts = (['byHand', 'credits', 'refunds'] as const).filter((key) => subTotal[key]);
+    if (otherAmounts.length) {
+      const parts = otherAmounts.map((key) =>
+        this.centreText(`within.${key}`, { amount: this.formatAmount(subTotal[key]) }),
+      );
+      texts.push(this.centreText('within.all', { parts: parts.join(', ') }));
+    }
+    return texts.join(' · ');
   }
 
+  /** Returns why a payment wasn't deferred, or undefined if there was no problem. */
   private deferralProblem(invoice: Invoice, club: ClubRecord): string | undefined {
-    const noted: Invoice & { failNotes?: string } = { ...invoice };
-    this.deferred.isDeferred(noted, club);
-    return noted.failNotes;
+    // The service writes the reason into the invoice, so it gets a copy.
+    const invoiceCopy: Invoice & { failNotes?: string } = { ...invoice };
+    this.deferred.isDeferred(invoiceCopy, club);
+    return invoiceCopy.failNotes;
   }
 
   private async prepareTable(): Promise<void> {
     await this.pane.setRootPage(reportTools, {});
-    const stored = await this.centre.getStoredColumns(TABLE_NAME, this.club());
-    this.allColumns.set(withStoredVisibility(defaultColumns(), stored));
-    this.hasChosenColumns.set(!!stored);
+    const storedColumns = await this.centre.getStoredColumns(TABLE_NAME, this.club());
+    this.allColumns.set(withStoredVisibility(defaultColumns(), storedColumns));
+    this.hasChosenColumns.set(!!storedColumns);
   }
 
-  /** Loads the products, types and accounts for the filters. */
   private async loadFilterOptions(): Promise<void> {
-    // Only treasurers of the whole club can see its accounts.
-    const { canManagePayments } = this.rights();
-    const [types, products, cards, debits] = await Promise.all([
-      this.cps.getProductTypes(true),
-      this.cps.getProducts(-1, true),
-      canManagePayments && this.cardAccounts.getClubConnectedAccounts(),
-      canManagePayments && this.debits.getClubConnectedAccounts(),
+    const [remembered, includeDeleted] = [true, true];
+    const [productTypes, products, paymentAccounts] = await Promise.all([
+      this.cps.getProductTypes(remembered),
+      this.cps.getProducts(ALL_SEASONS, includeDeleted),
+      this.loadPaymentAccounts(),
     ]);
-    this.productTypes.set(types || []);
+    this.productTypes.set(productTypes || []);
     this.allProducts.set(products || []);
-    this.paymentAccounts.set([
-      ...(cards || []).map(({ stripeConnectedAccountId: accountId, stripeEmail: displayName }) => ({
-        accountId,
-        displayName,
-        way: 'stripe' as const,
-      })),
-      ...(debits || []).map(({ goCardlessAccountId: accountId, email: displayName }) => ({
-        accountId,
-        displayName,
-        way: 'goCardless' as const,
-      })),
+    this.paymentAccounts.set(paymentAccounts);
+  }
+
+  /** Loads the club's accounts. Only treasurers of the whole club can see them. */
+  private async loadPaymentAccounts(): Promise<PaymentAccount[]> {
+    if (!this.rights().canManagePayments) return [];
+
+    const [stripeAccounts, goCardlessAccounts] = await Promise.all([
+      this.cardAccounts.getClubConnectedAccounts(),
+      this.debits.getClubConnectedAccounts(),
     ]);
+    const forCards = (stripeAccounts || []).map((account) => ({
+      accountId: account.stripeConnectedAccountId,
+      displayName: account.stripeEmail,
+      provider: 'stripe' as const,
+    }));
+    const forDebits = (goCardlessAccounts || []).map((account) => ({
+      accountId: account.goCardlessAccountId,
+      displayName: account.email,
+      provider: 'goCardless' as const,
+    }));
+    return [...forCards, ...forDebits];
   }
 
   private async handlePaneMessage(message: RightBarMessage): Promise<void> {
     if (message.action === 'manageColumns') {
-      const setColumns = (columns: TableColumns) => {
-        this.allColumns.set(columns);
-        this.hasChosenColumns.set(true);
-        void this.centre.setStoredColumns(TABLE_NAME, columns, this.club());
-      };
-      await this.centre.manageColumns({ columns: this.columns, setColumns }, 'reportsSegment');
-    }
-    if (message.action === 'downloadView') {
+      await this.chooseColumns();
+    } else if (message.action === 'downloadView') {
       await this.prepForDownload();
-    }
-    if (message.action === 'subTotals') {
+    } else if (message.action === 'subTotals') {
       await this.showSubTotals(message.value, message.millis);
     }
   }
 
-  private async showSubTotals(isOn: boolean, millis: number): Promise<void> {
-    const { startDate, endDate } = this.shownSearch().range;
-    const hasDays =
-      this.dates.fromMillis(startDate).startOf('day') < this.dates.fromMillis(endDate).startOf('day');
-    this.payoutDays.set(isOn && hasDays ? (millis > 3 * DAY_MS ? 7 : 3) : undefined);
-    if (!isOn || hasDays) return;
+  private async chooseColumns(): Promise<void> {
+    const setColumns = (columns: TableColumns) => {
+      this.allColumns.set(columns);
+      this.hasChosenColumns.set(true);
+      void this.centre.setStoredColumns(TABLE_NAME, columns, this.club());
+    };
+    await this.centre.manageColumns({ columns: this.columns, setColumns }, 'reportsSegment');
+  }
 
-    await this.alerts.showMessage('Dates only showing 1 day');
-    this.paneMessages.mainWindowEvents.next({ action: 'subTotals', value: false });
+  private async showSubTotals(isOn: boolean, payoutPeriodMs: number): Promise<void> {
+    const { startDate, endDate } = this.shownSearch().range;
+    const firstDay = this.dates.fromMillis(startDate).startOf('day');
+    const lastDay = this.dates.fromMillis(endDate).startOf('day');
+    const hasSeveralDays = firstDay < lastDay;
+    const payoutDays = payoutPeriodMs > 3 * DAY_MS ? 7 : 3;
+    this.payoutDays.set(isOn && hasSeveralDays ? payoutDays : undefined);
+
+    if (isOn && !hasSeveralDays) {
+      await this.alerts.showMessage('Dates only showing 1 day');
+      this.paneMessages.mainWindowEvents.next({ action: 'subTotals', value: false });
+    }
   }
 
   private async prepForDownload(): Promise<void> {
     const keys = this.visibleColumns().map(({ key }) => key);
-    const header = keys.flatMap((key) => [
-      this.language.text(`manageClub.paymentsCenter.reportsSegment.${key}`),
-      ...(key === 'amount' ? [this.centreText('creditsColumn'), this.centreText('refundsColumn')] : []),
-    ]);
-    const cells = this.rows().map((row) =>
-      keys.flatMap((key) => {
-        if (key !== 'amount')
-          return amountColumns.includes(key) ? this.amountForSpreadsheet(key, row) : this.cellText(key, row);
-        const { amount, credits, refunds } = spreadsheetAmounts(row);
-        return [amount, credits, refunds].map((one) => (one || 0).toFixed(2));
-      }),
-    );
-    await this.downloads.makeCVS(header, cells, 'payments_report');
+    const headings = keys.flatMap((key) => this.spreadsheetHeadings(key));
+    const rows = this.rows().map((row) => keys.flatMap((key) => this.spreadsheetCells(key, row)));
+    await this.downloads.makeCVS(headings, rows, 'payments_report');
+  }
+
+  /** The headings for a column of the table. In a spreadsheet, credits and refunds have their own columns. */
+  private spreadsheetHeadings(key: string): string[] {
+    const heading = this.language.text(`manageClub.paymentsCenter.reportsSegment.${key}`);
+    if (key !== 'amount') return [heading];
+    return [heading, this.centreText('creditsColumn'), this.centreText('refundsColumn')];
+  }
+
+  private spreadsheetCells(key: string, row: ReportRow): string[] {
+    if (key === 'amount') {
+      const { amount, credits, refunds } = spreadsheetAmounts(row);
+      return [amount, credits, refunds].map((value) => (value || 0).toFixed(2));
+    }
+    const isAmount = amountColumns.includes(key);
+    return [isAmount ? this.amountForSpreadsheet(key, row) : this.cellText(key, row)];
   }
 
   /** Formats an amount without a currency, so that a spreadsheet can add it up. */
   private amountForSpreadsheet(key: string, row: ReportRow): string {
-    const sum: Record<string, number | undefined> = isSubTotal(row)
+    const amounts: Record<string, number | undefined> = isSubTotal(row)
       ? {
           transFee: row.totalStripeFee,
           brivelFee: row.totalBrivelFees,
@@ -688,7 +744,7 @@ export class PaymentCentreReportsPage {
           vatAmount: vatOwedFor(row),
           netAmount: netAmountOf(row),
         };
-    return (sum[key] ?? 0).toFixed(2);
+    return (amounts[key] ?? 0).toFixed(2);
   }
 
   private formatDay(time: number): string {

@@ -38,7 +38,7 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
 
   readonly products = input.required<Product[]>();
   readonly productTypeId = input.required<number>();
-  /** The event for which the products are sold. It is an empty object if there is no certain event. */
+  /** The event for which the products are sold. It is empty if they aren't for a certain event. */
   readonly event = input.required<Partial<EventFixture>>();
 
   protected readonly maxProductsWithoutSearch = MAX_PRODUCTS_WITHOUT_SEARCH;
@@ -75,25 +75,28 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
     );
   });
 
-  protected choose(id: number, isChosen: boolean): void {
-    const others = this.selectMultiple() ? this.selectedProductIds().filter((other) => other !== id) : [];
-    this.selectedProductIds.set(
-      isChosen ? [...others, id] : this.selectedProductIds().filter((other) => other !== id),
-    );
+  protected choose(productId: number, isSelected: boolean): void {
+    const otherIds = this.selectedProductIds().filter((id) => id !== productId);
+    if (!isSelected) {
+      this.selectedProductIds.set(otherIds);
+    } else {
+      this.selectedProductIds.set(this.selectMultiple() ? [...otherIds, productId] : [productId]);
+    }
   }
 
   protected async createProduct(): Promise<void> {
-    if (!this.rights().canManagePayments) return void (await this.links.noAccess('manager-create'));
-
+    if (!this.rights().canManagePayments) {
+      await this.links.noAccess('manager-create');
+      return;
+    }
     const inputs = { productInput: this.productInput(), event: this.event() };
     const product = await this.modals.open(productEditor, inputs, sidePanel);
     if (!product) return;
 
-    const chosen = this.selectedProductIds();
-    this.newProducts.update((others) => [product, ...others]);
-    this.selectedProductIds.set(
-      this.selectMultiple() ? [...chosen, product.stripeProductId] : [product.stripeProductId],
-    );
+    const previousIds = this.selectMultiple() ? this.selectedProductIds() : [];
+    // A new product resets the selection, so select the previous products again.
+    this.newProducts.update((products) => [product, ...products]);
+    this.selectedProductIds.set([...previousIds, product.stripeProductId]);
   }
 
   protected async save(): Promise<void> {

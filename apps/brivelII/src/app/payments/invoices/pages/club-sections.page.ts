@@ -31,8 +31,8 @@ type SectionUse = 'shown' | 'hidden' | 'excluded';
               [value]="useOfSection(section)"
               (ionChange)="setSectionUse(section, $event.detail.value)"
             >
-              @for (way of availableUses(); track way) {
-                <ion-select-option [value]="way">{{ 'clubSections.' + way | translate }}</ion-select-option>
+              @for (use of availableUses(); track use) {
+                <ion-select-option [value]="use">{{ 'clubSections.' + use | translate }}</ion-select-option>
               }
             </ion-select>
           </ion-item>
@@ -61,36 +61,38 @@ export class ClubSectionsPage extends ModalScreen<SectionChoice> {
     this.canExclude() ? ['shown', 'hidden', 'excluded'] : ['shown', 'hidden'],
   );
   private readonly usesById = linkedSignal(() => {
-    const ids = (labels: ContactLabel[]) => new Set(labels.map(({ contactLabelId }) => contactLabelId));
-    const [shown, excluded] = [ids(this.chosen()), ids(this.excluded())];
-    return new Map(
-      this.sections().map(({ contactLabelId: id }): [number, SectionUse] => [
-        id,
-        excluded.has(id) ? 'excluded' : shown.has(id) || !shown.size ? 'shown' : 'hidden',
-      ]),
-    );
+    const shownIds = this.chosen().map(({ contactLabelId }) => contactLabelId);
+    const excludedIds = this.excluded().map(({ contactLabelId }) => contactLabelId);
+    const initialUse = (id: number): SectionUse => {
+      if (excludedIds.includes(id)) return 'excluded';
+      const showsWholeClub = !shownIds.length;
+      return showsWholeClub || shownIds.includes(id) ? 'shown' : 'hidden';
+    };
+    const ids = this.sections().map(({ contactLabelId }) => contactLabelId);
+    return new Map(ids.map((id): [number, SectionUse] => [id, initialUse(id)]));
   });
 
   /**
    * Whether the user has hidden all sections. They can't save this, because an empty list stands for the whole club.
    */
   protected readonly hidesEverything = computed(() => {
-    const ways = [...this.usesById().values()];
-    return !ways.includes('shown') && ways.includes('hidden');
+    const uses = [...this.usesById().values()];
+    return !uses.includes('shown') && uses.includes('hidden');
   });
 
   protected useOfSection({ contactLabelId }: ContactLabel): SectionUse {
     return this.usesById().get(contactLabelId) ?? 'hidden';
   }
 
-  protected setSectionUse({ contactLabelId }: ContactLabel, way: SectionUse): void {
-    this.usesById.update((uses) => new Map(uses).set(contactLabelId, way));
+  protected setSectionUse({ contactLabelId }: ContactLabel, use: SectionUse): void {
+    this.usesById.update((usesById) => new Map(usesById).set(contactLabelId, use));
   }
 
   protected async applySelection(): Promise<void> {
-    const of = (way: SectionUse) => this.sections().filter((section) => this.useOfSection(section) === way);
-    const [shown, excluded] = [of('shown'), of('excluded')];
-    const isAll = shown.length + excluded.length === this.sections().length;
-    await this.close({ chosen: isAll ? [] : shown, excluded });
+    const shownSections = this.sections().filter((section) => this.useOfSection(section) === 'shown');
+    const excludedSections = this.sections().filter((section) => this.useOfSection(section) === 'excluded');
+    const hidesNone = shownSections.length + excludedSections.length === this.sections().length;
+    // An empty list stands for the whole club.
+    await this.close({ chosen: hidesNone ? [] : shownSections, excluded: excludedSections });
   }
 }

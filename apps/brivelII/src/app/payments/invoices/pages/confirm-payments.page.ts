@@ -21,14 +21,17 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { orderedOptions } from '../../products/data/ordered-options';
-import { type BasketLine as Chosen, productCards } from '../../products/products.screens';
+import { type BasketLine as ProductSelection, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { type PaymentMethod, type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
 import { UnpaidOrdersService } from '../data/unpaid-orders.service';
 import { type BasketEntry, donationFine } from '../invoices.screens';
 
+/** The number of donations that are shown at first. */
+const INITIAL_DONATION_COUNT = 2;
+
 /** A product in the basket, which is paid together with the invoice. `amount` is the price of a single item. */
-interface BasketLine extends BasketEntry, Chosen {
+interface BasketLine extends BasketEntry, ProductSelection {
   amount: number;
 }
 
@@ -86,9 +89,11 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly offeredProducts = linkedSignal(() => this.checkoutProducts());
   protected readonly donationProducts = computed(() => this.offeredProductsOfType(ProductType.Donation));
   protected readonly fixedProducts = computed(() => this.offeredProductsOfType(ProductType.Merchandise));
-  protected readonly shownDonations = computed(() =>
-    this.showMore() ? this.donationProducts() : this.donationProducts().slice(0, 2),
-  );
+  protected readonly shownDonations = computed(() => {
+    const donations = this.donationProducts();
+    return this.showMore() ? donations : donations.slice(0, INITIAL_DONATION_COUNT);
+  });
+  protected readonly initialDonationCount = INITIAL_DONATION_COUNT;
   /** The products in the basket by their ids. */
   protected readonly basket = signal<ReadonlyMap<number, BasketLine>>(new Map());
   protected readonly noThanks = signal(false);
@@ -107,159 +112,189 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     gotProductsToShow: this.fixedProducts(),
     basket: this.basket(),
     isBusy: this.paymentInProgress(),
-    updateBasket: (product: Product, chosen?: Chosen) => this.updateMerchProduct(product, chosen),
+    updateBasket: (product: Product, selection?: ProductSelection) =>
+      this.updateMerchProduct(product, selection),
   }));
 
   private readonly itemsToPay = computed(() => {
-    const isLeftOut = ({ stripeProductId }: Product) => this.noThanks() && this.isDonation(stripeProductId);
+    const isDeclined = ({ stripeProductId }: Product) => this.noThanks() && this.isDonation(stripeProductId);
     return this.offeredProducts()
-      .filter((product) => !isLeftOut(product))
+      .filter((product) => !isDeclined(product))
       .flatMap((product) => {
         const line = this.basket().get(product.stripeProductId);
         return line ? [{ product, line }] : [];
       });
   });
-  protected readonly basketTotal = computed(() =>
-    sumAmounts([
-      this.invoiceToPay().amount,
-      ...this.itemsToPay().map(({ line }) => fromMinorUnits(toMinorUnits(line.amount) * line.quantity)),
-    ]),
-  );
+  protected readonly basketTotal = computed(() => {
+    const lineTotals = this.itemsToPay().map(({ line }) =>
+      fromMinorUnits(toMinorUnits(line.amount) * line.quantity),
+    );
+    return sumAmounts([this.invoiceToPay().amount, ...lineTotals]);
+  });
   /** Whether the user still has to choose a donation or to decline it. */
   protected readonly mustDecideOnDonation = computed(
     () => this.donationProducts().length > 0 && !this.noThanks() && !this.itemsToPay().length,
   );
 
   protected readonly createInvoices = new Task(async () => {
-    const way = await this.choosePaymentWay();
-    if (!way) return;
+    const paymentMethod = await this.choosePaymentMethod();
+    if (!paymentMethod) return;
+
     this.isPaying.set(true);
     try {
-      const extras: Invoice[] = [];
+      const orderedInvoices: Invoice[] = [];
       for (const { product, line } of this.itemsToPay()) {
-        const made = await this.orderProduct(product, line);
-        // If a product can't be ordered, the user has to check the basket before they pay.
-        if (!made) return await this.recheckProduct(product, extras);
+        const invoices = await this.orderProduct(product, line);
+        if (!invoices) {
+          // If a product can't be ordered, the user has to check the basket before they pay.
+          await this.recheckProduct(product, orderedInvoices);
+          return;
+        }
         // Only the first of several instalments is paid now.
-        extras.push(...made.filter(({ firstInstalmentInvoiceId = 0 }) => !firstInstalmentInvoiceId));
+        const isDueNow = ({ firstInstalmentInvoiceId = 0 }: Invoice) => !firstInstalmentInvoiceId;
+        orderedInvoices.push(...invoices.filter(isDueNow));
       }
-      await this.payInvoices(extras, way);
+      await this.payInvoices(orderedInvoices, paymentMethod);
     } finally {
       this.isPaying.set(false);
     }
   });
 
   protected async addDonation(product: Product): Promise<void> {
-    const known = this.basket().get(product.stripeProductId);
-    const result = await this.modals.open(
-      donationFine,
-      {
-        forDonations: true,
-        selectedProduct: product,
-        createTempInvoice: true,
-        ...(known && { tempInvoice: known }),
-      },
-      { cssClass: 'setDeferLimitsModal' },
-    );
+    const currentLine = this.basket().get(product.stripeProductId);
+    const inputs = {
+      forDonations: true,
+      selectedProduct: product,
+      createTempInvoice: true,
+      ...(currentLine && { tempInvoice: currentLine }),
+    };
+    const result = await this.modals.open(donationFine, inputs, { cssClass: 'setDeferLimitsModal' });
     if (!result || 'stripeInvoices' in result) return;
-    const { currentStripeInvoiceProductId: productId } = product;
-    this.setBasketLine(product, 'remove' in result ? undefined : { ...result, productId, quantity: 1 });
-  }
 
-  protected updateMerchProduct(product: Product, chosen?: Chosen): void {
-    this.setBasketLine(product, chosen && { ...chosen, name: product.title, message: '' });
-  }
-
-  private setBasketLine({ stripeProductId }: Product, line: BasketLine | undefined): void {
-    const lines = new Map(this.basket());
-    if (line) {
-      lines.set(stripeProductId, line);
+    if ('remove' in result) {
+      this.setBasketLine(product, undefined);
     } else {
-      lines.delete(stripeProductId);
+      const productId = product.currentStripeInvoiceProductId;
+      this.setBasketLine(product, { ...result, productId, quantity: 1 });
     }
-    this.basket.set(lines);
   }
 
-  private offeredProductsOfType(kind: number): Product[] {
-    return this.offeredProducts().filter(({ stripeProductTypeId }) => stripeProductTypeId === kind);
+  protected updateMerchProduct(product: Product, selection?: ProductSelection): void {
+    const line = selection ? { ...selection, name: product.title, message: '' } : undefined;
+    this.setBasketLine(product, line);
   }
 
-  private isDonation(id: number): boolean {
-    return this.donationProducts().some(({ stripeProductId }) => stripeProductId === id);
+  /** Adds a product to the basket, changes it, or removes it if `line` is undefined. */
+  private setBasketLine({ stripeProductId }: Product, line: BasketLine | undefined): void {
+    const basket = new Map(this.basket());
+    if (line) {
+      basket.set(stripeProductId, line);
+    } else {
+      basket.delete(stripeProductId);
+    }
+    this.basket.set(basket);
   }
 
-  private orderProduct(product: Product, { name, message, productId, quantity, amount }: BasketLine) {
+  private offeredProductsOfType(productTypeId: number): Product[] {
+    return this.offeredProducts().filter(({ stripeProductTypeId }) => stripeProductTypeId === productTypeId);
+  }
+
+  private isDonation(productId: number): boolean {
+    return this.donationProducts().some(({ stripeProductId }) => stripeProductId === productId);
+  }
+
+  /** Orders a product from the basket. Returns its invoices, or false if it can't be ordered. */
+  private orderProduct(product: Product, line: BasketLine): Promise<Invoice[] | false> {
     const { userAccountId } = this.invoiceToPay();
+    const { productId, message, amount } = line;
     const item = { stripeInvoiceProductId: productId, userAccountId, notes: message, amount };
-    const wish = {
+    const request = {
       targetUserAccountId: userAccountId,
       eventFixtureId: -1,
       paymentDueDate: -1,
-      description: name || product.title,
-      invoiceItems: Array.from({ length: quantity }, () => item),
+      description: line.name || product.title,
+      invoiceItems: Array.from({ length: line.quantity }, () => item),
     };
-    const price = orderedOptions(product).find((one) => one.currentStripeInvoiceProductId === productId);
-    return this.unpaidOrders.placeOrder(wish, price ?? product);
+    const price = orderedOptions(product).find(
+      (option) => option.currentStripeInvoiceProductId === productId,
+    );
+    return this.unpaidOrders.placeOrder(request, price ?? product);
   }
 
-  /** Updates a product that couldn't be ordered. If its price has changed or it is sold out, it leaves the basket. */
-  private async recheckProduct(product: Product, ordered: Invoice[]): Promise<void> {
-    if (ordered.length) return this.leaveWithoutPaying(ordered);
+  /**
+   * Updates a product that couldn't be ordered. If its price has changed or it is no longer sold, it is removed from the
+   * basket. If other products were already ordered, the checkout closes instead.
+   */
+  private async recheckProduct(product: Product, orderedInvoices: Invoice[]): Promise<void> {
+    if (orderedInvoices.length) {
+      await this.leaveWithoutPaying(orderedInvoices);
+      return;
+    }
+    const currentProduct = await this.cps.soldNow(product);
+    if (!currentProduct) return;
 
-    const now = await this.cps.soldNow(product);
-    if (!now) return;
-
-    const priceId = this.basket().get(product.stripeProductId)?.productId;
-    const isSold = isOnSale(now);
-    const hasPrice = orderedOptions(now).some((one) => one.currentStripeInvoiceProductId === priceId);
-    if (isSold && hasPrice) return;
+    const selectedPriceId = this.basket().get(product.stripeProductId)?.productId;
+    const isStillSold = isOnSale(currentProduct);
+    const hasSamePrice = orderedOptions(currentProduct).some(
+      (option) => option.currentStripeInvoiceProductId === selectedPriceId,
+    );
+    if (isStillSold && hasSamePrice) return;
 
     this.setBasketLine(product, undefined);
-    this.offeredProducts.update((all) =>
-      all.flatMap((one) => (one.stripeProductId !== now.stripeProductId ? one : isSold ? now : [])),
-    );
+    this.offeredProducts.update((products) => {
+      const isSameProduct = (other: Product) => other.stripeProductId === currentProduct.stripeProductId;
+      if (!isStillSold) return products.filter((other) => !isSameProduct(other));
+      return products.map((other) => (isSameProduct(other) ? currentProduct : other));
+    });
   }
 
-  private async choosePaymentWay(): Promise<PaymentMethod | undefined> {
+  /** Returns how to pay. If the club accepts cards and direct debits, the user can choose. */
+  private async choosePaymentMethod(): Promise<PaymentMethod | undefined> {
     const accounts = receivingAccounts(this.invoiceToPay(), this.currentClub());
-    const [byCard, byDebit] = [!!accounts.stripeConnectedAccountId, !!accounts.goCardlessAccountId];
-    if (byCard !== byDebit) return byCard ? 'card' : 'debit';
-    if (byCard) {
+    const acceptsCards = !!accounts.stripeConnectedAccountId;
+    const acceptsDebits = !!accounts.goCardlessAccountId;
+    if (acceptsCards && acceptsDebits) {
       return this.alerts.ask('payments.choosePaymentMethod', 'payments.stripeOrGoCardless', {
         debit: 'payments.goCardless',
         card: 'payments.stripe',
       });
     }
+    if (acceptsCards) return 'card';
+    if (acceptsDebits) return 'debit';
 
     await this.alerts.showMessage(undefined, 'payments.notAcceptingCard', 'Ok', { backdropDismiss: false });
     await this.closeCheckout(false, 'payments');
     return undefined;
   }
 
-  private async payInvoices(extras: Invoice[], way: PaymentMethod): Promise<void> {
+  private async payInvoices(orderedInvoices: Invoice[], paymentMethod: PaymentMethod): Promise<void> {
     const invoice = this.invoiceToPay();
     const result = await this.paymentUtils.payInvoices(
-      way,
-      [invoice, ...extras],
+      paymentMethod,
+      [invoice, ...orderedInvoices],
       this.willRequireReload(),
       invoice.userTeams,
     );
-    if (!result) return this.leaveWithoutPaying(extras);
-    await this.closeCheckout(result, 'payments#history');
+    if (result) {
+      await this.closeCheckout(result, 'payments#history');
+    } else {
+      await this.leaveWithoutPaying(orderedInvoices);
+    }
   }
 
   /** Closes the checkout without a payment, and offers to cancel the orders that the user would still owe. */
-  private async leaveWithoutPaying(extras: Invoice[]): Promise<void> {
-    if (extras.length) {
-      await this.unpaidOrders.offerToCancelOrders(...extras);
+  private async leaveWithoutPaying(orderedInvoices: Invoice[]): Promise<void> {
+    const hasOrders = orderedInvoices.length > 0;
+    if (hasOrders) {
+      await this.unpaidOrders.offerToCancelOrders(...orderedInvoices);
     }
-    await this.closeCheckout(extras.length ? 'reload' : false, 'payments');
+    await this.closeCheckout(hasOrders ? 'reload' : false, 'payments');
   }
 
-  private async closeCheckout(result: PaymentResult, target: string): Promise<void> {
+  private async closeCheckout(result: PaymentResult, nextPage: string): Promise<void> {
     await this.close(result);
     if (this.fromNewsfeed()) {
-      await this.navigation.navigateForward(`/app/${target}`);
+      await this.navigation.navigateForward(`/app/${nextPage}`);
     }
   }
 }

@@ -81,12 +81,10 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
 
   protected readonly isComplete = computed(() => {
     const isExplained = this.notes().trim().length >= MIN_NOTE_LENGTH;
-    return (
-      isExplained &&
-      (this.section() === 'creditNote'
-        ? this.amount() > 0 && !!(this.invoice() || this.selectedUser())
-        : this.selectedStripeInvoiceId() > 0)
-    );
+    const hasReceiver = !!(this.invoice() || this.selectedUser());
+    const hasNewCredit = this.amount() > 0 && hasReceiver;
+    const hasSelectedInvoice = this.selectedStripeInvoiceId() > 0;
+    return isExplained && (this.section() === 'creditNote' ? hasNewCredit : hasSelectedInvoice);
   });
 
   protected back(): void {
@@ -96,30 +94,38 @@ export class CreditNoteModalComponent extends FormScreen<Credit> {
 
   protected async showOptions(): Promise<void> {
     const members = await this.everybody.loadAllMembers();
-    const title = 'teamPayments.selectMember';
-    const chosen = await this.modals.open(selectContact, { members, title });
-    if (chosen) {
-      this.selectedUser.set(chosen === 'none' ? undefined : chosen);
+    const selection = await this.modals.open(selectContact, { members, title: 'teamPayments.selectMember' });
+    if (selection) {
+      this.selectedUser.set(selection === 'none' ? undefined : selection);
     }
   }
 
   protected readonly saving = new Task(async () => {
     if (!this.isComplete()) return;
-    const notes = this.notes().trim();
-    const credit =
-      this.section() === 'creditNote'
-        ? {
-            amount: this.amount(),
-            notes,
-            contact: this.selectedUser(),
-            clubIncome: this.isPaidInCash() ? this.amount() : undefined,
-          }
-        : { stripeInvoiceId: this.selectedStripeInvoiceId(), notes };
-    if (await this.save()(credit)) {
+
+    const credit = this.createCredit();
+    const isSaved = await this.save()(credit);
+    if (isSaved) {
       await this.close(credit);
     }
   });
 
+  private createCredit(): Credit {
+    const notes = this.notes().trim();
+    if (this.section() !== 'creditNote') {
+      return { stripeInvoiceId: this.selectedStripeInvoiceId(), notes };
+    }
+    return {
+      amount: this.amount(),
+      notes,
+      contact: this.selectedUser(),
+      clubIncome: this.isPaidInCash() ? this.amount() : undefined,
+    };
+  }
+
   /** Whether closing the form would lose changes. Once they are being sent, they are safe. */
-  protected readonly hasChanges = () => !this.saving.running() && !!(this.amount() || this.notes().trim());
+  protected readonly hasChanges = () => {
+    const isFilledIn = !!this.amount() || !!this.notes().trim();
+    return isFilledIn && !this.saving.running();
+  };
 }

@@ -13,6 +13,7 @@ import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { Task } from '@app/shared/task';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
+import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -60,11 +61,9 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   readonly fromNewsfeed = input<boolean>();
 
   protected readonly kind = computed(() => (this.forDonations() ? 'donation' : 'fine'));
-  private readonly steps = computed<Step[]>(() => [
-    ...(this.memberList() ? (['member'] as const) : []),
-    'product',
-    'form',
-  ]);
+  private readonly steps = computed<Step[]>(() =>
+    this.memberList() ? ['member', 'product', 'form'] : ['product', 'form'],
+  );
   protected readonly step = linkedSignal<Step>(() =>
     this.selectedProduct() ? 'form' : (this.steps()[0] ?? 'product'),
   );
@@ -80,16 +79,14 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   /** The amount and the instalments, because some donations are monthly. */
   protected readonly paymentTerms = computed(() => {
     const product = this.product();
-    return product && termsOf(product, { ...product, cost: this.amount() });
+    return product ? termsOf(product, { ...product, cost: this.amount() }) : undefined;
   });
   protected readonly message = linkedSignal(() => this.tempInvoice()?.message ?? '');
-  protected readonly isValid = computed(
-    () =>
-      !!this.product() &&
-      this.amount() > 0 &&
-      !!this.name().trim() &&
-      (!!this.forDonations() || (!!this.member() && this.message().trim().length >= MIN_REASON_LENGTH)),
-  );
+  protected readonly isValid = computed(() => {
+    const hasProduct = !!this.product() && this.amount() > 0 && !!this.name().trim();
+    const hasMemberAndReason = !!this.member() && this.message().trim().length >= MIN_REASON_LENGTH;
+    return hasProduct && (!!this.forDonations() || hasMemberAndReason);
+  });
 
   /** Whether to ask for a longer reason. An empty field already shows a hint. */
   protected readonly isReasonShort = computed(() => {
@@ -101,53 +98,66 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
     const product = this.product();
     if (!product || !this.isValid()) return;
 
-    const [name, amount, message] = [this.name().trim(), this.amount(), this.message().trim()];
-    if (this.createTempInvoice()) return this.close({ name, amount, message });
-
-    const payer = (this.forDonations() ? this.user() : this.member())?.userAccountId ?? 0;
-    const wish = {
-      targetUserAccountId: payer,
-      eventFixtureId: this.event()?.eventFixtureId ?? -1,
-      description: name,
-      paymentDueDate: -1,
-      sendNotification: !this.forDonations(),
-      invoiceItems: [
-        {
-          stripeInvoiceProductId: product.currentStripeInvoiceProductId,
-          userAccountId: payer,
-          notes: message,
-          amount,
-        },
-      ],
-    };
-    const ordered = this.forDonations()
-      ? this.unpaidOrders.placeOrder(wish, product)
-      : this.invoices.createInvoices(wish);
-    const stripeInvoices = await ordered;
-    if (!stripeInvoices) return this.recheckProduct(product);
-
+    const entry = { name: this.name().trim(), amount: this.amount(), message: this.message().trim() };
+    if (this.createTempInvoice()) {
+      await this.close(entry);
+      return;
+    }
+    const stripeInvoices = await this.createInvoices(product, entry);
+    if (!stripeInvoices) {
+      await this.recheckProduct(product);
+      return;
+    }
     if (!this.forDonations()) {
       void this.toasts.presentToast('freeAmount.fined');
     }
     await this.close({ stripeInvoices });
   });
 
+  /** Orders the donation or charges the fine. Returns false if that isn't possible. */
+  private createInvoices(product: Product, entry: BasketEntry): Promise<Invoice[] | false> {
+    const payer = this.forDonations() ? this.user() : this.member();
+    const userAccountId = payer?.userAccountId ?? 0;
+    const item = {
+      stripeInvoiceProductId: product.currentStripeInvoiceProductId,
+      userAccountId,
+      notes: entry.message,
+      amount: entry.amount,
+    };
+    const request = {
+      targetUserAccountId: userAccountId,
+      eventFixtureId: this.event()?.eventFixtureId ?? -1,
+      description: entry.name,
+      paymentDueDate: -1,
+      sendNotification: !this.forDonations(),
+      invoiceItems: [item],
+    };
+    return this.forDonations()
+      ? this.unpaidOrders.placeOrder(request, product)
+      : this.invoices.createInvoices(request);
+  }
+
   /**
    * Loads the product again after an order has failed, because its price may have changed. What the user has typed
    * stays in the form.
    */
   private async recheckProduct(product: Product): Promise<void> {
-    const now = await this.cps.soldNow(product);
-    if (!now) return;
+    const currentProduct = await this.cps.soldNow(product);
+    if (!currentProduct) return;
 
-    const [name, amount] = [this.name(), this.amount()];
-    this.product.set(now);
-    this.name.set(name);
-    this.amount.set(amount);
+    const typedName = this.name();
+    const typedAmount = this.amount();
+    // This resets the fields, so fill them in again.
+    this.product.set(currentProduct);
+    this.name.set(typedName);
+    this.amount.set(typedAmount);
   }
 
+  /** Guests can only be fined at a match. */
   protected isExemptFromFines({ userAccountId }: Contact): boolean {
-    return this.guests().has(userAccountId) && this.event()?.eventType !== 'Fixture';
+    const isGuest = this.guests().has(userAccountId);
+    const isMatch = this.event()?.eventType === 'Fixture';
+    return isGuest && !isMatch;
   }
 
   protected selectMember(member: Contact): void {
@@ -163,6 +173,8 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   }
 
   protected back(): void {
-    this.step.set(this.steps()[this.steps().indexOf(this.step()) - 1] ?? 'product');
+    const currentIndex = this.steps().indexOf(this.step());
+    const previousStep = this.steps()[currentIndex - 1];
+    this.step.set(previousStep ?? 'product');
   }
 }

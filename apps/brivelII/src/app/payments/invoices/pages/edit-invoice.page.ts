@@ -84,9 +84,11 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
     return { cardCost: inForm(amount, currency), cashCost: inForm(amountCash, currency) };
   });
   protected readonly exampleAmount = computed(() => inForm(12.5, this.invoice().currency));
+  /** The prices in the form. If the invoice changes meanwhile, the prices that the user has edited stay. */
   protected readonly typedPrices = linkedSignal<Record<PriceField, string>, Record<PriceField, string>>({
     source: this.savedPrices,
-    computation: (now, last) => (last ? mergeChanges(last.source, last.value, now) : now),
+    computation: (savedPrices, previous) =>
+      previous ? mergeChanges(previous.source, previous.value, savedPrices) : savedPrices,
   });
   protected readonly notes = linkedSignal(() => this.invoice().notes ?? '');
   /** Whether the changes were sent and the server hasn't answered yet. */
@@ -110,34 +112,44 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   });
 
   protected setPrice(field: PriceField, value: string | number): void {
+    const price = String(value);
     if (field === 'cashCost') {
       this.cashFollowsCard.set(false);
     }
-    const cash = this.cashFollowsCard() && { cashCost: String(value) };
-    this.typedPrices.update((typed) => ({ ...typed, [field]: String(value), ...cash }));
+    if (this.cashFollowsCard()) {
+      this.typedPrices.set({ cardCost: price, cashCost: price });
+    } else {
+      this.typedPrices.update((prices) => ({ ...prices, [field]: price }));
+    }
   }
 
   protected readonly confirm = new Task(async () => {
     const { cardCost, cashCost } = this.validPrices();
-    if (cardCost !== undefined && cashCost !== undefined) {
-      const inCash = await this.confirmCashPrice(cardCost, cashCost);
-      if (inCash === undefined) return;
-      const changed = { cardCost, cashCost: inCash, notes: this.notes().trim() };
-      this.isSent.set(true);
-      const isSaved = await this.save()(changed).finally(() => this.isSent.set(false));
-      if (isSaved) {
-        await this.close(changed);
-      }
+    if (cardCost === undefined || cashCost === undefined) {
+      this.markAsInvalid(cardCost === undefined ? 'cardCost' : 'cashCost');
       return;
     }
-    this.invalidField.set(cardCost === undefined ? 'cardCost' : 'cashCost');
-    setTimeout(() => this.invalidField.set(undefined), ERROR_DURATION_MS);
+    const confirmedCashCost = await this.confirmCashPrice(cardCost, cashCost);
+    if (confirmedCashCost === undefined) return;
+
+    const changes = { cardCost, cashCost: confirmedCashCost, notes: this.notes().trim() };
+    this.isSent.set(true);
+    const isSaved = await this.save()(changes).finally(() => this.isSent.set(false));
+    if (isSaved) {
+      await this.close(changes);
+    }
   });
+
+  private markAsInvalid(field: PriceField): void {
+    this.invalidField.set(field);
+    setTimeout(() => this.invalidField.set(undefined), ERROR_DURATION_MS);
+  }
 
   /** Whether closing the form would lose changes. Once they are being sent, they are safe. */
   protected readonly hasChanges = () => {
-    const isSame = this.fields.every((field) => this.typedPrices()[field] === this.savedPrices()[field]);
-    return !this.isSent() && !(isSame && this.notes() === (this.invoice().notes ?? ''));
+    const hasNewPrice = this.fields.some((field) => this.typedPrices()[field] !== this.savedPrices()[field]);
+    const hasNewNotes = this.notes() !== (this.invoice().notes ?? '');
+    return !this.isSent() && (hasNewPrice || hasNewNotes);
   };
 
   /**
@@ -146,13 +158,16 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
    * the user cancels.
    */
   private async confirmCashPrice(cardCost: string, cashCost: string): Promise<string | undefined> {
-    if (!isCashOnly({ amount: Number(cardCost), amountCash: Number(cashCost) })) return cashCost;
+    const isOnlyFreeByCard = isCashOnly({ amount: Number(cardCost), amountCash: Number(cashCost) });
+    if (!isOnlyFreeByCard) return cashCost;
+
     const amount = this.money.format(Number(cashCost), this.invoice().currency);
-    const way = await this.alerts.ask('teamPayments.free.header', 'teamPayments.free.message', {
+    const answer = await this.alerts.ask('teamPayments.free.header', 'teamPayments.free.message', {
       nothing: 'teamPayments.free.nothing',
       cash: this.language.text('teamPayments.free.cash', { amount }),
     });
-    return way && (way === 'cash' ? cashCost : '0.00');
+    if (!answer) return undefined;
+    return answer === 'cash' ? cashCost : '0.00';
   }
 }
 
@@ -162,6 +177,7 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
  */
 function formatTypedAmount(text: string, currency: string): string | undefined {
   const amount = typedNumber(text.trim() || '0', currency);
-  const isPaidSo = isValidPrice(amount) && Number(inDecimals(amount, currency)) === amount;
-  return isPaidSo ? amount.toFixed(2) : undefined;
+  const roundedAmount = Number(inDecimals(amount, currency));
+  const isValid = isValidPrice(amount) && amount === roundedAmount;
+  return isValid ? amount.toFixed(2) : undefined;
 }

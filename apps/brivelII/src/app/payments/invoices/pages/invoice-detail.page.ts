@@ -28,7 +28,7 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly printedElement = viewChild.required<ElementRef<HTMLElement>>('paper');
-  /** Whether the page shows the invoice itself. Otherwise, it shows a summary with all payments. */
+  /** Whether the page shows the invoice itself, which is the newer view. Otherwise, it shows a summary. */
   protected readonly isNew = signal(true);
   protected readonly summary = computed(() => invoiceSummary(this.invoice()));
   protected readonly documentContent = computed(() => createInvoiceDocument(this.invoice()));
@@ -42,10 +42,14 @@ export class InvoiceDetailComponent extends ModalScreen<void> {
   });
 
   protected async printIt(): Promise<void> {
-    // Show the invoice first, because a hidden one would give an empty page.
+    // A hidden invoice would give an empty page.
+    await this.showInvoice();
+    await printElement(this.printedElement().nativeElement, this.invoice().reference);
+  }
+
+  private async showInvoice(): Promise<void> {
     this.isNew.set(true);
     await new Promise(requestAnimationFrame);
-    return printElement(this.printedElement().nativeElement, this.invoice().reference);
   }
 }
 
@@ -57,7 +61,8 @@ interface Address {
   postCode?: string;
 }
 
-const addressLines = (address: Address | undefined): string[] =>
-  [address?.address1, address?.address2, address?.address3, address?.city, address?.postCode].flatMap(
-    (line) => line?.trim() || [],
-  );
+const addressLines = (address: Address | undefined): string[] => {
+  const { address1, address2, address3, city, postCode } = address ?? {};
+  const lines = [address1, address2, address3, city, postCode].map((line) => line?.trim() ?? '');
+  return lines.filter((line) => line !== '');
+};

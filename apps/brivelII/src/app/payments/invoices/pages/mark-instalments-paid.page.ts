@@ -66,23 +66,24 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
   /** The instalments as the server returned them after they were marked as paid. */
   private readonly updatedInvoices = signal<readonly Invoice[]>([]);
   protected readonly instalments = computed(() =>
-    this.invoices().map(
-      (invoice) =>
-        this.updatedInvoices().find((one) => one.stripeInvoiceId === invoice.stripeInvoiceId) ?? invoice,
-    ),
+    this.invoices().map((invoice) => {
+      const isSame = ({ stripeInvoiceId }: Invoice) => stripeInvoiceId === invoice.stripeInvoiceId;
+      return this.updatedInvoices().find(isSame) ?? invoice;
+    }),
   );
 
   protected readonly instalmentNumber = instalmentNumber;
 
   /** The amount of an instalment. Unpaid ones have their cash price if the treasurer is recording a cash payment. */
   protected instalmentAmount(invoice: Invoice): number {
-    const isOpen = invoice.paidTimestamp === -1;
-    return chargedAmount(isOpen && this.kind() === 'cash' ? { ...invoice, paymentType: 'CASH' } : invoice);
+    const isUnpaid = invoice.paidTimestamp === -1;
+    const usesCashPrice = isUnpaid && this.kind() === 'cash';
+    return chargedAmount(usesCashPrice ? { ...invoice, paymentType: 'CASH' } : invoice);
   }
 
-  protected setSelected({ stripeInvoiceId }: Invoice, isChosen: boolean): void {
-    const others = [...this.selectedIds()].filter((id) => id !== stripeInvoiceId);
-    this.selectedIds.set(new Set(isChosen ? [...others, stripeInvoiceId] : others));
+  protected setSelected({ stripeInvoiceId }: Invoice, isSelected: boolean): void {
+    const otherIds = [...this.selectedIds()].filter((id) => id !== stripeInvoiceId);
+    this.selectedIds.set(new Set(isSelected ? [...otherIds, stripeInvoiceId] : otherIds));
   }
 
   /**
@@ -90,12 +91,12 @@ export class MarkInstalmentsPaidModalComponent extends ModalScreen<void> {
    * again.
    */
   protected readonly confirm = new Task(async () => {
-    const chosen = this.instalments().filter(({ stripeInvoiceId }) =>
+    const selectedInvoices = this.instalments().filter(({ stripeInvoiceId }) =>
       this.selectedIds().has(stripeInvoiceId),
     );
-    const latest = await this.save()(chosen);
-    this.updatedInvoices.update((before) => [...latest, ...before]);
-    for (const invoice of latest.filter(isPaid)) {
+    const savedInvoices = await this.save()(selectedInvoices);
+    this.updatedInvoices.update((earlierInvoices) => [...savedInvoices, ...earlierInvoices]);
+    for (const invoice of savedInvoices.filter(isPaid)) {
       this.setSelected(invoice, false);
     }
     if (!this.selectedIds().size) {

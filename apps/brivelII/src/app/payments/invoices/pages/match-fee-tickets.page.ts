@@ -78,11 +78,11 @@ export class MatchFeeTicketsPage {
    * The results without the events of excluded sections. Events without a section, such as those of a committee, stay.
    */
   private readonly includedResults = computed(() => {
-    const excluded = (this.centre.excludedSections() ?? []).map(({ contactLabelId }) => contactLabelId);
-    const leftOut = withDescendantLabels(excluded, labelsById(this.labels() ?? []));
-    return (this.searchResults() || undefined)?.filter(
-      ({ contactLabel }) => !leftOut.has(contactLabel.contactLabelId),
-    );
+    const excludedSections = this.centre.excludedSections() ?? [];
+    const excludedIds = excludedSections.map(({ contactLabelId }) => contactLabelId);
+    const excludedLabelIds = withDescendantLabels(excludedIds, labelsById(this.labels() ?? []));
+    const results = this.searchResults() || undefined;
+    return results?.filter(({ contactLabel }) => !excludedLabelIds.has(contactLabel.contactLabelId));
   });
   private readonly selectedTeamId = signal(0);
   protected readonly openEventId = signal(0);
@@ -90,30 +90,31 @@ export class MatchFeeTicketsPage {
 
   protected readonly teams = computed(() => {
     const teams = (this.includedResults() ?? []).map(({ contactLabel }) => contactLabel);
-    return [...new Map(teams.map((team) => [team.contactLabelId, team])).values()];
+    const teamsById = new Map(teams.map((team) => [team.contactLabelId, team]));
+    return [...teamsById.values()];
   });
   /** The id of the team whose events are shown, or 0 for all teams. It is also 0 if the selected team has no events. */
-  protected readonly shownTeamId = computed(() =>
-    this.teams().some(({ contactLabelId }) => contactLabelId === this.selectedTeamId())
-      ? this.selectedTeamId()
-      : 0,
-  );
+  protected readonly shownTeamId = computed(() => {
+    const selectedTeamId = this.selectedTeamId();
+    const hasEvents = this.teams().some(({ contactLabelId }) => contactLabelId === selectedTeamId);
+    return hasEvents ? selectedTeamId : 0;
+  });
   /**
    * The id of the team if all results belong to the same one, or else 0. The page then shows its name instead of a
    * filter.
    */
   protected readonly onlyTeamId = computed(() => {
-    const [team, ...others] = this.teams();
-    return team && !others.length ? team.contactLabelId : 0;
+    const [firstTeam, ...otherTeams] = this.teams();
+    return firstTeam && !otherTeams.length ? firstTeam.contactLabelId : 0;
   });
   protected readonly rows = computed(() => {
-    const team = this.shownTeamId();
-    return this.includedResults()?.filter(({ event }) => !team || event.contactLabelIds.includes(team));
+    const teamId = this.shownTeamId();
+    return this.includedResults()?.filter(({ event }) => !teamId || event.contactLabelIds.includes(teamId));
   });
   /** The ids of events that are in the list several times, once for each team. */
   protected readonly sharedEventIds = computed(() => {
-    const ids = (this.rows() ?? []).map(({ event }) => event.eventFixtureId);
-    return new Set(ids.filter((id, at) => ids.indexOf(id) !== at));
+    const eventIds = (this.rows() ?? []).map(({ event }) => event.eventFixtureId);
+    return new Set(eventIds.filter((id, index) => eventIds.indexOf(id) !== index));
   });
   protected readonly currentSeason = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
@@ -127,21 +128,18 @@ export class MatchFeeTicketsPage {
   private activeFilter = this.currentFilter();
   protected readonly runLookup = new Task(async () => {
     this.searchResults.set(undefined);
-    let asked: number;
-    let found: EventFeeSummary[] | false;
+    let searchCount: number;
+    let results: EventFeeSummary[] | false;
+    // If the user starts another search meanwhile, load the results of that one.
     do {
-      asked = this.searchCount;
-      found = await this.loadEventFees();
-    } while (asked !== this.searchCount);
+      searchCount = this.searchCount;
+      results = await this.loadEventFees();
+    } while (searchCount !== this.searchCount);
     this.shownEventCount.set(EVENTS_PER_STEP);
-    if (found && !this.hasChosenRange) {
-      const last = Math.max(Date.now(), ...found.map(({ event }) => event.startDate));
-      const endDate = this.dates.fromMillis(last).endOf('day').toMillis();
-      this.dateRange.update((range) => ({ ...range, endDate }));
+    if (results && !this.hasChosenRange) {
+      this.extendDateRange(results);
     }
-    // Events with unpaid fees come first.
-    const owed = (row: EventFeeSummary) => Number(row.totalUnAuthed > 0);
-    this.searchResults.set(found && found.sort((a, b) => owed(b) - owed(a)));
+    this.searchResults.set(results ? sortUnpaidFirst(results) : results);
   });
   private readonly clubCode = computed(() => this.club().club);
 
@@ -191,30 +189,34 @@ export class MatchFeeTicketsPage {
   /** Updates the totals, but keeps the order of the events. */
   private async refreshTotals(): Promise<void> {
     const { searchCount } = this;
-    const before = this.searchResults();
-    if (!before) return;
+    const previousRows = this.searchResults();
+    if (!previousRows) return;
 
-    const found = await this.loadEventFees();
-    if (!found || searchCount !== this.searchCount) return;
+    const rows = await this.loadEventFees();
+    const hasNewSearch = searchCount !== this.searchCount;
+    if (!rows || hasNewSearch) return;
 
-    const places = new Map(before.map((row, at) => [rowId(row), at]));
-    const place = (row: EventFeeSummary) => places.get(rowId(row)) ?? before.length;
-    this.searchResults.set(found.sort((a, b) => place(a) - place(b)));
+    const previousPlaces = new Map(previousRows.map((row, index) => [rowId(row), index]));
+    const placeOf = (row: EventFeeSummary) => previousPlaces.get(rowId(row)) ?? previousRows.length;
+    this.searchResults.set(rows.sort((one, other) => placeOf(one) - placeOf(other)));
+  }
+
+  /** Shows the date of the last event that was found. The first search has no end date. */
+  private extendDateRange(results: EventFeeSummary[]): void {
+    const lastStart = Math.max(Date.now(), ...results.map(({ event }) => event.startDate));
+    const endDate = this.dates.fromMillis(lastStart).endOf('day').toMillis();
+    this.dateRange.update((range) => ({ ...range, endDate }));
   }
 
   protected async searchWholeSeason(): Promise<void> {
     const season = this.currentSeason.value();
     if (!season) return;
 
-    const { startTimestamp: startDate, endTimestamp: endDate } = season;
-    const open = this.dates.getLocal().plus({ years: 1 }).toMillis();
-    this.setDateRange({
-      startDate,
-      endDate: this.dates
-        .fromMillis(endDate > 0 ? endDate : open)
-        .endOf('day')
-        .toMillis(),
-    });
+    const inOneYear = this.dates.getLocal().plus({ years: 1 }).toMillis();
+    // Some seasons have no end.
+    const seasonEnd = season.endTimestamp > 0 ? season.endTimestamp : inOneYear;
+    const endDate = this.dates.fromMillis(seasonEnd).endOf('day').toMillis();
+    this.setDateRange({ startDate: season.startTimestamp, endDate });
     await this.search();
   }
 
@@ -248,37 +250,40 @@ export class MatchFeeTicketsPage {
     });
   }
 
-  protected showMore(event: InfiniteScrollCustomEvent): void {
-    this.shownEventCount.update((limit) => limit + EVENTS_PER_STEP);
-    void event.target.complete();
+  protected showMore({ target }: InfiniteScrollCustomEvent): void {
+    this.shownEventCount.update((count) => count + EVENTS_PER_STEP);
+    void target.complete();
   }
 
   private currentFilter() {
+    const { startDate, endDate } = this.dateRange();
     const contactLabelIds = this.sections()?.map(({ contactLabelId }) => contactLabelId);
     return {
       type: this.ticketType(),
-      ...this.dateRange(),
-      clubSeasonId: -1,
+      startDate,
       // The first search has no end date, because tickets for future events are already being sold.
-      ...(!this.hasChosenRange && { endDate: -1 }),
+      endDate: this.hasChosenRange ? endDate : -1,
+      clubSeasonId: -1,
       ...(contactLabelIds?.length && { contactLabelIds }),
     };
   }
 
   private loadEventFees(): Promise<EventFeeSummary[] | false> {
     const { type, ...filter } = this.activeFilter;
-    return type === 'matchFee'
-      ? this.invoices.getMatchFeeTreasurerSummary(filter)
-      : this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
+    if (type === 'matchFee') return this.invoices.getMatchFeeTreasurerSummary(filter);
+    return this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
   }
 
   /** Opens a form to write to all members who still owe a fee. */
   private async chaseUnpaid(): Promise<void> {
-    if (this.hasFailed()) return this.toasts.presentToast('paymentCentre.notLoaded');
+    if (this.hasFailed()) {
+      await this.toasts.presentToast('paymentCentre.notLoaded');
+      return;
+    }
     const userAccountsIds = owingMemberIds(this.rows() ?? []);
     if (!userAccountsIds.length) {
-      const header = this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults';
-      return void this.alerts.showMessage(header);
+      void this.alerts.showMessage(this.rows() ? 'paymentCentre.nobodyOwes' : 'paymentCentre.noResults');
+      return;
     }
     this.openEventId.set(0);
     await this.pane.openPage(broadcastPane, {
@@ -294,6 +299,12 @@ export class MatchFeeTicketsPage {
 
 const rowId = ({ event, contactLabel }: EventFeeSummary) =>
   `${event.eventFixtureId} ${contactLabel.contactLabelId}`;
+
+/** Sorts events with unpaid fees before all others. */
+function sortUnpaidFirst(rows: EventFeeSummary[]): EventFeeSummary[] {
+  const hasUnpaidFees = (row: EventFeeSummary) => row.totalUnAuthed > 0;
+  return rows.sort((one, other) => Number(hasUnpaidFees(other)) - Number(hasUnpaidFees(one)));
+}
 
 const eventTypes: Record<Exclude<FeeReport, 'matchFee'>, EventType> = {
   training: 'Training',

@@ -35,7 +35,8 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { createMembershipCards } from '../data/membership-cards';
 import { MembershipStatusService } from '../data/membership-status.service';
 
-const joinedIds = (people: { userAccountId: number }[]) => people.map((one) => one.userAccountId).join();
+const joinedIds = (people: { userAccountId: number }[]) =>
+  people.map(({ userAccountId }) => userAccountId).join();
 
 type Person = Pick<Contact, 'userAccountId'>;
 
@@ -99,51 +100,52 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   /** The season and the memberships of the people: from the server, or from the device if the server takes too long. */
   protected readonly checkedMemberships = resource({
     params: shallowEqualComputed(() => this.people()),
-    loader: async ({ params: people, abortSignal }): Promise<CheckedMemberships> => {
-      const checking = this.checkMemberships(people);
-      const stored = await this.readStoredMemberships(people);
-      const answer = await withTimeout(
-        checking,
-        stored && hasAllMemberships(stored) ? CHECK_TIMEOUT_WITH_STORED_MS : CHECK_TIMEOUT_MS,
-      );
-      if (answer && hasAllMemberships(answer)) return answer;
-
-      if (!answer) {
-        void this.showLateAnswer(checking, abortSignal);
-      }
-      return stored ?? answer ?? { memberships: people.map(() => UNKNOWN_MEMBERSHIP) };
-    },
+    loader: ({ params: people, abortSignal }) => this.loadMemberships(people, abortSignal),
   });
   protected readonly isLoading = this.checkedMemberships.isLoading;
   /** Whether the membership of somebody couldn't be loaded. Their card must not say that they have none. */
-  protected readonly hasUnknownMembership = computed(
-    () =>
-      !this.isLoading() &&
-      !(
-        this.checkedMemberships.hasValue() &&
-        this.checkedMemberships.value().memberships.every((one) => !one?.isUnknown)
-      ),
-  );
+  protected readonly hasUnknownMembership = computed(() => {
+    if (this.isLoading()) return false;
+
+    const isComplete =
+      this.checkedMemberships.hasValue() && hasAllMemberships(this.checkedMemberships.value());
+    return !isComplete;
+  });
   protected readonly cardHolders = computed(() => {
     const { season, memberships }: CheckedMemberships = this.checkedMemberships.hasValue()
       ? this.checkedMemberships.value()
       : { memberships: [] };
-    return this.people().map((person, at) => ({
-      person,
-      cards: createMembershipCards(
-        person.address?.clubData?.clubMembership,
-        memberships[at],
-        season,
-        isWaiting(person),
-      ),
-    }));
+    return this.people().map((person, index) => {
+      const membershipDetails = person.address?.clubData?.clubMembership;
+      const cards = createMembershipCards(membershipDetails, memberships[index], season, isWaiting(person));
+      return { person, cards };
+    });
   });
 
   protected readonly currentIndex = signal(0);
   private readonly slidesElement = viewChild.required<ElementRef<HTMLElement>>('slides');
 
+  private async loadMemberships(
+    people: readonly Person[],
+    abortSignal: AbortSignal,
+  ): Promise<CheckedMemberships> {
+    const checking = this.checkMemberships(people);
+    const stored = await this.readStoredMemberships(people);
+    const isStoredComplete = !!stored && hasAllMemberships(stored);
+    const timeoutMs = isStoredComplete ? CHECK_TIMEOUT_WITH_STORED_MS : CHECK_TIMEOUT_MS;
+    const checked = await withTimeout(checking, timeoutMs);
+    if (checked && hasAllMemberships(checked)) return checked;
+
+    if (!checked) {
+      void this.showLateAnswer(checking, abortSignal);
+    }
+    return stored ?? checked ?? { memberships: people.map(() => UNKNOWN_MEMBERSHIP) };
+  }
+
+  /** Asks the server for the memberships, and stores them on the device. */
   private async checkMemberships(people: readonly Person[]): Promise<CheckedMemberships> {
-    const labels = await firstValueFrom(this.labels.currentContactLabels.pipe(filter((all) => !!all)));
+    const loadedLabels = this.labels.currentContactLabels.pipe(filter((labels) => !!labels));
+    const labels = await firstValueFrom(loadedLabels);
     const [season, ...memberships] = await Promise.all([
       this.cps.getCurrentClubSeason(),
       ...people.map(async ({ userAccountId }) => {
@@ -160,12 +162,14 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     people: readonly Person[],
     { season, memberships }: CheckedMemberships,
   ): Promise<void> {
-    const row = people.flatMap(({ userAccountId }, at) => {
-      const membership = memberships[at];
-      return membership && !membership.isUnknown ? { userAccountId, membership, season } : [];
+    const rows = people.flatMap(({ userAccountId }, index) => {
+      const membership = memberships[index];
+      const isKnown = !!membership && !membership.isUnknown;
+      return isKnown ? { userAccountId, membership, season } : [];
     });
+    // If the device is full, the cards still work.
     await this.store
-      .updateStore({ collectionName: StoreCollection.MEMBERSHIP_CARDS, row })
+      .updateStore({ collectionName: StoreCollection.MEMBERSHIP_CARDS, row: rows })
       .catch(() => undefined);
   }
 
@@ -174,22 +178,28 @@ export class MembershipCardsComponent extends ModalScreen<void> {
    * member may have paid since.
    */
   private async readStoredMemberships(people: readonly Person[]): Promise<CheckedMemberships | undefined> {
-    const rows = await this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []);
-    const stored = people.map((person) =>
-      rows.find(
-        ({ userAccountId, membership }) =>
-          userAccountId === person.userAccountId && (membership.hasMembership || membership.notRequired),
-      ),
+    const storedRows = await this.store.getCollectionData(StoreCollection.MEMBERSHIP_CARDS).catch(() => []);
+    const validRows = storedRows.filter(
+      ({ membership }) => membership.hasMembership || membership.notRequired,
     );
-    const known = stored.find((row) => !!row);
-    if (!known) return undefined;
-    return { season: known.season, memberships: stored.map((row) => row?.membership ?? UNKNOWN_MEMBERSHIP) };
+    const rows = people.map((person) =>
+      validRows.find(({ userAccountId }) => userAccountId === person.userAccountId),
+    );
+    const firstRow = rows.find((row) => !!row);
+    if (!firstRow) return undefined;
+
+    const memberships = rows.map((row) => row?.membership ?? UNKNOWN_MEMBERSHIP);
+    return { season: firstRow.season, memberships };
   }
 
-  private async showLateAnswer(checking: Promise<CheckedMemberships>, abortSignal: AbortSignal) {
-    const answer = await checking.catch(() => undefined);
-    if (answer && hasAllMemberships(answer) && !abortSignal.aborted) {
-      this.checkedMemberships.set(answer);
+  /** Shows the memberships when the server answers after the card has appeared. */
+  private async showLateAnswer(
+    checking: Promise<CheckedMemberships>,
+    abortSignal: AbortSignal,
+  ): Promise<void> {
+    const checked = await checking.catch(() => undefined);
+    if (checked && hasAllMemberships(checked) && !abortSignal.aborted) {
+      this.checkedMemberships.set(checked);
     }
   }
 
@@ -207,9 +217,10 @@ export class MembershipCardsComponent extends ModalScreen<void> {
   protected tiltCard({ currentTarget, clientX, clientY }: PointerEvent): void {
     const card = currentTarget as HTMLElement;
     const { left, top, width, height } = card.getBoundingClientRect();
-    const lean = (part: number) => `${(Math.min(Math.max(part, 0), 1) - 0.5) * 2 * MAX_TILT_DEGREES}deg`;
-    card.style.setProperty('--turn', lean((clientX - left) / width));
-    card.style.setProperty('--lean', lean(1 - (clientY - top) / height));
+    const horizontalPosition = (clientX - left) / width;
+    const verticalPosition = (clientY - top) / height;
+    card.style.setProperty('--turn', tiltAngle(horizontalPosition));
+    card.style.setProperty('--lean', tiltAngle(1 - verticalPosition));
   }
 
   protected resetTilt({ currentTarget }: PointerEvent): void {
@@ -217,4 +228,10 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     style.removeProperty('--turn');
     style.removeProperty('--lean');
   }
+}
+
+/** The angle for a position on the card between 0 and 1. In the middle, the card isn't tilted. */
+function tiltAngle(position: number): string {
+  const positionOnCard = Math.min(Math.max(position, 0), 1);
+  return `${(positionOnCard - 0.5) * 2 * MAX_TILT_DEGREES}deg`;
 }

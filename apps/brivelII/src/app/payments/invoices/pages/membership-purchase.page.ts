@@ -44,6 +44,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
 import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
+import { soldIds } from '../../products/data/ordered-options';
 import { ProductGroupService } from '../../products/data/product-group.service';
 import { productPicture } from '../../products/data/product-picture';
 import { productEditor } from '../../products/products.screens';
@@ -131,12 +132,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
    * the URL are ignored.
    */
   private readonly memberId = computed(() => {
-    const id = Number(this.targetUserAccountId() ?? 0);
+    const requestedId = Number(this.targetUserAccountId() ?? 0);
     const { userAccountId, dependants } = this.currentUser();
-    const own = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-    return id > 0 && (own.includes(id) || this.rights.rights().canManagePayments || this.isAdminView())
-      ? id
-      : undefined;
+    const familyIds = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
+    const isForFamily = familyIds.includes(requestedId);
+    const isAllowed = isForFamily || this.rights.rights().canManagePayments || this.isAdminView();
+    return requestedId > 0 && isAllowed ? requestedId : undefined;
   });
   /** Whether the URL has the id of a person for whom the user can't buy anything. */
   protected readonly isForStranger = computed(
@@ -151,29 +152,36 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   /** Loads the member if the device doesn't know them yet, such as the user's child on a new device. */
   private readonly missingMember = resource({
     params: shallowEqualComputed(() => (this.setMembershipFor() ? undefined : this.memberId())),
-    loader: async ({ params: id }) => (await this.addressBook.getMissingContact(id)).length > 0,
+    loader: async ({ params: memberId }) => {
+      const contacts = await this.addressBook.getMissingContact(memberId);
+      return contacts.length > 0;
+    },
   });
   protected readonly hasDependants = computed(
     () => relativeIds(this.currentUser().dependants, this.currentClub().addressBookId).length > 0,
   );
+  /** Whether to show for whom the product is. If the user has no children, it can only be for the user. */
   protected readonly showsMember = computed(() => {
     const member = this.setMembershipFor();
-    const isOther = !!member && member.userAccountId !== this.currentUser().userAccountId;
-    return (
-      !this.multiSelect() && !this.previewFromProducts() && !!member && (isOther || this.hasDependants())
-    );
+    if (!member || this.multiSelect() || this.previewFromProducts()) return false;
+
+    const isSomebodyElse = member.userAccountId !== this.currentUser().userAccountId;
+    return isSomebodyElse || this.hasDependants();
   });
 
   protected readonly seasonProducts = resource({
-    params: shallowEqualComputed(() => ({ club: this.currentClub().club, given: this.clubSeason() })),
-    loader: async ({ params: { given } }) => {
-      const season = given ?? (await this.cps.getCurrentClubSeason());
+    params: shallowEqualComputed(() => ({ club: this.currentClub().club, clubSeason: this.clubSeason() })),
+    loader: async ({ params: { clubSeason } }) => {
+      const season = clubSeason ?? (await this.cps.getCurrentClubSeason());
       if (!season) return season;
+
+      const [includeDeleted, forLong] = [false, true];
       const [products, groups] = await Promise.all([
-        this.cps.getProducts(season.clubSeasonId, false, true),
+        this.cps.getProducts(season.clubSeasonId, includeDeleted, forLong),
         this.groups.getClubProductGroups(season.clubSeasonId),
       ]);
-      return products && { season, products, groups: (groups && groups.productGroups) || [] };
+      if (!products) return products;
+      return { season, products, groups: (groups && groups.productGroups) || [] };
     },
   });
   protected readonly loadedProducts = computed(() => this.seasonProducts.value() || undefined);
@@ -186,54 +194,73 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly personNeedingProduct = this.cps.personNeedingProduct.value;
   /** The memberships that the member needs, if they have opened this page to buy one of these. */
   private readonly requiredProducts = computed(() => {
-    const need = this.personNeedingProduct;
-    if (!need || this.isAdminView() || need.id !== this.setMembershipFor()?.userAccountId) return undefined;
-    return need.productsRequired;
+    const person = this.personNeedingProduct;
+    if (!person || this.isAdminView()) return undefined;
+
+    const isThisMember = person.id === this.setMembershipFor()?.userAccountId;
+    return isThisMember ? person.productsRequired : undefined;
   });
   /** The group of products that is open on this page. In a modal, groups open as another page. */
   private readonly openedGroup = signal<ProductGroup | undefined>(undefined);
   protected readonly group = computed(() => this.productGroup() ?? this.openedGroup() ?? this.onlyGroup());
+  /** The group of all memberships that the member needs, if they are in a single one. */
   private readonly onlyGroup = computed(() => {
-    const [groups, choices] = [this.loadedProducts()?.groups, this.requiredProducts()];
-    if (!groups || !choices) return undefined;
-    const { matchedGroups, newProductList } = removeMatchingProducts(groups, choices, { trim: true });
-    return matchedGroups.length === 1 && !newProductList.length ? matchedGroups[0] : undefined;
+    const groups = this.loadedProducts()?.groups;
+    const requiredProducts = this.requiredProducts();
+    if (!groups || !requiredProducts) return undefined;
+
+    const { matchedGroups, newProductList } = removeMatchingProducts(groups, requiredProducts, {
+      trim: true,
+    });
+    const isInOneGroup = matchedGroups.length === 1 && !newProductList.length;
+    return isInOneGroup ? matchedGroups[0] : undefined;
   });
   private readonly offeredProducts = computed<Product[]>(() => {
-    const { products = [] } = this.loadedProducts() ?? {};
     const group = this.group();
-    if (group) {
-      return group.linkedProducts.flatMap(
-        ({ stripeProductId: id, product }) =>
-          product ?? products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
-      );
-    }
+    if (group) return this.productsInGroup(group);
 
-    const choices = this.requiredProducts();
-    if (choices) return choices;
+    const requiredProducts = this.requiredProducts();
+    if (requiredProducts) return requiredProducts;
 
-    const kind = this.onlyShowProductTypeId() ?? ProductType.Membership;
-    const ofKind = products.filter((product) => isForSale(product) && product.stripeProductTypeId === kind);
     const member = this.setMembershipFor();
-    if (this.isAdminView() || !member) return this.isAdminView() ? ofKind : [];
-
-    const places = member.addressLabels?.filter((place) => !isForChild(place));
-    const own = liveLabelIds(places, this.contactLabels());
-    const memberships = ofKind.filter((product) => isOfferedToMember(product, own, ageOf(member.dob)));
-    return [
-      ...memberships,
-      ...((this.additionalProducts.hasValue() && this.additionalProducts.value()) || []),
-    ];
+    if (this.isAdminView()) return this.productsForSale();
+    return member ? this.productsForMember(member) : [];
   });
+
+  private productsInGroup(group: ProductGroup): Product[] {
+    const products = this.loadedProducts()?.products ?? [];
+    return group.linkedProducts.flatMap((linkedProduct) => {
+      const isLinked = ({ stripeProductId }: Product) => stripeProductId === linkedProduct.stripeProductId;
+      return linkedProduct.product ?? products.find(isLinked) ?? [];
+    });
+  }
+
+  /** The products of the requested type that the club sells now. */
+  private productsForSale(): Product[] {
+    const products = this.loadedProducts()?.products ?? [];
+    const typeId = this.onlyShowProductTypeId() ?? ProductType.Membership;
+    return products.filter((product) => isForSale(product) && product.stripeProductTypeId === typeId);
+  }
+
+  private productsForMember(member: Contact): Product[] {
+    // What the club offers to a team isn't for the parents of its players.
+    const ownLabels = member.addressLabels?.filter((label) => !isForChild(label));
+    const labelIds = liveLabelIds(ownLabels, this.contactLabels());
+    const memberships = this.productsForSale().filter((product) =>
+      isOfferedToMember(product, labelIds, ageOf(member.dob)),
+    );
+    const additionalProducts = (this.additionalProducts.hasValue() && this.additionalProducts.value()) || [];
+    return [...memberships, ...additionalProducts];
+  }
   /** The member's memberships for this season, including unpaid ones. */
   private readonly membershipsOfMember = resource({
     params: shallowEqualComputed(() => {
-      const [member, season] = [this.setMembershipFor(), this.loadedProducts()?.season];
-      return this.isAdminView() || !member || !season
-        ? undefined
-        : { id: member.userAccountId, season: season.clubSeasonId };
+      const member = this.setMembershipFor();
+      const season = this.loadedProducts()?.season;
+      if (!member || !season || this.isAdminView()) return undefined;
+      return { memberId: member.userAccountId, clubSeasonId: season.clubSeasonId };
     }),
-    loader: ({ params: { id, season } }) => this.buying.getMemberships(id, season),
+    loader: ({ params: { memberId, clubSeasonId } }) => this.buying.getMemberships(memberId, clubSeasonId),
   });
   private readonly heldMemberships = computed(
     () => (this.membershipsOfMember.hasValue() && this.membershipsOfMember.value()) || [],
@@ -245,26 +272,28 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly pendingData = computed(() => {
     if (!this.loadedProducts() || !this.contactLabels()) return this.seasonProducts;
     if (this.memberId() && !this.hasLoadedMember()) return this.missingMember;
-    const isAsked = this.membershipsOfMember.status() !== 'idle';
-    return isAsked && !(this.membershipsOfMember.hasValue() && this.membershipsOfMember.value())
-      ? this.membershipsOfMember
-      : undefined;
+
+    const isRequested = this.membershipsOfMember.status() !== 'idle';
+    const hasMemberships = this.membershipsOfMember.hasValue() && !!this.membershipsOfMember.value();
+    return isRequested && !hasMemberships ? this.membershipsOfMember : undefined;
   });
-  private readonly groupedProducts = computed(() =>
-    this.group() || this.isAdminView()
-      ? { matchedGroups: [], newProductList: this.offeredProducts() }
-      : removeMatchingProducts(this.loadedProducts()?.groups ?? [], this.offeredProducts(), { trim: true }),
-  );
+  private readonly groupedProducts = computed(() => {
+    const products = this.offeredProducts();
+    if (this.group() || this.isAdminView()) return { matchedGroups: [], newProductList: products };
+
+    const groups = this.loadedProducts()?.groups ?? [];
+    return removeMatchingProducts(groups, products, { trim: true });
+  });
   protected readonly matchedProductGroups = computed(() => this.groupedProducts().matchedGroups);
   protected readonly memProducts = computed(() => this.groupedProducts().newProductList);
 
   protected readonly product = computed(() => {
-    const isAsked = ({ stripeProductId, concessionaryProducts }: Product) =>
-      stripeProductId === this.productId() ||
-      concessionaryProducts.some((row) => row.stripeProductId === this.productId());
+    const productId = this.productId();
+    const isRequested = (product: Product) => soldIds(product).includes(productId);
     // In a preview, the product may be unsaved. Then it is only in the group that is passed to this page.
-    const given = this.productGroup()?.linkedProducts.flatMap(({ product }) => product ?? []) ?? [];
-    return given.find(isAsked) ?? this.loadedProducts()?.products.find(isAsked);
+    const linkedProducts = this.productGroup()?.linkedProducts ?? [];
+    const previewedProducts = linkedProducts.flatMap(({ product }) => product ?? []);
+    return previewedProducts.find(isRequested) ?? this.loadedProducts()?.products.find(isRequested);
   });
   /** Whether to show a link to all products, because this page may have opened with only one of them. */
   protected readonly hasOtherProducts = computed(
@@ -276,13 +305,15 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   );
   /** The type of product that a treasurer can create here if there is nothing to assign yet. */
   protected readonly creatableProduct = computed<'membership' | 'pass' | undefined>(() => {
-    if (!this.isAdminView() || this.previewFromProducts() || !this.rights.rights().canManagePayments)
-      return undefined;
+    const canCreate = this.isAdminView() && this.rights.rights().canManagePayments;
+    if (!canCreate || this.previewFromProducts()) return undefined;
     return this.onlyShowProductTypeId() === ProductType.Pass ? 'pass' : 'membership';
   });
   protected readonly picture = computed(() => {
-    const media = this.group()?.clubMedia;
-    return productPicture(this.isShowOptions() ? this.product()?.clubMedias : media ? [media] : []);
+    if (this.isShowOptions()) return productPicture(this.product()?.clubMedias);
+
+    const groupMedia = this.group()?.clubMedia;
+    return productPicture(groupMedia ? [groupMedia] : []);
   });
   protected readonly justRegistered = inject(UserAccountService).justRegistered;
   private readonly destroyRef = inject(DestroyRef);
@@ -291,32 +322,39 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const product = this.product();
     if (!product) return [];
 
-    const teams = new Set(
-      this.contactLabels()?.flatMap((label) => (isLive(label) ? label.contactLabelId : [])),
+    const options = this.visibleOptions(product);
+    const selectedOptions = options.filter(
+      ({ stripeProductId }) => stripeProductId === this.selectedPriceId(),
     );
-    const given = priceOptionsOf(product, true).filter(
-      (option) => this.isAdminView() || !option.treasurerProduct || this.membershipAtPrice(option),
-    );
-    const options = given.map((option) => ({
-      ...option,
-      boughtContactLabelIds: option.boughtContactLabelIds.filter((id) => teams.has(id)),
-    }));
-    // The sale may have ended while the page was open. Members can still see the prices at which they have bought
-    // something.
-    const isOver = !isOnSale({ ...product, availableFromTimestamp: -1 });
-    const isShown = this.isAdminView() || !!this.previewFromProducts() || !isOver;
-    const offered = isShown ? options : options.filter((option) => this.membershipAtPrice(option));
-    const chosen = offered.filter(({ stripeProductId }) => stripeProductId === this.selectedPriceId());
-    return chosen.length ? chosen : offered;
+    return selectedOptions.length ? selectedOptions : options;
   });
+
+  /** The prices at which this user can buy or assign a product, and those at which the member has bought it. */
+  private visibleOptions(product: Product): MembershipOption[] {
+    // The sale may have ended while the page was open.
+    const isSaleOver = !isOnSale({ ...product, availableFromTimestamp: -1 });
+    const isAvailable = this.isAdminView() || !!this.previewFromProducts() || !isSaleOver;
+    const canChoose = (option: MembershipOption) =>
+      isAvailable && (this.isAdminView() || !option.treasurerProduct);
+    return priceOptionsOf(product, true)
+      .filter((option) => canChoose(option) || this.membershipAtPrice(option))
+      .map((option) => this.withExistingTeams(option));
+  }
+
+  /** Leaves out the teams that no longer exist, because nobody can join them. */
+  private withExistingTeams(option: MembershipOption): MembershipOption {
+    const existingLabels = (this.contactLabels() ?? []).filter((label) => isLive(label));
+    const existingIds = new Set(existingLabels.map(({ contactLabelId }) => contactLabelId));
+    const boughtContactLabelIds = option.boughtContactLabelIds.filter((id) => existingIds.has(id));
+    return { ...option, boughtContactLabelIds };
+  }
   /** The teams that the buyer can choose from, if the selected price is for several teams. */
   protected readonly contactLabelOptions = computed(() => {
-    const [option, another] = this.memOptionsProducts();
-    if (!this.selectedPriceId() || !option || another || option.boughtContactLabelIds.length < 2)
-      return undefined;
-    return (this.contactLabels() ?? []).filter(({ contactLabelId }) =>
-      option.boughtContactLabelIds.includes(contactLabelId),
-    );
+    const options = this.memOptionsProducts();
+    const selectedOption = this.selectedPriceId() && options.length === 1 ? options[0] : undefined;
+    const teamIds = selectedOption?.boughtContactLabelIds ?? [];
+    if (teamIds.length < 2) return undefined;
+    return (this.contactLabels() ?? []).filter(({ contactLabelId }) => teamIds.includes(contactLabelId));
   });
   protected readonly canBuy = computed(() => {
     const choice = this.teamChoice();
@@ -344,27 +382,33 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   }
 
   protected readonly buyOrPay = new Task(async (option: MembershipOption) => {
-    const [member, season] = [this.setMembershipFor(), this.loadedProducts()?.season];
+    const member = this.setMembershipFor();
+    const season = this.loadedProducts()?.season;
     if (!member || !season || this.previewFromProducts()) return;
 
     // Load the memberships again, because the other parent may have bought one since the page was opened.
-    const held = await this.buying.getMemberships(member.userAccountId, season.clubSeasonId);
-    if (!held) return this.membershipsOfMember.set(false);
+    const memberships = await this.buying.getMemberships(member.userAccountId, season.clubSeasonId);
+    this.membershipsOfMember.set(memberships);
+    if (!memberships) return;
 
-    this.membershipsOfMember.set(held);
-    const due = this.membershipAtPrice(option)?.dueInvoice;
-    const replaced = held.find(({ replaceableInvoice }) => replaceableInvoice);
-    if (!due && !(await this.confirmAnotherMembership(option, member, replaced))) return;
+    const dueInvoice = this.membershipAtPrice(option)?.dueInvoice;
+    const replaced = memberships.find(({ replaceableInvoice }) => replaceableInvoice);
+    const isConfirmed = !!dueInvoice || (await this.confirmAnotherMembership(option, member, replaced));
+    if (!isConfirmed) return;
 
     this.inProgress.set(option.stripeProductId);
-    const payment = due
-      ? this.buying.payInvoice(due)
+    const payment = dueInvoice
+      ? this.buying.payInvoice(dueInvoice)
       : this.buying.buyProduct(option, member.userAccountId, replaced?.replaceableInvoice);
     const result = await payment.finally(() => this.inProgress.set(0));
     this.membershipsOfMember.reload();
-    if (result === undefined) return this.refreshProduct();
-    if (this.isInModal) return this.close({});
-    await this.navigation.navigateBack(`${this.urlPrefix()}/payments`);
+    if (result === undefined) {
+      await this.refreshProduct();
+    } else if (this.isInModal) {
+      await this.close({});
+    } else {
+      await this.navigation.navigateBack(`${this.urlPrefix()}/payments`);
+    }
   });
 
   protected async openOwnMemberships(): Promise<void> {
@@ -377,28 +421,34 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     return this.router.url.startsWith('/app/') ? '/app' : '';
   }
 
+  /** Loads the product again, because its price may have changed. */
   private async refreshProduct(): Promise<void> {
     const product = this.product();
-    const now = product && (await this.cps.soldNow(product));
-    if (!now) return;
-    this.seasonProducts.update(
-      (known) =>
-        known && {
-          ...known,
-          products: known.products.map((one) => (one.stripeProductId === now.stripeProductId ? now : one)),
-        },
-    );
+    if (!product) return;
+
+    const currentProduct = await this.cps.soldNow(product);
+    if (!currentProduct) return;
+
+    this.seasonProducts.update((loaded) => {
+      if (!loaded) return loaded;
+
+      const products = loaded.products.map((other) =>
+        other.stripeProductId === currentProduct.stripeProductId ? currentProduct : other,
+      );
+      return { ...loaded, products };
+    });
   }
 
-  protected membershipAtPrice({ stripeProductId: id }: Pick<MembershipOption, 'stripeProductId'>) {
-    return this.heldMemberships().find(({ stripeProductId }) => stripeProductId === id);
+  /** The membership that the member already has at this price. */
+  protected membershipAtPrice(price: Pick<MembershipOption, 'stripeProductId'>) {
+    return this.heldMemberships().find(({ stripeProductId }) => stripeProductId === price.stripeProductId);
   }
 
   /** The membership that the member already has for a product, at any of its prices. */
   protected membershipForProduct(product: Product) {
-    return [product, ...product.concessionaryProducts]
-      .map((row) => this.membershipAtPrice(row))
-      .find(Boolean);
+    const prices = [product, ...product.concessionaryProducts];
+    const memberships = prices.map((price) => this.membershipAtPrice(price));
+    return memberships.find((membership) => !!membership);
   }
 
   /** Returns to the payments, from where new members can continue without paying. */
@@ -409,7 +459,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected payForTeams(): void {
     const [option] = this.memOptionsProducts();
     if (option) {
-      void this.buyOrPay.run({ ...option, selectedContactLabelIds: this.teamChoice()?.selectedTeamIds });
+      const selectedContactLabelIds = this.teamChoice()?.selectedTeamIds;
+      void this.buyOrPay.run({ ...option, selectedContactLabelIds });
     }
   }
 
@@ -421,8 +472,9 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     return this.openStep({});
   }
 
-  protected async createProduct(kind: 'membership' | 'pass'): Promise<void> {
-    if (await this.modals.open(productEditor, { productInput: kind }, sidePanel)) {
+  protected async createProduct(productInput: 'membership' | 'pass'): Promise<void> {
+    const product = await this.modals.open(productEditor, { productInput }, sidePanel);
+    if (product) {
       this.seasonProducts.reload();
     }
   }
@@ -430,41 +482,54 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   /** Assigns the product to the member, or to all selected members. */
   protected async setMembership(option: MembershipOption): Promise<void> {
     const season = this.loadedProducts()?.season;
-    const member = this.setMembershipFor();
-    const people = this.multiSelect() ? this.selectedUsers() : member ? [member] : [];
-    if (!season || !people.length || this.inProgress()) return;
+    const members = this.membersToAssign();
+    if (!season || !members.length || this.inProgress()) return;
 
-    const wish = await this.setting.confirmAssignment(option, people);
-    if (!wish) return;
+    const answer = await this.setting.confirmAssignment(option, members);
+    if (!answer) return;
 
-    const { clubSeasonId } = season;
     this.inProgress.set(option.stripeProductId);
     try {
-      if (this.multiSelect()) {
-        const shown = this.cps.shownInvoices();
-        const made = await this.setting.assignToMembers(option, people, clubSeasonId, wish.notify, shown);
-        // If no member got the product, the user can try again.
-        return await (made.size ? this.returnOutcome({ byMember: made }) : this.refreshProduct());
-      }
-      const invoices = await this.setting.assignToMember(option, people[0]!, {
-        clubSeasonId,
-        notify: wish.notify,
-        invoices: this.invoices(),
-      });
-      await (invoices ? this.returnOutcome({ invoices }) : this.refreshProduct());
+      const outcome = await this.assignProduct(option, members, season.clubSeasonId, answer.notify);
+      // If no member got the product, the user can try again.
+      await (outcome ? this.returnOutcome(outcome) : this.refreshProduct());
     } finally {
       this.inProgress.set(0);
     }
   }
 
-  protected async showOptions({ stripeProductId, stripeProductTypeId }: Product): Promise<void> {
-    const isOnCard: number[] = [ProductType.Pass, ProductType.Merchandise];
-    if (!this.isAdminView() && isOnCard.includes(stripeProductTypeId)) {
-      return void (await this.navigation.navigateForward(
-        `${this.urlPrefix()}/payments/pass/${stripeProductId}`,
-      ));
+  private membersToAssign(): Contact[] {
+    if (this.multiSelect()) return this.selectedUsers();
+
+    const member = this.setMembershipFor();
+    return member ? [member] : [];
+  }
+
+  /** Returns the new invoices, or undefined if no member got the product. */
+  private async assignProduct(
+    option: MembershipOption,
+    members: Contact[],
+    clubSeasonId: number,
+    notify: boolean,
+  ): Promise<MembershipOutcome | undefined> {
+    if (this.multiSelect()) {
+      const listedIds = this.cps.shownInvoices();
+      const byMember = await this.setting.assignToMembers(option, members, clubSeasonId, notify, listedIds);
+      return byMember.size ? { byMember } : undefined;
     }
-    await this.openStep({ stripeProductId });
+    const settings = { clubSeasonId, notify, invoices: this.invoices() };
+    const invoices = await this.setting.assignToMember(option, members[0]!, settings);
+    return invoices ? { invoices } : undefined;
+  }
+
+  protected async showOptions({ stripeProductId, stripeProductTypeId }: Product): Promise<void> {
+    const typesWithOwnPage: number[] = [ProductType.Pass, ProductType.Merchandise];
+    const hasOwnPage = !this.isAdminView() && typesWithOwnPage.includes(stripeProductTypeId);
+    if (hasOwnPage) {
+      await this.navigation.navigateForward(`${this.urlPrefix()}/payments/pass/${stripeProductId}`);
+    } else {
+      await this.openStep({ stripeProductId });
+    }
   }
 
   /** Closes a group that was opened on this page. */
@@ -480,13 +545,17 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     }
   }
 
-  protected async showGroupOptions({ stripeProductId: detail, boughtContactLabelIds }: MembershipOption) {
-    if (this.isAdminView() || boughtContactLabelIds.length < 2 || this.contactLabelOptions()) return;
-    await this.openStep({ stripeProductId: this.productId(), detail });
+  /** Opens the step in which the buyer chooses teams, if the price is for several ones. */
+  protected async showGroupOptions(option: MembershipOption): Promise<void> {
+    const isTeamStepOpen = !!this.contactLabelOptions();
+    const hasSeveralTeams = option.boughtContactLabelIds.length > 1;
+    if (hasSeveralTeams && !isTeamStepOpen && !this.isAdminView()) {
+      await this.openStep({ stripeProductId: this.productId(), detail: option.stripeProductId });
+    }
   }
 
   /** Opens the next step: in a modal as another page, and otherwise at its own URL. */
-  private async openStep(next: Partial<MembershipInputs>): Promise<void> {
+  private async openStep(nextInputs: Partial<MembershipInputs>): Promise<void> {
     const targetUserAccountId = Number(this.targetUserAccountId() ?? 0);
     if (this.stack) {
       const inputs: MembershipInputs = {
@@ -498,14 +567,14 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
         multiSelect: this.multiSelect(),
         previewFromProducts: this.previewFromProducts(),
         ...(this.previewFromProducts() && { productGroup: this.productGroup() }),
-        ...next,
+        ...nextInputs,
       };
-      await this.stack.push(await membershipPurchase(), inputs);
-      return;
+      const page = await membershipPurchase();
+      await this.stack.push(page, inputs);
+    } else {
+      const ids = [targetUserAccountId, nextInputs.stripeProductId, nextInputs.detail].filter(Boolean);
+      await this.navigation.navigateForward(`${this.urlPrefix()}/payments/membership/${ids.join('/')}`);
     }
-    const { stripeProductId, detail } = next;
-    const path = [targetUserAccountId, stripeProductId, detail].filter(Boolean).join('/');
-    await this.navigation.navigateForward(`${this.urlPrefix()}/payments/membership/${path}`);
   }
 
   private async returnOutcome(outcome: MembershipOutcome): Promise<void> {
@@ -520,60 +589,84 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   /** Asks whether the member really wants another membership, because most members need only one. */
   private async confirmAnotherMembership(
     option: MembershipOption,
-    { firstName }: Contact,
+    member: Contact,
     replaced?: InvoicedMembership,
   ): Promise<boolean> {
     if (option.stripeProductTypeId !== ProductType.Membership) return true;
-    // The new membership would replace one that the member has arranged to pay later or monthly.
-    if (replaced?.replaceableInvoice && (!replaced.dueInvoice || this.hasSpecialPrice(replaced))) {
-      const format = (amount: number) => this.money.format(amount, this.currentClub().currency);
-      return this.alerts.confirm(
-        'payments.memberships.instead',
-        this.language.text('payments.memberships.insteadText', {
-          name: firstName,
-          held: replaced.title,
-          due: format(amountDue(replaced.replaceableInvoice)),
-          title: option.title,
-          price: format(option.cost),
-        }),
-        'payments.memberships.buyNow',
-      );
+
+    const replacedInvoice = replaced?.replaceableInvoice;
+    // The member has already arranged to pay this membership later or monthly.
+    const hasArrangement = !!replaced && (!replaced.dueInvoice || this.hasSpecialPrice(replaced));
+    if (replacedInvoice && hasArrangement) {
+      return this.confirmReplacement(option, member, replaced.title, replacedInvoice);
     }
-    const kept = this.heldMemberships().find(({ replaceableInvoice }) => !replaceableInvoice);
-    if (!kept) return true;
-    return this.alerts.confirm(
-      'payments.memberships.another',
-      this.language.text('payments.memberships.anotherText', {
-        name: firstName,
-        held: kept.title,
-        title: option.title,
-      }),
-      'payments.memberships.buyNow',
-    );
+    const otherMembership = this.heldMemberships().find(({ replaceableInvoice }) => !replaceableInvoice);
+    return otherMembership ? this.confirmSecondMembership(option, member, otherMembership.title) : true;
+  }
+
+  private confirmReplacement(
+    option: MembershipOption,
+    member: Contact,
+    replacedTitle: string,
+    replacedInvoice: Invoice,
+  ): Promise<boolean> {
+    const formatAmount = (amount: number) => this.money.format(amount, this.currentClub().currency);
+    const text = this.language.text('payments.memberships.insteadText', {
+      name: member.firstName,
+      held: replacedTitle,
+      due: formatAmount(amountDue(replacedInvoice)),
+      title: option.title,
+      price: formatAmount(option.cost),
+    });
+    return this.alerts.confirm('payments.memberships.instead', text, 'payments.memberships.buyNow');
+  }
+
+  private confirmSecondMembership(
+    option: MembershipOption,
+    member: Contact,
+    currentTitle: string,
+  ): Promise<boolean> {
+    const text = this.language.text('payments.memberships.anotherText', {
+      name: member.firstName,
+      held: currentTitle,
+      title: option.title,
+    });
+    return this.alerts.confirm('payments.memberships.another', text, 'payments.memberships.buyNow');
   }
 
   /**
    * Whether a treasurer has given the member a special price. The member would lose it with another membership, and
    * only a treasurer could restore it.
    */
-  private hasSpecialPrice({ replaceableInvoice, stripeProductId: id }: InvoicedMembership): boolean {
-    const prices = this.loadedProducts()?.products.flatMap((product) => priceOptionsOf(product, true)) ?? [];
-    const isAssigned = prices.some((one) => one.treasurerProduct && one.stripeProductId === id);
-    return isAssigned || (replaceableInvoice?.amendedAmountTimestamp ?? -1) > 0;
+  private hasSpecialPrice({ replaceableInvoice, stripeProductId }: InvoicedMembership): boolean {
+    const products = this.loadedProducts()?.products ?? [];
+    const prices = products.flatMap((product) => priceOptionsOf(product, true));
+    const isTreasurerPrice = prices.some(
+      (price) => price.treasurerProduct && price.stripeProductId === stripeProductId,
+    );
+    const isAmountChanged = (replaceableInvoice?.amendedAmountTimestamp ?? -1) > 0;
+    return isTreasurerPrice || isAmountChanged;
   }
 
   /** Closes this page and opens the registration form, if the club requires it before a payment. */
   private async checkRegistration(): Promise<void> {
-    const [club, member] = [this.currentClub(), this.setMembershipFor()];
-    if (!club.registrationSettings?.['registrationCompulsory'] || !member) return;
+    const club = this.currentClub();
+    const member = this.setMembershipFor();
+    const isRegistrationRequired = !!club.registrationSettings?.['registrationCompulsory'];
+    if (!isRegistrationRequired || !member) return;
 
-    const desk = await this.registration.desk();
-    if (!(await desk?.checkRegistrationRequired(member.userAccountId, club))) return;
+    const registrationDesk = await this.registration.desk();
+    const hasMissingAnswers = await registrationDesk?.checkRegistrationRequired(member.userAccountId, club);
     // The user may have left the page meanwhile.
-    if (this.destroyRef.destroyed) return;
+    if (!hasMissingAnswers || this.destroyRef.destroyed) return;
 
     await this.navigation.pop();
-    if (await this.alerts.confirm('Answers required', 'payments.memberships.answersRequired', 'Continue')) {
+    const isConfirmed = await this.alerts.confirm(
+      'Answers required',
+      'payments.memberships.answersRequired',
+      'Continue',
+    );
+    if (isConfirmed) {
       await this.registration.openRegistrationForm();
     }
   }

@@ -72,20 +72,21 @@ export class MembershipRightPage {
     loader: ({ params }) => this.autoPay.checkClubAutoPay(params),
   });
   protected readonly tools = computed(() => {
-    const checks = this.isAdministrator() && this.clubUsesAutoPay.hasValue() && this.clubUsesAutoPay.value();
-    return membershipTools.filter(({ action }) => action !== 'checkAutoPay' || checks);
+    const usesAutoPay = this.clubUsesAutoPay.hasValue() && this.clubUsesAutoPay.value();
+    const canCheckAutoPay = this.isAdministrator() && usesAutoPay;
+    return membershipTools.filter(({ action }) => action !== 'checkAutoPay' || canCheckAutoPay);
   });
 
   constructor() {
     this.paneMessages.mainWindowEvents.pipe(takeUntilDestroyed()).subscribe((event) => {
       if (event?.action !== 'narrow') return;
-      this.activeFilters.update((narrowed) => ({ ...narrowed, [event.by]: event.value }));
+      this.activeFilters.update((filters) => ({ ...filters, [event.by]: event.value }));
       this.paneMessages.mainWindowEvents.next(undefined);
     });
   }
 
-  protected setFilter(by: MembershipFilter, value: boolean): void {
-    this.activeFilters.update((narrowed) => ({ ...narrowed, [by]: value }));
-    this.paneMessages.rightBarMessages.next({ action: 'narrow', by, value });
+  protected setFilter(filter: MembershipFilter, isActive: boolean): void {
+    this.activeFilters.update((filters) => ({ ...filters, [filter]: isActive }));
+    this.paneMessages.rightBarMessages.next({ action: 'narrow', by: filter, value: isActive });
   }
 }

@@ -10,7 +10,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { ActivatedRoute, Router } from '@angular/router';
+import { ActivatedRoute, type Params, Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -32,6 +32,7 @@ import { MobileConfirmationService } from '@app/sign-up/data/mobile-confirmation
 import { isWaiting, relativeIds } from '@common/members';
 import { withTimeout } from '@common/wait';
 import type { Notification } from '@common/wire/newsfeed';
+import type { ClubRecord } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -51,9 +52,12 @@ const sections = ['paymentsDue', 'deferred', 'autoPay', 'paymentsHistory'] as co
 type Section = (typeof sections)[number];
 
 const PAYMENTS_DUE_TIMEOUT_MS = 5000;
+const CLUB_CHANGE_TIMEOUT_MS = 10_000;
 
-const newestInvoiceNotificationId = (news: readonly Notification[]): number =>
-  Math.max(0, ...news.map((one) => (one.stripeInvoice ? one.interactionNotificationId : 0)));
+const newestInvoiceNotificationId = (notifications: readonly Notification[]): number => {
+  const aboutInvoices = notifications.filter(({ stripeInvoice }) => !!stripeInvoice);
+  return Math.max(0, ...aboutInvoices.map(({ interactionNotificationId }) => interactionNotificationId));
+};
 
 /** Shows a member's payments. New members pay here before they finish their registration. */
 @Component({
@@ -118,11 +122,13 @@ export class MyPaymentsPage {
    * treasurers those of all members.
    */
   protected readonly targetUserAccountId = computed(() => {
-    const asked = this.requestedMemberId();
+    const requestedId = this.requestedMemberId();
     const { userAccountId, dependants } = this.currentUser();
-    if (!asked || asked === userAccountId) return undefined;
-    const isChild = relativeIds(dependants, this.currentClub().addressBookId).includes(asked);
-    return isChild || this.rights().canManagePayments ? asked : undefined;
+    if (!requestedId || requestedId === userAccountId) return undefined;
+
+    const childrenIds = relativeIds(dependants, this.currentClub().addressBookId);
+    const canSeePayments = childrenIds.includes(requestedId) || this.rights().canManagePayments;
+    return canSeePayments ? requestedId : undefined;
   });
 
   protected readonly currentSection = signal<Section>('paymentsDue');
@@ -145,26 +151,27 @@ export class MyPaymentsPage {
   protected readonly hasLoadedPaymentsDue = computed(
     () => this.hasTimedOut() || this.hasPaymentsDue() !== undefined,
   );
-  protected readonly hasLoadedAllDues = computed(
-    () =>
-      this.hasTimedOut() ||
-      (this.hasLoadedPaymentsDue() &&
-        (!!this.targetUserAccountId() || this.hasMembershipsDue() !== undefined)),
-  );
+  protected readonly hasLoadedAllDues = computed(() => {
+    const needsMemberships = !this.targetUserAccountId();
+    const hasLoadedMemberships = !needsMemberships || this.hasMembershipsDue() !== undefined;
+    return this.hasTimedOut() || (this.hasLoadedPaymentsDue() && hasLoadedMemberships);
+  });
   protected readonly hasDeferredPayments = linkedSignal({ source: this.clubCode, computation: () => false });
   protected readonly hasMembership = linkedSignal({ source: this.clubCode, computation: () => false });
   protected readonly hasAutoPay = linkedSignal({ source: this.clubCode, computation: () => false });
   protected readonly displayDonation = linkedSignal({ source: this.clubCode, computation: () => false });
   protected readonly showAutoPayPaymentCard = toSignal(this.autoPayPayment.showNewsfeedCardObs);
-  protected readonly hasAutoPayPayment = computed(
-    () => this.hasAutoPay() && !['isAutoPayer', 'notAutoPayer'].includes(this.showAutoPayPaymentCard() ?? ''),
-  );
+  /** Whether the club collects monthly payments, and the user isn't missing a card or direct debit for them. */
+  protected readonly hasAutoPayPayment = computed(() => {
+    const isMethodMissing = ['isAutoPayer', 'notAutoPayer'].includes(this.showAutoPayPaymentCard() ?? '');
+    return this.hasAutoPay() && !isMethodMissing;
+  });
   protected readonly shownSections = computed(() =>
-    sections.filter(
-      (section) =>
-        (section !== 'deferred' || this.hasDeferredPayments()) &&
-        (section !== 'autoPay' || this.hasAutoPay()),
-    ),
+    sections.filter((section) => {
+      if (section === 'deferred') return this.hasDeferredPayments();
+      if (section === 'autoPay') return this.hasAutoPay();
+      return true;
+    }),
   );
   protected readonly titleKey = computed(() => {
     if (!this.justRegistered()) return 'payments.heading';
@@ -187,32 +194,22 @@ export class MyPaymentsPage {
   };
 
   constructor() {
-    const refresh = () => {
-      if (!this.isPageVisible()) return;
-      void this.paymentsDueList()?.getPayments();
-      void this.membershipOptions()?.refresh();
-    };
     inject(NotificationService)
       .watchNotifications()
       .pipe(
-        filter((news) => news !== undefined),
+        filter((notifications) => notifications !== undefined),
         map(newestInvoiceNotificationId),
         distinctUntilChanged(),
         skip(1),
         takeUntilDestroyed(),
       )
-      .subscribe(refresh);
-    onReturnToWindow(refresh);
+      .subscribe(() => this.refreshLists());
+    onReturnToWindow(() => this.refreshLists());
     // Check again when the user has agreed to monthly payments, which they can do in a modal over this page.
     this.clubs.currentClub
       .pipe(
         distinctUntilKeyChanged('club'),
-        switchMap((club) =>
-          this.autoPay.agreement(club).pipe(
-            filter((known) => known !== undefined),
-            skip(1),
-          ),
-        ),
+        switchMap((club) => this.agreementChanges(club)),
         takeUntilDestroyed(),
       )
       .subscribe(() => void this.checkClubFeatures());
@@ -229,12 +226,27 @@ export class MyPaymentsPage {
     });
   }
 
+  /** Emits when the user agrees to monthly payments in a club, or ends them. */
+  private agreementChanges(club: ClubRecord) {
+    return this.autoPay.agreement(club).pipe(
+      filter((agreement) => agreement !== undefined),
+      skip(1),
+    );
+  }
+
+  private refreshLists(): void {
+    if (this.isPageVisible()) {
+      void this.paymentsDueList()?.getPayments();
+      void this.membershipOptions()?.refresh();
+    }
+  }
+
   ionViewWillEnter(): void {
     this.justRegistered.set(this.register.getJustReg());
-    const { params, fragment, queryParams } = this.route.snapshot;
-    this.requestedMemberId.set(Number({ ...queryParams, ...params }['targetUserAccountId']) || 0);
-    const tab: unknown = { ...queryParams, ...params }['tab'];
-    if (fragment === 'history' || tab === 'history') {
+    const params = this.urlParams();
+    this.requestedMemberId.set(Number(params['targetUserAccountId']) || 0);
+    const tab: unknown = params['tab'];
+    if (tab === 'history' || this.route.snapshot.fragment === 'history') {
       this.currentSection.set('paymentsHistory');
     }
     if (tab === 'autoPay') {
@@ -258,20 +270,25 @@ export class MyPaymentsPage {
   protected async reloadPayments(): Promise<void> {
     // Resets the result, so that it isn't handled again when the user returns to this page.
     this.paymentUtils.setPaymentSuccess();
-    await Promise.all([this.paymentsDueList()?.getPayments(true), this.membershipOptions()?.refresh()]);
+    const forceReload = true;
+    await Promise.all([
+      this.paymentsDueList()?.getPayments(forceReload),
+      this.membershipOptions()?.refresh(),
+    ]);
     // The list is empty now, so scroll back to the top of the page.
     if (this.hasPaymentsDue() === 0) {
       void this.content()?.scrollToTop();
     }
-    if (this.justRegistered() && this.hasMembershipsDue() === 0 && !this.hasPaymentsDue()) {
+    const hasPaidEverything = this.hasMembershipsDue() === 0 && !this.hasPaymentsDue();
+    if (this.justRegistered() && hasPaidEverything) {
       await this.payLater();
     }
   }
 
-  protected segmentChanged(section: unknown): void {
-    const chosen = sections.find((known) => known === section);
-    if (chosen) {
-      this.currentSection.set(chosen);
+  protected segmentChanged(selectedSection: unknown): void {
+    const section = sections.find((knownSection) => knownSection === selectedSection);
+    if (section) {
+      this.currentSection.set(section);
     }
   }
 
@@ -282,18 +299,21 @@ export class MyPaymentsPage {
   protected async goToPasses(): Promise<void> {
     const inputs = { currentClub: this.currentClub(), currentUser: this.currentUser() };
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
-    const look = this.resolution.isMobileResolution ? { presentingElement, canDismiss: true } : sidePanel;
-    await this.modals.open(membershipCards, inputs, look);
+    const phoneStyle = { presentingElement, canDismiss: true };
+    const modalStyle = this.resolution.isMobileResolution ? phoneStyle : sidePanel;
+    await this.modals.open(membershipCards, inputs, modalStyle);
   }
 
   protected async openDonation(): Promise<void> {
+    const products = await this.findDonations();
     await this.donations.donate({
-      productChoice: { products: await this.findDonations() },
+      productChoice: { products },
       currentClub: this.currentClub(),
       currentUser: this.currentUser(),
       contactLabels: this.contactLabels() ?? [],
     });
-    await this.paymentsDueList()?.getPayments(true);
+    const forceReload = true;
+    await this.paymentsDueList()?.getPayments(forceReload);
   }
 
   protected async contactAdmins(): Promise<void> {
@@ -311,45 +331,56 @@ export class MyPaymentsPage {
   /** Continues the registration of a new member. `isChoice` is true if they decided to pay later. */
   protected async payLater(isChoice = false): Promise<void> {
     if (!isChoice) {
-      const manner = { backdropDismiss: false };
-      await this.alerts.showMessage('payments.memberships.justThankyou', undefined, 'Ok', manner);
+      const options = { backdropDismiss: false };
+      await this.alerts.showMessage('payments.memberships.justThankyou', undefined, 'Ok', options);
     }
     const { afterPaying } = this.register;
     this.register.afterPaying = undefined;
-    if (afterPaying) return afterPaying();
+    if (afterPaying) {
+      await afterPaying();
+    } else {
+      await this.continueRegistration();
+    }
+  }
 
-    const { address } = this.currentUser();
-    if (address && isWaiting({ address })) {
+  private async continueRegistration(): Promise<void> {
+    const { address, mobiles } = this.currentUser();
+    const isWaitingForClub = !!address && isWaiting({ address });
+    if (isWaitingForClub) {
       this.register.clearJustReg();
       await this.navigation.navigateRoot('/club/waiting');
       return;
     }
-
     const { club } = this.currentClub();
-    const [mobile] = this.currentUser().mobiles ?? [];
-    if (!this.justPayments() && this.isNative && mobile && !mobile.mobileVerified) {
-      return this.mobile.confirmMobileAndContinue(mobile.number, club);
+    const [mobile] = mobiles ?? [];
+    const hasUnverifiedMobile = !!mobile && !mobile.mobileVerified;
+    if (hasUnverifiedMobile && this.isNative && !this.justPayments()) {
+      await this.mobile.confirmMobileAndContinue(mobile.number, club);
+      return;
     }
-
-    const next = this.justPayments() ? '/not-logged-in' : `/club/register/${club}/complete`;
-    await this.account.logout(true, false);
-    await this.navigation.navigateRoot(next);
+    const nextPage = this.justPayments() ? '/not-logged-in' : `/club/register/${club}/complete`;
+    const [clearStored, showToast] = [true, false];
+    await this.account.logout(clearStored, showToast);
+    await this.navigation.navigateRoot(nextPage);
   }
 
   private findDonations() {
-    return this.paymentUtils.getDonationProducts({ addressLabels: this.currentUser().addressLabels ?? [] });
+    const addressLabels = this.currentUser().addressLabels ?? [];
+    return this.paymentUtils.getDonationProducts({ addressLabels });
   }
 
+  /** Checks whether the club has monthly payments and accepts donations. */
   private async checkClubFeatures(): Promise<void> {
     const club = this.currentClub();
     const [hasAutoPay, donations] = await Promise.all([this.autoPay.gotAutoPay(club), this.findDonations()]);
-    if (this.clubCode() !== club.club) return;
+    const hasClubChanged = this.clubCode() !== club.club;
+    if (hasClubChanged) return;
 
     this.hasAutoPay.set(hasAutoPay);
     this.displayDonation.set(donations.length > 0);
     // If the user has changed to another club, it may not have the section that was open.
-    const isThere = this.shownSections().includes(this.currentSection());
-    if (this.isInClub() && !isThere) {
+    const hasOpenSection = this.shownSections().includes(this.currentSection());
+    if (this.isInClub() && !hasOpenSection) {
       this.currentSection.set('paymentsDue');
     }
     if (hasAutoPay) {
@@ -357,14 +388,20 @@ export class MyPaymentsPage {
     }
   }
 
-  private linkedClubCode(): string | undefined {
+  private urlParams(): Params {
     const { params, queryParams } = this.route.snapshot;
-    return { ...queryParams, ...params }['clubCode'];
+    return { ...queryParams, ...params };
+  }
+
+  /** The code of the club in the link that has opened this page, if there is one. */
+  private linkedClubCode(): string | undefined {
+    return this.urlParams()['clubCode'];
   }
 
   /** Opens the club in the link, if the page was opened through one. */
   private async changeClub(): Promise<void> {
+    const switching = this.linkedClub.switchToClub(this.linkedClubCode(), this);
     // The clubs of the user may still be loading, so wait for them, but not forever.
-    await withTimeout(this.linkedClub.switchToClub(this.linkedClubCode(), this), 10_000);
+    await withTimeout(switching, CLUB_CHANGE_TIMEOUT_MS);
   }
 }

@@ -79,20 +79,22 @@ export class PassFilterModalComponent extends ModalScreen<{ selected: number[] }
   );
   protected readonly picture = productPicture;
 
-  protected setAllSelected(isOn: boolean): void {
+  protected setAllSelected(isSelected: boolean): void {
     // The checkbox also reports a change when the app ticks it because all passes were selected one by one.
-    if (isOn === this.hasSelectedAll()) return;
-    this.selected.set(new Set(isOn ? this.passProducts().map(({ stripeProductId }) => stripeProductId) : []));
+    if (isSelected === this.hasSelectedAll()) return;
+
+    const passIds = this.passProducts().map(({ stripeProductId }) => stripeProductId);
+    this.selected.set(new Set(isSelected ? passIds : []));
   }
 
-  protected setPassSelected({ stripeProductId }: Product, isOn: boolean): void {
-    const next = new Set(this.selected());
-    if (isOn) {
-      next.add(stripeProductId);
+  protected setPassSelected({ stripeProductId }: Product, isSelected: boolean): void {
+    const selectedIds = new Set(this.selected());
+    if (isSelected) {
+      selectedIds.add(stripeProductId);
     } else {
-      next.delete(stripeProductId);
+      selectedIds.delete(stripeProductId);
     }
-    this.selected.set(next);
+    this.selected.set(selectedIds);
   }
 
   protected async filter(): Promise<void> {

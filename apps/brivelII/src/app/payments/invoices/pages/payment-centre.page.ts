@@ -184,9 +184,10 @@ export class PaymentCentrePage {
     ),
     { requireSync: true },
   );
-  protected readonly currentTab = computed(
-    () => /paymentCenter\/(\w+)/.exec(this.currentUrl())?.[1] ?? 'memberships',
-  );
+  protected readonly currentTab = computed(() => {
+    const [, tabPath] = /paymentCenter\/(\w+)/.exec(this.currentUrl()) ?? [];
+    return tabPath ?? 'memberships';
+  });
 
   constructor() {
     effect(() => this.pane.setPageStack(this.paneStack()));
@@ -216,11 +217,13 @@ export class PaymentCentrePage {
     void this.tutorials.openTutorial('paymentsCenter', '');
   }
 
-  protected async openTab({ detail, target }: SegmentCustomEvent): Promise<void> {
+  protected async openTab({ detail, target: segment }: SegmentCustomEvent): Promise<void> {
     if (detail.value === this.currentTab()) return;
-    const base = this.router.url.split('/paymentCenter')[0] ?? '';
-    await this.navigation.navigateRoot(`${base}/paymentCenter/${String(detail.value)}`, { animated: false });
+
+    const urlBeforeTab = this.router.url.split('/paymentCenter')[0] ?? '';
+    const tabUrl = `${urlBeforeTab}/paymentCenter/${String(detail.value)}`;
+    await this.navigation.navigateRoot(tabUrl, { animated: false });
     // Select the tab of the current page again if the user has stayed there because of unsaved changes.
-    target.value = this.currentTab();
+    segment.value = this.currentTab();
   }
 }

@@ -79,10 +79,11 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
 
   protected readonly shownInvoices = linkedSignal(() => this.invoices());
   protected readonly total = computed(() => {
-    const asked = this.shownInvoices().filter((one) => !isCredit(one));
+    const invoices = this.shownInvoices().filter((invoice) => !isCredit(invoice));
     // Leave out refunded invoices, unless all of them are refunded.
-    const kept = asked.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
-    return sumAmounts((kept.length ? kept : asked).flatMap((one) => [chargedAmount(one), one.partPaid ?? 0]));
+    const keptInvoices = invoices.filter(({ refundedTimestamp }) => refundedTimestamp === -1);
+    const countedInvoices = keptInvoices.length ? keptInvoices : invoices;
+    return sumAmounts(countedInvoices.flatMap((invoice) => [chargedAmount(invoice), invoice.partPaid ?? 0]));
   });
   /** The part that is collected with the monthly payment. */
   protected readonly autoPay = computed(() => this.fees.sumOpenAmounts(this.shownInvoices(), 'all').autoPay);
@@ -106,21 +107,21 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const order = this.order();
     if (!order) return;
 
-    let current = order;
+    let currentOrder = order;
     // The order is already paid if the user tries again after only the second request has failed.
-    if (this.markAsPaid() && order.paidTimestamp === -1) {
-      const paid = await this.recordPayment({ ...order, contact: this.contact() });
-      if (!paid) return;
+    const isUnpaid = order.paidTimestamp === -1;
+    if (this.markAsPaid() && isUnpaid) {
+      const payment = await this.recordPayment({ ...order, contact: this.contact() });
+      if (!payment) return;
+
       this.isChanged = true;
-      current = paid.invoice ?? { ...order, paidTimestamp: Date.now() };
+      currentOrder = payment.invoice ?? { ...order, paidTimestamp: Date.now() };
     }
     if (this.isFulfilled()) {
-      const done = await this.clubInvoices.markAsFulfilled(
-        order.stripeInvoiceId,
-        this.currentUser().userAccountId,
-      );
-      if (!done) {
-        this.shownInvoices.set([current]);
+      const { userAccountId } = this.currentUser();
+      const isSaved = await this.clubInvoices.markAsFulfilled(order.stripeInvoiceId, userAccountId);
+      if (!isSaved) {
+        this.shownInvoices.set([currentOrder]);
         return;
       }
       this.isChanged = true;
@@ -135,12 +136,13 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
    * distinguish them.
    */
   private async recordPayment(order: Invoice): Promise<InvoiceActionResult | undefined> {
-    const way = await this.sheets.ask('teamPayments.cashTaken', {
+    const method = await this.sheets.ask('teamPayments.cashTaken', {
       cash: 'invoiceMenu.cash',
       bacs: 'invoiceMenu.bacs',
     });
-    if (way === 'cash') return this.options.paidCash(order, this.currentUser());
-    return way === 'bacs' ? this.options.paidByBacs(order, this.currentUser()) : undefined;
+    if (method === 'cash') return this.options.paidCash(order, this.currentUser());
+    if (method === 'bacs') return this.options.paidByBacs(order, this.currentUser());
+    return undefined;
   }
 
   protected memberById(id = 0): Contact | undefined {
@@ -150,26 +152,28 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   /** Opens the member with all of their payments. */
   protected async openMember(): Promise<void> {
     await this.close(this.isChanged);
-    const kind = feeKinds.find((one) => one === this.kind()) ?? 'individuals';
-    await this.teamPayments.openMember(kind, this.contactLabelId(), this.contact());
+    const feeKind = feeKinds.find((knownKind) => knownKind === this.kind()) ?? 'individuals';
+    await this.teamPayments.openMember(feeKind, this.contactLabelId(), this.contact());
   }
 
   /** Opens a chat with a suggested message: a reminder for a fine, or a thank-you for a donation. */
   protected async sendMessage(): Promise<void> {
     const { userAccountId, firstName } = this.contact();
-    const text = this.language.text(`teamPayments.${this.kind()}Message`, { name: firstName });
+    const suggestedText = this.language.text(`teamPayments.${this.kind()}Message`, { name: firstName });
     await this.close(this.isChanged);
-    await this.chatOpener.findAndOpenStandardChat(userAccountId, false, text);
+    const closesAllModals = false;
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, closesAllModals, suggestedText);
   }
 
   protected async cancelInstalments(): Promise<void> {
-    if (await this.plans.offerToCancelInstalments(this.contact(), this.shownInvoices())) {
+    const isCancelled = await this.plans.offerToCancelInstalments(this.contact(), this.shownInvoices());
+    if (isCancelled) {
       await this.closeAfterChange();
     }
   }
 
   protected async closeAfterChange(): Promise<void> {
     this.isChanged = true;
-    await this.close(true);
+    await this.close(this.isChanged);
   }
 }

@@ -29,7 +29,7 @@ import { QuickLinksService } from '../data/quick-links.service';
 import { TeamPaymentsService } from '../data/team-payments.service';
 import { allocateFine, membershipPurchase, sellProducts } from '../invoices.screens';
 
-/** The fees that are charged for an event, with the purpose for which the user chooses the event. */
+/** The fees that are charged for an event. The purpose decides which events the user can choose from. */
 const eventPurposes: Partial<Record<QuickLink['kind'], EventPurpose>> = {
   matchFee: 'matchFee',
   social: 'ticket',
@@ -124,11 +124,14 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly rights = inject(RightsService).rights;
-  /** Returns whether the user can charge members. Treasurers can do the same as managers, except at events. */
+  /** Returns the user's rights for charging members. Treasurers can do the same as managers, except at events. */
   private chargingRights(isAtEvent: boolean): QuickLinkRights {
     const { clubAdmin, isManager, canManagePayments, canManageSectionPayments } = this.rights();
-    const keepsBooks = canManagePayments || canManageSectionPayments;
-    return { isAdministrator: clubAdmin || keepsBooks, isManager: isManager || (!isAtEvent && keepsBooks) };
+    const isTreasurer = canManagePayments || canManageSectionPayments;
+    return {
+      isAdministrator: clubAdmin || isTreasurer,
+      isManager: isManager || (isTreasurer && !isAtEvent),
+    };
   }
   /** Whether to offer match reports. If the club hasn't turned them on, only users who can do this see them. */
   protected readonly offersMatchReports = computed(
@@ -143,12 +146,14 @@ export class PaymentRequestComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    let isOpened = false;
+    let hasOpenedFee = false;
     effect(() => {
-      const charged = this.productTarget() === ProductType.Merchandise ? 'fixed' : this.feeToCharge();
-      if (isOpened || !charged || !this.products.hasValue()) return;
-      isOpened = true;
-      const entry = quickLinks.find(({ kind }) => kind === charged);
+      const sellsMerchandise = this.productTarget() === ProductType.Merchandise;
+      const requestedFee = sellsMerchandise ? 'fixed' : this.feeToCharge();
+      if (hasOpenedFee || !requestedFee || !this.products.hasValue()) return;
+
+      hasOpenedFee = true;
+      const entry = quickLinks.find(({ kind }) => kind === requestedFee);
       if (entry) {
         untracked(() => void this.reviewOrCharge(entry, 'charge'));
       }
@@ -161,44 +166,52 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     }
   }
 
-  protected async reviewOrCharge(entry: QuickLink, wish: 'review' | 'charge'): Promise<void> {
+  protected async reviewOrCharge(entry: QuickLink, action: 'review' | 'charge'): Promise<void> {
     const products = await this.cps.getCurrentClubSeasonProducts();
     if (!products) return;
 
-    const kinds = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
-    if (await this.matchFees.hasMatchFees()) {
-      kinds.add(ProductType.MatchFee);
+    const soldTypes = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
+    const hasMatchFees = await this.matchFees.hasMatchFees();
+    if (hasMatchFees) {
+      soldTypes.add(ProductType.MatchFee);
     }
-    const isAtEvent = wish === 'charge' && !!eventPurposes[entry.kind];
-    const refused = refusalReason(entry, wish, kinds, this.chargingRights(isAtEvent));
-    if (refused) {
-      const name = this.language.text(`quickLinks.${entry.kind}.wish.${wish}`);
-      const isSold = kinds.has(entry.productType);
-      if ((await this.links.noAccess(refused, name, isSold)) && wish === 'charge') {
+    const isAtEvent = action === 'charge' && !!eventPurposes[entry.kind];
+    const refusal = refusalReason(entry, action, soldTypes, this.chargingRights(isAtEvent));
+    if (refusal) {
+      const title = this.language.text(`quickLinks.${entry.kind}.wish.${action}`);
+      const isSold = soldTypes.has(entry.productType);
+      const hasCreatedProduct = await this.links.noAccess(refusal, title, isSold);
+      if (hasCreatedProduct && action === 'charge') {
         await this.chargeMembers(entry);
       }
-      return;
-    }
-    if (wish === 'review') {
+    } else if (action === 'charge') {
+      await this.chargeMembers(entry);
+    } else {
       await this.close();
-      return this.teamPayments.loadFees(entry.kind);
+      await this.teamPayments.loadFees(entry.kind);
     }
-    await this.chargeMembers(entry);
   }
 
   private async chargeMembers({ kind, productType }: QuickLink): Promise<void> {
     const { stack } = this;
     if (!stack) return;
 
-    const purpose = eventPurposes[kind];
-    if (purpose) return this.links.chooseEvent(stack, purpose);
-    if (kind === 'fine') return void (await stack.push(await allocateFine(), {}));
-    if (kind === 'fixed' || kind === 'donation') {
-      const inputs = { productTypeId: productType, noBack: this.productTarget() === productType };
-      return void (await stack.push(await sellProducts(), inputs));
+    const eventPurpose = eventPurposes[kind];
+    if (eventPurpose) {
+      await this.links.chooseEvent(stack, eventPurpose);
+    } else if (kind === 'fine') {
+      await stack.push(await allocateFine(), {});
+    } else if (kind === 'fixed' || kind === 'donation') {
+      const isFirstPage = this.productTarget() === productType;
+      await stack.push(await sellProducts(), { productTypeId: productType, noBack: isFirstPage });
+    } else {
+      await this.assignMembership(stack, productType);
     }
+  }
 
-    const callBack = async (members: Contact[]) => {
+  /** Lets the user choose members, and then a membership or pass for them. */
+  private async assignMembership(stack: IonNav, productType: ProductType): Promise<void> {
+    const chooseMembership = async (members: Contact[]) => {
       this.cps.setSelectedUsers(members);
       await stack.push(await membershipPurchase(), {
         multiSelect: true,
@@ -208,6 +221,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
         callBack: () => void this.close(),
       });
     };
-    await stack.push(await chooseProductMembers(), { productTypeId: productType, callBack });
+    const inputs = { productTypeId: productType, callBack: chooseMembership };
+    await stack.push(await chooseProductMembers(), inputs);
   }
 }

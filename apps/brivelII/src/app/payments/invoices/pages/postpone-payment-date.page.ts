@@ -54,8 +54,10 @@ export class PostponePaymentDateComponent extends ModalScreen<number> {
     this.dates.fromMillis(this.paymentTime()).toFormat('yyyy-MM-dd'),
   );
 
-  protected setDay(value: unknown): void {
-    if (typeof value !== 'string') return;
-    this.paymentTime.set(this.dates.fromISO(value.slice(0, 10)).endOf('day').toMillis());
+  protected setDay(isoDate: unknown): void {
+    if (typeof isoDate === 'string') {
+      const day = isoDate.slice(0, 'yyyy-MM-dd'.length);
+      this.paymentTime.set(this.dates.fromISO(day).endOf('day').toMillis());
+    }
   }
 }

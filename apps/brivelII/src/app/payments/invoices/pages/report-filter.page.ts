@@ -45,11 +45,15 @@ export class ReportFilterPage extends ModalScreen<void> {
   protected readonly openList = signal<keyof ReportChoice>('types');
   private readonly currentChoice = linkedSignal(() => this.initialChoice());
   protected readonly selectedIds = computed(() => this.currentChoice()[this.openList()]);
-  protected readonly entries = computed(() =>
-    this.openList() === 'types'
-      ? this.types().map(({ stripeProductTypeId: id, key }) => ({ id, name: `paymentCentre.kinds.${key}` }))
-      : this.products().map(({ stripeProductId: id, title: name }) => ({ id, name })),
-  );
+  protected readonly entries = computed(() => {
+    if (this.openList() === 'products') {
+      return this.products().map(({ stripeProductId, title }) => ({ id: stripeProductId, name: title }));
+    }
+    return this.types().map(({ stripeProductTypeId, key }) => ({
+      id: stripeProductTypeId,
+      name: `paymentCentre.kinds.${key}`,
+    }));
+  });
 
   protected clearFilter(): void {
     this.updateChoice({ types: [], products: [] });
@@ -60,8 +64,9 @@ export class ReportFilterPage extends ModalScreen<void> {
    * list.
    */
   protected toggleEntry(id: number): void {
-    const before = this.selectedIds();
-    const ids = before.includes(id) ? before.filter((one) => one !== id) : [...before, id];
+    const previousIds = this.selectedIds();
+    const isSelected = previousIds.includes(id);
+    const ids = isSelected ? previousIds.filter((otherId) => otherId !== id) : [...previousIds, id];
     this.updateChoice({ types: [], products: [], [this.openList()]: ids });
   }
 

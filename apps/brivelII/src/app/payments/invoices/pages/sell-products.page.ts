@@ -67,8 +67,9 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
     loader: () => this.cps.getCurrentClubSeasonProducts(),
   });
   protected readonly products = computed<Loadable<Product[]>>(() => {
-    const all = this.seasonProducts.hasValue() ? this.seasonProducts.value() : undefined;
-    return all && all.filter(({ stripeProductTypeId }) => stripeProductTypeId === this.productTypeId());
+    const seasonProducts = this.seasonProducts.hasValue() ? this.seasonProducts.value() : undefined;
+    if (!seasonProducts) return seasonProducts;
+    return seasonProducts.filter(({ stripeProductTypeId }) => stripeProductTypeId === this.productTypeId());
   });
   protected readonly productCardsComponent = lazySignal(productCards);
   protected readonly productCardsInputs = computed(() => ({
@@ -79,7 +80,8 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
 
   protected async createProduct(): Promise<void> {
     if (!this.rights().canManagePayments) {
-      return void (await this.links.noAccess('manager-create'));
+      await this.links.noAccess('manager-create');
+      return;
     }
     await this.modals.open(productEditor, { productInput: this.productInput() }, sidePanel);
     this.seasonProducts.reload();

@@ -70,7 +70,7 @@ export class SorryPageComponent extends ModalScreen<'product'> {
     await this.openPage('/app/contacts/contactAdmins');
   }
 
-  /** Closes all modals, which would cover the page, and opens it. */
+  /** Opens a page. All modals are closed first, because they would cover it. */
   protected async openPage(address: string): Promise<void> {
     await this.close();
     if (await this.modals.dismissAll()) {

@@ -161,18 +161,17 @@ export class TeamPaymentsEventListPage {
       const season = (this.seasonChoice.season() || undefined)?.clubSeasonId;
       // A treasurer's list for the whole club also includes former members, who are no longer in any team.
       const isWholeClub = this.hasSeveralTeams() && this.teamPayments.isTreasurer();
-      const teams = this.hasSeveralTeams()
-        ? this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId)
-        : [this.team()];
-      return season && this.teamPayments.isReady() && (isWholeClub || teams.length)
-        ? { season, kind: this.feeType(), teams, isWholeClub }
-        : undefined;
+      const teams = this.hasSeveralTeams() ? this.managedTeamIds() : [this.team()];
+      const hasTeams = isWholeClub || teams.length > 0;
+      if (!season || !hasTeams || !this.teamPayments.isReady()) return undefined;
+      return { season, feeType: this.feeType(), teams, isWholeClub };
     }),
-    loader: async ({ params: { season, kind, teams, isWholeClub } }): Promise<EventFeeSummary[] | false> => {
+    loader: async ({ params }): Promise<EventFeeSummary[] | false> => {
+      const { season, feeType, teams, isWholeClub } = params;
       const rows = await (isWholeClub
-        ? this.loadFeesOfClub(kind, season)
-        : this.loadFeesOfTeams(kind, season, teams));
-      return rows && mergeRowsByEvent(rows);
+        ? this.loadFeesOfClub(feeType, season)
+        : this.loadFeesOfTeams(feeType, season, teams));
+      return rows ? mergeRowsByEvent(rows) : rows;
     },
   });
   /**
@@ -194,15 +193,19 @@ export class TeamPaymentsEventListPage {
     this.invoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => this.eventRows.reload());
   }
 
-  private loadFeesOfClub(kind: EventFeeType, clubSeasonId: number) {
-    const filter = { clubSeasonId, startDate: -1, endDate: -1 };
-    if (kind === 'matchFee') return this.invoices.getMatchFeeTreasurerSummary(filter);
-    return this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[kind] });
+  private managedTeamIds(): number[] {
+    return this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId);
   }
 
-  private loadFeesOfTeams(kind: EventFeeType, season: number, teams: number[]) {
-    if (kind === 'matchFee') return this.invoices.managerMatchFeeSummary(teams, season);
-    return this.invoices.getManagerTicketSummary(teams, season, eventTypes[kind]);
+  private loadFeesOfClub(feeType: EventFeeType, clubSeasonId: number) {
+    const filter = { clubSeasonId, startDate: -1, endDate: -1 };
+    if (feeType === 'matchFee') return this.invoices.getMatchFeeTreasurerSummary(filter);
+    return this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[feeType] });
+  }
+
+  private loadFeesOfTeams(feeType: EventFeeType, clubSeasonId: number, teamIds: number[]) {
+    if (feeType === 'matchFee') return this.invoices.managerMatchFeeSummary(teamIds, clubSeasonId);
+    return this.invoices.getManagerTicketSummary(teamIds, clubSeasonId, eventTypes[feeType]);
   }
 
   protected async showMore({ target }: InfiniteScrollCustomEvent): Promise<void> {

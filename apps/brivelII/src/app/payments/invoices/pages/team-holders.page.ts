@@ -30,6 +30,7 @@ import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service'
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
+import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent, SearchbarCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -142,13 +143,13 @@ export class TeamHoldersPage {
   protected readonly products = resource({
     params: shallowEqualComputed(() => this.requestedList()),
     loader: async ({ params: { season } }) => {
-      const [all, type] = [await this.cps.getProducts(season), this.productType()];
-      return (
-        all &&
-        all.filter(
-          ({ stripeProductTypeId, deletedTimestamp }) =>
-            stripeProductTypeId === type && deletedTimestamp === -1,
-        )
+      const products = await this.cps.getProducts(season);
+      if (!products) return products;
+
+      const productType = this.productType();
+      return products.filter(
+        ({ stripeProductTypeId, deletedTimestamp }) =>
+          stripeProductTypeId === productType && deletedTimestamp === -1,
       );
     },
   });
@@ -165,14 +166,16 @@ export class TeamHoldersPage {
   protected readonly requiredDate = resource({
     params: shallowEqualComputed(() => (this.isPasses() ? undefined : this.requestedList())),
     loader: async ({ params: { season, team } }) => {
-      const required = await this.cps.getSeasonRequiredProducts(season);
-      const row =
-        required && required.stripeProductLabels.find(({ contactLabelId }) => contactLabelId === team);
-      return required && ((row && row.requiredDueDate) || 0);
+      const requirements = await this.cps.getSeasonRequiredProducts(season);
+      if (!requirements) return requirements;
+
+      const teamRequirement = requirements.stripeProductLabels.find(
+        ({ contactLabelId }) => contactLabelId === team,
+      );
+      return teamRequirement?.requiredDueDate || 0;
     },
   });
 
-  /** The ids of the selected passes. */
   private readonly selectedPassIds = computed(() => this.teamPayments.passProductFilterIds() ?? []);
   protected readonly selectedPasses = computed(() =>
     (this.products.value() || []).filter(({ stripeProductId }) =>
@@ -184,19 +187,22 @@ export class TeamHoldersPage {
   );
   protected readonly searchText = linkedSignal({ source: this.requestedList, computation: () => '' });
   protected readonly groups = computed(() => {
-    const typed = toSearchText(this.searchText().trim());
-    const holders = (this.holders.value() || []).filter(({ contact }) =>
-      toSearchText(fullName(contact)).includes(typed),
+    const searchText = toSearchText(this.searchText().trim());
+    const foundHolders = (this.holders.value() || []).filter(({ contact }) =>
+      toSearchText(fullName(contact)).includes(searchText),
     );
     // A search also finds members without a membership or pass.
-    const listsAll = this.listsEverybody() || !!typed;
-    if (!this.isPasses()) return groupByMembershipStatus(holders, listsAll);
+    const listsEverybody = this.listsEverybody() || !!searchText;
+    if (!this.isPasses()) return groupByMembershipStatus(foundHolders, listsEverybody);
 
-    const wanted = new Set(this.selectedPasses().flatMap(soldIds));
-    const fits = ({ invoiceProducts: [line] }: Invoice) =>
-      !wanted.size || wanted.has(line?.stripeProductId ?? 0);
-    const narrowed = holders.map((one) => ({ ...one, invoices: one.invoices.filter(fits) }));
-    return groupByPassStatus(narrowed, listsAll);
+    const selectedIds = new Set(this.selectedPasses().flatMap(soldIds));
+    const isForSelectedPass = ({ invoiceProducts: [line] }: Invoice) =>
+      !selectedIds.size || selectedIds.has(line?.stripeProductId ?? 0);
+    const holdersOfSelected = foundHolders.map((holder) => ({
+      ...holder,
+      invoices: holder.invoices.filter(isForSelectedPass),
+    }));
+    return groupByPassStatus(holdersOfSelected, listsEverybody);
   });
   /**
    * The number of members that are shown. More are added while the user scrolls, because thousands would slow down a
@@ -210,22 +216,25 @@ export class TeamHoldersPage {
     this.groups().reduce((count, { rows }) => count + rows.length, 0),
   );
   protected readonly shownGroups = computed(() => {
-    let left = this.shownHolderCount();
+    let remainingRows = this.shownHolderCount();
     return this.groups().flatMap(({ group, rows }) => {
-      if (left <= 0) return [];
-      const part = { group, count: rows.length, rows: rows.slice(0, left) };
-      left -= rows.length;
-      return [part];
+      if (remainingRows <= 0) return [];
+
+      const shownRows = rows.slice(0, remainingRows);
+      remainingRows -= shownRows.length;
+      return [{ group, count: rows.length, rows: shownRows }];
     });
   });
   /** The reason why there is no list, as the last part of a translation key, or an empty text. */
   protected readonly emptyReason = computed(() => {
     if (this.seasonChoice.season() === null) return 'noSeasons';
+
     const products = this.products.value();
-    // If the club sells no memberships or passes, it is useless to list all members as having none.
     const holders = this.holders.value();
-    const hasNone = !!holders && holders.every(({ invoices }) => !invoices.length);
-    return products && !products.length && hasNone ? 'noProducts' : '';
+    const sellsNone = !!products && !products.length;
+    const hasNoInvoices = !!holders && holders.every(({ invoices }) => !invoices.length);
+    // If the club sells no memberships or passes, it is useless to list all members as having none.
+    return sellsNone && hasNoInvoices ? 'noProducts' : '';
   });
   protected readonly fullName = fullName;
 
@@ -236,10 +245,10 @@ export class TeamHoldersPage {
       .subscribe(() => this.reloadHolders());
     // When users open the list of passes for the first time, ask which passes they want to see.
     effect(() => {
-      const isOpen = this.isPasses() && this.teamPayments.passProductFilterIds() === undefined;
-      const { length: count } = this.products.value() || [];
+      const hasNeverChosen = this.isPasses() && this.teamPayments.passProductFilterIds() === undefined;
+      const hasSeveralPasses = (this.products.value() || []).length > 1;
       const hasInvoices = (this.holders.value() || []).some(({ invoices }) => invoices.length);
-      if (isOpen && count > 1 && hasInvoices) {
+      if (hasNeverChosen && hasSeveralPasses && hasInvoices) {
         untracked(() => void this.choosePasses());
       }
     });
@@ -247,29 +256,33 @@ export class TeamHoldersPage {
 
   /** Returns the concession of a membership, and how it was paid or that it is still due. */
   protected paymentSummary(invoices: Invoice[]): string {
-    const [first] = invoices;
-    if (!first) return '';
+    const [firstInvoice] = invoices;
+    if (!firstInvoice) return '';
 
-    const { paymentType, amountCash } = first;
-    const line = first.invoiceProducts[0];
-    const isOtherCash = invoices.length === 1 && paymentType === 'CASH' && amountCash !== line?.costCash;
-    return [
+    const { paymentType, amountCash, invoiceProducts } = firstInvoice;
+    const [line] = invoiceProducts;
+    const texts = [
       line?.concession?.concessionType,
       this.language.text(
-        paymentType ? `payments.types.${paymentType}` : `teamPayments.states.${invoiceStateOf(first)}`,
+        paymentType ? `payments.types.${paymentType}` : `teamPayments.states.${invoiceStateOf(firstInvoice)}`,
       ),
-      isOtherCash ? this.language.text('teamPayments.cashChanged') : '',
-    ]
-      .filter(Boolean)
-      .join(' · ');
+    ];
+    const isPaidInOneGo = invoices.length === 1 && paymentType === 'CASH';
+    if (isPaidInOneGo && amountCash !== line?.costCash) {
+      texts.push(this.language.text('teamPayments.cashChanged'));
+    }
+    return texts.filter(Boolean).join(' · ');
   }
 
   /** Returns the new amount of an invoice that a treasurer has changed, with the reason. */
-  protected adjustmentText({ amount, amountCash = amount, currency, notes }: Invoice, count = 1): string {
-    const [card, cash] = [amount, amountCash].map((one) => this.money.format(one, currency));
-    const sums = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
-    const more = count > 1 ? ` (${this.language.text('teamPayments.firstOf', { count })})` : '';
-    return `${this.language.text('payments.adjusted')}: ${sums}${more}. ${notes}`;
+  protected adjustmentText(invoice: Invoice, instalmentCount = 1): string {
+    const { amount, amountCash = amount, currency, notes } = invoice;
+    const card = this.money.format(amount, currency);
+    const cash = this.money.format(amountCash, currency);
+    const amountText = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
+    const firstOfSeveral = this.language.text('teamPayments.firstOf', { count: instalmentCount });
+    const instalmentText = instalmentCount > 1 ? ` (${firstOfSeveral})` : '';
+    return `${this.language.text('payments.adjusted')}: ${amountText}${instalmentText}. ${notes}`;
   }
 
   protected setSearchText({ detail }: SearchbarCustomEvent): void {
@@ -277,68 +290,62 @@ export class TeamHoldersPage {
   }
 
   protected async showMore({ target }: InfiniteScrollCustomEvent): Promise<void> {
-    this.shownHolderCount.update((limit) => limit + MEMBERS_PER_STEP);
+    this.shownHolderCount.update((count) => count + MEMBERS_PER_STEP);
     await target.complete();
   }
 
   protected async choosePasses(): Promise<void> {
-    const passProducts = this.products.value() || [];
-    const chosen = this.selectedPassIds();
+    const previousIds = this.selectedPassIds();
     const result = await this.modals.open(
       passFilter,
-      { passProducts, passProductFilterIds: chosen },
+      { passProducts: this.products.value() || [], passProductFilterIds: previousIds },
       { ...bottomSheet, backdropDismiss: false },
     );
-    this.teamPayments.passProductFilterIds.set(result?.selected ?? chosen);
+    this.teamPayments.passProductFilterIds.set(result?.selected ?? previousIds);
   }
 
-  protected async openHolder(row: MemberPaymentsRow): Promise<void> {
+  protected async openHolder({ contact, invoices }: MemberPaymentsRow): Promise<void> {
     // Coaches can collect payments for memberships, but not for passes.
     if (this.isPasses() && !this.isTreasurer()) {
-      return this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
-    }
-
-    const { contact, invoices } = row;
-    if (invoices.length && this.isPasses()) {
-      return this.teamPayments.openMember(this.feeType(), this.team(), contact);
-    }
-    if (invoices.length) {
+      await this.toasts.presentToast('teamPayments.membershipsPage.onlyAdmins');
+    } else if (invoices.length && this.isPasses()) {
+      await this.teamPayments.openMember(this.feeType(), this.team(), contact);
+    } else if (invoices.length) {
       const inputs = { contact, invoices, kind: this.feeType(), contactLabelId: this.team() };
       await this.modals.open(paymentDetails, inputs, sidePanel);
-      return;
+    } else if (this.isTreasurer()) {
+      await this.offerToAssign(contact);
     }
-    if (!this.isTreasurer()) return;
+  }
 
-    const way = await this.sheets.ask(`teamPayments.options.${this.feeType()}`, {
+  /** Offers to assign a membership or pass to a member who has none, or to open all of their payments. */
+  private async offerToAssign(contact: Contact): Promise<void> {
+    const action = await this.sheets.ask(`teamPayments.options.${this.feeType()}`, {
       all: 'teamPayments.options.all',
       set: `teamPayments.options.set${this.feeType()}`,
     });
-    if (way === 'all') {
+    if (action === 'all') {
       await this.teamPayments.openMember(this.feeType(), this.team(), contact);
-    }
-    if (way !== 'set') return;
-
-    const inputs = { targetUserAccountId: contact.userAccountId, adminView: true, invoices: [] };
-    await this.modals.open(
-      membershipPurchase,
-      {
-        ...inputs,
+    } else if (action === 'set') {
+      const inputs = {
+        targetUserAccountId: contact.userAccountId,
+        adminView: true,
+        invoices: [],
         onlyShowProductTypeId: this.productType(),
         clubSeason: this.seasonChoice.season() || undefined,
-      },
-      { ...sidePanel, hasPageStack: true },
-    );
+      };
+      await this.modals.open(membershipPurchase, inputs, { ...sidePanel, hasPageStack: true });
+    }
   }
 
   /** Explains the date by which members need a membership, and offers to open the page where it can be changed. */
   protected async explainDueDate(): Promise<void> {
-    const isEditor = this.canEditProducts();
-    const who = isEditor ? 'Admins' : 'NonAdmins';
-    const goesOn = await this.alerts.ask(undefined, `teamPayments.membershipsPage.dueDateExplain${who}`, {
+    const readers = this.canEditProducts() ? 'Admins' : 'NonAdmins';
+    const answer = await this.alerts.ask(undefined, `teamPayments.membershipsPage.dueDateExplain${readers}`, {
       go: `teamPayments.membershipsPage.${this.nextStep()}`,
       cancel: 'Ok',
     });
-    if (goesOn) {
+    if (answer) {
       await this.openNextStep();
     }
   }
@@ -348,9 +355,10 @@ export class TeamHoldersPage {
   }
 
   protected async openNextStep(): Promise<void> {
-    const device = this.resolution.isMobileResolution ? '' : 'md/';
+    const urlPrefix = this.resolution.isMobileResolution ? '' : 'md/';
+    const productsPage = `/app/manage/${urlPrefix}products`;
     await this.navigation.navigateForward(
-      this.canEditProducts() ? `/app/manage/${device}products` : '/app/contacts/contactAdmins',
+      this.canEditProducts() ? productsPage : '/app/contacts/contactAdmins',
     );
   }
 

@@ -48,6 +48,7 @@ import { type FeeFilter, TeamPaymentsService } from '../data/team-payments.servi
 import { paymentDetails } from '../invoices.screens';
 
 const ROWS_PER_STEP = 60;
+const METHOD_CHECK_TIMEOUT_MS = 2000;
 
 type FeeListKind = 'individuals' | 'fine' | 'donation' | 'fixed';
 type FeeSection = 'Outstanding' | 'Settled' | 'Fulfilled';
@@ -61,6 +62,12 @@ interface FeeRow {
   credit?: number;
   /** The order in this row, if the page lists orders. */
   order?: Invoice;
+}
+
+/** A column of the downloaded list, with a function that returns the text of a row. */
+interface SpreadsheetColumn {
+  heading: string;
+  textOf: (row: FeeRow) => string;
 }
 
 const productTypes = {
@@ -152,12 +159,13 @@ export class TeamPaymentsIndividualsPage {
   private readonly skipsCache = signal(false);
   protected readonly memberFees = resource({
     params: shallowEqualComputed(() =>
-      this.teamPayments.isReady() ? { kind: this.feeType(), team: this.team() } : undefined,
+      this.teamPayments.isReady() ? { feeType: this.feeType(), team: this.team() } : undefined,
     ),
-    loader: ({ params: { kind, team } }) =>
-      kind === 'individuals'
-        ? this.fees.getMemberFees(team, undefined, undefined, this.skipsCache())
-        : this.fees.getMemberFees(team, kind, productTypes[kind], this.skipsCache()),
+    loader: ({ params: { feeType, team } }) => {
+      const skipsCache = this.skipsCache();
+      if (feeType === 'individuals') return this.fees.getMemberFees(team, undefined, undefined, skipsCache);
+      return this.fees.getMemberFees(team, feeType, productTypes[feeType], skipsCache);
+    },
   });
   protected readonly loadedFees = computed<MemberFees[]>(() => this.memberFees.value() || []);
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
@@ -175,7 +183,8 @@ export class TeamPaymentsIndividualsPage {
   });
   protected readonly currentFilter = computed<FeeFilter>(() => {
     const filters = this.filters();
-    return filters.find((one) => one === this.teamPayments.paymentType()) ?? filters[0] ?? 'all';
+    const selectedFilter = filters.find((filter) => filter === this.teamPayments.paymentType());
+    return selectedFilter ?? filters[0] ?? 'all';
   });
   protected readonly currentSection = linkedSignal<FeeListKind, FeeSection>({
     source: this.feeType,
@@ -189,7 +198,6 @@ export class TeamPaymentsIndividualsPage {
   protected readonly hasActiveFilter = computed(() =>
     this.sections().length ? this.productFilter().length > 0 : this.currentFilter() !== 'all',
   );
-  /** The number of rows in each section. */
   protected readonly rowCounts = computed(() =>
     Object.fromEntries(this.sections().map((section) => [section, this.rowsInSection(section).length])),
   );
@@ -206,11 +214,13 @@ export class TeamPaymentsIndividualsPage {
   /** The products to choose from in the filter for orders. */
   protected readonly productFilterOptions = computed(() => {
     if (this.feeType() !== 'fixed') return [];
+
     const orders = this.loadedFees().flatMap(({ invoices, paidInvoices }) => [...invoices, ...paidInvoices]);
-    const titles = new Map(
-      orders.flatMap((order) => orderedProductIds(order).map((id) => [id, invoiceName(order)])),
+    const products = orders.flatMap((order) =>
+      orderedProductIds(order).map((id) => ({ id, title: invoiceName(order) })),
     );
-    return [...titles].map(([id, title]) => ({ id, title }));
+    const productsById = new Map(products.map((product) => [product.id, product]));
+    return [...productsById.values()];
   });
   protected readonly selectedProductIds = linkedSignal<FeeListKind, number[]>({
     source: this.feeType,
@@ -224,10 +234,14 @@ export class TeamPaymentsIndividualsPage {
   );
   protected readonly rows = computed<FeeRow[]>(() => {
     const rows = this.rowsInSection(this.currentSection());
-    const owed = ({ amount, autoPay }: FeeRow) => amount + autoPay;
-    return this.lastSort() === 'name' ? rows : [...rows].sort((one, other) => owed(other) - owed(one));
+    if (this.lastSort() === 'name') return rows;
+
+    const totalOf = ({ amount, autoPay }: FeeRow) => amount + autoPay;
+    return [...rows].sort((one, other) => totalOf(other) - totalOf(one));
   });
-  /** Changes with the team and the filters, but not with new payments. The selection of rows is reset then. */
+  /**
+   * A text that changes with the team and the filters, but not with new payments. Each change resets the selected rows.
+   */
   private readonly listKey = computed(() =>
     [
       this.feeType(),
@@ -258,22 +272,18 @@ export class TeamPaymentsIndividualsPage {
   protected readonly selectableRows = computed(() =>
     this.rows().filter(({ order, amount }) => order || amount > 0),
   );
-  protected readonly canSelectRows = computed(
-    () =>
-      this.selectableRows().length > 0 &&
-      (this.feeType() === 'fixed'
-        ? this.currentSection() === 'Settled'
-        : this.currentSection() === 'Outstanding'),
-  );
+  protected readonly canSelectRows = computed(() => {
+    const selectableSection = this.feeType() === 'fixed' ? 'Settled' : 'Outstanding';
+    return this.selectableRows().length > 0 && this.currentSection() === selectableSection;
+  });
   private readonly selectedRows = computed(() =>
     this.selectableRows().filter(({ key }) => this.tickedKeys()?.has(key)),
   );
   /** The keys of the selected rows, or undefined while the user isn't selecting. */
-  protected readonly selectedKeys = computed<ReadonlySet<number> | undefined>(
-    () =>
-      (this.tickedKeys() && this.canSelectRows() && new Set(this.selectedRows().map(({ key }) => key))) ||
-      undefined,
-  );
+  protected readonly selectedKeys = computed<ReadonlySet<number> | undefined>(() => {
+    const isSelecting = !!this.tickedKeys() && this.canSelectRows();
+    return isSelecting ? new Set(this.selectedRows().map(({ key }) => key)) : undefined;
+  });
   protected readonly orderTitle = invoiceName;
   protected readonly fullName = fullName;
   protected readonly isFormerMember = isDeletedMember;
@@ -298,7 +308,7 @@ export class TeamPaymentsIndividualsPage {
 
   private rowsInSection(section: FeeSection): FeeRow[] {
     const rows = this.feeType() === 'fixed' ? this.orderRows(section) : this.memberRows(section);
-    return rows.sort(({ contact: one }, { contact: other }) => compareNames(one, other));
+    return rows.sort((one, other) => compareNames(one.contact, other.contact));
   }
 
   /**
@@ -307,42 +317,51 @@ export class TeamPaymentsIndividualsPage {
    */
   protected paymentMethodStatus({ userAccountId, address }: Contact): 'hasMethod' | 'noMethod' | undefined {
     const { autoPay } = address.clubData ?? {};
-    const isPayer = !!autoPay || address.autoPayerId === userAccountId;
-    return isPayer ? (autoPay?.paymentMethod ? 'hasMethod' : 'noMethod') : undefined;
+    const paysMonthly = !!autoPay || address.autoPayerId === userAccountId;
+    if (!paysMonthly) return undefined;
+    return autoPay?.paymentMethod ? 'hasMethod' : 'noMethod';
   }
 
   protected async checkPaymentMethod(member: Contact): Promise<void> {
-    const work = () => this.settlements.checkSinglePaymentMethod(member, this.clubs.getCurrentClub());
-    await this.loader.withLoader(work, 2000, { message: 'paymentCentre.checkingMethod' });
+    const checkMethod = () => this.settlements.checkSinglePaymentMethod(member, this.clubs.getCurrentClub());
+    await this.loader.withLoader(checkMethod, METHOD_CHECK_TIMEOUT_MS, {
+      message: 'paymentCentre.checkingMethod',
+    });
   }
 
   /** Opens the page to fine members or to sell something to them, depending on this list. */
   protected async assign(): Promise<void> {
-    const kind = this.feeType();
-    if (kind === 'individuals') return;
-    await this.quickLinks.openChargePage(kind);
+    const feeType = this.feeType();
+    if (feeType !== 'individuals') {
+      await this.quickLinks.openChargePage(feeType);
+    }
   }
 
   protected async openDetails(row: FeeRow): Promise<void> {
-    if (this.selectedKeys()) return this.toggleRow(row);
-
+    const isSelecting = !!this.selectedKeys();
+    if (isSelecting) {
+      this.toggleRow(row);
+      return;
+    }
     const { contact, invoices } = row;
-    const [kind, hasLeft] = [this.feeType(), isDeletedMember(contact)];
-    if (kind === 'individuals' && !hasLeft) return this.teamPayments.openMember(kind, this.team(), contact);
-
-    const inputs = { contact, invoices, kind, contactLabelId: this.team() };
-    await this.modals.open(paymentDetails, inputs, sidePanel);
+    const kind = this.feeType();
+    if (kind === 'individuals' && !isDeletedMember(contact)) {
+      await this.teamPayments.openMember(kind, this.team(), contact);
+    } else {
+      const inputs = { contact, invoices, kind, contactLabelId: this.team() };
+      await this.modals.open(paymentDetails, inputs, sidePanel);
+    }
   }
 
   /** Applies a filter for unpaid fees. For fines, donations and orders, it opens their own list instead. */
   protected async filterBy(choice: FeeFilter | (typeof this.separateLists)[number]): Promise<void> {
-    const review = this.separateLists.find((one) => one === choice);
-    if (!review) {
+    const separateList = this.separateLists.find((list) => list === choice);
+    if (!separateList) {
       this.teamPayments.paymentType.set(choice as FeeFilter);
     }
-    const kind = review ?? 'individuals';
-    if (kind !== this.feeType()) {
-      await this.teamPayments.changeTeam(kind, this.team());
+    const feeType = separateList ?? 'individuals';
+    if (feeType !== this.feeType()) {
+      await this.teamPayments.changeTeam(feeType, this.team());
     }
   }
 
@@ -356,82 +375,136 @@ export class TeamPaymentsIndividualsPage {
   }
 
   protected toggleRow({ key }: FeeRow): void {
-    const next = new Set(this.selectedKeys());
-    if (!next.delete(key)) {
-      next.add(key);
+    const selectedKeys = new Set(this.selectedKeys());
+    if (selectedKeys.has(key)) {
+      selectedKeys.delete(key);
+    } else {
+      selectedKeys.add(key);
     }
-    this.tickedKeys.set(next);
+    this.tickedKeys.set(selectedKeys);
   }
 
-  protected setAllSelected(isChosen: boolean): void {
-    this.tickedKeys.set(new Set(isChosen ? this.selectableRows().map(({ key }) => key) : []));
+  protected setAllSelected(isSelected: boolean): void {
+    const selectableKeys = this.selectableRows().map(({ key }) => key);
+    this.tickedKeys.set(new Set(isSelected ? selectableKeys : []));
   }
 
   protected async processSelectedRows(): Promise<void> {
-    if (this.feeType() === 'fixed') return this.markFulfilled();
-
-    const gone = this.selectedRows().filter(({ contact }) => isDeletedMember(contact));
-    if (gone.length) {
-      const names = gone.map(({ contact }) => fullName(contact)).join(', ');
-      await this.alerts.showMessage(undefined, this.language.text('teamPayments.outOfReach', { names }));
-      const others = this.selectedRows().filter((row) => !gone.includes(row));
-      this.tickedKeys.set(new Set(others.map(({ key }) => key)));
-      if (!others.length) return;
+    if (this.feeType() === 'fixed') {
+      await this.markFulfilled();
+    } else {
+      await this.sendReminders();
     }
-    // Only administrators can see email addresses, so other users send a notification.
-    if (!this.rights().clubAdmin) return this.pushNotifications();
+  }
 
-    const way = await this.sheets.ask(
+  private async sendReminders(): Promise<void> {
+    const hasRecipients = await this.deselectFormerMembers();
+    if (!hasRecipients) return;
+
+    // Only administrators can see email addresses, so other users send a notification.
+    if (!this.rights().clubAdmin) {
+      await this.pushNotifications();
+      return;
+    }
+    const method = await this.sheets.ask(
       this.language.text('teamPayments.chaseOutstanding', { count: this.selectedKeys()?.size ?? 0 }),
       { mail: 'teamPayments.byMail', notify: 'teamPayments.byNotification' },
       'teamPayments.notificationHint',
     );
-    if (way === 'notify') {
+    if (method === 'notify') {
       await this.pushNotifications();
+    } else if (method === 'mail') {
+      await this.emailPaymentLinks();
     }
-    if (way !== 'mail') return;
+  }
 
-    const left = await this.links.sendPaymentLinks(this.selectedRows().map(({ contact }) => contact));
-    this.tickedKeys.set(left.length ? new Set(left.map(({ userAccountId }) => userAccountId)) : undefined);
+  /** Former members can't be reached. Returns false if no other members are selected. */
+  private async deselectFormerMembers(): Promise<boolean> {
+    const formerMembers = this.selectedRows().filter(({ contact }) => isDeletedMember(contact));
+    if (!formerMembers.length) return true;
+
+    const names = formerMembers.map(({ contact }) => fullName(contact)).join(', ');
+    await this.alerts.showMessage(undefined, this.language.text('teamPayments.outOfReach', { names }));
+    const currentMembers = this.selectedRows().filter((row) => !formerMembers.includes(row));
+    this.tickedKeys.set(new Set(currentMembers.map(({ key }) => key)));
+    return currentMembers.length > 0;
+  }
+
+  private async emailPaymentLinks(): Promise<void> {
+    const members = this.selectedRows().map(({ contact }) => contact);
+    const remainingMembers = await this.links.sendPaymentLinks(members);
+    // Members for whom it failed stay selected, so that the user can try again.
+    const remainingIds = remainingMembers.map(({ userAccountId }) => userAccountId);
+    this.tickedKeys.set(remainingIds.length ? new Set(remainingIds) : undefined);
   }
 
   private teamName(): string {
-    const team = this.teamPayments
-      .teamsIManage()
-      .find(({ contactLabelId }) => contactLabelId === this.team());
-    return team?.name ?? this.language.text(`teamPayments.${this.isTreasurer() ? 'wholeClub' : 'myTeams'}`);
+    const teams = this.teamPayments.teamsIManage();
+    const selectedTeam = teams.find(({ contactLabelId }) => contactLabelId === this.team());
+    if (selectedTeam) return selectedTeam.name;
+    return this.language.text(`teamPayments.${this.isTreasurer() ? 'wholeClub' : 'myTeams'}`);
   }
 
   /** Downloads the list as a spreadsheet. */
   protected async prepForDownload(): Promise<void> {
-    const text = (key: string) => this.language.text(`teamPayments.csv.${key}`);
-    const isSettled = this.currentSection() === 'Settled';
     const isOrders = this.feeType() === 'fixed';
-    const isMade = this.currentSection() !== 'Outstanding';
-    const hasAutoPay = this.hasAutoPay() && !isSettled && this.feeType() !== 'fixed';
-    const hasMethods = !isOrders && this.rows().some(({ contact }) => this.paymentMethodStatus(contact));
-    const methodOf = (member: Contact) => {
-      const method = this.paymentMethodStatus(member);
-      return method ? text(method === 'hasMethod' ? 'yes' : 'no') : '';
-    };
-    const rows = this.rows().map(({ contact, amount, autoPay, order }) => [
-      fullName(contact),
-      ...(order ? [orderTitleWithQuantity(order)] : []),
+    const columns = isOrders ? this.orderColumns() : this.feeColumns();
+    const headings = columns.map(({ heading }) => heading);
+    const rows = this.rows().map((row) => columns.map(({ textOf }) => textOf(row)));
+    const fileName = isOrders ? `paymentsDue-${this.currentSection()}` : `paymentsDue_${this.teamName()}`;
+    await this.downloads.makeCVS(headings, rows, fileName);
+  }
+
+  private orderColumns(): SpreadsheetColumn[] {
+    const showsPaidAmounts = this.currentSection() !== 'Outstanding';
+    const amountOf = ({ order, amount }: FeeRow) => {
       // An order may have been handed out before it was paid.
-      (isMade && order?.paidTimestamp === -1 ? 0 : amount).toFixed(2),
-      ...(order ? [(order.fulfilledById ?? 0) > 0 ? text('yes') : ''] : []),
-      ...(hasAutoPay ? [autoPay.toFixed(2)] : []),
-      ...(hasMethods ? [methodOf(contact)] : []),
-    ]);
-    const amount = text(isMade ? 'made' : 'outstanding');
-    const head = [
-      this.teamName(),
-      ...(isOrders ? [text('products'), amount, text('fulfilled')] : [amount]),
-      ...(hasAutoPay ? [text('autoPay')] : []),
-      ...(hasMethods ? [text('method')] : []),
+      const isUnpaid = order?.paidTimestamp === -1;
+      return showsPaidAmounts && isUnpaid ? 0 : amount;
+    };
+    const isHandedOut = ({ order }: FeeRow) => (order?.fulfilledById ?? 0) > 0;
+    return [
+      { heading: this.teamName(), textOf: ({ contact }) => fullName(contact) },
+      {
+        heading: this.spreadsheetText('products'),
+        textOf: ({ order }) => (order ? orderTitleWithQuantity(order) : ''),
+      },
+      { heading: this.amountHeading(), textOf: (row) => amountOf(row).toFixed(2) },
+      {
+        heading: this.spreadsheetText('fulfilled'),
+        textOf: (row) => (isHandedOut(row) ? this.spreadsheetText('yes') : ''),
+      },
     ];
-    const name = isOrders ? `paymentsDue-${this.currentSection()}` : `paymentsDue_${this.teamName()}`;
-    await this.downloads.makeCVS(head, rows, name);
+  }
+
+  private feeColumns(): SpreadsheetColumn[] {
+    const columns: SpreadsheetColumn[] = [
+      { heading: this.teamName(), textOf: ({ contact }) => fullName(contact) },
+      { heading: this.amountHeading(), textOf: ({ amount }) => amount.toFixed(2) },
+    ];
+    if (this.hasAutoPay() && this.currentSection() !== 'Settled') {
+      const heading = this.spreadsheetText('autoPay');
+      columns.push({ heading, textOf: ({ autoPay }) => autoPay.toFixed(2) });
+    }
+    const hasMonthlyPayers = this.rows().some(({ contact }) => this.paymentMethodStatus(contact));
+    if (hasMonthlyPayers) {
+      const heading = this.spreadsheetText('method');
+      columns.push({ heading, textOf: ({ contact }) => this.paymentMethodText(contact) });
+    }
+    return columns;
+  }
+
+  private amountHeading(): string {
+    return this.spreadsheetText(this.currentSection() === 'Outstanding' ? 'outstanding' : 'made');
+  }
+
+  private paymentMethodText(member: Contact): string {
+    const status = this.paymentMethodStatus(member);
+    return status ? this.spreadsheetText(status === 'hasMethod' ? 'yes' : 'no') : '';
+  }
+
+  private spreadsheetText(key: string): string {
+    return this.language.text(`teamPayments.csv.${key}`);
   }
 
   protected reload(): void {
@@ -440,45 +513,52 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private memberRows(section: FeeSection): FeeRow[] {
-    const isSettled = section === 'Settled';
-    return this.loadedFees()
-      .map(({ contact, invoices, paidInvoices, amountPaid }) => {
-        const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
-        const { amountDue, autoPay, credit } = this.fees.sumOpenAmounts(invoices, filter);
-        return {
-          key: contact.userAccountId,
-          contact,
-          invoices: isSettled ? paidInvoices : invoices,
-          amount: isSettled ? amountPaid : amountDue,
-          autoPay: isSettled ? 0 : autoPay,
-          credit: isSettled ? 0 : credit,
-        };
-      })
-      .filter(({ amount, autoPay }) => amount > 0 || autoPay > 0);
+    const rows = this.loadedFees().map((fees) =>
+      section === 'Settled' ? createSettledRow(fees) : this.createOutstandingRow(fees),
+    );
+    return rows.filter(({ amount, autoPay }) => amount > 0 || autoPay > 0);
+  }
+
+  private createOutstandingRow({ contact, invoices }: MemberFees): FeeRow {
+    const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
+    const { amountDue, autoPay, credit } = this.fees.sumOpenAmounts(invoices, filter);
+    return { key: contact.userAccountId, contact, invoices, amount: amountDue, autoPay, credit };
   }
 
   /** Lets the user write to everybody whose orders are in the same section, such as all unpaid ones. */
   protected async message(): Promise<void> {
-    const unpaid = this.unpaidHandedOutOrders();
-    const all = this.sections().map((section) => ({
-      section,
-      rows: [...this.orderRows(section), ...(section === 'Outstanding' ? unpaid : [])],
-    }));
-    const ways = all.flatMap(({ section, rows: { length: count } }) =>
-      count ? [[section, this.language.text(`teamPayments.orders.buyers.${section}`, { count })]] : [],
-    );
-    const chosen = await this.alerts.ask<string>(
+    const groups = this.sections()
+      .map((section) => ({ section, buyers: this.buyersInSection(section) }))
+      .filter(({ buyers }) => buyers.length > 0);
+    const buttonTexts = groups.map(({ section, buyers }) => {
+      const text = this.language.text(`teamPayments.orders.buyers.${section}`, { count: buyers.length });
+      return [section, text];
+    });
+    const selectedSection = await this.alerts.ask<string>(
       'teamPayments.orders.messageTitle',
       'teamPayments.orders.messageText',
-      { ...Object.fromEntries(ways), cancel: 'Cancel' },
+      { ...Object.fromEntries(buttonTexts), cancel: 'Cancel' },
     );
-    const buyers = all.find(({ section }) => section === chosen)?.rows.map(({ contact }) => contact);
-    if (!buyers) return;
+    const selectedGroup = groups.find(({ section }) => section === selectedSection);
+    if (selectedGroup) {
+      await this.writeToBuyers(selectedGroup.buyers);
+    }
+  }
+
+  /** Returns the buyer of each order in a section. Buyers with several orders are in the list several times. */
+  private buyersInSection(section: FeeSection): Contact[] {
+    const rows = this.orderRows(section);
+    const unpaidRows = section === 'Outstanding' ? this.unpaidHandedOutOrders() : [];
+    return [...rows, ...unpaidRows].map(({ contact }) => contact);
+  }
+
+  private async writeToBuyers(buyers: Contact[]): Promise<void> {
+    const buyersById = new Map(buyers.map((buyer) => [buyer.userAccountId, buyer]));
     await this.modals.open(broadcastComposer, {
       sendType: 'broadcast',
       showChoice: true,
       isModal: true,
-      recipientUserAccounts: [...new Map(buyers.map((one) => [one.userAccountId, one])).values()],
+      recipientUserAccounts: [...buyersById.values()],
     });
   }
 
@@ -488,35 +568,26 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private orderRows(section: FeeSection): FeeRow[] {
-    const wanted = this.productFilter();
+    const productIds = this.productFilter();
+    const matchesFilter = (order: Invoice) =>
+      !productIds.length || orderedProductIds(order).some((id) => productIds.includes(id));
     return this.loadedFees().flatMap(({ contact, invoices, paidInvoices }) => {
-      const all = [...invoices, ...paidInvoices];
-      // Only list the first instalment of an order, because the order is only handed out once.
-      const first = new Set(firstInstalments(all));
-      return all
-        .filter((order) => !wanted.length || orderedProductIds(order).some((id) => wanted.includes(id)))
-        .filter((order) => first.has(order) || order.paidTimestamp === -1)
-        .filter(({ fulfilledById = 0, paidTimestamp }) => {
-          if (fulfilledById > 0) return section === 'Fulfilled';
-          return section === (paidTimestamp > -1 ? 'Settled' : 'Outstanding');
-        })
-        .map((order) => ({
-          key: order.stripeInvoiceId,
-          contact,
-          invoices: [order],
-          order,
-          autoPay: 0,
-          amount: chargedAmount(order),
-        }));
+      const orders = [...invoices, ...paidInvoices];
+      // Of an order in instalments, list only the first one and those that aren't paid yet.
+      const firstOnes = new Set(firstInstalments(orders));
+      const isListed = (order: Invoice) => firstOnes.has(order) || order.paidTimestamp === -1;
+      return orders
+        .filter((order) => matchesFilter(order) && isListed(order) && sectionOfOrder(order) === section)
+        .map((order) => createOrderRow(contact, order));
     });
   }
 
   private async pushNotifications(): Promise<void> {
-    const recipientUserAccounts = this.selectedRows().map(({ contact }) => contact);
-    const inputs = { sendType: 'notification', showChoice: true, isModal: true } as const;
     const isSent = await this.modals.open(broadcastComposer, {
-      ...inputs,
-      recipientUserAccounts,
+      sendType: 'notification',
+      showChoice: true,
+      isModal: true,
+      recipientUserAccounts: this.selectedRows().map(({ contact }) => contact),
       adminSource: 'chasePayments',
       suggestedMessage: this.language.text('teamPayments.chaseMessage'),
     });
@@ -528,28 +599,55 @@ export class TeamPaymentsIndividualsPage {
   private async markFulfilled(): Promise<void> {
     const user = this.account.getCurrentUser();
     const question = this.language.text('teamPayments.fulfil.question', { name: fullName(user) });
-    const isSure = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       'teamPayments.fulfil.title',
       question,
       'teamPayments.fulfil.yes',
     );
-    if (!isSure) return;
+    if (!isConfirmed) return;
 
     const orders = this.selectedRows().flatMap(({ order }) => order ?? []);
     // Orders that failed stay selected, so that the user can try again.
-    const failed = new Set<number>();
+    const failedIds = new Set<number>();
     await this.progress.runWithProgress('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
-      const isDone = await this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId);
-      if (!isDone) {
-        failed.add(stripeInvoiceId);
+      const isSaved = await this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId);
+      if (!isSaved) {
+        failedIds.add(stripeInvoiceId);
       }
     });
-    this.tickedKeys.set(failed.size ? failed : undefined);
+    this.tickedKeys.set(failedIds.size ? failedIds : undefined);
   }
 }
 
 /** The name of the ordered product, with the quantity if there are several. */
 function orderTitleWithQuantity(order: Invoice): string {
-  const { length: count } = order.stripeInvoiceItems;
-  return count > 1 ? `${count} × ${invoiceName(order)}` : invoiceName(order);
+  const quantity = order.stripeInvoiceItems.length;
+  return quantity > 1 ? `${quantity} × ${invoiceName(order)}` : invoiceName(order);
+}
+
+function createSettledRow({ contact, paidInvoices, amountPaid }: MemberFees): FeeRow {
+  return {
+    key: contact.userAccountId,
+    contact,
+    invoices: paidInvoices,
+    amount: amountPaid,
+    autoPay: 0,
+    credit: 0,
+  };
+}
+
+function createOrderRow(contact: Contact, order: Invoice): FeeRow {
+  return {
+    key: order.stripeInvoiceId,
+    contact,
+    invoices: [order],
+    order,
+    autoPay: 0,
+    amount: chargedAmount(order),
+  };
+}
+
+function sectionOfOrder({ fulfilledById = 0, paidTimestamp }: Invoice): FeeSection {
+  if (fulfilledById > 0) return 'Fulfilled';
+  return paidTimestamp > -1 ? 'Settled' : 'Outstanding';
 }

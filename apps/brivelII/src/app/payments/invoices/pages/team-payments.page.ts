@@ -134,8 +134,9 @@ export class TeamPaymentsPage {
   );
   /** The page that is open beside the list. */
   protected readonly openPage = computed(() => {
-    const [, kind, team, id] =
-      this.url().match(/teamPayments\/md\/(\w+)\/(-?\d+)(?:\/(?:review\/)?(\d+))?/) ?? [];
+    // For example "/app/teamPayments/md/fine/12/345", with the ids of a team and of a member or an event.
+    const pattern = /teamPayments\/md\/(\w+)\/(-?\d+)(?:\/(?:review\/)?(\d+))?/;
+    const [, kind, team, id] = this.url().match(pattern) ?? [];
     return kind ? { kind, team: Number(team), id: Number(id ?? 0) } : undefined;
   });
   /**
@@ -151,9 +152,11 @@ export class TeamPaymentsPage {
   private openListOfKind<Kind extends FeeKind>(
     kinds: Kind[],
   ): { kind: Kind; team: number; id: number } | undefined {
-    const { kind: shown, team = 0, id = 0 } = this.openPage() ?? {};
-    const kind = kinds.find((one) => one === shown);
-    return id && kind && !this.hasNone() ? { kind, team, id } : undefined;
+    const openPage = this.openPage();
+    const kind = kinds.find((listKind) => listKind === openPage?.kind);
+    // The id is 0 if neither a member nor an event is open.
+    if (!openPage?.id || !kind || this.hasNone()) return undefined;
+    return { kind, team: openPage.team, id: openPage.id };
   }
 
   protected loadFees(kind: FeeKind): Promise<void> {
