@@ -47,13 +47,14 @@ export interface BroadcastInputs {
   adminSource?: AdminSource;
 }
 
-const composer = () => import('./pages/push-notifications.page').then((m) => m.PushNotificationsComponent);
+const loadComposer = () =>
+  import('./pages/push-notifications.page').then((m) => m.PushNotificationsComponent);
 
 /** Writes a message to many people at once. Closes with true when it was sent. */
-export const broadcastComposer: ModalLoader<BroadcastInputs, boolean> = composer;
+export const broadcastComposer: ModalLoader<BroadcastInputs, boolean> = loadComposer;
 
 /** Shares a folder, a file or a page of the app with members. Open it with `GeneralModalService.shareThis()`. */
-export const shareWithMembers: ModalLoader<SharingInputs<SharingItem | undefined>, boolean> = composer;
+export const shareWithMembers: ModalLoader<SharingInputs<SharingItem | undefined>, boolean> = loadComposer;
 
 /** Where the composer was opened: beside the table of members or of payments, or to remind people of payments. */
 export type AdminSource = 'membersCenter' | 'paymentsCenter' | 'chasePayments';
@@ -71,7 +72,7 @@ export const broadcastPane: PageLoader<
     /** Called when the pane is closed, so that the table can clear its selection. */
     callBack: (() => unknown) | undefined;
   }
-> = composer;
+> = loadComposer;
 
 /** Previews an email. With `showSend` or `showTest` it has buttons, and closes with the person's choice. */
 export const mailPreview: ModalLoader<
@@ -91,13 +92,13 @@ export const newPoll: ModalLoader<{ send: (poll: PollQuestion) => Promise<boolea
 export const gifSearch: ModalLoader<{ currentUnsent: string }, { giphy: Gif }> = () =>
   import('./pages/gif-search.page').then((m) => m.GifSearchComponent);
 
-const recipientChooser = () => import('./pages/forward-message.page').then((m) => m.ForwardMessagePage);
+const loadRecipientChooser = () => import('./pages/forward-message.page').then((m) => m.ForwardMessagePage);
 
 /** Forwards a message. Closes with the recipients once the message was sent. */
 export const forwardMessage: ModalLoader<
   { forwardMessage: ConversationMessage | undefined; fromShare: boolean },
   { messageRecipients: Recipient[] }
-> = recipientChooser;
+> = loadRecipientChooser;
 
 /**
  * Chooses recipients, beginning with those already chosen. Closes with them, and with the search term if the person
@@ -107,7 +108,7 @@ export const forwardMessage: ModalLoader<
 export const chooseRecipients: ModalLoader<
   { recipients: Recipient[]; showSearchTerm: string; fromShare: boolean },
   { recipients: Recipient[]; showSearchTerm: string }
-> = recipientChooser;
+> = loadRecipientChooser;
 
 /**
  * Chooses the members who get a product of a certain type. For a fine it is a single member. The quick links open this
@@ -116,7 +117,7 @@ export const chooseRecipients: ModalLoader<
 export const chooseProductMembers: ModalLoader<
   { productTypeId: number | undefined; callBack: ((members: Contact[]) => unknown) | undefined },
   never
-> = recipientChooser;
+> = loadRecipientChooser;
 
 /** Shows the attempts to save a card, as the payment provider reports them. */
 export const cardSetups: ModalLoader<{ result: unknown }, void> = () =>
@@ -126,14 +127,14 @@ export const cardSetups: ModalLoader<{ result: unknown }, void> = () =>
 export const chooseChat: ModalLoader<object, number> = () =>
   import('./pages/choose-chat.page').then((m) => m.ChooseChatPage);
 
-type OneMessage = { message: ConversationMessage; conversation: Conversation };
+type MessageInputs = { message: ConversationMessage; conversation: Conversation };
 
 /** Shows who has received a message, who has read it, and when. */
-export const messageInfo: ModalLoader<OneMessage, void> = () =>
+export const messageInfo: ModalLoader<MessageInputs, void> = () =>
   import('./pages/message-info.page').then((m) => m.MessageInfoComponent);
 
 /** Shows the text of a deleted message. May close with the people with whom to start a chat about it. */
-export const deletedMessageViewer: ModalLoader<OneMessage, ConversationInput> = () =>
+export const deletedMessageViewer: ModalLoader<MessageInputs, ConversationInput> = () =>
   import('./pages/deleted-message-viewer.page').then((m) => m.DeletedMessageViewerComponent);
 
 /** Explains what happens when a message is deleted. */

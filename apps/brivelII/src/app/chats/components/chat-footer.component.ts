@@ -35,8 +35,8 @@ import { filter, switchMap } from 'rxjs';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
-import { attachmentOf } from '../data/club-document';
-import { partsOfDraft, typedText } from '../data/message-text';
+import { toAttachment } from '../data/club-document';
+import { escapeTypedText, splitDraft } from '../data/message-text';
 import { PollsService } from '../data/polls.service';
 import { ChatMessageComponent } from './chat-message.component';
 import { EmojiPanelComponent } from './emoji-panel.component';
@@ -112,7 +112,7 @@ export class ChatFooterComponent {
       this.conversationId();
       untracked(() => this.takeDraft(this.chat()));
     });
-    this.chats.prepared
+    this.chats.draftChanges
       .pipe(
         filter(({ conversationId }) => conversationId === this.conversationId()),
         takeUntilDestroyed(),
@@ -142,7 +142,7 @@ export class ChatFooterComponent {
   }
 
   private takeDraft({ pendingMessageText, pendingMarkup, pendingDocuments }: Draft): void {
-    const { prepared, typed } = partsOfDraft(pendingMessageText);
+    const { prepared, typed } = splitDraft(pendingMessageText);
     this.text.set(typed);
     this.preText.set(prepared + (pendingMarkup ?? ''));
     this.pendingAttachments.set(pendingDocuments ?? []);
@@ -157,8 +157,8 @@ export class ChatFooterComponent {
   }
 
   private keepDraft(): void {
-    const { prepared, typed: pendingMarkup } = partsOfDraft(this.preText());
-    this.chats.keepDraft(this.conversationId(), {
+    const { prepared, typed: pendingMarkup } = splitDraft(this.preText());
+    this.chats.updateDraft(this.conversationId(), {
       pendingMessageText: [prepared, this.text()].filter(Boolean).join(' '),
       pendingMarkup,
       pendingDocuments: this.pendingAttachments(),
@@ -174,19 +174,19 @@ export class ChatFooterComponent {
 
   protected openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
     return this.sheet.openActionSheet({
-      kind: 'Upload to Chat',
+      purpose: 'Upload to Chat',
       ids: { currentChatId: this.conversationId(), currentClubName: this.currentClub().club },
       event,
       fileInput,
-      writeText: (text) => this.changeInput([this.text().trim(), text].filter(Boolean).join(' ')),
+      insertText: (text) => this.changeInput([this.text().trim(), text].filter(Boolean).join(' ')),
       currentClub: this.currentClub(),
       unsentText: this.text() + this.preText(),
       textCallback: (markup) => {
         this.preText.update((before) => before + markup);
         this.keepDraft();
       },
-      asked: () => this.pollSent.emit(),
-      clubDocuments: (document) => this.attachDocument(document),
+      onPollPosted: () => this.pollSent.emit(),
+      onClubDocument: (document) => this.attachDocument(document),
     });
   }
 
@@ -216,21 +216,21 @@ export class ChatFooterComponent {
   }
 
   protected async clearQuoted(): Promise<void> {
-    await this.chats.quote(this.conversationId(), undefined);
+    await this.chats.setQuotedMessage(this.conversationId(), undefined);
   }
 
   protected async sendMessage(): Promise<void> {
     if (!this.sendButtonActive() || this.disableSend()) return;
 
-    const typed = typedText(this.text().trim());
+    const typed = escapeTypedText(this.text().trim());
     // A prepared text comes before what the person typed, and a picture after it.
-    const parts = partsOfDraft(this.preText()).prepared ? [this.preText(), typed] : [typed, this.preText()];
+    const parts = splitDraft(this.preText()).prepared ? [this.preText(), typed] : [typed, this.preText()];
     const text = parts.filter(Boolean).join(' ');
     const chat = this.chat();
     const sent = this.attaching.sendMessage(chat, text, {
       bot: this.bot(),
       preUploadedAttachments: this.pendingAttachments(),
-      shown: () => this.messageSent.emit(),
+      onShown: () => this.messageSent.emit(),
     });
     this.text.set('');
     this.preText.set('');
@@ -266,7 +266,7 @@ export class ChatFooterComponent {
       void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
       return;
     }
-    this.pendingAttachments.update((attachments) => [...attachments, attachmentOf(document)]);
+    this.pendingAttachments.update((attachments) => [...attachments, toAttachment(document)]);
     this.keepDraft();
   }
 }

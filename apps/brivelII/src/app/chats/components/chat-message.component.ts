@@ -42,22 +42,22 @@ import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { deletedMessageViewer, forwardMessage, messageInfo, pollDetails } from '../chats.screens';
-import { botAnswer } from '../data/bot-answer';
+import { parseBotAnswer } from '../data/bot-answer';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatService } from '../data/chat.service';
-import { isOutbox } from '../data/conversation-display';
+import { isBroadcastOutbox } from '../data/conversation-display';
 import { JoinTeamService } from '../data/join-team.service';
 import { linkTargets } from '../data/link-targets';
 import { plainText } from '../data/message-text';
 import {
-  addressee,
-  disputeIdOf,
-  fileOf,
-  isSameRun,
-  isShortEmoji,
-  personalised,
-  reachedBy,
+  areShownTogether,
+  disputedStatementId,
+  fileKey,
+  fillPlaceholders,
+  findPlaceholderPerson,
+  isFewEmojis,
   userColour,
+  usersWithReceipt,
 } from '../data/message-view';
 import { OpenChatService } from '../data/open-chat.service';
 import { isChat } from '../data/recipients';
@@ -181,7 +181,7 @@ export class ChatMessageComponent {
   });
   private readonly mayAnswer = computed(() => {
     const chat = this.conversation();
-    return this.isIn() && canWriteIn(chat, this.currentUser().userAccountId) && !isOutbox(chat);
+    return this.isIn() && canWriteIn(chat, this.currentUser().userAccountId) && !isBroadcastOutbox(chat);
   });
   private hasOptions = false;
   private lastTap = -DOUBLE_CLICK_THRESHOLD;
@@ -213,8 +213,8 @@ export class ChatMessageComponent {
     return sender ? fullName(sender) : (this.convUser()?.firstName ?? '\u00a0');
   });
   protected readonly hue = computed(() => userColour(this.senderId()));
-  protected readonly firstMessageFromUser = computed(() => !isSameRun(this.before(), this.message()));
-  protected readonly lastMessageFromUser = computed(() => !isSameRun(this.message(), this.after()));
+  protected readonly firstMessageFromUser = computed(() => !areShownTogether(this.before(), this.message()));
+  protected readonly lastMessageFromUser = computed(() => !areShownTogether(this.message(), this.after()));
   /** With only two people, names aren't needed. `convUsers` also contains people who have left. */
   protected readonly isGroup = computed(() => this.convUsers().length > 2);
 
@@ -240,9 +240,9 @@ export class ChatMessageComponent {
   private readonly answer = computed(() => {
     const { message, userAccountId } = this.message();
     const isFromSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId && this.isWithSupport();
-    return isFromSupport && message?.includes('<!--') ? botAnswer(message) : undefined;
+    return isFromSupport && message?.includes('<!--') ? parseBotAnswer(message) : undefined;
   });
-  protected readonly isDisputeMessage = computed(() => !!disputeIdOf(this.message()));
+  protected readonly isDisputeMessage = computed(() => !!disputedStatementId(this.message()));
   protected readonly botMessage = computed(() => this.answer()?.card);
   protected readonly botConfidence = computed(() => {
     const { confidence } = this.answer() ?? {};
@@ -251,9 +251,9 @@ export class ChatMessageComponent {
   private readonly text = computed(() => {
     const message = this.answer()?.text ?? this.message().message;
     if (message === POLL_TIME_MESSAGE) return '';
-    const reader = addressee(this.senderId(), this.convUsers(), this.currentUser());
+    const reader = findPlaceholderPerson(this.senderId(), this.convUsers(), this.currentUser());
     const known = reader && this.usersMap().get(reader.userAccountId);
-    return personalised(message ?? '', known ?? reader, this.clubs.getCurrentClub().title);
+    return fillPlaceholders(message ?? '', known ?? reader, this.clubs.getCurrentClub().title);
   });
   /** The text of a message without markup, links or emphasis, which needs no cleaning. Most messages are like that. */
   protected readonly plain = computed(() => (/[<&.@:]/.test(this.text()) ? undefined : this.text()));
@@ -262,7 +262,7 @@ export class ChatMessageComponent {
   protected readonly isFolded = computed(
     () => this.text().length > LONG_TEXT && !this.unfolded() && !this.inViewer(),
   );
-  protected readonly shortEmojiMessage = computed(() => isShortEmoji(this.text()));
+  protected readonly shortEmojiMessage = computed(() => isFewEmojis(this.text()));
   protected readonly isPollLoading = computed(
     () => this.message().message === POLL_TIME_MESSAGE && !this.message().poll,
   );
@@ -271,7 +271,7 @@ export class ChatMessageComponent {
   private readonly finished = signal<ReadonlyMap<string, Partial<Attachment>>>(new Map());
   protected readonly tiles = computed(() =>
     (this.attachments() ?? this.message().attachments ?? []).map((given) => {
-      const attachment = { ...completed(given), ...this.finished().get(fileOf(given)) };
+      const attachment = { ...completed(given), ...this.finished().get(fileKey(given)) };
       return { attachment, kind: tileOf(attachment) };
     }),
   );
@@ -280,10 +280,10 @@ export class ChatMessageComponent {
   protected readonly sendFailed = computed(() => !!this.message().sendFailed);
   protected readonly isSent = computed(() => this.message().conversationMessageId > 0);
   protected readonly viewed = computed(
-    () => reachedBy(this.message(), this.convUsers(), 'viewedId').length > 0,
+    () => usersWithReceipt(this.message(), this.convUsers(), 'viewedId').length > 0,
   );
   protected readonly isDelivered = computed(
-    () => this.viewed() || reachedBy(this.message(), this.convUsers(), 'deliveredId').length > 0,
+    () => this.viewed() || usersWithReceipt(this.message(), this.convUsers(), 'deliveredId').length > 0,
   );
   protected readonly progress = computed(() => {
     if (this.sendFailed()) return 'failed';
@@ -291,7 +291,7 @@ export class ChatMessageComponent {
     return this.viewed() ? 'read' : this.isDelivered() ? 'delivered' : 'sent';
   });
   private readonly readers = computed(() =>
-    reachedBy(this.message(), this.convUsers(), 'viewedId')
+    usersWithReceipt(this.message(), this.convUsers(), 'viewedId')
       .filter(({ userAccountId }) => userAccountId !== this.currentUser().userAccountId)
       .flatMap((data) => {
         const contact = this.usersMap().get(data.userAccountId);
@@ -546,7 +546,7 @@ export class ChatMessageComponent {
         await this.chats.processAttachmentData(objectData, sketch, session);
       } else {
         const data = sketch ? { sketchData: sketch } : { sessionData: session };
-        this.finished.update((others) => new Map([...others, [fileOf(attachment), data]]));
+        this.finished.update((others) => new Map([...others, [fileKey(attachment), data]]));
       }
     }
   }

@@ -7,7 +7,7 @@ import { isMuted } from '@common/conversations';
 import { ChatType, type Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Observable } from 'rxjs';
-import { isUnknownPoll, lastWord, unsent } from '../data/chat-list';
+import { isLatestPollMissing, lastActivityTimestamp, unsentState } from '../data/chat-list';
 import { ChatIconComponent } from './chat-icon.component';
 
 /** A conversation in a list, with its latest message and the number of unread ones. */
@@ -144,11 +144,11 @@ export class ChatRowComponent {
 
   protected readonly icon = computed(() => ({ ...this.conversation(), newMessages: 0 }));
   protected readonly muted = computed(() => isMuted(this.conversation()));
-  protected readonly unsent = computed(() => unsent(this.conversation()));
+  protected readonly unsent = computed(() => unsentState(this.conversation()));
   /** The latest message is a poll whose question isn't loaded yet. */
-  protected readonly isPoll = computed(() => isUnknownPoll(this.conversation()));
+  protected readonly isPoll = computed(() => isLatestPollMissing(this.conversation()));
   protected readonly time = computed(() => {
-    const time = lastWord(this.conversation());
+    const time = lastActivityTimestamp(this.conversation());
     const today = this.dates.fromMillis(this.dates.startOfToday());
     const { days } = today.diff(this.dates.fromMillis(time).startOf('day'), 'days');
     if (days < 1) return this.dates.toFormat(time, 'HH:mm');

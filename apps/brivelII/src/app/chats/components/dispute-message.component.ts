@@ -13,7 +13,7 @@ import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { plainText } from '../data/message-text';
-import { disputeIdOf } from '../data/message-view';
+import { disputedStatementId } from '../data/message-view';
 
 /** Shows which parts of a statement a member disputes, and why. */
 @Component({
@@ -73,7 +73,7 @@ export class DisputeMessageComponent {
   /** Loads the statement. It stays undefined for people who may not see the member's payments. */
   protected readonly loading = resource({
     params: shallowEqualComputed(() => ({
-      id: disputeIdOf(this.message()),
+      id: disputedStatementId(this.message()),
       member: this.message().userAccountId,
     })),
     loader: () => this.find().catch(() => undefined),
@@ -106,7 +106,7 @@ export class DisputeMessageComponent {
   });
 
   private async find(): Promise<AutoPayStatement | undefined> {
-    const id = disputeIdOf(this.message());
+    const id = disputedStatementId(this.message());
     const statements = await this.autoPay.getAutoPay(this.message().userAccountId, true, true, false, false);
     return statements.find(({ autoPayStatementId }) => autoPayStatementId === id);
   }

@@ -12,7 +12,7 @@ import {
   TemplateRef,
 } from '@angular/core';
 import type { ConversationMessage } from '@common/wire/chats';
-import { keyOfMessage } from '../data/message-blocks';
+import { messageKey } from '../data/message-blocks';
 
 /** Messages are rendered this far before they scroll into view, and removed at the same distance. */
 const AHEAD = '1000px 0px';
@@ -57,7 +57,7 @@ export class MessageBlockComponent {
   protected readonly isNear = computed(() => this.isSought() || (this.seenNear() ?? this.atOnce()));
   private readonly measured = signal(0);
   protected readonly height = computed(() => this.measured() || this.messages().length * USUAL_HEIGHT);
-  protected readonly key = keyOfMessage;
+  protected readonly key = messageKey;
 
   constructor() {
     let observer: IntersectionObserver | undefined;

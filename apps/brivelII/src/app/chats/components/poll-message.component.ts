@@ -16,7 +16,7 @@ import type { Conversation, ConversationMessage, PollAnswer, PollAnswerOption } 
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { pollDetails } from '../chats.screens';
-import { answersTo, checkIfAnswered, latestPoll, withAnswer } from '../data/poll-view';
+import { answersForOption, applyPollAnswer, checkIfAnswered, newerPoll } from '../data/poll-view';
 import { PollsService } from '../data/polls.service';
 import { PollDependantsComponent, type Answering } from './poll-dependants.component';
 
@@ -63,7 +63,7 @@ export class PollMessageComponent {
     const known = this.known();
     const answers = [...this.unsent(), ...this.pending()];
     return (
-      known && checkIfAnswered(answers.reduce(withAnswer, known), this.userId(), this.dependantsInChat())
+      known && checkIfAnswered(answers.reduce(applyPollAnswer, known), this.userId(), this.dependantsInChat())
     );
   });
 
@@ -78,7 +78,7 @@ export class PollMessageComponent {
     const { pollAnswers = [], pollAnswerOptions = [] } = this.poll() ?? {};
     const isFamily = this.dependantsInChat().length > 0;
     return pollAnswerOptions.map((option) => {
-      const answers = answersTo(option, pollAnswers);
+      const answers = answersForOption(option, pollAnswers);
       const given = answers.filter((answer) => answer.dependantAnswer || answer.currentUserAnswer);
       return {
         option,
@@ -95,7 +95,7 @@ export class PollMessageComponent {
     event.stopPropagation();
     if (!this.dependantsInChat().length) return this.answerForOneself(option, !option.checked);
 
-    const answers = answersTo(option, this.poll()?.pollAnswers ?? []);
+    const answers = answersForOption(option, this.poll()?.pollAnswers ?? []);
     const isChecked = (id: number) => answers.some(({ userAccountId }) => userAccountId === id);
     const popover = await this.popovers.create({
       component: PollDependantsComponent,
@@ -138,7 +138,7 @@ export class PollMessageComponent {
 
   private async answerForOneself(option: PollAnswerOption, checked: boolean): Promise<void> {
     if (checked) return this.savePollAnswer({ ...this.newAnswer(option, this.userId()), checked });
-    const given = answersTo(option, this.poll()?.pollAnswers ?? []).find(
+    const given = answersForOption(option, this.poll()?.pollAnswers ?? []).find(
       (answer) => answer.userAccountId === this.userId(),
     );
     if (given) {
@@ -158,7 +158,7 @@ export class PollMessageComponent {
     try {
       const news = await this.polls.answerPoll(answer);
       if (news && news.pollQuestion) {
-        this.known.update((known) => latestPoll(known, news.pollQuestion));
+        this.known.update((known) => newerPoll(known, news.pollQuestion));
       }
     } finally {
       this.pending.update((others) => others.filter((other) => other !== answer));

@@ -5,10 +5,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import {
   isChat,
   isLabel,
-  keyOfRecipient,
-  nameOfRecipient,
+  recipientKey,
+  recipientName,
+  removeRecipient,
   type Recipient,
-  without,
 } from '../data/recipients';
 
 /** At most this many recipients are shown. */
@@ -102,8 +102,8 @@ export class RecipientChipsComponent {
   readonly inLine = input(false);
 
   protected readonly shown = computed(() => this.recipients().slice(0, CHIPS));
-  protected readonly keyOf = keyOfRecipient;
-  protected readonly nameOf = nameOfRecipient;
+  protected readonly keyOf = recipientKey;
+  protected readonly nameOf = recipientName;
 
   protected iconOf(recipient: Recipient): string {
     if (isChat(recipient)) return 'chatbubbles';
@@ -112,7 +112,7 @@ export class RecipientChipsComponent {
   }
 
   protected remove(recipient: Recipient): void {
-    this.recipients.update((recipients) => without(recipients, recipient));
+    this.recipients.update((recipients) => removeRecipient(recipients, recipient));
   }
 
   protected removeAll(): void {

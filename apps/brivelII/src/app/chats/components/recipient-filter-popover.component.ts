@@ -2,7 +2,7 @@ import { Component, inject, input, linkedSignal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { paymentFilters, type RecipientFilter } from '../data/recipients';
+import { PAYMENT_FILTERS, type RecipientFilter } from '../data/recipients';
 
 /** Filters members by their roles. Treasurers can also filter them by the state of their payments. */
 @Component({
@@ -38,7 +38,7 @@ export class RecipientFilterPopoverComponent {
 
   readonly currentFilters = input.required<readonly RecipientFilter[]>();
 
-  protected readonly firstOfPayments = paymentFilters[0];
+  protected readonly firstOfPayments = PAYMENT_FILTERS[0];
   protected readonly filters = linkedSignal(() => this.currentFilters());
 
   protected checkIt(index: number): void {

@@ -35,8 +35,8 @@ import { ChatService } from './chat.service';
 import { PollsService } from './polls.service';
 
 /** What an attachment is for, and how the page receives it. */
-export interface AttachmentWish {
-  kind: 'Upload to Chat' | 'Attach to Email' | 'Add to Post';
+export interface AttachmentOptions {
+  purpose: 'Upload to Chat' | 'Attach to Email' | 'Add to Post';
   ids: TargetIds;
   /** The page's hidden file input. The page passes chosen files on with `fileSelected`. */
   fileInput: HTMLInputElement;
@@ -46,29 +46,29 @@ export interface AttachmentWish {
   /** The tap or click that opened the menu, which tells where to show it. */
   event?: Event;
   /** Puts text into the message field, so that the person can edit it. */
-  writeText?: (text: string) => void;
+  insertText?: (text: string) => void;
   /** The text that was typed so far, and a function that receives markup to send with it. */
   unsentText?: string;
   textCallback?: (markup: string) => void;
   /** Called when a poll was posted in the chat. */
-  asked?: () => void;
+  onPollPosted?: () => void;
   /** Receives a document of the club, or "explain" if the club doesn't use documents yet. */
-  clubDocuments?: (document: FolderFile | 'explain') => void;
+  onClubDocument?: (document: FolderFile | 'explain') => void;
 }
 
-const headings = {
+const MENU_HEADINGS = {
   'Upload to Chat': 'attach.toChat',
   'Attach to Email': 'attach.toEmail',
   'Add to Post': 'attach.toPost',
 };
 
 /** The storage key for the chat for which the person is taking a photo. */
-const PHOTO_FOR = 'photoFor';
+const PHOTO_CHAT_KEY = 'photoFor';
 /** The path of the page that explains the app's features. */
-const HELP = 'features';
-const pollRefusal = 'poll-refused';
+const FEATURES_PAGE = 'features';
+const POLL_ERROR_TOAST = 'poll-refused';
 
-type Choice = ActionSheetButton & { handler: () => void };
+type MenuButton = ActionSheetButton & { handler: () => void };
 
 /** Shows the menu of things that can be attached, and opens the right picker. */
 @Injectable({ providedIn: 'root' })
@@ -92,13 +92,13 @@ export class AttachmentSheetService {
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
 
-  async openActionSheet(wish: AttachmentWish): Promise<void> {
-    const choices = this.choices(wish);
-    const { kind, broadcast, fileInput } = wish;
+  async openActionSheet(wish: AttachmentOptions): Promise<void> {
+    const choices = this.createMenuButtons(wish);
+    const { purpose, broadcast, fileInput } = wish;
     // With only one choice, a menu isn't needed.
     if (!choices.length || (choices.length === 1 && !broadcast)) return fileInput.click();
     const shown = await this.sheets.create({
-      header: broadcast && kind === 'Upload to Chat' ? 'attach.toBroadcast' : headings[kind],
+      header: broadcast && purpose === 'Upload to Chat' ? 'attach.toBroadcast' : MENU_HEADINGS[purpose],
       buttons: [...choices, { text: 'Cancel', role: 'cancel' }],
     });
     await shown.present();
@@ -106,11 +106,11 @@ export class AttachmentSheetService {
 
   /** Takes a photo. Android may close the app while the camera is open, so the chat's id is stored first. */
   async openCamera(ids: TargetIds): Promise<void> {
-    await this.storage.set(PHOTO_FOR, JSON.stringify(ids)).catch(() => undefined);
+    await this.storage.set(PHOTO_CHAT_KEY, JSON.stringify(ids)).catch(() => undefined);
     try {
       await this.takePicture(ids);
     } finally {
-      await this.storage.remove(PHOTO_FOR);
+      await this.storage.remove(PHOTO_CHAT_KEY);
     }
   }
 
@@ -123,7 +123,7 @@ export class AttachmentSheetService {
 
   /** Adds photos to their chat if the device closed the app while they were taken. */
   restorePhotos(): void {
-    this.camera.restoredPhotos.subscribe((photos) => void this.restorePhoto(photos));
+    this.camera.restoredPhotos.subscribe((photos) => void this.addRestoredPhotos(photos));
   }
 
   async clubDocumentsPicker(taken: (document: FolderFile) => void): Promise<void> {
@@ -152,18 +152,18 @@ export class AttachmentSheetService {
       return isSent;
     };
     await this.modals.open(newPoll, { send }, { ...bottomSheet, cssClass: 'poll-form' });
-    await this.chats.takeBackPoll(conversationId);
+    await this.chats.deleteAbandonedPoll(conversationId);
   }
 
   /** Posts a poll. If that fails, it shows the reason and returns false. */
   private async sendPoll(conversationId: number, poll: PollQuestion): Promise<boolean> {
     if ((await this.offlineCheck.checkNow()).offline) return false;
 
-    void this.toasts.dismiss(pollRefusal);
+    void this.toasts.dismiss(POLL_ERROR_TOAST);
     const { club } = this.clubs.getCurrentClub();
     const sent = await this.chats.sendPollMessage(conversationId);
     if (!sent?.conversationMessageId) {
-      void this.toasts.presentError(pollRefusal, 'chat.pollFailed');
+      void this.toasts.presentError(POLL_ERROR_TOAST, 'chat.pollFailed');
       return false;
     }
 
@@ -204,7 +204,7 @@ export class AttachmentSheetService {
 
     const { text = '', link = '' } =
       role === 'help'
-        ? { text: this.language.text('attach.link.help'), link: `/app/${HELP}` }
+        ? { text: this.language.text('attach.link.help'), link: `/app/${FEATURES_PAGE}` }
         : (data?.values ?? {});
     if (link.length < 2) return;
     if (unsentText.includes('internalLink')) return this.toasts.presentToast('attach.link.onlyOne');
@@ -214,7 +214,7 @@ export class AttachmentSheetService {
   }
 
   /** For support staff: inserts one of the assistant's prepared answers. */
-  async loadBotStuff({ event, writeText, textCallback }: AttachmentWish): Promise<void> {
+  async loadBotStuff({ event, insertText, textCallback }: AttachmentOptions): Promise<void> {
     const intents = await this.loader.withLoader(() => this.bot.listIntents());
     if (!intents) return;
 
@@ -231,7 +231,7 @@ export class AttachmentSheetService {
 
     if (role === 'send') {
       const [text = '', ...more] = asMessage(intent).split(/(?=<!--)/);
-      writeText?.(text.trim());
+      insertText?.(text.trim());
       textCallback?.(more.join(''));
     }
     if (role === 'edit') {
@@ -242,9 +242,9 @@ export class AttachmentSheetService {
     }
   }
 
-  private async restorePhoto(photos: File[]): Promise<void> {
-    const kept = await this.storage.get(PHOTO_FOR);
-    await this.storage.remove(PHOTO_FOR);
+  private async addRestoredPhotos(photos: File[]): Promise<void> {
+    const kept = await this.storage.get(PHOTO_CHAT_KEY);
+    await this.storage.remove(PHOTO_CHAT_KEY);
     if (!kept || !photos.length) return;
 
     const ids = JSON.parse(kept) as TargetIds;
@@ -256,16 +256,16 @@ export class AttachmentSheetService {
     await this.router.navigateByUrl(`/app/chats/open/${currentChatId}`);
   }
 
-  private choices(wish: AttachmentWish): Choice[] {
-    const { kind, ids, fileInput, broadcast, unsentText = '', textCallback, clubDocuments } = wish;
+  private createMenuButtons(wish: AttachmentOptions): MenuButton[] {
+    const { purpose, ids, fileInput, broadcast, unsentText = '', textCallback, onClubDocument } = wish;
     const { isNative, name } = this.platform;
     const isPhone = matchMedia('(pointer: coarse)').matches;
-    const ofDevice = kind !== 'Attach to Email';
-    const inChat = kind === 'Upload to Chat' && !broadcast;
+    const ofDevice = purpose !== 'Attach to Email';
+    const inChat = purpose === 'Upload to Chat' && !broadcast;
     const isSupport = this.account.isSupportUser();
     const customise = wish.currentClub.clientSettings?.['customise'] as
       { clubDocuments?: boolean } | undefined;
-    const choice = (text: string, icon: string, handler: () => unknown): Choice => ({
+    const choice = (text: string, icon: string, handler: () => unknown): MenuButton => ({
       text,
       icon,
       handler: () => void handler(),
@@ -288,10 +288,11 @@ export class AttachmentSheetService {
       inChat &&
         textCallback &&
         choice('attach.gif', 'search', () => this.openGiphySearch(unsentText, textCallback)),
-      inChat && choice('createPoll.title', 'list', () => this.createPoll(ids.currentChatId, wish.asked)),
-      clubDocuments &&
+      inChat &&
+        choice('createPoll.title', 'list', () => this.createPoll(ids.currentChatId, wish.onPollPosted)),
+      onClubDocument &&
         choice('attach.clubDocuments', 'folder', () =>
-          customise?.clubDocuments ? this.clubDocumentsPicker(clubDocuments) : clubDocuments('explain'),
+          customise?.clubDocuments ? this.clubDocumentsPicker(onClubDocument) : onClubDocument('explain'),
         ),
       isSupport &&
         !!ids.currentChatId &&
@@ -301,6 +302,6 @@ export class AttachmentSheetService {
       isSupport &&
         textCallback &&
         choice('attach.link.title', 'link', () => this.sendBrivelLinks(unsentText, textCallback)),
-    ].filter((one): one is Choice => !!one);
+    ].filter((one): one is MenuButton => !!one);
   }
 }

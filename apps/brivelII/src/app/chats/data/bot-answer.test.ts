@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { botAnswer } from './bot-answer';
+import { parseBotAnswer } from './bot-answer';
 
 it.each([
   ['Hello', { text: 'Hello' }],
@@ -11,5 +11,5 @@ it.each([
   ['Broken <!-- {"heading -->', { text: 'Broken' }],
   ['No card <!-- ["heading"] -->', { text: 'No card' }],
 ])('splits “%s” into text, card and confidence', (message, answer) => {
-  expect(botAnswer(message)).toEqual(answer);
+  expect(parseBotAnswer(message)).toEqual(answer);
 });

@@ -8,20 +8,20 @@ export interface BotAnswer {
 }
 
 /** Splits a message of the support's assistant into its text, card and confidence. The latter two are HTML comments. */
-export function botAnswer(message: string): BotAnswer {
+export function parseBotAnswer(message: string): BotAnswer {
   const answer: BotAnswer = { text: message.replace(/<!--[^]*?-->/g, '').trim() };
   for (const [, comment = ''] of message.matchAll(/<!--([^]*?)-->/g)) {
     const [, confidence] = /^\s*confidence:\s*([\d.]+)\s*$/.exec(comment) ?? [];
     if (confidence) {
       answer.confidence = Number(confidence);
     } else {
-      answer.card ??= cardOf(comment);
+      answer.card ??= parseCard(comment);
     }
   }
   return answer;
 }
 
-function cardOf(json: string): BotRichResponse | undefined {
+function parseCard(json: string): BotRichResponse | undefined {
   try {
     const card: unknown = JSON.parse(json);
     return card && typeof card === 'object' && !Array.isArray(card) ? card : undefined;

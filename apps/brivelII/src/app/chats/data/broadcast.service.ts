@@ -12,12 +12,12 @@ import type { BroadcastList, ConversationMessage, SentMessage } from '@common/wi
 import type { Request } from '@common/wire/wire';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
-import { replaceItalicsIfNotUrlOrEmail, typedText } from './message-text';
+import { escapeTypedText, replaceItalicsIfNotUrlOrEmail } from './message-text';
 import { isChat, isLabel, type Recipient } from './recipients';
 
-const TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
+const EMAIL_TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
 
-export interface Reached {
+export interface BroadcastRecipients {
   /** Every recipient once, without the sender. */
   userAccountIds: number[];
   chats: Recipient[];
@@ -26,7 +26,7 @@ export interface Reached {
   /** Members who were chosen individually. */
   chosenIds: number[];
   /** The number of people who get the message, including those in the chats. */
-  total: number;
+  peopleCount: number;
 }
 
 @Injectable({ providedIn: 'root' })
@@ -44,7 +44,10 @@ export class BroadcastService {
    * Finds everybody who will get the message. With `playersOnly` a team means only its players. Returns undefined if
    * the club's members couldn't be loaded; the person has then seen the error.
    */
-  async reach(recipients: readonly Recipient[], playersOnly = false): Promise<Reached | undefined> {
+  async findRecipients(
+    recipients: readonly Recipient[],
+    playersOnly = false,
+  ): Promise<BroadcastRecipients | undefined> {
     const found = await this.forwarding.calcUserAccounts(recipients, playersOnly);
     if (recipients.some(isLabel) && !this.forwarding.allClubsMembers.value) return undefined;
 
@@ -59,24 +62,24 @@ export class BroadcastService {
     ]);
     const linkedTeamIds = recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId);
     const chosenIds = found.userAccountsFromPeople.map(({ userAccountId }) => userAccountId);
-    return { userAccountIds: [...ids], chats, linkedTeamIds, chosenIds, total: all.size };
+    return { userAccountIds: [...ids], chats, linkedTeamIds, chosenIds, peopleCount: all.size };
   }
 
   /** Creates the recipients from a list of member ids. */
-  those(ids: readonly number[]): Reached {
+  recipientsWithIds(ids: readonly number[]): BroadcastRecipients {
     const own = this.account.getCurrentUser().userAccountId;
-    return only([...new Set(ids)].filter((id) => id !== own));
+    return individualRecipients([...new Set(ids)].filter((id) => id !== own));
   }
 
   /** The same people, but with the members of the chats as individual recipients. */
-  eachOf({ userAccountIds, chats }: Reached): Reached {
+  withChatMembersAsRecipients({ userAccountIds, chats }: BroadcastRecipients): BroadcastRecipients {
     const inChats = chats.filter(isChat).flatMap(({ sendTo }) => sendTo);
-    return this.those([...userAccountIds, ...inChats.map(({ userAccountId }) => userAccountId)]);
+    return this.recipientsWithIds([...userAccountIds, ...inChats.map(({ userAccountId }) => userAccountId)]);
   }
 
   /** The sender as the only recipient, to test how the message looks. */
-  oneself(): Reached {
-    return only([this.account.getCurrentUser().userAccountId]);
+  senderAsRecipient(): BroadcastRecipients {
+    return individualRecipients([this.account.getCurrentUser().userAccountId]);
   }
 
   /**
@@ -85,7 +88,7 @@ export class BroadcastService {
    */
   async sendBroadcast(
     message: ConversationMessage,
-    { userAccountIds, chats, linkedTeamIds, chosenIds }: Reached,
+    { userAccountIds, chats, linkedTeamIds, chosenIds }: BroadcastRecipients,
     list: Omit<BroadcastList, 'linkedTeamIds' | 'chosenIds'>,
   ): Promise<Partial<Pick<SentMessage, 'conversationId' | 'sentTo' | 'missed'>>> {
     let sent: SentMessage | undefined;
@@ -99,7 +102,7 @@ export class BroadcastService {
     const { preUploadedAttachments = [], attachments } = message;
     const copy = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
     const mailed = new Set(userAccountIds);
-    const refused = await this.forwarding.sendInto(chats.filter(isChat), copy, ({ sendTo }) => {
+    const refused = await this.forwarding.sendToChats(chats.filter(isChat), copy, ({ sendTo }) => {
       // Nobody gets the email twice, even if they are in several of the chats.
       const others = sendTo.map(({ userAccountId }) => userAccountId).filter((id) => !mailed.has(id));
       for (const id of others) {
@@ -134,14 +137,14 @@ export class BroadcastService {
     files: string[],
     foot: string,
   ): Promise<{ subject: string; html: string } | false> {
-    const page = await this.members.getMessageTemplate(TEMPLATE);
+    const page = await this.members.getMessageTemplate(EMAIL_TEMPLATE);
     if (!page) return false;
 
     const [body = ''] = /<body [^]*<\/body>/.exec(page) ?? [];
     const items = files.map((name) => `<li>${escapeMarkup(name)}</li>`).join('');
     const heading = this.language.text('sendNotifications.attachments');
     const attached = items && `<p><strong>${heading}</strong></p><ul>${items}</ul>`;
-    const written = replaceItalicsIfNotUrlOrEmail(typedText(text))
+    const written = replaceItalicsIfNotUrlOrEmail(escapeTypedText(text))
       .replaceAll('\n', '<br>')
       .replaceAll('!{firstName}', (field) => escapeMarkup(firstName) || field);
     const sender = this.account.getCurrentUser();
@@ -158,10 +161,10 @@ export class BroadcastService {
   }
 }
 
-const only = (userAccountIds: number[]): Reached => ({
+const individualRecipients = (userAccountIds: number[]): BroadcastRecipients => ({
   userAccountIds,
   chats: [],
   linkedTeamIds: [],
   chosenIds: userAccountIds,
-  total: userAccountIds.length,
+  peopleCount: userAccountIds.length,
 });

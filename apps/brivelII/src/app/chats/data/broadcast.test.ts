@@ -15,7 +15,7 @@ import { BroadcastService } from './broadcast.service';
 import { ChatUtilsService } from './chat-utils.service';
 import { ChatService } from './chat.service';
 import { chatRecipient, personRecipient } from './recipients';
-import { sharedFiles } from './sharing-item';
+import { itemAttachments } from './sharing-item';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -35,17 +35,17 @@ async function open(name = 'Gwenllian Prys-Abercrombie') {
 it('finds no recipients if the club’s members can’t be loaded', async () => {
   const { broadcasts, team, trouble, toasts } = await open();
   trouble('getMembers', { refuse: 'Not today' });
-  expect(await broadcasts.reach([team])).toBeUndefined();
+  expect(await broadcasts.findRecipients([team])).toBeUndefined();
   expect(toasts).toHaveBeenCalledWith('Not today');
-  const reached = await broadcasts.reach([team]);
-  expect(reached?.total).toBeGreaterThan(5);
-  const players = await broadcasts.reach([team], true);
-  expect(players?.total).toBeLessThan(reached?.total ?? 0);
+  const reached = await broadcasts.findRecipients([team]);
+  expect(reached?.peopleCount).toBeGreaterThan(5);
+  const players = await broadcasts.findRecipients([team], true);
+  expect(players?.peopleCount).toBeLessThan(reached?.peopleCount ?? 0);
 });
 
 it('also reaches members who have joined a team since the last message', async () => {
   const { broadcasts, team, world } = await open();
-  const before = await broadcasts.reach([team]);
+  const before = await broadcasts.findRecipients([team]);
   const { userAccountId } = world.addAccount({
     firstName: 'Sian',
     lastName: 'Webb',
@@ -53,14 +53,18 @@ it('also reaches members who have joined a team since the last message', async (
   });
   world.assignToTeam(world.joinClub('saltmarsh', userAccountId), team.contactLabelId, 'Player');
   await vi.advanceTimersByTimeAsync(120_000);
-  const now = await broadcasts.reach([team]);
+  const now = await broadcasts.findRecipients([team]);
   expect(before?.userAccountIds).not.toContain(userAccountId);
   expect(now?.userAccountIds).toContain(userAccountId);
 });
 
 it('sends a test only to the sender', async () => {
   const { broadcasts, chats, world, userAccountId } = await open();
-  const sent = broadcasts.sendBroadcast(chats.newMessage('Does it look right?'), broadcasts.oneself(), {});
+  const sent = broadcasts.sendBroadcast(
+    chats.newMessage('Does it look right?'),
+    broadcasts.senderAsRecipient(),
+    {},
+  );
   await vi.advanceTimersByTimeAsync(3000);
   const { members, messages } = chatsOf(world).all.get((await sent).conversationId ?? 0) ?? {};
   expect(members?.map((member) => member.userAccountId)).toEqual([userAccountId]);
@@ -84,10 +88,10 @@ it('sends each kind of document to people and chats, with one email for each per
   );
   const all = [docs, ...below.map((folder) => folder.docs)];
   const kinds = [all.flatMap(({ sessions }) => sessions)[0], all.flatMap(({ media }) => media)[0]];
-  const files = kinds.flatMap((file) => sharedFiles(file));
+  const files = kinds.flatMap((file) => itemAttachments(file));
   const message = { ...chats.newMessage('Please read'), preUploadedAttachments: files };
 
-  const reached = await broadcasts.reach([team, chatRecipient(known, userAccountId)]);
+  const reached = await broadcasts.findRecipients([team, chatRecipient(known, userAccountId)]);
   if (!reached) throw new Error('Nobody was reached');
   const sent = broadcasts.sendBroadcast(message, reached, { copyViaEmail: true });
   await vi.advanceTimersByTimeAsync(5000);
@@ -121,25 +125,27 @@ it('follows the selection in a table, with each member once, until the club chan
 
 it('reaches the members selected in a table, but not the sender', async () => {
   const { broadcasts, userAccountId } = await open();
-  const { userAccountIds, total } = broadcasts.those([5, userAccountId, 6, 5]);
-  expect([userAccountIds, total]).toEqual([[5, 6], 2]);
+  const { userAccountIds, peopleCount } = broadcasts.recipientsWithIds([5, userAccountId, 6, 5]);
+  expect([userAccountIds, peopleCount]).toEqual([[5, 6], 2]);
 });
 
 it('notifies each member of a chosen chat individually', async () => {
   const { broadcasts, chats, world, userAccountId } = await open('Maëlle Kowalczyk');
   const chat = [...chatsOf(world).all.values()].find(({ record }) => record.title === 'Women’s 2nds');
   const { chat: known } = await chats.getConversation(chat?.record.conversationId ?? 0);
-  const reached = known && (await broadcasts.reach([chatRecipient(known, userAccountId)]));
+  const reached = known && (await broadcasts.findRecipients([chatRecipient(known, userAccountId)]));
   if (!reached) throw new Error('There is no such chat');
-  const { userAccountIds } = broadcasts.eachOf(reached);
-  expect(userAccountIds.length).toBe(reached.total);
+  const { userAccountIds } = broadcasts.withChatMembersAsRecipients(reached);
+  expect(userAccountIds.length).toBe(reached.peopleCount);
   expect(userAccountIds.length).toBeGreaterThan(1);
 });
 
 it('fails if none of the chats accepts the message', async () => {
   const { broadcasts, chats, trouble, userAccountId } = await open('Maëlle Kowalczyk');
-  const chat = chats.known.find(({ conversationType }) => conversationType === 'Group') as Conversation;
-  const reached = { ...broadcasts.those([]), chats: [chatRecipient(chat, userAccountId)] };
+  const chat = chats.storedConversations.find(
+    ({ conversationType }) => conversationType === 'Group',
+  ) as Conversation;
+  const reached = { ...broadcasts.recipientsWithIds([]), chats: [chatRecipient(chat, userAccountId)] };
   trouble('sendMessage', { refuse: 'You are no longer in this conversation' });
   const sent = broadcasts.sendBroadcast(chats.newMessage('Bring oranges'), reached, {});
   await Promise.all([
@@ -150,9 +156,11 @@ it('fails if none of the chats accepts the message', async () => {
 
 it('keeps a message to several chats on the device until each of them has it', async () => {
   const { broadcasts, chats, trouble, userAccountId } = await open('Maëlle Kowalczyk');
-  const groups = chats.known.filter(({ conversationType }) => conversationType === 'Group').slice(0, 3);
+  const groups = chats.storedConversations
+    .filter(({ conversationType }) => conversationType === 'Group')
+    .slice(0, 3);
   const reached = {
-    ...broadcasts.those([]),
+    ...broadcasts.recipientsWithIds([]),
     chats: groups.map((chat) => chatRecipient(chat, userAccountId)),
   };
   trouble('sendMessage', { drop: true });
@@ -166,12 +174,12 @@ it('sends to the current members of a saved list’s team, and to the people add
   const { broadcasts, chats, team, user, world } = await open();
   const book = TestBed.inject(AddressBookService);
   const noor = book.getContactSync(world.personNamed('Noor Haddad').userAccountId)!;
-  const reached = (await broadcasts.reach([team, personRecipient(noor)]))!;
+  const reached = (await broadcasts.findRecipients([team, personRecipient(noor)]))!;
   const sent = broadcasts.sendBroadcast(chats.newMessage('Kit is here'), reached, { listName: 'Kit' });
   await vi.advanceTimersByTimeAsync(3000);
   const { record } = chatsOf(world).all.get((await sent).conversationId ?? 0)!;
   const modal = vi.spyOn(TestBed.inject(ModalService), 'open').mockResolvedValue(undefined);
-  const wish = TestBed.inject(ChatUtilsService).writeAgain(user.value, record as Conversation);
+  const wish = TestBed.inject(ChatUtilsService).writeToSavedList(user.value, record as Conversation);
   await vi.advanceTimersByTimeAsync(3000);
   await wish;
   const { savedList } = modal.mock.lastCall?.[1] as { savedList: SavedList };

@@ -23,17 +23,17 @@ import { ChatService } from './chat.service';
 import { FilesFirstService } from './files-first.service';
 import { isSent } from './message-merge';
 
-interface Extras {
+interface MessageOptions {
   bot?: BotOptions;
   /** Files that are already on the server, such as documents of the club. */
   preUploadedAttachments?: Attachment[];
   /** Files to send instead of those that were attached in the chat. */
   files?: File[];
   /** Called once the message is visible in the chat. */
-  shown?: () => void;
+  onShown?: () => void;
 }
 
-const fileRefusal = 'file-refused';
+const FILE_ERROR_TOAST = 'file-refused';
 
 /** Sends messages with files. They appear in the chat at once, and are sent when their files are uploaded. */
 @Injectable({ providedIn: 'root' })
@@ -46,13 +46,13 @@ export class ChatAttachmentsService {
   private readonly files = inject(DeviceFilesService);
   private readonly filesFirst = inject(FilesFirstService);
   /** The current uploads, by the local time of their message. */
-  private readonly uploading = new Map<number, Promise<void>>();
+  private readonly currentUploads = new Map<number, Promise<void>>();
 
   /** Sends a text with the files that are attached in the chat. Does nothing if there is neither text nor files. */
   async sendMessage(
     chat: Conversation,
     text: string,
-    { bot, preUploadedAttachments = [], files: given, shown }: Extras = {},
+    { bot, preUploadedAttachments = [], files: given, onShown }: MessageOptions = {},
   ): Promise<void> {
     const message = { ...this.chats.newMessage(text, chat), preUploadedAttachments };
     // These files get an id of their own, so that they don't mix with what the person is attaching in the chat.
@@ -64,7 +64,7 @@ export class ChatAttachmentsService {
     if (!text && !files.length && !preUploadedAttachments.length) return;
     if (!files.length) {
       const sent = this.chats.sendMessageMkII(message, chat, false, false, undefined, bot);
-      shown?.();
+      onShown?.();
       await sent;
       return;
     }
@@ -73,17 +73,17 @@ export class ChatAttachmentsService {
       ...message,
       // With this id the server recognises the message if it is sent again after a restart.
       sendUuid: crypto.randomUUID(),
-      pendingAttachments: files.map(forMessage),
+      pendingAttachments: files.map(toPendingAttachment),
     };
     await this.chats.preSendMessage(waiting, chat, bot);
-    shown?.();
-    void this.keep(message.sentLocal, files);
+    onShown?.();
+    void this.storeFiles(message.sentLocal, files);
     await this.upload(waiting, chat, bot);
   }
 
   /** Sends a failed message again, with its files. */
   async resend(message: ConversationMessage, chat: Conversation): Promise<void> {
-    void this.toasts.dismiss(fileRefusal);
+    void this.toasts.dismiss(FILE_ERROR_TOAST);
     if (this.picker.filesOfUpload(message.sentLocal).length) {
       await this.chats.preSendMessage({ ...message, sendFailed: undefined }, chat);
       return this.upload(message, chat);
@@ -91,25 +91,27 @@ export class ChatAttachmentsService {
     if (!message.pendingAttachments?.length) return this.chats.resendMessage(message);
 
     // The app was restarted since then, so the files have to be read from the device.
-    const files = await this.kept(message);
-    if (files.length) return this.uploadAgain(message, chat, files);
-    await this.askForFiles(message, chat);
+    const files = await this.readStoredFiles(message);
+    if (files.length) return this.uploadNewFiles(message, chat, files);
+    await this.askAboutLostFiles(message, chat);
   }
 
   /** Continues to send a message with files after a restart, or when the person has signed in again. */
-  async goOn(message: ConversationMessage): Promise<void> {
-    const chat = this.chats.known.find(({ conversationId }) => conversationId === message.conversationId);
+  async continueSending(message: ConversationMessage): Promise<void> {
+    const chat = this.chats.storedConversations.find(
+      ({ conversationId }) => conversationId === message.conversationId,
+    );
     if (chat && this.picker.filesOfUpload(message.sentLocal).length) return this.upload(message, chat);
 
     // Another tab may still be sending the message, with files that aren't stored on the device. This waits for that
     // tab.
     let isLeft = false;
-    await this.alone(message, async () => void (isLeft = true));
+    await this.sendInOneTab(message, async () => void (isLeft = true));
     if (!isLeft) return;
 
-    const files = chat ? await this.kept(message) : [];
+    const files = chat ? await this.readStoredFiles(message) : [];
     if (chat && files.length) {
-      await this.uploadAgain(message, chat, files);
+      await this.uploadNewFiles(message, chat, files);
     } else {
       await this.chats.messageFailed(message);
     }
@@ -121,22 +123,26 @@ export class ChatAttachmentsService {
     for (const { id } of this.picker.filesOfUpload(message.sentLocal)) {
       this.picker.removeFile(id);
     }
-    await this.forget(message.sentLocal);
+    await this.deleteStoredFiles(message.sentLocal);
   }
 
-  private async uploadAgain(message: ConversationMessage, chat: Conversation, picked: File[]): Promise<void> {
+  private async uploadNewFiles(
+    message: ConversationMessage,
+    chat: Conversation,
+    picked: File[],
+  ): Promise<void> {
     const { sentLocal } = message;
     const ids = { currentChatId: sentLocal };
     this.picker.fileSelected(ids, picked);
     const files = this.picker.assignFilesToUpload(ids, sentLocal, this.chats.clubOf(chat).club);
-    const waiting = { ...message, sendFailed: undefined, pendingAttachments: files.map(forMessage) };
+    const waiting = { ...message, sendFailed: undefined, pendingAttachments: files.map(toPendingAttachment) };
     await this.chats.preSendMessage(waiting, chat);
-    void this.keep(sentLocal, files);
+    void this.storeFiles(sentLocal, files);
     await this.upload(waiting, chat);
   }
 
   /** The files are no longer on the device. Asks whether to choose them again or to send the message without them. */
-  private async askForFiles(message: ConversationMessage, chat: Conversation): Promise<void> {
+  private async askAboutLostFiles(message: ConversationMessage, chat: Conversation): Promise<void> {
     const way = await this.alerts.ask('chat.cantSendTitle', 'chat.filesLost', {
       choose: 'chat.chooseFiles',
       without: message.message ? 'chat.withoutFiles' : undefined,
@@ -151,12 +157,12 @@ export class ChatAttachmentsService {
       multiple: true,
     });
     if (files.length) {
-      await this.uploadAgain(message, chat, files);
+      await this.uploadNewFiles(message, chat, files);
     }
   }
 
   /** Stores the files on the device until they are uploaded, in case the app is closed. */
-  private async keep(sentLocal: number, files: readonly PendingFile[]): Promise<void> {
+  private async storeFiles(sentLocal: number, files: readonly PendingFile[]): Promise<void> {
     try {
       for (const { brivelAttachment, data } of files) {
         await this.files.write(
@@ -167,14 +173,17 @@ export class ChatAttachmentsService {
       }
       // The upload may have finished before the files were stored.
       if (!this.picker.filesOfUpload(sentLocal).length) {
-        await this.forget(sentLocal);
+        await this.deleteStoredFiles(sentLocal);
       }
     } catch (error) {
       console.warn('The files of a message are not kept', error);
     }
   }
 
-  private async kept({ sentLocal, pendingAttachments = [] }: ConversationMessage): Promise<File[]> {
+  private async readStoredFiles({
+    sentLocal,
+    pendingAttachments = [],
+  }: ConversationMessage): Promise<File[]> {
     const found = await Promise.all(
       pendingAttachments.map(async ({ attachmentLocalId, name, type }) => {
         const path = `${unsentFilesFolder}/${sentLocal}/${attachmentLocalId}`;
@@ -186,28 +195,28 @@ export class ChatAttachmentsService {
     return found.every((file) => file !== undefined) ? found : [];
   }
 
-  private async forget(sentLocal: number): Promise<void> {
+  private async deleteStoredFiles(sentLocal: number): Promise<void> {
     await this.files.remove('data', `${unsentFilesFolder}/${sentLocal}`).catch(() => undefined);
   }
 
   private upload(message: ConversationMessage, chat: Conversation, bot?: BotOptions): Promise<void> {
     const { sentLocal } = message;
-    const known = this.uploading.get(sentLocal);
+    const known = this.currentUploads.get(sentLocal);
     if (known) return known;
 
-    const upload = this.alone(message, () => this.uploadAndSend(message, chat, bot)).finally(() =>
-      this.uploading.delete(sentLocal),
+    const upload = this.sendInOneTab(message, () => this.uploadAndSend(message, chat, bot)).finally(() =>
+      this.currentUploads.delete(sentLocal),
     );
-    this.uploading.set(sentLocal, upload);
-    return this.filesFirst.hold(message, upload);
+    this.currentUploads.set(sentLocal, upload);
+    return this.filesFirst.delayLaterMessages(message, upload);
   }
 
   /** Sends the message in only one tab. Other tabs wait, and then check whether it still has to be sent. */
-  private async alone(message: ConversationMessage, send: () => Promise<void>): Promise<void> {
+  private async sendInOneTab(message: ConversationMessage, send: () => Promise<void>): Promise<void> {
     if (!navigator.locks) return send();
     const { conversationId, sentLocal } = message;
     await navigator.locks.request(`${unsentFilesFolder}/${sentLocal}`, async () => {
-      const chat = this.chats.known.find((known) => known.conversationId === conversationId);
+      const chat = this.chats.storedConversations.find((known) => known.conversationId === conversationId);
       if (chat?.messages.some((other) => other.sentLocal === sentLocal && !isSent(other))) {
         await send();
       }
@@ -231,29 +240,29 @@ export class ChatAttachmentsService {
       )
         return;
       await this.chats.messageFailed(message);
-      void this.toasts.presentError(fileRefusal, 'chat.fileFailed', 'chat.cantSendTitle');
+      void this.toasts.presentError(FILE_ERROR_TOAST, 'chat.fileFailed', 'chat.cantSendTitle');
       return;
     }
-    const attachments = [...message.attachments, ...uploaded.map(shownFromStorage)];
+    const attachments = [...message.attachments, ...uploaded.map(withOriginalPicture)];
     // The person has removed all the files, and there is no text.
     const isEmpty = !message.message && !attachments.length && !message.preUploadedAttachments?.length;
     if (isEmpty) return this.removeUnsent(message);
 
     const ready = { ...message, attachments, pendingAttachments: [] };
     const sending = this.chats.sendMessageMkII(ready, chat, false, false, undefined, bot);
-    await this.forget(message.sentLocal);
+    await this.deleteStoredFiles(message.sentLocal);
     await sending;
   }
 }
 
-function forMessage(file: PendingFile): PendingAttachment {
+function toPendingAttachment(file: PendingFile): PendingAttachment {
   const { type, progress, brivelPreview, brivelIconName, brivelAttachment, data, name } = file;
   const { attachmentLocalId } = brivelAttachment;
   return { attachmentLocalId, name: data.name ?? name, type, progress, brivelPreview, brivelIconName };
 }
 
 /** Shows the original picture until the server has created smaller versions. */
-function shownFromStorage(attachment: Attachment): Attachment {
+function withOriginalPicture(attachment: Attachment): Attachment {
   const { contentData } = attachment;
   if (!contentData?.mimeType?.includes('image')) return attachment;
   const imageSource = `${Environment.mediaStorage}/${contentData.externalFilePath}`;

@@ -97,7 +97,7 @@ it('leaves photos to the tab that is sending them, and reports them as lost only
   const photo = { attachmentLocalId: 1, name: 'photo.jpg', type: 'image/jpeg' };
   const message = { ...chats.newMessage('Look', chat!), pendingAttachments: [photo as PendingAttachment] };
   await chats.preSendMessage(message, chat!);
-  const goingOn = TestBed.inject(ChatAttachmentsService).goOn(message);
+  const goingOn = TestBed.inject(ChatAttachmentsService).continueSending(message);
   const hasFailed = async () =>
     (await chats.getConversation(chat!.conversationId)).chat?.messages.at(-1)?.sendFailed;
   await vi.advanceTimersByTimeAsync(5000);

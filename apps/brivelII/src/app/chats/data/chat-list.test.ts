@@ -1,7 +1,12 @@
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { expect, test } from 'vitest';
-import { emptyPane, isOwnBroadcast, listed, searchConversations } from './chat-list';
-import { displayOf, type Surroundings } from './conversation-display';
+import {
+  archivedOrActiveChats,
+  hasOnlyOwnBroadcasts,
+  searchConversations,
+  tilesWithoutOpenChat,
+} from './chat-list';
+import { describeConversation, type DisplayContext } from './conversation-display';
 
 const chat = (conversationId: number, more: Partial<Conversation> = {}) =>
   ({
@@ -31,8 +36,8 @@ test('sorts chats without messages by when they began or the person joined, and 
     // The founder's own entry is created a moment after the chat.
     chat(6, own({ joinedDateTimestamp: 19, userAccountId: 3 })),
   ];
-  expect(ids(listed(chats))).toEqual([2, 5, 4, 1, 6]);
-  expect(ids(listed(chats, true))).toEqual([3]);
+  expect(ids(archivedOrActiveChats(chats))).toEqual([2, 5, 4, 1, 6]);
+  expect(ids(archivedOrActiveChats(chats, true))).toEqual([3]);
 });
 
 test.each([
@@ -63,21 +68,21 @@ test.each([
 
 test('a message to many people becomes a chat only when somebody answers', () => {
   const news = said('Floodlights are on', { broadcastMessage: true });
-  expect(isOwnBroadcast(chat(1, { messages: [news], ...own({}) }))).toBe(true);
+  expect(hasOnlyOwnBroadcasts(chat(1, { messages: [news], ...own({}) }))).toBe(true);
   // After the app starts, only the latest message is loaded. It may be the second broadcast.
   const latest = { messages: [{ ...news, previousMessageId: 3 }], ...own({}) };
-  expect(isOwnBroadcast(chat(1, latest))).toBe(true);
-  expect(isOwnBroadcast(chat(1, { ...latest, hasTalk: true }))).toBe(false);
+  expect(hasOnlyOwnBroadcasts(chat(1, latest))).toBe(true);
+  expect(hasOnlyOwnBroadcasts(chat(1, { ...latest, hasTalk: true }))).toBe(false);
   const users = (sentId: number) =>
     [
       { conversationUserId: 7, sentId: 4 },
       { conversationUserId: 8, sentId },
     ] as ConversationUser[];
-  expect(isOwnBroadcast(chat(1, { ...latest, conversationUsers: users(0) }))).toBe(true);
-  expect(isOwnBroadcast(chat(1, { ...latest, conversationUsers: users(3) }))).toBe(false);
-  expect(isOwnBroadcast(chat(1, { messages: [news, said('Thanks')], ...own({}) }))).toBe(false);
-  expect(isOwnBroadcast(chat(1, { messages: [news], ...own({ conversationUserId: 8 }) }))).toBe(false);
-  expect(isOwnBroadcast(chat(1))).toBe(false);
+  expect(hasOnlyOwnBroadcasts(chat(1, { ...latest, conversationUsers: users(0) }))).toBe(true);
+  expect(hasOnlyOwnBroadcasts(chat(1, { ...latest, conversationUsers: users(3) }))).toBe(false);
+  expect(hasOnlyOwnBroadcasts(chat(1, { messages: [news, said('Thanks')], ...own({}) }))).toBe(false);
+  expect(hasOnlyOwnBroadcasts(chat(1, { messages: [news], ...own({ conversationUserId: 8 }) }))).toBe(false);
+  expect(hasOnlyOwnBroadcasts(chat(1))).toBe(false);
 });
 
 test.each([
@@ -88,7 +93,7 @@ test.each([
   [9, '8 7 6 5 4 3 2 1'],
 ])('shows the right tiles beside a list of %d chats', (count, places) => {
   const latest = Array.from({ length: count }, (_, at) => chat(at + 1));
-  const shown = emptyPane(latest).map((tile) =>
+  const shown = tilesWithoutOpenChat(latest).map((tile) =>
     typeof tile === 'object' ? tile.conversationId : (tile ?? '-'),
   );
   expect(shown.join(' ')).toBe(places);
@@ -103,11 +108,11 @@ test('names a match’s chat after the match, and not after its players', () => 
   } as unknown as Conversation;
   const around = {
     user: { userAccountId: 1 },
-    support: { userAccountId: 99 },
-    contact: () => undefined,
-    label: () => undefined,
-    event: (id: number) => (id === 7 ? { title: 'vs Oxley' } : undefined),
-  } as unknown as Surroundings;
-  expect(displayOf(matchDay, around).title).toBe('vs Oxley');
-  expect(displayOf({ ...matchDay, eventFixtureId: 8 }, around).title).toBe('Jo, Jo');
+    supportContact: { userAccountId: 99 },
+    findContact: () => undefined,
+    findLabel: () => undefined,
+    findEvent: (id: number) => (id === 7 ? { title: 'vs Oxley' } : undefined),
+  } as unknown as DisplayContext;
+  expect(describeConversation(matchDay, around).title).toBe('vs Oxley');
+  expect(describeConversation({ ...matchDay, eventFixtureId: 8 }, around).title).toBe('Jo, Jo');
 });

@@ -6,8 +6,8 @@ import { mergeMessages } from './message-merge';
 export interface MergeRequest {
   method: 'mergeMessages';
   uuid: string;
-  fresh: readonly ConversationMessage[];
-  held: readonly ConversationMessage[];
+  newVersions: readonly ConversationMessage[];
+  existing: readonly ConversationMessage[];
 }
 
 export interface MergeAnswer {
@@ -23,14 +23,14 @@ interface MergeWorker {
 }
 
 /** Below this number of messages, merging them here is faster than sending them to the worker. */
-const WORTH_THE_WAY = 200;
+const MIN_MESSAGES_FOR_WORKER = 200;
 
 /** Merges many messages in a worker, so that the interface doesn't freeze after a long absence. */
 @Injectable({ providedIn: 'root' })
 export class ChatMergeWorkerService {
   readonly workers = new BehaviorSubject<MergeWorker[]>([]);
   readonly workRetArray = new BehaviorSubject<MergeAnswer>({ method: '', uuid: '' });
-  private readonly failed = new Subject<void>();
+  private readonly workerFailed = new Subject<void>();
 
   constructor() {
     if (typeof Worker === 'undefined') return;
@@ -40,14 +40,14 @@ export class ChatMergeWorkerService {
     });
     this.workers.next([{ worker, busy: false, uuid: crypto.randomUUID() }]);
     worker.onmessage = ({ data }: MessageEvent<MergeAnswer>) => {
-      this.mark(false);
+      this.setWorkersBusy(false);
       this.workRetArray.next(data);
     };
     worker.onerror = ({ message }) => {
       console.error('Messages merge without their worker', message);
       worker.terminate();
       this.workers.next([]);
-      this.failed.next();
+      this.workerFailed.next();
     };
   }
 
@@ -59,30 +59,35 @@ export class ChatMergeWorkerService {
   }
 
   /** Merges new messages into the existing ones, in the worker if there are many. */
-  async merge(
+  async mergeInWorker(
     fresh: readonly ConversationMessage[],
     held: readonly ConversationMessage[] = [],
   ): Promise<ConversationMessage[]> {
     const worker = this.workers.value[0]?.worker;
-    if (!worker || fresh.length < WORTH_THE_WAY) return mergeMessages(fresh, held);
+    if (!worker || fresh.length < MIN_MESSAGES_FOR_WORKER) return mergeMessages(fresh, held);
 
     const uuid = crypto.randomUUID();
     const answer = firstValueFrom(
       this.workRetArray.pipe(
         filter((answered) => answered.uuid === uuid),
-        takeUntil(this.failed),
+        takeUntil(this.workerFailed),
         throwIfEmpty(),
       ),
     );
-    this.mark(true);
-    worker.postMessage({ method: 'mergeMessages', uuid, fresh, held } satisfies MergeRequest);
+    this.setWorkersBusy(true);
+    worker.postMessage({
+      method: 'mergeMessages',
+      uuid,
+      newVersions: fresh,
+      existing: held,
+    } satisfies MergeRequest);
     return answer.then(
       ({ merged }) => merged ?? mergeMessages(fresh, held),
       () => mergeMessages(fresh, held),
     );
   }
 
-  private mark(busy: boolean): void {
+  private setWorkersBusy(busy: boolean): void {
     this.workers.next(this.workers.value.map((worker) => ({ ...worker, busy })));
   }
 }

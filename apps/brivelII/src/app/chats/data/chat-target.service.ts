@@ -5,7 +5,7 @@ import { ChatService } from './chat.service';
 import { OpenChatService } from './open-chat.service';
 
 /** The loading indicator disappears after this time. The chat still opens once it is loaded. */
-const PATIENCE = 2000;
+const LOADER_TIMEOUT_MS = 2000;
 
 @Injectable({ providedIn: 'root' })
 export class ChatTargetService {
@@ -13,7 +13,7 @@ export class ChatTargetService {
   private readonly chatOpener = inject(OpenChatService);
   private readonly loader = inject(LoaderService);
 
-  async open(target: ChatTarget | undefined): Promise<void> {
+  async openTarget(target: ChatTarget | undefined): Promise<void> {
     if (!target) return;
     if (typeof target === 'number' || !('subject' in target || 'eventFixtureId' in target)) {
       return this.chatOpener.findAndOpenStandardChat(target);
@@ -21,7 +21,7 @@ export class ChatTargetService {
 
     const made = this.chats.createOrFindConversation(target);
     try {
-      await this.loader.withLoader(() => made, PATIENCE, { spinner: 'bubbles' });
+      await this.loader.withLoader(() => made, LOADER_TIMEOUT_MS, { spinner: 'bubbles' });
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
     }

@@ -32,31 +32,31 @@ import {
   type SavedList,
 } from '../chats.screens';
 import type { ConversationInput } from './chat.service';
-import { displayOf, type Surroundings } from './conversation-display';
-import { confettiFor, rain } from './easter-egg';
+import { describeConversation, type DisplayContext } from './conversation-display';
+import { emojisForCongratulations, rainEmojis } from './easter-egg';
 import { SupportQuestionService } from './support-question.service';
 
 /** Who a new chat is with: a member's id, a team, or the data of a new group or of a match's chat. */
 export type ChatTarget = number | ContactLabel | ConversationInput;
 
 /** Only messages newer than this can start the confetti. */
-const FRESH = MINUTE_MS;
+const CONFETTI_MAX_AGE_MS = MINUTE_MS;
 /** The account that replaces people whose data was erased. */
 const ARCHIVE_USER = 100;
 /** Finds a link to a web page, such as "www.example.org". */
-const link = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
+const WEB_LINK = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
 
 /** The team or group in the current season, as each season may have its own copy. Undefined if it was deleted. */
-function latestOf(contactLabelId: number, labels: readonly ContactLabel[]): ContactLabel | undefined {
+function findCurrentLabel(contactLabelId: number, labels: readonly ContactLabel[]): ContactLabel | undefined {
   const label = labels.find((one) => one.contactLabelId === contactLabelId);
   if (!label || isInCurrentSeason(label)) return label && isLive(label) ? label : undefined;
-  return label.newSeasonId ? latestOf(label.newSeasonId, labels) : undefined;
+  return label.newSeasonId ? findCurrentLabel(label.newSeasonId, labels) : undefined;
 }
 
 /** Functions for chats, for lists of chats, and for pages that start a chat. */
 @Injectable({ providedIn: 'root' })
 export class ChatUtilsService {
-  private readonly adding = inject(AddContactService);
+  private readonly contactCreator = inject(AddContactService);
   private readonly access = inject(RightsService);
   private readonly rights = this.access.rights;
   private readonly alerts = inject(AlertsService);
@@ -75,7 +75,7 @@ export class ChatUtilsService {
   /** How long a member is shown as typing or online, in milliseconds. */
   readonly STATUS_TIME = 6000;
 
-  private readonly known = new Map<number, Contact>();
+  private readonly lastingContacts = new Map<number, Contact>();
 
   constructor() {
     inject(StoreWorkerAdapterService)
@@ -110,7 +110,7 @@ export class ChatUtilsService {
       case ChatType.INDIVIDUAL:
         return this.chooseMember(isManager);
       case ChatType.GROUP:
-        return this.chooseGroup();
+        return this.chooseGroupMembers();
       case ChatType.TEAM:
         if (isWaiting(user)) {
           void this.toasts.presentToast('memberPicker.waitingText', 'memberPicker.waiting');
@@ -150,7 +150,7 @@ export class ChatUtilsService {
     if (typeof picked === 'number') return picked;
     if (picked !== 'selectedNew') return undefined;
     return new Promise((chosen) => {
-      const asked = this.adding.showOptions(undefined, ({ userAccountId }) => chosen(userAccountId));
+      const asked = this.contactCreator.showOptions(undefined, ({ userAccountId }) => chosen(userAccountId));
       void asked.then(() => chosen(undefined));
     });
   }
@@ -159,11 +159,11 @@ export class ChatUtilsService {
    * Opens the member picker, followed by the page for the group's name. The modal closes with the result of that second
    * page.
    */
-  private async chooseGroup(): Promise<ConversationInput | undefined> {
+  private async chooseGroupMembers(): Promise<ConversationInput | undefined> {
     const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
     const made: unknown = await this.modals.open(memberPicker, inputs, { hasPageStack: true });
     if (made === 'selectedNew') {
-      await this.adding.showOptions();
+      await this.contactCreator.showOptions();
     }
     return typeof made === 'object' && made && 'subject' in made ? (made as ConversationInput) : undefined;
   }
@@ -172,9 +172,9 @@ export class ChatUtilsService {
    * Starts a new message to a saved list. It goes to the current members of its teams, but not to people who have left
    * the club.
    */
-  async writeAgain(user: CurrentUser, { title, sentTo = [], chosen }: Conversation): Promise<void> {
+  async writeToSavedList(user: CurrentUser, { title, sentTo = [], chosen }: Conversation): Promise<void> {
     const labels = chosen?.teamIds.length ? await firstDefinedValue(this.labels.allContactLabels) : [];
-    const teams = (chosen?.teamIds ?? []).flatMap((id) => latestOf(id, labels) ?? []);
+    const teams = (chosen?.teamIds ?? []).flatMap((id) => findCurrentLabel(id, labels) ?? []);
     // If one of the teams no longer exists, the message goes to everybody who got the last one.
     const isWhole = chosen && teams.length === chosen.teamIds.length;
     const found = await Promise.all(
@@ -187,7 +187,7 @@ export class ChatUtilsService {
   }
 
   private async startBroadcast(user: CurrentUser, savedList?: SavedList): Promise<void> {
-    if (!(await this.mayBroadcast(user))) {
+    if (!(await this.canBroadcast(user))) {
       return this.toasts.presentToast('newChat.noBroadcasts');
     }
     const inputs = { sendType: 'broadcast', showChoice: false, isModal: true, savedList } as const;
@@ -199,7 +199,7 @@ export class ChatUtilsService {
   }
 
   /** Administrators, the support, and managers of a team or group may write to many people at once. */
-  private async mayBroadcast(user: CurrentUser): Promise<boolean> {
+  private async canBroadcast(user: CurrentUser): Promise<boolean> {
     if (this.rights().clubAdmin) return true;
     if (user.userAccountId === this.clubs.SUPPORT_USER.userAccountId) return true;
     // In a club without teams, the request below would never be answered.
@@ -226,7 +226,7 @@ export class ChatUtilsService {
     const ago = Math.round((zone ? this.dates.getLocal(zone).startOf('day') : today).diff(day, 'days').days);
     if (ago < 2) return this.dates.dayDivider(message.sentTimestamp);
 
-    const name = ago <= 5 ? day.toFormat('cccc') : day.toLocaleString(fullDate);
+    const name = ago <= 5 ? day.toFormat('cccc') : day.toLocaleString(FULL_DATE_FORMAT);
     return name.charAt(0).toLocaleUpperCase() + name.slice(1);
   }
 
@@ -267,7 +267,7 @@ export class ChatUtilsService {
    * set.
    */
   async getUrlScrape(text: string, quiet = false): Promise<LinkPreview | false> {
-    if (text.includes('@') || !link.test(text)) return false;
+    if (text.includes('@') || !WEB_LINK.test(text)) return false;
     const asked = { scrapeUrl: text, scrapeUrlOutput: 'test2' } as const;
     try {
       return await this.wss.request('scrapeUrl', asked, { noDuplicates: true });
@@ -302,13 +302,13 @@ export class ChatUtilsService {
 
   /** Loads a person who may not be in the address book, such as Brivel's support. */
   async missingContact(userAccountId: number): Promise<Contact | undefined> {
-    const known = this.known.get(userAccountId);
+    const known = this.lastingContacts.get(userAccountId);
     if (known) return known;
 
     const [contact] = await this.addressBook.getMissingContact(userAccountId);
     const isLasting = [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER].includes(userAccountId);
     if (contact && isLasting) {
-      this.known.set(userAccountId, contact);
+      this.lastingContacts.set(userAccountId, contact);
     }
     return contact;
   }
@@ -316,7 +316,7 @@ export class ChatUtilsService {
   /** Brivel's support as a contact. */
   get supportContact(): Contact {
     const { SUPPORT_USER } = this.clubs;
-    const known = this.known.get(SUPPORT_USER.userAccountId);
+    const known = this.lastingContacts.get(SUPPORT_USER.userAccountId);
     return (
       known ?? createNonMemberContact({ ...SUPPORT_USER, isSupportUser: true }, SUPPORT_USER.addressBookId)
     );
@@ -345,26 +345,26 @@ export class ChatUtilsService {
   }
 
   /** Adds the title, type and picture that this person sees. */
-  updateConversationUserProfiles(conversation: Conversation, around: Surroundings): Conversation {
-    return { ...conversation, ...displayOf(conversation, around) };
+  updateConversationUserProfiles(conversation: Conversation, around: DisplayContext): Conversation {
+    return { ...conversation, ...describeConversation(conversation, around) };
   }
 
   updateConversationsUserProfiles(
     conversations: readonly Conversation[],
-    around: Surroundings,
+    around: DisplayContext,
   ): Conversation[] {
     return conversations.map((conversation) => this.updateConversationUserProfiles(conversation, around));
   }
 
   /** Everything on the device that is needed to name conversations. */
-  surroundings(user: CurrentUser, labels: readonly ContactLabel[]): Surroundings {
+  createDisplayContext(user: CurrentUser, labels: readonly ContactLabel[]): DisplayContext {
     const byId = new Map(labels.map((label) => [label.contactLabelId, label]));
     return {
       user,
-      support: this.supportContact,
-      contact: (id) => this.addressBook.getContactSync(id),
-      label: (id) => byId.get(id),
-      event: (id) => this.events.get(id),
+      supportContact: this.supportContact,
+      findContact: (id) => this.addressBook.getContactSync(id),
+      findLabel: (id) => byId.get(id),
+      findEvent: (id) => this.events.get(id),
     };
   }
 
@@ -385,9 +385,12 @@ export class ChatUtilsService {
 
   /** Shows confetti for a new message with congratulations. */
   checkEasterEgg({ message, sentTimestamp, statusMessage }: ConversationMessage): void {
-    const signs = statusMessage || Date.now() - sentTimestamp > FRESH ? undefined : confettiFor(message);
+    const signs =
+      statusMessage || Date.now() - sentTimestamp > CONFETTI_MAX_AGE_MS
+        ? undefined
+        : emojisForCongratulations(message);
     if (signs) {
-      rain(signs, this.randomInRange);
+      rainEmojis(signs, this.randomInRange);
     }
   }
 
@@ -396,4 +399,4 @@ export class ChatUtilsService {
   }
 }
 
-const fullDate = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;
+const FULL_DATE_FORMAT = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;

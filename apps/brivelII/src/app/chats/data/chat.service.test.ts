@@ -19,7 +19,7 @@ import { RequestDispatcher } from '../../../../../server/src/request-dispatcher'
 import { signIn } from '../../../../../server/src/testing/device';
 import { completeRequest } from '../../../../../server/src/testing/whole';
 import { World } from '../../../../../server/src/world';
-import { isOwnBroadcast } from './chat-list';
+import { hasOnlyOwnBroadcasts } from './chat-list';
 import { ChatService } from './chat.service';
 import { OpenChatService } from './open-chat.service';
 import { PollsService } from './polls.service';
@@ -65,7 +65,7 @@ it('opens a separate chat when a parent writes to their child, and not the child
   }
   const { chats } = await open('Noor Haddad', { world });
   const found = vi.fn();
-  void chats.standardChat(sami!.userAccountId).then(found);
+  void chats.findOrCreateChatWith(sami!.userAccountId).then(found);
   await vi.advanceTimersByTimeAsync(2000);
   expect(found).toHaveBeenCalled();
   expect(found.mock.calls[0]?.[0]?.conversationId).not.toBe(aboutSami.record.conversationId);
@@ -117,18 +117,20 @@ it('finds messages in chats that haven’t been opened since the start, but no d
   }
   Object.assign(shed!, { deleted: Date.now(), deletorId: userAccountId });
   const { store, chats } = await open('Noor Haddad', { world });
-  await chats.catchUp(conversationId);
+  await chats.loadMissedMessages(conversationId);
   for (let batch = 0; batch < 3; batch++) {
     await chats.wsPreviousMessages(conversationId);
   }
 
   const later = await open('Noor Haddad', { world, store });
   const where = async (text: string) => [
-    ...(await later.chats.whereSaid(later.list(), text, new AbortController().signal)),
+    ...(await later.chats.findChatsWithText(later.list(), text, new AbortController().signal)),
   ];
   expect(await where('OARS are in the boat')).toEqual([conversationId]);
   expect(await where('in the shed')).toEqual([]);
-  const newest = (await later.chats.withNewest(later.list(), 2000)).flatMap(({ messages }) => messages);
+  const newest = (await later.chats.withNewestMessages(later.list(), 2000)).flatMap(
+    ({ messages }) => messages,
+  );
   expect(newest.map(({ message }) => message)).toEqual(expect.arrayContaining(said));
 });
 
@@ -153,7 +155,7 @@ it('after a restart, doesn’t list a separate chat for each recipient of a broa
   }
   const titles = async (device: Parameters<typeof open>[1]) => {
     const { list } = await open(coach, { world, ...device });
-    return list().flatMap((chat) => (isOwnBroadcast(chat) ? [] : chat.title));
+    return list().flatMap((chat) => (hasOnlyOwnBroadcasts(chat) ? [] : chat.title));
   };
   await titles({ store });
   for (const device of [{ store }, {}]) {
@@ -514,8 +516,8 @@ it('puts a prepared text before the person’s own draft, even in an open chat',
   const { chats, list } = await open('Noor Haddad');
   const { conversationId } = list()[0] as Conversation;
   const drafts: string[] = [];
-  chats.prepared.subscribe(({ draft }) => drafts.push(draft.pendingMessageText ?? ''));
-  chats.keepDraft(conversationId, { pendingMessageText: 'About the bus' });
+  chats.draftChanges.subscribe(({ draft }) => drafts.push(draft.pendingMessageText ?? ''));
+  chats.updateDraft(conversationId, { pendingMessageText: 'About the bus' });
   for (const text of ['Can you play?', 'Can you train?']) {
     void chats.prepareMessage(conversationId, text);
     await vi.advanceTimersByTimeAsync(1000);
@@ -528,7 +530,7 @@ it('removes a sent draft from the device before another tab can load it', async 
   const { chats, list, store } = await open('Noor Haddad');
   const { conversationId } = list()[0] as Conversation;
   const kept = async (pendingMessageText: string, pause: number) => {
-    chats.keepDraft(conversationId, { pendingMessageText });
+    chats.updateDraft(conversationId, { pendingMessageText });
     await vi.advanceTimersByTimeAsync(pause);
     const rows = await store.getCollectionData(StoreCollection.DRAFTS);
     return rows.map((row) => row.pendingMessageText);
@@ -592,7 +594,7 @@ it('sends a poll’s message only once, even if the first answer gets lost', asy
     trouble('sendMessage', { drop: true });
   }
   expect([await ask(), polls()]).toEqual([undefined, before + 2]);
-  void chats.takeBackPoll(conversationId);
+  void chats.deleteAbandonedPoll(conversationId);
   await vi.advanceTimersByTimeAsync(1000);
   const isDeleted = chatsOf(world).all.get(conversationId)!.messages.slice(-2).map(isDeletedMessage);
   expect(isDeleted).toEqual([false, true]);
@@ -619,10 +621,10 @@ it('hides a deleted message in the answers that quote it', async () => {
     return (await known(chats, conversationId)).messages.at(-1) as ConversationMessage;
   };
   const secret = await say(writer, 'Her number is 0123');
-  await reader.chats.quote(conversationId, secret);
+  await reader.chats.setQuotedMessage(conversationId, secret);
   expect((await say(reader, 'Thanks')).quotedMessage?.message).toBe('Her number is 0123');
 
-  await reader.chats.quote(conversationId, secret);
+  await reader.chats.setQuotedMessage(conversationId, secret);
   await writer.chats.markAsDeleted(secret, await known(writer.chats, conversationId));
   await vi.advanceTimersByTimeAsync(1000);
   const { messages, pendingQuotedMessage } = await known(reader.chats, conversationId);
@@ -700,7 +702,7 @@ it(`ends with the same messages on every device, whatever gets lost (SEED=${seed
       device.trouble('sendMessageMkII', { drop: true });
     } else {
       void chats.loadStoredConversationMessages(conversationId);
-      void chats.catchUp(conversationId);
+      void chats.loadMissedMessages(conversationId);
     }
     await vi.advanceTimersByTimeAsync(dice.between(1, 4000));
   }
@@ -710,7 +712,7 @@ it(`ends with the same messages on every device, whatever gets lost (SEED=${seed
   }
   await vi.advanceTimersByTimeAsync(200_000);
   for (const { chats } of devices) {
-    await Promise.all([chats.catchUp(conversationId), settle()]);
+    await Promise.all([chats.loadMissedMessages(conversationId), settle()]);
   }
 
   const shown = await Promise.all(
@@ -764,7 +766,7 @@ it('loads no chats while an administrator views the app as another member', asyn
   void chats.wsSyncConversations();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(device.asked('syncConversations')).toEqual([]);
-  expect(chats.known).toEqual([]);
+  expect(chats.storedConversations).toEqual([]);
 });
 
 it('removes chats that were idle for a year if the person wants that, and stores the time', async () => {
@@ -782,7 +784,7 @@ it('removes chats that were idle for a year if the person wants that, and stores
   const { chats, list } = await open('Noor Haddad', { world });
   const titles = () => list().map(({ title }) => title);
   const tidyUp = async (pendingMessageText: string) => {
-    chats.keepDraft(old?.record.conversationId ?? 0, { pendingMessageText });
+    chats.updateDraft(old?.record.conversationId ?? 0, { pendingMessageText });
     chats.lastCleared = 0;
     void chats.wsSyncConversations();
     await vi.advanceTimersByTimeAsync(3000);

@@ -23,33 +23,33 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ResourceTag } from '@common/wire/media';
 import type { CurrentUser } from '@common/wire/session';
 import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
-import { partnerIn } from './conversation-display';
-import { keyOf } from './conversations';
+import { findOwnChatPartner } from './conversation-display';
+import { conversationKey } from './conversations';
 import { isSent } from './message-merge';
 import { Sending } from './sending';
 
 /** The data of a new chat. It can also be used to find an existing one. */
 export type ConversationInput =
   /** A group of members. `made` is the id of the chat once it was created. */
-  | { subject: string; userIdArray: number[]; imageData?: string; made?: number }
+  | { subject: string; userIdArray: number[]; imageData?: string; createdChatId?: number }
   /** The chat of a match. */
   | { conversationType: 'SelectedTeam'; eventFixtureId: number }
   /** A team's chat. */
-  | { contactLabel: ContactLabel; subject: string; imageData?: string; made?: number };
+  | { contactLabel: ContactLabel; subject: string; imageData?: string; createdChatId?: number };
 
 /** How long the answers of `getResources()` are cached. */
-const RESOURCES_HOLD = MINUTE_MS;
+const RESOURCES_CACHE_MS = MINUTE_MS;
 /**
  * The description of a team's default chat. If it can't be created, no error is shown, because nobody is waiting for
  * it.
  */
-const DEFAULT_TEAM_CHAT = 'chatPages.defaultTeamChat';
+const DEFAULT_TEAM_CHAT_DESCRIPTION = 'chatPages.defaultTeamChat';
 /**
  * The time limit for creating a chat, because the person is waiting for it. If it was created after all, the next
  * attempt finds it.
  */
-const CREATING = 15_000;
-const notCreated = 'chat-refused';
+const CREATE_CHAT_TIMEOUT_MS = 15_000;
+const CREATE_ERROR_TOAST = 'chat-refused';
 
 /**
  * All chats of the signed-in person, in all their clubs. If the server refuses a request, the person sees the reason.
@@ -73,7 +73,7 @@ export class ChatService extends Sending {
       .subscribe(({ conversationId, conversationUsers }) => {
         const isHere = !!this.stored.get(conversationId);
         if (isHere) {
-          runInBackground(this.replaceUsers(conversationId, conversationUsers), 'The chats');
+          runInBackground(this.updateParticipants(conversationId, conversationUsers), 'The chats');
         } else if (this.stored.isLoaded && !this.adminLogin) {
           void this.getConversationWs(conversationId);
         }
@@ -81,33 +81,41 @@ export class ChatService extends Sending {
   }
 
   /** Finds the chat with a member or with the support, or starts it if there is none. */
-  async standardChat(userAccountId: number): Promise<Conversation | undefined> {
-    return this.oneToOne(userAccountId) ?? (await this.processCreateFindSingle(userAccountId));
+  async findOrCreateChatWith(userAccountId: number): Promise<Conversation | undefined> {
+    return this.findChatWith(userAccountId) ?? (await this.processCreateFindSingle(userAccountId));
   }
 
   /** Finds or creates a chat. Returns undefined if this fails; the person has then seen the error. */
   async createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
-    if ('made' in input && input.made) return this.stored.get(input.made);
+    if ('createdChatId' in input && input.createdChatId) return this.stored.get(input.createdChatId);
     if ('eventFixtureId' in input) {
       const { eventFixtureId } = input;
       const known = this.stored.list.find((chat) => chat.eventFixtureId === eventFixtureId);
-      return known ?? this.create({ ...input, checkExisting: true });
+      return known ?? this.createConversation({ ...input, checkExisting: true });
     }
 
     const { subject: title, imageData } = input;
     if ('userIdArray' in input) {
-      return this.create({ title, userAccountIds: input.userIdArray, conversationType: 'Group' }, imageData);
+      return this.createConversation(
+        { title, userAccountIds: input.userIdArray, conversationType: 'Group' },
+        imageData,
+      );
     }
 
     const { contactLabelId } = input.contactLabel;
     const labels = [{ contactLabelId }];
-    return this.create({ title, labels, contactLabelIds: [contactLabelId], conversationType: 'Group' });
+    return this.createConversation({
+      title,
+      labels,
+      contactLabelIds: [contactLabelId],
+      conversationType: 'Group',
+    });
   }
 
   /** Finds a conversation on the device. It is loaded from the server if it isn't there, or if `fresh` is set. */
-  async getConversation(conversationId: number, fresh = false): Promise<{ chat?: Conversation }> {
+  async getConversation(conversationId: number, reload = false): Promise<{ chat?: Conversation }> {
     const held = this.stored.get(conversationId);
-    if (held && !fresh) return { chat: held };
+    if (held && !reload) return { chat: held };
     return { chat: (await this.getConversationWs(conversationId)) || undefined };
   }
 
@@ -130,7 +138,7 @@ export class ChatService extends Sending {
   async updateConversation(title: string, description: string, conversationId: number): Promise<boolean> {
     const change = { title, description };
     if ((await this.offlineCheck.checkNow()).offline) return false;
-    if (!(await this.asked('updateConversation', conversationId, change))) return false;
+    if (!(await this.requestUpdate('updateConversation', conversationId, change))) return false;
     await this.stored.change(conversationId, (chat) => ({ ...chat, ...change }));
     return true;
   }
@@ -141,7 +149,7 @@ export class ChatService extends Sending {
     targetUserAccountId: number,
   ): Promise<ConversationUser[] | false> {
     const { conversationId } = conversation;
-    const request = { ...keyOf(conversation), targetUserAccountId };
+    const request = { ...conversationKey(conversation), targetUserAccountId };
     const answer = await toastOnError(
       this.toasts,
       this.wss.request('conversationAddUser', request, this.clubOf(conversation)),
@@ -150,7 +158,7 @@ export class ChatService extends Sending {
 
     const { conversationUser, guardianConversationUsers = [] } = answer;
     const added = [conversationUser, ...guardianConversationUsers].map((user) => ({ ...user, deleted: -1 }));
-    await this.replaceUsers(conversationId, added);
+    await this.updateParticipants(conversationId, added);
     await this.sendStatusMessage(
       ChatStatusMessage.addUserToGroup,
       conversationId,
@@ -163,13 +171,13 @@ export class ChatService extends Sending {
     conversation: Conversation,
     targetUserAccountId: number,
   ): Promise<'success' | false> {
-    const request = { ...keyOf(conversation), targetUserAccountId };
+    const request = { ...conversationKey(conversation), targetUserAccountId };
     const answer = await toastOnError(
       this.toasts,
       this.wss.request('conversationRemoveUser', request, this.clubOf(conversation)),
     );
     if (!answer) return false;
-    await this.replaceUsers(conversation.conversationId, [answer.conversationUser]);
+    await this.updateParticipants(conversation.conversationId, [answer.conversationUser]);
     return 'success';
   }
 
@@ -179,19 +187,19 @@ export class ChatService extends Sending {
     return this.addressBook.viewAddressBook.pipe(
       map(() => {
         const found = conversationUsers.flatMap(({ userAccountId }): [number, Contact | CurrentUser][] => {
-          const contact = this.contactOf(userAccountId, own);
+          const contact = this.findContact(userAccountId, own);
           return contact ? [[userAccountId, contact]] : [];
         });
         return new Map(found);
       }),
-      distinctUntilChanged(isSameMap),
+      distinctUntilChanged(hasSameEntries),
     );
   }
 
   /** Archives a conversation (1), restores it (2), or switches between the two (-1). */
   async toggleArchiveChat(conversation: Conversation, overrideToggle: -1 | 1 | 2 = -1): Promise<boolean> {
-    const request = { ...keyOf(conversation), overrideToggle };
-    return this.keepMarks(conversation, () =>
+    const request = { ...conversationKey(conversation), overrideToggle };
+    return this.changeOwnSettings(conversation, () =>
       this.wss.request('toggleArchiveConversation', request, this.clubOf(conversation)),
     );
   }
@@ -199,8 +207,8 @@ export class ChatService extends Sending {
   /** Mutes a conversation until the given time. With -1 it is no longer muted. */
   async muteConversation(conversation: Conversation, muteUntil: number): Promise<boolean> {
     if (!conversation.userConversationData) return false;
-    const request = { ...keyOf(conversation), muteUntil, silenceConversation: false };
-    return this.keepMarks(conversation, () =>
+    const request = { ...conversationKey(conversation), muteUntil, silenceConversation: false };
+    return this.changeOwnSettings(conversation, () =>
       this.wss.request('muteConversation', request, this.clubOf(conversation)),
     );
   }
@@ -209,8 +217,8 @@ export class ChatService extends Sending {
   async toggleSilenceConversation(conversation: Conversation, silence?: boolean): Promise<boolean> {
     const own = conversation.userConversationData;
     if (!own) return false;
-    const request = { ...keyOf(conversation), silenceConversation: silence ?? !own.silent };
-    return this.keepMarks(conversation, () =>
+    const request = { ...conversationKey(conversation), silenceConversation: silence ?? !own.silent };
+    return this.changeOwnSettings(conversation, () =>
       this.wss.request('toggleSilenceConversation', request, this.clubOf(conversation)),
     );
   }
@@ -232,9 +240,9 @@ export class ChatService extends Sending {
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
-    const latest = this.latestIn(conversationId);
+    const latest = this.latestMessageIdIn(conversationId);
     if (conversationId === this.openChatIdSubject.value && latest) {
-      this.keptUnread.set(conversationId, latest);
+      this.markedAsUnread.set(conversationId, latest);
     }
     void this.toasts.presentToast('chatView.markedUnread');
     await this.updateUserConversationData(conversationId, answer.conversationUser, { newMessages: 1 });
@@ -242,20 +250,20 @@ export class ChatService extends Sending {
   }
 
   /** Marks an open chat as read when the person taps it in the list, even if they had marked it as unread. */
-  async readAgain(conversationId: number): Promise<void> {
-    const latest = this.keptUnread.get(conversationId);
+  async markAsReadAgain(conversationId: number): Promise<void> {
+    const latest = this.markedAsUnread.get(conversationId);
     const conversation = this.stored.get(conversationId);
-    this.keptUnread.delete(conversationId);
+    this.markedAsUnread.delete(conversationId);
     if (!latest || !conversation) return;
 
     // The message may have been reported as read just before the chat was marked as unread. It has to be reported
     // again.
-    this.viewedAt.delete(latest);
+    this.viewReportedAt.delete(latest);
     await this.viewedMessage(conversation, latest);
   }
 
   override closeConversation(conversationId: number): void {
-    this.keptUnread.delete(conversationId);
+    this.markedAsUnread.delete(conversationId);
     super.closeConversation(conversationId);
   }
 
@@ -269,16 +277,16 @@ export class ChatService extends Sending {
         other.conversationMessageId === conversationMessageId ? { ...other, ...deleted } : undefined,
       );
     await show({ deleted: Date.now(), deletorId });
-    const request = { ...keyOf(conversation), conversationMessageId };
+    const request = { ...conversationKey(conversation), conversationMessageId };
     const answer = await toastOnError(
       this.toasts,
       this.wss.request('deleteMessage', request, this.clubOf(conversation)),
     );
     const changed = await (answer
-      ? this.stored.merge(conversationId, [answer.conversationMessage])
+      ? this.stored.mergeMessages(conversationId, [answer.conversationMessage])
       : show({ deleted: -1, deletorId: undefined }));
     if (changed) {
-      runInBackground(this.complete(changed), 'The chats');
+      runInBackground(this.loadMissingContent(changed), 'The chats');
     }
     return !!answer;
   }
@@ -287,11 +295,11 @@ export class ChatService extends Sending {
    * Deletes the message of a poll that the person gave up after an error, as the message may have arrived without its
    * question.
    */
-  async takeBackPoll(conversationId: number): Promise<void> {
-    const asked = this.unansweredPolls.get(conversationId);
-    if (!this.unansweredPolls.delete(conversationId)) return;
+  async deleteAbandonedPoll(conversationId: number): Promise<void> {
+    const asked = this.unfinishedPolls.get(conversationId);
+    if (!this.unfinishedPolls.delete(conversationId)) return;
 
-    await this.catchUp(conversationId).catch((error: unknown) => this.giveUp(error));
+    await this.loadMissedMessages(conversationId).catch((error: unknown) => this.logUnexpectedError(error));
     const chat = this.stored.get(conversationId);
     const arrived = chat?.messages.find(
       (message) => isSent(message) && message.sentLocal === asked?.sentLocal && !message.poll,
@@ -310,7 +318,7 @@ export class ChatService extends Sending {
   ): Promise<ResourceTag[]> {
     const request = { targets: [{ targetType, targetId }], refresh };
     const key = `${targetType}_${targetId}`;
-    const answer = await this.cache.request('getResources', request, key, noCache ? 0 : RESOURCES_HOLD);
+    const answer = await this.cache.request('getResources', request, key, noCache ? 0 : RESOURCES_CACHE_MS);
     return answer.resources;
   }
 
@@ -358,13 +366,13 @@ export class ChatService extends Sending {
   }
 
   /** Finds the existing chat with one member or with the support. */
-  private oneToOne(userAccountId: number): Conversation | undefined {
+  private findChatWith(userAccountId: number): Conversation | undefined {
     const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
     const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
     return this.stored.list.find((chat) => {
       const isStandard = chat.conversationType === 'Standard' && !chat.broadcast && chat.conversationId > 0;
       if (!isStandard || chat.addressBookId !== addressBookId) return false;
-      const other = partnerIn(chat, this.account.getCurrentUser());
+      const other = findOwnChatPartner(chat, this.account.getCurrentUser());
       return other?.userAccountId === userAccountId && isInConversation(other);
     });
   }
@@ -380,7 +388,7 @@ export class ChatService extends Sending {
 
     const own = this.account.getCurrentUser().userAccountId;
     const isInSupportClub = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
-    return this.create({
+    return this.createConversation({
       title: fullName(contact),
       image: contact.portraitSource,
       userAccountIds: [...(isInSupportClub ? [] : [own]), ...(isSupport ? [] : [userAccountId])],
@@ -389,13 +397,13 @@ export class ChatService extends Sending {
   }
 
   /** Creates a conversation on the server. For a new group it also does the remaining steps. */
-  private async create(
+  private async createConversation(
     wish: Partial<NewConversation>,
     imageData?: string,
   ): Promise<Conversation | undefined> {
     if ((await this.offlineCheck.checkNow()).offline) return undefined;
 
-    void this.toasts.dismiss(notCreated);
+    void this.toasts.dismiss(CREATE_ERROR_TOAST);
     const localId = 1 + Math.floor(Math.random() * 100_000);
     const request: NewConversation = {
       localId,
@@ -405,13 +413,13 @@ export class ChatService extends Sending {
       labels: null,
       ...wish,
     };
-    const local = this.localConversation(request);
+    const local = this.buildTemporaryConversation(request);
     if (!request.conversationType) {
       await this.stored.replace(-1, () => local);
     }
     try {
       const { conversationId, conversationHash } = await this.wss.request('createConversation', request, {
-        timeLimit: CREATING,
+        timeLimit: CREATE_CHAT_TIMEOUT_MS,
       });
       const isKnown = !!this.stored.get(conversationId);
       if (!isKnown) {
@@ -426,11 +434,11 @@ export class ChatService extends Sending {
       const conversation =
         this.stored.get(conversationId) ?? (await this.stored.replace(conversationId, () => made));
       if (!isKnown && conversation.conversationType === 'Group') {
-        await this.finishGroup(conversation, request, imageData);
+        await this.finishNewGroup(conversation, request, imageData);
       }
       return this.stored.get(conversationId);
     } catch (error) {
-      return this.refused(error, request);
+      return this.handleCreateError(error, request);
     } finally {
       if (this.stored.get(-1)?.localId === localId) {
         await this.stored.remove([-1]);
@@ -438,7 +446,7 @@ export class ChatService extends Sending {
     }
   }
 
-  private localConversation({ userAccountIds, localId, ...wish }: NewConversation): Conversation {
+  private buildTemporaryConversation({ userAccountIds, localId, ...wish }: NewConversation): Conversation {
     const { userAccountId } = this.account.getCurrentUser();
     const { addressBookId } = wish.club ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
     const now = Date.now();
@@ -473,7 +481,7 @@ export class ChatService extends Sending {
     };
   }
 
-  private async finishGroup(
+  private async finishNewGroup(
     conversation: Conversation,
     { checkExisting, broadcast }: NewConversation,
     imageData?: string,
@@ -484,15 +492,15 @@ export class ChatService extends Sending {
       await this.sendStatusMessage(said, conversationId);
     }
     if (imageData && !labels?.length && !broadcast) {
-      await this.uploadImage(conversation, imageData);
+      await this.uploadGroupImage(conversation, imageData);
     }
   }
 
   /** Uploads the picture of a group, a PNG in base64. */
-  async uploadImage(conversation: Conversation, imageData: string): Promise<void> {
+  async uploadGroupImage(conversation: Conversation, imageData: string): Promise<void> {
     const { userAccountId, userHash } = this.account.getCurrentUser();
     const fields = {
-      ...keyOf(conversation),
+      ...conversationKey(conversation),
       imageData: encodeURIComponent(imageData.replace('data:image/png;base64,', '')),
       userAccountId,
       userHash: encodeURIComponent(userHash),
@@ -513,13 +521,13 @@ export class ChatService extends Sending {
     }
   }
 
-  private async refused(error: unknown, { description }: NewConversation): Promise<undefined> {
+  private async handleCreateError(error: unknown, { description }: NewConversation): Promise<undefined> {
     if (!(error instanceof RequestError)) throw error;
 
     const isTooLarge = (error.data as { message?: string } | undefined)?.message?.includes('256 users');
     if (!isTooLarge) {
-      if (description !== DEFAULT_TEAM_CHAT && error.reason !== 'signedOut') {
-        void this.toasts.presentError(notCreated, error.message, 'chatView.errorCreating');
+      if (description !== DEFAULT_TEAM_CHAT_DESCRIPTION && error.reason !== 'signedOut') {
+        void this.toasts.presentError(CREATE_ERROR_TOAST, error.message, 'chatView.errorCreating');
       }
       return undefined;
     }
@@ -538,7 +546,7 @@ export class ChatService extends Sending {
     return undefined;
   }
 
-  private async asked(
+  private async requestUpdate(
     method: 'updateConversation',
     conversationId: number,
     fields: { title: string; description: string },
@@ -551,7 +559,7 @@ export class ChatService extends Sending {
     ));
   }
 
-  private contactOf(userAccountId: number, own: CurrentUser): Contact | CurrentUser | undefined {
+  private findContact(userAccountId: number, own: CurrentUser): Contact | CurrentUser | undefined {
     if (userAccountId === own.userAccountId) return own;
     if (userAccountId === this.clubs.SUPPORT_USER.userAccountId) return this.utils.supportContact;
     if (this.account.isSupportUser()) {
@@ -560,7 +568,7 @@ export class ChatService extends Sending {
     return this.addressBook.getContactSync(userAccountId);
   }
 
-  private async replaceUsers(conversationId: number, users: ConversationUser[]): Promise<void> {
+  private async updateParticipants(conversationId: number, users: ConversationUser[]): Promise<void> {
     const ids = new Set(users.map(({ conversationUserId }) => conversationUserId));
     await this.stored.change(conversationId, (chat) => {
       const known = chat.userConversationData;
@@ -577,7 +585,7 @@ export class ChatService extends Sending {
     });
   }
 
-  private async keepMarks(
+  private async changeOwnSettings(
     { conversationId }: Conversation,
     request: () => Promise<{ conversationUser: ConversationUser }>,
   ): Promise<boolean> {
@@ -602,6 +610,6 @@ export class ChatService extends Sending {
   }
 }
 
-function isSameMap<Key, Value>(one: ReadonlyMap<Key, Value>, other: ReadonlyMap<Key, Value>): boolean {
+function hasSameEntries<Key, Value>(one: ReadonlyMap<Key, Value>, other: ReadonlyMap<Key, Value>): boolean {
   return one.size === other.size && [...one].every(([key, value]) => other.get(key) === value);
 }

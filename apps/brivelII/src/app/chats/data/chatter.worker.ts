@@ -2,6 +2,9 @@
 import type { MergeRequest } from './chat-merge-worker.service';
 import { mergeMessages } from './message-merge';
 
-addEventListener('message', ({ data: { method, uuid, fresh, held } }: MessageEvent<MergeRequest>) => {
-  postMessage({ method, uuid, merged: mergeMessages(fresh, held) });
-});
+addEventListener(
+  'message',
+  ({ data: { method, uuid, newVersions, existing } }: MessageEvent<MergeRequest>) => {
+    postMessage({ method, uuid, merged: mergeMessages(newVersions, existing) });
+  },
+);

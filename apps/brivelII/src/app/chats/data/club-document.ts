@@ -1,11 +1,11 @@
 import type { Attachment, SessionData, SketchData } from '@common/wire/chats';
 import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 
-const MOST_IDS = 100_000;
+const MAX_LOCAL_ID = 100_000;
 
 /** Turns a document, picture or video of the club into an attachment. */
-export function attachmentOf(document: SessionEntity | CustomPractice): Attachment {
-  const localId = 1 + Math.floor(Math.random() * MOST_IDS);
+export function toAttachment(document: SessionEntity | CustomPractice): Attachment {
+  const localId = 1 + Math.floor(Math.random() * MAX_LOCAL_ID);
   if ('customPracticeId' in document) {
     const { customPracticeId: contentId } = document;
     const sketchData: SketchData = document;

@@ -6,43 +6,54 @@ import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 
 /** The data from which the titles and pictures of conversations are made. */
-export interface Surroundings {
+export interface DisplayContext {
   user: CurrentUser;
-  support: Contact;
-  contact: (userAccountId: number) => Contact | undefined;
-  label: (contactLabelId: number) => ContactLabel | undefined;
-  event: (eventFixtureId: number) => EventFixture | undefined;
+  supportContact: Contact;
+  findContact: (userAccountId: number) => Contact | undefined;
+  findLabel: (contactLabelId: number) => ContactLabel | undefined;
+  findEvent: (eventFixtureId: number) => EventFixture | undefined;
 }
 
-type Display = Pick<Conversation, 'title' | 'chatType' | 'image' | 'noImageContact' | 'eventFixture'>;
+type ConversationDisplay = Pick<
+  Conversation,
+  'title' | 'chatType' | 'image' | 'noImageContact' | 'eventFixture'
+>;
 
 /** The title, type and picture of a conversation, as the person sees them. */
-export function displayOf(conversation: Conversation, around: Surroundings): Display {
+export function describeConversation(
+  conversation: Conversation,
+  around: DisplayContext,
+): ConversationDisplay {
   const { title, image, eventFixtureId = 0 } = conversation;
-  const chatType = typeOf(conversation, around.support.userAccountId);
-  const { support, user } = around;
+  const chatType = chatTypeOf(conversation, around.supportContact.userAccountId);
+  const { supportContact, user } = around;
   // People see the support's name. Support staff see the name of the person who asks.
-  if (chatType === ChatType.SUPPORT && user.userAccountId !== support.userAccountId) {
-    return { chatType, title: support.fullName ?? support.firstName, image, noImageContact: support };
+  if (chatType === ChatType.SUPPORT && user.userAccountId !== supportContact.userAccountId) {
+    return {
+      chatType,
+      title: supportContact.fullName ?? supportContact.firstName,
+      image,
+      noImageContact: supportContact,
+    };
   }
   if (chatType !== ChatType.INDIVIDUAL && chatType !== ChatType.SUPPORT) {
     const [label] = conversation.labels ?? [];
-    const eventFixture = eventFixtureId > 0 ? around.event(eventFixtureId) : undefined;
-    const name = (label && around.label(label.contactLabelId)?.name) || eventFixture?.title;
+    const eventFixture = eventFixtureId > 0 ? around.findEvent(eventFixtureId) : undefined;
+    const name = (label && around.findLabel(label.contactLabelId)?.name) || eventFixture?.title;
     return {
       chatType,
-      title: title || name || namesOf(othersIn(conversation, around.user), around),
+      title: title || name || participantNames(otherParticipants(conversation, around.user), around),
       image: image || 'groupHTML',
       eventFixture,
     };
   }
 
-  const other = counterpart(conversation, around.user);
-  const noImageContact = other && around.contact(other.userAccountId);
-  const name = (other && namesOf([other], around)) || title;
+  const other = findOtherPerson(conversation, around.user);
+  const noImageContact = other && around.findContact(other.userAccountId);
+  const name = (other && participantNames([other], around)) || title;
   // Parents can read their child's chats, and may have their own chat with the same person. So the child's name comes
   // first, where it is never cut off.
-  const child = ownChild(conversation, around.user);
+  const child = findOwnChild(conversation, around.user);
   if (!child || child === other) {
     // The stored picture shows the person to whom the chat's creator wrote. That person would see their own face.
     const isOwnFace = conversation.creatorId !== user.userAccountId;
@@ -50,11 +61,11 @@ export function displayOf(conversation: Conversation, around: Surroundings): Dis
   }
 
   // The child's picture tells this chat from those of their brothers and sisters.
-  const portrait = around.contact(child.userAccountId) ?? noImageContact;
+  const portrait = around.findContact(child.userAccountId) ?? noImageContact;
   return { chatType, title: `${child.firstName} · ${name}`, image, noImageContact: portrait };
 }
 
-function typeOf(conversation: Conversation, supportId: number): ChatType {
+function chatTypeOf(conversation: Conversation, supportId: number): ChatType {
   const { broadcast, eventFixtureId = 0, labels, conversationUsers, conversationType } = conversation;
   if (broadcast) return ChatType.BROADCAST;
   if (conversationUsers.some(({ userAccountId }) => userAccountId === supportId)) return ChatType.SUPPORT;
@@ -64,8 +75,8 @@ function typeOf(conversation: Conversation, supportId: number): ChatType {
 }
 
 /** The other person in the chat. If it is about another family's child, this is the child and not a parent. */
-function counterpart(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
-  const others = othersIn(conversation, user);
+function findOtherPerson(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
+  const others = otherParticipants(conversation, user);
   const child = others.find(({ primaryUser }) => primaryUser);
   const own = new Set(relativeIds(user.dependants, conversation.addressBookId));
   if (child && !own.has(child.userAccountId)) return child;
@@ -73,27 +84,30 @@ function counterpart(conversation: Conversation, user: CurrentUser): Conversatio
 }
 
 /** The other person in the user's own chat. Undefined if the user only reads along because it is their child's chat. */
-export function partnerIn(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
-  const other = counterpart(conversation, user);
-  const child = ownChild(conversation, user);
+export function findOwnChatPartner(
+  conversation: Conversation,
+  user: CurrentUser,
+): ConversationUser | undefined {
+  const other = findOtherPerson(conversation, user);
+  const child = findOwnChild(conversation, user);
   return child && child !== other ? undefined : other;
 }
 
 /** Whether this is the sender's copy of a broadcast. It has no other members, so nobody would read an answer there. */
-export function isOutbox({ broadcast, labels, conversationUsers }: Conversation): boolean {
+export function isBroadcastOutbox({ broadcast, labels, conversationUsers }: Conversation): boolean {
   return !!broadcast && !labels?.length && conversationUsers.filter(isInConversation).length === 1;
 }
 
 /** The guardians who can read a child's chat with the user. */
-export function readersAlong(conversation: Conversation, user: CurrentUser): ConversationUser[] {
-  const others = othersIn(conversation, user);
+export function guardiansReadingAlong(conversation: Conversation, user: CurrentUser): ConversationUser[] {
+  const others = otherParticipants(conversation, user);
   const isAboutChild = conversation.conversationUsers.some(({ primaryUser }) => primaryUser);
   if (conversation.conversationType !== 'Standard' || !isAboutChild) return [];
-  const other = counterpart(conversation, user);
+  const other = findOtherPerson(conversation, user);
   return others.filter((one) => one !== other && !one.primaryUser);
 }
 
-function ownChild(
+function findOwnChild(
   { conversationUsers, addressBookId }: Conversation,
   { dependants }: CurrentUser,
 ): ConversationUser | undefined {
@@ -103,7 +117,10 @@ function ownChild(
   );
 }
 
-function othersIn({ conversationUsers }: Conversation, { userAccountId }: CurrentUser): ConversationUser[] {
+function otherParticipants(
+  { conversationUsers }: Conversation,
+  { userAccountId }: CurrentUser,
+): ConversationUser[] {
   const others = conversationUsers.filter((member) => member.userAccountId !== userAccountId);
   const present = others.filter(isInConversation);
   return present.length ? present : others;
@@ -113,11 +130,11 @@ function othersIn({ conversationUsers }: Conversation, { userAccountId }: Curren
  * The full name of a single member, or the first names of several. Members who aren't in the address book have only a
  * first name.
  */
-function namesOf(members: ConversationUser[], { contact }: Surroundings): string {
+function participantNames(members: ConversationUser[], { findContact }: DisplayContext): string {
   if (members.length > 1) return members.map(({ firstName }) => firstName).join(', ');
   return members
     .map(({ userAccountId, firstName }) => {
-      const known = contact(userAccountId);
+      const known = findContact(userAccountId);
       return known ? fullName(known) : firstName;
     })
     .join();

@@ -25,7 +25,6 @@ import {
   filter,
   firstValueFrom,
   map,
-  type Observable,
   of,
   pairwise,
   race,
@@ -33,22 +32,23 @@ import {
   startWith,
   switchMap,
   timer,
+  type Observable,
 } from 'rxjs';
 import { ChatUtilsService } from './chat-utils.service';
-import { partnerIn, type Surroundings } from './conversation-display';
+import { findOwnChatPartner, type DisplayContext } from './conversation-display';
 import { isSent } from './message-merge';
 import { pollIdOf } from './poll-view';
 import { StoredConversationsService } from './stored-conversations.service';
 
 /** If the same changes are requested again within this time, the first answer is used. */
-const SYNC_PAUSE = 2000;
+const SYNC_REUSE_MS = 2000;
 /** During this time after the start, the address book is loaded before the complete list of chats. */
-const START_UP = MINUTE_MS;
+const STARTUP_MS = MINUTE_MS;
 /** Chats without messages for this long can be removed from the device. The server keeps them. */
-const IDLE = 365 * DAY_MS;
+const IDLE_CHAT_MS = 365 * DAY_MS;
 
 /** Receives the changed conversations, or undefined if they couldn't be loaded. */
-type News = (conversations?: Conversation[]) => void;
+type SyncCallback = (conversations?: Conversation[]) => void;
 
 /** Keeps the conversations of all clubs on the device up to date, and counts unread messages. */
 export abstract class Conversations {
@@ -66,13 +66,13 @@ export abstract class Conversations {
   protected readonly router = inject(Router);
   private readonly publishing = inject(EventPublishService);
 
-  private readonly ready = new BehaviorSubject(false);
-  private readonly ready2022 = new BehaviorSubject(false);
+  private readonly areStoredChatsLoaded = new BehaviorSubject(false);
+  private readonly isListReady = new BehaviorSubject(false);
 
   /** True once the conversations on the device are loaded. */
-  readonly chatsReady: Observable<boolean> = this.ready.pipe(distinctUntilChanged());
+  readonly chatsReady: Observable<boolean> = this.areStoredChatsLoaded.pipe(distinctUntilChanged());
   /** True once there are enough chats to show the list. */
-  readonly chatsReady2022: Observable<boolean> = this.ready2022.pipe(distinctUntilChanged());
+  readonly chatsReady2022: Observable<boolean> = this.isListReady.pipe(distinctUntilChanged());
   /** The id of the open conversation. */
   readonly openChatIdSubject = new BehaviorSubject<number | undefined>(undefined);
   readonly viewConversation: Observable<{ chat: Conversation } | undefined> = this.openChatIdSubject.pipe(
@@ -88,48 +88,51 @@ export abstract class Conversations {
   );
 
   /** True while the person is looking at the area of chats. */
-  private readonly awaited = new BehaviorSubject(false);
+  private readonly isViewingChats = new BehaviorSubject(false);
 
   /** When idle chats were last removed from the device. Set it to 0 to have this done at the next sync. */
   lastCleared = Date.now();
 
   /** The data for the titles and pictures of chats. Emits again after each change. */
-  private readonly around = combineLatest([
+  private readonly displayContext = combineLatest([
     this.account.currentUser,
     this.storedLabels.labels,
     this.addressBook.viewAddressBook,
     inject(StoredEventsService).events,
     toObservable(this.language.current).pipe(startWith(this.language.current()), distinctUntilChanged()),
   ]).pipe(
-    map(([user, labels]) => this.utils.surroundings(user, labels ?? [])),
+    map(([user, labels]) => this.utils.createDisplayContext(user, labels ?? [])),
     shareReplay(1),
   );
-  private readonly shownBefore = new WeakMap<Conversation, { around: Surroundings; chat: Conversation }>();
-  private readonly view = combineLatest([
+  private readonly displayedChats = new WeakMap<
+    Conversation,
+    { around: DisplayContext; chat: Conversation }
+  >();
+  private readonly clubConversations = combineLatest([
     this.stored.conversations,
     this.clubs.currentClub,
-    this.around,
+    this.displayContext,
   ]).pipe(
     map(([chats, club, around]) => {
       const ofClub = chats && this.utils.conversationClubFilter(chats, club);
-      return ofClub?.map((chat) => this.shown(chat, around));
+      return ofClub?.map((chat) => this.withDisplayData(chat, around));
     }),
     shareReplay(1),
   );
-  private readonly failed = new BehaviorSubject(false);
+  private readonly hasLastSyncFailed = new BehaviorSubject(false);
   /** True if the last sync failed. */
-  readonly hasFailed = this.failed.asObservable();
-  private loading?: Promise<void>;
+  readonly hasSyncFailed = this.hasLastSyncFailed.asObservable();
+  private storedChatsLoading?: Promise<void>;
   private lastSync?: { at: number; syncTimestamp: number; answer: Promise<Conversation[] | undefined> };
   /** True if the connection has lasted since the last sync, so that nothing was missed. */
   private doneSyncSinceResume = false;
   /** The clubs whose chats were loaded. */
   private syncedClubs?: string[];
   private blockedUserAccountIds?: number[];
-  private readonly deliveredToday = new Set<number>();
+  private readonly reportedDeliveries = new Set<number>();
 
   constructor() {
-    this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded)).subscribe(() => this.forget());
+    this.store.isLoaded.pipe(filter((isLoaded) => !isLoaded)).subscribe(() => this.resetState());
     this.currentClubSubscribe();
     this.currentUserSubscribe();
     this.clubsSubscribe();
@@ -147,35 +150,35 @@ export abstract class Conversations {
   }
 
   /** All conversations on the device. */
-  get known(): Conversation[] {
+  get storedConversations(): Conversation[] {
     return this.stored.list;
   }
 
   /** The chats of the current club and with the support, with the latest first. Undefined until they are loaded. */
   getViewConversations(): Observable<Conversation[] | undefined> {
-    return this.view;
+    return this.clubConversations;
   }
 
   /** Whether all chats are on the device. On a new device, this loads them first. */
   async isComplete(): Promise<boolean> {
-    if (this.ready2022.value) return true;
-    this.awaited.next(true);
+    if (this.isListReady.value) return true;
+    this.isViewingChats.next(true);
     return !!(await this.wsSyncConversations(true));
   }
 
   /** A conversation of any club. Emits again after each change, and undefined while it isn't on the device. */
   watchConversation(conversationId: number): Observable<Conversation | undefined> {
-    return combineLatest([this.stored.conversations, this.around]).pipe(
+    return combineLatest([this.stored.conversations, this.displayContext]).pipe(
       map(([, around]) => {
         const chat = this.stored.get(conversationId);
-        return chat && this.shown(chat, around);
+        return chat && this.withDisplayData(chat, around);
       }),
       distinctUntilChanged(),
     );
   }
 
   getStoredConversation(conversationId: number): Promise<Conversation | undefined> {
-    return this.stored.open(conversationId);
+    return this.stored.loadNewestMessages(conversationId);
   }
 
   /** Stores a conversation. If there is already one with this id, the messages of both are kept. */
@@ -185,7 +188,7 @@ export abstract class Conversations {
 
   /** Reads the id of the open chat from the page's address. */
   openChatChecker(address: string): void {
-    this.awaited.next(address.startsWith('/app/chats'));
+    this.isViewingChats.next(address.startsWith('/app/chats'));
     const [, parameter, path] = /chatId=(.*)$|chats\/open(?:-md)?\/([^?]*)/.exec(address) ?? [];
     const [id] = (parameter ?? path ?? '').split('/');
     this.openChatIdSubject.next(Number(id) || undefined);
@@ -199,11 +202,11 @@ export abstract class Conversations {
   async wsSyncConversations(
     full = false,
     lastDay = false,
-    news?: News,
+    news?: SyncCallback,
     noDuplicates = true,
   ): Promise<Conversation[] | undefined> {
     try {
-      await firstValueFrom(this.ready.pipe(filter(Boolean)));
+      await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
       if (this.adminLogin || this.publishing.showPuppet()) return undefined;
       await this.store.whenReady(StoreCollection.CONTACTS);
       await firstValueFrom(this.clubs.clubsSubscriber.pipe(filter(({ length }) => length > 0)));
@@ -217,21 +220,23 @@ export abstract class Conversations {
       const isJoining = !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
       const syncTimestamp = (!isJoining && since) || -1;
       const isRepeated =
-        !isJoining && lastSync?.syncTimestamp === syncTimestamp && Date.now() - lastSync.at < SYNC_PAUSE;
-      const answer = isRepeated ? lastSync.answer : this.sync(syncTimestamp, noDuplicates && !isJoining);
+        !isJoining && lastSync?.syncTimestamp === syncTimestamp && Date.now() - lastSync.at < SYNC_REUSE_MS;
+      const answer = isRepeated
+        ? lastSync.answer
+        : this.loadChangesSince(syncTimestamp, noDuplicates && !isJoining);
       if (!isRepeated) {
         this.lastSync = { at: Date.now(), syncTimestamp, answer };
       }
-      this.failed.next(false);
+      this.hasLastSyncFailed.next(false);
       const conversations = await answer;
       news?.(conversations ?? []);
       return conversations;
     } catch (error) {
-      this.failed.next(true);
+      this.hasLastSyncFailed.next(true);
       // The next attempt has to send a new request.
       this.lastSync = undefined;
       news?.();
-      return this.giveUp(error);
+      return this.logUnexpectedError(error);
     }
   }
 
@@ -247,12 +252,12 @@ export abstract class Conversations {
   }
 
   /** Loads all conversations again. Unsent messages are kept. */
-  async reSyncAll(news?: News): Promise<void> {
+  async reSyncAll(news?: SyncCallback): Promise<void> {
     try {
-      await firstValueFrom(this.ready.pipe(filter(Boolean)));
+      await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
       // A conversation that begins during the request is missing in the answer, but must not be removed.
       const before = new Set(this.stored.list.map(({ conversationId }) => conversationId));
-      const conversations = await this.sync(-1, false);
+      const conversations = await this.loadChangesSince(-1, false);
       const there = new Set(conversations?.map(({ conversationId }) => conversationId));
       const gone = this.stored.list.filter(
         ({ conversationId, messages }) =>
@@ -266,14 +271,16 @@ export abstract class Conversations {
       news?.(conversations ?? []);
     } catch (error) {
       news?.();
-      this.giveUp(error);
+      this.logUnexpectedError(error);
     }
   }
 
   /** Stores conversations from the server. */
   async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     return Promise.all(
-      conversations.map((sent) => this.stored.replace(sent.conversationId, (held) => updated(sent, held))),
+      conversations.map((sent) =>
+        this.stored.replace(sent.conversationId, (held) => mergeServerVersion(sent, held)),
+      ),
     );
   }
 
@@ -281,7 +288,7 @@ export abstract class Conversations {
   cleanConversations(conversations: readonly Conversation[]): Conversation[] {
     if (!this.account.getCurrentUser().brivelSettings?.optimiseChats) return [...conversations];
     this.lastCleared = Date.now();
-    const idleSince = Date.now() - IDLE;
+    const idleSince = Date.now() - IDLE_CHAT_MS;
     return conversations.filter(
       ({ conversationId, latestMessage, startDateTimestamp, newMessages, messages, ...draft }) =>
         !!newMessages ||
@@ -329,9 +336,9 @@ export abstract class Conversations {
   registeredDelivered(conversation: Conversation, conversationMessageId: number): void {
     const isWatched =
       this.account.getCurrentUser().adminQr && this.clubs.getCurrentClub().club !== SUPPORT_CLUB;
-    if (isWatched || this.deliveredToday.has(conversationMessageId)) return;
-    this.deliveredToday.add(conversationMessageId);
-    const key = keyOf(conversation);
+    if (isWatched || this.reportedDeliveries.has(conversationMessageId)) return;
+    this.reportedDeliveries.add(conversationMessageId);
+    const key = conversationKey(conversation);
     this.wss.push('deliveredMessage', { ...key, conversationMessageId }, this.clubOf(conversation));
   }
 
@@ -344,20 +351,20 @@ export abstract class Conversations {
   }
 
   /** Handles a failed request. A `RequestError` only means that there is nothing new, so it isn't logged. */
-  protected giveUp(error: unknown): undefined {
+  protected logUnexpectedError(error: unknown): undefined {
     if (!(error instanceof RequestError)) {
       console.error('The chats failed', error);
     }
   }
 
   /** Loads what an open chat has missed while there was no connection. */
-  protected abstract catchUp(conversationId: number): Promise<unknown>;
+  protected abstract loadMissedMessages(conversationId: number): Promise<unknown>;
 
   /** Adds the latest message as a single line of text for the list. */
   abstract updateRecentMessage(conversation: Conversation): Conversation;
 
   /** Sends messages that were still waiting when the app or another tab was closed, in the right order. */
-  protected abstract sendWaiting(messages: readonly ConversationMessage[]): void;
+  protected abstract sendUnsentMessages(messages: readonly ConversationMessage[]): void;
 
   private currentClubSubscribe(): void {
     this.clubs.currentClubChanges.subscribe(() => {
@@ -382,7 +389,7 @@ export abstract class Conversations {
         const before = this.blockedUserAccountIds;
         this.blockedUserAccountIds = blocked ?? [];
         if (blocked && blocked.join() !== before?.join()) {
-          void this.leaveOut(blocked, !before);
+          void this.reloadWithoutBlockedPeople(blocked, !before);
         }
       });
   }
@@ -391,22 +398,22 @@ export abstract class Conversations {
    * Loads all chats again without blocked people. At the start this is only necessary if one of their chats is still on
    * the device.
    */
-  private async leaveOut(blocked: readonly number[], isStart: boolean): Promise<void> {
-    await firstValueFrom(this.ready.pipe(filter(Boolean)));
-    const isBlocked = (chat: Conversation) => this.isWith(blocked, chat);
+  private async reloadWithoutBlockedPeople(blocked: readonly number[], isStart: boolean): Promise<void> {
+    await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
+    const isBlocked = (chat: Conversation) => this.isChatWithAny(blocked, chat);
     if (!isStart || this.stored.list.some(isBlocked)) {
       await this.reSyncAll();
     }
   }
 
   /** Whether this is a chat with a single person whom the user has blocked. */
-  protected isBlocked(conversation: Conversation): boolean {
+  protected isWithBlockedPerson(conversation: Conversation): boolean {
     const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
-    return this.isWith(contactsFilter?.blockedUserAccountIds ?? [], conversation);
+    return this.isChatWithAny(contactsFilter?.blockedUserAccountIds ?? [], conversation);
   }
 
-  private isWith(userAccountIds: readonly number[], conversation: Conversation): boolean {
-    const partner = partnerIn(conversation, this.account.getCurrentUser());
+  private isChatWithAny(userAccountIds: readonly number[], conversation: Conversation): boolean {
+    const partner = findOwnChatPartner(conversation, this.account.getCurrentUser());
     return (
       conversation.conversationType === 'Standard' &&
       !!partner &&
@@ -439,52 +446,52 @@ export abstract class Conversations {
     isOpen.pipe(pairwise()).subscribe(([, isBack]) => {
       this.doneSyncSinceResume = false;
       if (isBack && this.stored.isLoaded) {
-        runInBackground(this.resume(), 'The chats');
+        runInBackground(this.syncAfterInterruption(), 'The chats');
       }
     });
     inject(AppStateService)
       .paused.pipe(pairwise())
       .subscribe(([, isPaused]) => {
         if (!isPaused && this.stored.isLoaded) {
-          runInBackground(this.resume(), 'The chats');
+          runInBackground(this.syncAfterInterruption(), 'The chats');
         }
       });
   }
 
-  private async resume(): Promise<void> {
+  private async syncAfterInterruption(): Promise<void> {
     await this.wsSyncConversations();
-    this.sendWaiting(await this.stored.takeUnsent());
+    this.sendUnsentMessages(await this.stored.loadUnsentOfAllTabs());
     const open = this.openChatIdSubject.value;
     if (open) {
-      await this.catchUp(open);
+      await this.loadMissedMessages(open);
     }
   }
 
   private async loadStoredChats(): Promise<void> {
     await this.store.whenReady(StoreCollection.CONVERSATIONS);
-    this.loading ??= this.readStored();
-    await this.loading;
+    this.storedChatsLoading ??= this.readStoredChats();
+    await this.storedChatsLoading;
     await this.wsSyncConversations();
   }
 
-  private async readStored(): Promise<void> {
+  private async readStoredChats(): Promise<void> {
     await this.stored.load();
     // This chat was never created on the server, so it has no messages.
     if (this.stored.get(-1)) {
       await this.stored.remove([-1]);
     }
     if (this.stored.list.length > 5) {
-      this.ready2022.next(true);
+      this.isListReady.next(true);
     }
-    await this.tidyUp();
-    this.ready.next(true);
-    this.sendWaiting(this.stored.list.flatMap(({ messages }) => messages));
+    await this.removeIdleChats();
+    this.areStoredChatsLoaded.next(true);
+    this.sendUnsentMessages(this.stored.list.flatMap(({ messages }) => messages));
   }
 
   /**
    * Removes idle chats from the device and stores when this was done. The list of chats then explains where they are.
    */
-  private async tidyUp(): Promise<void> {
+  private async removeIdleChats(): Promise<void> {
     const { list } = this.stored;
     const kept = new Set(this.cleanConversations(list));
     const idle = list.filter((chat) => !kept.has(chat));
@@ -498,17 +505,24 @@ export abstract class Conversations {
     );
   }
 
-  private async sync(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[] | undefined> {
+  private async loadChangesSince(
+    syncTimestamp: number,
+    noDuplicates: boolean,
+  ): Promise<Conversation[] | undefined> {
     const { start } = this.addressBook.addressBook;
     // Right after the start, other data is loaded first, unless the person is already waiting for the chats.
-    if (syncTimestamp === -1 && Date.now() - start < START_UP) {
-      await firstValueFrom(race(timer(5000), this.awaited.pipe(filter(Boolean))));
+    if (syncTimestamp === -1 && Date.now() - start < STARTUP_MS) {
+      await firstValueFrom(race(timer(5000), this.isViewingChats.pipe(filter(Boolean))));
     }
     const codes = this.clubCodes();
     const sent = Date.now();
     const { conversations } = await this.wss.request(
       'syncConversations',
-      { syncTimestamp: this.inReach(syncTimestamp), timezoneOffset: 0, clubs: [...codes, SUPPORT_CLUB] },
+      {
+        syncTimestamp: this.limitForSupportStaff(syncTimestamp),
+        timezoneOffset: 0,
+        clubs: [...codes, SUPPORT_CLUB],
+      },
       { noDuplicates },
     );
     const merged = await this.mergeConversations(conversations);
@@ -517,45 +531,45 @@ export abstract class Conversations {
     }
     // The person has just chosen to remove idle chats.
     if (!this.lastCleared) {
-      await this.tidyUp();
+      await this.removeIdleChats();
     }
     // The time of the request is stored, and not that of the answer. So the next sync includes changes from in between.
     await this.store.setGlobalSyncTime(SyncTimeKey.conversationsSyncTime, false, sent);
     this.doneSyncSinceResume = true;
     this.syncedClubs = codes;
-    this.ready2022.next(true);
+    this.isListReady.next(true);
     return merged;
   }
 
   /** Support staff have chats with very many people, so they only load those of the last weeks. */
-  private inReach(syncTimestamp: number): number {
+  private limitForSupportStaff(syncTimestamp: number): number {
     if (!this.account.isSupportUser()) return syncTimestamp;
     return Math.max(syncTimestamp, Date.now() - this.account.lastActive * DAY_MS);
   }
 
   /** The conversation as this person sees it. Returns the same object until something changes. */
-  private shown(conversation: Conversation, around: Surroundings): Conversation {
-    const before = this.shownBefore.get(conversation);
+  private withDisplayData(conversation: Conversation, around: DisplayContext): Conversation {
+    const before = this.displayedChats.get(conversation);
     if (before?.around === around) return before.chat;
 
     const named = this.utils.updateConversationUserProfiles(conversation, around);
     const chat = this.updateRecentMessage(this.utils.injectLatestMessage(named));
-    this.shownBefore.set(conversation, { around, chat });
+    this.displayedChats.set(conversation, { around, chat });
     return chat;
   }
 
-  private forget(): void {
-    this.loading = undefined;
+  private resetState(): void {
+    this.storedChatsLoading = undefined;
     this.lastSync = undefined;
     this.syncedClubs = undefined;
     this.doneSyncSinceResume = false;
     this.blockedUserAccountIds = undefined;
-    this.ready.next(false);
-    this.ready2022.next(false);
+    this.areStoredChatsLoaded.next(false);
+    this.isListReady.next(false);
   }
 }
 
-export const keyOf = ({ conversationId, conversationHash }: Conversation) => ({
+export const conversationKey = ({ conversationId, conversationHash }: Conversation) => ({
   conversationId,
   conversationHash,
 });
@@ -564,7 +578,7 @@ export const keyOf = ({ conversationId, conversationHash }: Conversation) => ({
  * Combines a conversation from the server with data that only the device has, and with changes that are still being
  * sent.
  */
-function updated(sent: Conversation, held: Conversation | undefined): Conversation {
+function mergeServerVersion(sent: Conversation, held: Conversation | undefined): Conversation {
   const { latestMessage, userConversationData } = sent;
   const { latestMessage: known, userConversationData: own } = held ?? {};
   const isNew =
@@ -589,13 +603,13 @@ function updated(sent: Conversation, held: Conversation | undefined): Conversati
   };
   if (!own || !userConversationData) return merged;
 
-  const marks = latestMarks(userConversationData, own);
+  const marks = latestReceipts(userConversationData, own);
   const isSeen = marks.viewedId > userConversationData.viewedId;
   const count = { newMessages: held.newMessages, countedId: held.countedId };
   return { ...merged, userConversationData: marks, ...(isSeen && count) };
 }
 
-function latestMarks(sent: ConversationUser, held: ConversationUser): ConversationUser {
+function latestReceipts(sent: ConversationUser, held: ConversationUser): ConversationUser {
   const { viewedId, viewedDateTimestamp, deliveredId, deliveredDateTimestamp } = held;
   return {
     ...sent,

@@ -1,16 +1,16 @@
-const reasons: [RegExp, string[]][] = [
+const CONGRATULATIONS: [RegExp, string[]][] = [
   [/🎂|happy birthday|feliz cumple/i, ['🎂', '🎈', '🎉']],
   [/🏆|\bchampions\b|\bcampeon(es|as)\b/i, ['🏆', '🎉', '👏']],
   [/\bcongrat|\benhorabuena\b/i, ['🎉', '👏', '🥳']],
 ];
 
 /** The emojis that rain over the chat when a message contains congratulations. */
-export function confettiFor(text: string): string[] | undefined {
-  return reasons.find(([said]) => said.test(text))?.[1];
+export function emojisForCongratulations(text: string): string[] | undefined {
+  return CONGRATULATIONS.find(([said]) => said.test(text))?.[1];
 }
 
 /** Lets emojis fall over the page once. */
-export function rain(signs: readonly string[], random: (min: number, max: number) => number): void {
+export function rainEmojis(signs: readonly string[], random: (min: number, max: number) => number): void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
 
   const sky = document.createElement('div');

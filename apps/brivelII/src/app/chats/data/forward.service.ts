@@ -13,11 +13,11 @@ import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { BehaviorSubject } from 'rxjs';
 import { ChatService } from './chat.service';
-import { type ChatRecipient, isChat, isLabel, isPerson, membersReached, type Recipient } from './recipients';
+import { type ChatRecipient, isChat, isLabel, isPerson, membersOfLabels, type Recipient } from './recipients';
 
-const refusal = 'forward-refused';
+const FORWARD_ERROR_TOAST = 'forward-refused';
 /** How long the list of members is used before it is loaded again, as others may have joined a team. */
-const FRESH = MINUTE_MS;
+const MEMBERS_CACHE_MS = MINUTE_MS;
 
 /** Forwards a message to people, teams and chats. */
 @Injectable({ providedIn: 'root' })
@@ -31,7 +31,7 @@ export class ForwardService {
 
   /** The members of the current club. Undefined until they are needed. */
   readonly allClubsMembers = new BehaviorSubject<Contact[] | undefined>(undefined);
-  private readAt = 0;
+  private membersLoadedAt = 0;
 
   constructor() {
     inject(ClubService).currentClubChanges.subscribe(() => this.allClubsMembers.next(undefined));
@@ -39,13 +39,13 @@ export class ForwardService {
 
   async loadAllMembers(): Promise<void> {
     const members = await this.members.getMembers();
-    this.readAt = Date.now();
+    this.membersLoadedAt = Date.now();
     this.allClubsMembers.next(members || undefined);
   }
 
   /** Loads the members again if the list is too old, without a loading indicator. */
   async refreshMembers(): Promise<void> {
-    if (!(await this.isKnown())) {
+    if (!(await this.hasCurrentMembers())) {
       await this.loadAllMembers();
     }
   }
@@ -57,20 +57,20 @@ export class ForwardService {
   ): Promise<{ userAccounts: Contact[]; userAccountsFromPeople: Contact[] }> {
     const teams = recipients.filter(isLabel);
     const userAccountsFromPeople = recipients.filter(isPerson).map(({ contact }) => contact);
-    if (teams.length && !(await this.isKnown())) {
+    if (teams.length && !(await this.hasCurrentMembers())) {
       await this.loader.withLoader(() => this.loadAllMembers());
     }
     const members = this.allClubsMembers.value ?? [];
     const userAccounts = teams.length
-      ? membersReached(members, teams, this.labels.flattenLabelTree(), playersOnly)
+      ? membersOfLabels(members, teams, this.labels.flattenLabelTree(), playersOnly)
       : [];
     return { userAccounts, userAccountsFromPeople };
   }
 
   /** Whether the list of members can still be used. Without a connection, an old list is better than none. */
-  private async isKnown(): Promise<boolean> {
+  private async hasCurrentMembers(): Promise<boolean> {
     if (!this.allClubsMembers.value) return false;
-    return this.readAt > Date.now() - FRESH || !(await this.loader.isConnected());
+    return this.membersLoadedAt > Date.now() - MEMBERS_CACHE_MS || !(await this.loader.isConnected());
   }
 
   /**
@@ -78,7 +78,7 @@ export class ForwardService {
    * false if nobody got it; the person has then seen the reason.
    */
   async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
-    void this.toasts.dismiss(refusal);
+    void this.toasts.dismiss(FORWARD_ERROR_TOAST);
     const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
     // The members couldn't be loaded, and the person has seen the error. Without them, the message would miss everybody
     // in the teams.
@@ -88,11 +88,11 @@ export class ForwardService {
     const people = [...new Set(everybody)].filter((id) => id !== message.userAccountId);
     const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
     if (!people.length && !chats.length) {
-      void this.toasts.presentError(refusal, 'recipients.nobody');
+      void this.toasts.presentError(FORWARD_ERROR_TOAST, 'recipients.nobody');
       return false;
     }
 
-    const sending = this.send(message, people, chats);
+    const sending = this.sendToPeopleAndChats(message, people, chats);
     const result = await resultUnlessOffline(sending, () => this.loader.isConnected());
     if (result === 'waits') {
       void this.toasts.presentToast('sendNotifications.waits');
@@ -100,7 +100,7 @@ export class ForwardService {
     return !!result;
   }
 
-  private async send(
+  private async sendToPeopleAndChats(
     message: ConversationMessage,
     people: number[],
     chats: readonly ChatRecipient[],
@@ -112,19 +112,19 @@ export class ForwardService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
-        void this.toasts.presentError(refusal, error.message);
+        void this.toasts.presentError(FORWARD_ERROR_TOAST, error.message);
       }
       return false;
     }
-    const refused = await this.sendInto(chats, message);
+    const refused = await this.sendToChats(chats, message);
     if (refused) {
-      void this.toasts.presentError(refusal, refused.text);
+      void this.toasts.presentError(FORWARD_ERROR_TOAST, refused.text);
     }
     return people.length > 0 || !refused?.byAll;
   }
 
   /** Sends a message to each chat. If some chats refuse it, returns a text that names them and the reason. */
-  async sendInto(
+  async sendToChats(
     chats: readonly ChatRecipient[],
     message: ConversationMessage,
     mailedIn?: (chat: ChatRecipient) => number[] | undefined,

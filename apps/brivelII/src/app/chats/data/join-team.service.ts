@@ -37,24 +37,24 @@ export class JoinTeamService {
     link: string,
     conversation: Conversation | undefined,
   ): Promise<void> {
-    return this.ask(link, this.inChat(conversation), conversationMessageId);
+    return this.askToJoin(link, this.familyIdsInChat(conversation), conversationMessageId);
   }
 
   joinFromNotification(link: string, dependants?: readonly number[]): Promise<void> {
-    return this.ask(link, this.family(dependants));
+    return this.askToJoin(link, this.familyIdsOf(dependants));
   }
 
   /** Opens the profile that a message in the chat is about. This may be that of the reader's child. */
   openProfileInChat(conversation: Conversation | undefined): Promise<void> {
-    return this.openProfile(this.inChat(conversation));
+    return this.chooseAndOpenProfile(this.familyIdsInChat(conversation));
   }
 
   openProfileFromNotification(dependants?: readonly number[]): Promise<void> {
-    return this.openProfile(this.family(dependants));
+    return this.chooseAndOpenProfile(this.familyIdsOf(dependants));
   }
 
-  private async openProfile(ids: number[]): Promise<void> {
-    const people = await this.whenKnown(ids);
+  private async chooseAndOpenProfile(ids: number[]): Promise<void> {
+    const people = await this.loadContacts(ids);
     const [first = this.account.getCurrentUser(), ...others] = people;
     const list = people.map((one) => ({ label: fullName(one), value: one.userAccountId }));
     const chosen = others.length
@@ -66,20 +66,20 @@ export class JoinTeamService {
   }
 
   /** A notification contains the ids of the children whom it concerns. It may also concern the reader. */
-  private family(dependants: readonly number[] = []): number[] {
+  private familyIdsOf(dependants: readonly number[] = []): number[] {
     return [...dependants, this.account.getCurrentUser().userAccountId];
   }
 
   /** Waits for the address book. On a new device the chats may be loaded before it. */
-  private async whenKnown(ids: number[]): Promise<Contact[]> {
+  private async loadContacts(ids: number[]): Promise<Contact[]> {
     await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
     return [...new Set(ids)].flatMap((id) => this.addressBook.getContactSync(id) ?? []);
   }
 
-  private async ask(link: string, ids: number[], messageId?: number): Promise<void> {
+  private async askToJoin(link: string, ids: number[], messageId?: number): Promise<void> {
     const contactLabelId = Number(/^join:team.(\d+)$/.exec(link)?.[1]);
     const labels = await firstDefinedValue(this.labels.labels);
-    const people = await this.whenKnown(ids);
+    const people = await this.loadContacts(ids);
     const label = labels.find(
       (known) => known.contactLabelId === contactLabelId && isLive(known) && isInCurrentSeason(known),
     );
@@ -117,7 +117,7 @@ export class JoinTeamService {
 
     const chosen = others.length ? people.find(({ userAccountId }) => userAccountId === data?.values) : only;
     if (chosen) {
-      await this.join(chosen, label, messageId);
+      await this.joinTeam(chosen, label, messageId);
     } else {
       await this.toasts.presentToast('chatView.join.pleaseChoose');
     }
@@ -127,7 +127,7 @@ export class JoinTeamService {
    * If the chat is about a child of the person, returns only that child. Otherwise returns all members of the family
    * who are in the chat.
    */
-  private inChat(conversation: Conversation | undefined): number[] {
+  private familyIdsInChat(conversation: Conversation | undefined): number[] {
     const user = this.account.getCurrentUser();
     const family = new Set([
       user.userAccountId,
@@ -141,7 +141,7 @@ export class JoinTeamService {
     return asked.map(({ userAccountId }) => userAccountId);
   }
 
-  private async join(member: Contact, label: ContactLabel, messageId?: number): Promise<void> {
+  private async joinTeam(member: Contact, label: ContactLabel, messageId?: number): Promise<void> {
     const club = this.account.clubService.getCurrentClub();
     await this.roles.assignRole(member, label, club, false, messageId);
   }

@@ -1,7 +1,7 @@
 import { Environment } from '@common/environment';
 import type { Attachment } from '@common/wire/chats';
 import { expect, test } from 'vitest';
-import { htmlToText, linkOf } from './mail-text';
+import { attachmentLink, htmlToText } from './mail-text';
 
 test.each([
   ['<p>Hi</p><ul><li>One</li></ul>', 'Hi\n  *  One\n\n'],
@@ -11,7 +11,7 @@ test.each([
 ])('converts %s to plain text', (markup, text) => expect(htmlToText(markup)).toBe(text));
 
 test('creates links to files only on the club’s own hosts', () => {
-  const url = (imageSource: string) => linkOf({ sketchData: { imageSource } } as Attachment).url;
+  const url = (imageSource: string) => attachmentLink({ sketchData: { imageSource } } as Attachment).url;
   const { mediaHost } = Environment;
   expect(url('storage/a.png')).toBe(`${mediaHost}/storage/a.png`);
   expect(url(`${mediaHost}/a.png`)).toBe(`${mediaHost}/a.png`);

@@ -16,15 +16,18 @@ export function htmlToText(markup: string): string {
 }
 
 /** The title and address of an attachment, for the link in an email. */
-export function linkOf({ contentData, sketchData, sessionData }: Attachment): { text: string; url: string } {
+export function attachmentLink({ contentData, sketchData, sessionData }: Attachment): {
+  text: string;
+  url: string;
+} {
   const text = sketchData?.title || sessionData?.title || contentData?.title || 'Attachment';
-  if (sketchData) return { text, url: onHost(Environment.mediaHost, sketchData.imageSource ?? '') };
-  if (sessionData) return { text, url: onHost(Environment.clubFiles, sessionData.pdfUrl ?? '') };
-  return { text, url: onHost(Environment.mediaStorage, contentData?.externalFilePath ?? '') };
+  if (sketchData) return { text, url: urlOnHost(Environment.mediaHost, sketchData.imageSource ?? '') };
+  if (sessionData) return { text, url: urlOnHost(Environment.clubFiles, sessionData.pdfUrl ?? '') };
+  return { text, url: urlOnHost(Environment.mediaStorage, contentData?.externalFilePath ?? '') };
 }
 
 /** Makes sure that a link leads to our own host, even if the path contains another address. */
-function onHost(host: string, path: string): string {
+function urlOnHost(host: string, path: string): string {
   const isThere = parseUrl(path)?.host === new URL(host).host;
   return isThere ? path : `${host}/${path.replace(/^\/+/, '')}`;
 }

@@ -13,7 +13,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { PaymentFilter } from './recipients';
 
 /** The ids of the members who match each payment filter. */
-export type MemberPayments = Record<PaymentFilter, ReadonlySet<number>>;
+export type MemberIdsByPaymentFilter = Record<PaymentFilter, ReadonlySet<number>>;
 
 /** Finds members by the state of their payments, so that treasurers can write to them. */
 @Injectable({ providedIn: 'root' })
@@ -25,7 +25,7 @@ export class MemberPaymentsService {
   private readonly settlement = inject(SettlementService);
 
   /** Sorts the members by their payments of the current season. Returns false if the payments can't be loaded. */
-  async of(members: Contact[]): Promise<MemberPayments | false> {
+  async findMembersByPayments(members: Contact[]): Promise<MemberIdsByPaymentFilter | false> {
     const club = this.clubs.getCurrentClub();
     const season = await this.cps.getCurrentClubSeason();
     if (!season) return false;
@@ -47,21 +47,21 @@ export class MemberPaymentsService {
       invoice.paymentDueTimestamp <= Date.now() &&
       !this.settlement.isDeferred(invoice, club) &&
       !this.settlement.isAutoPayable(invoice, club);
-    const passes = invoices.filter(isOf(ProductType.Pass));
+    const passes = invoices.filter(isInvoiceFor(ProductType.Pass));
     const holders = invoicesByMember([...passes.filter(isPaid), ...invoiceFilter(passes)]);
     return {
       Owing: new Set(invoices.filter(isDue).map(({ userAccountId }) => userAccountId)),
-      NoMembership: idsOf(
+      NoMembership: memberIds(
         checked.filter(({ checkedMembership: one }) => !one?.hasMembership && !one?.isUnknown),
       ),
-      NoPass: idsOf(members.filter(({ userAccountId }) => !holders.has(userAccountId))),
+      NoPass: memberIds(members.filter(({ userAccountId }) => !holders.has(userAccountId))),
     };
   }
 }
 
-const isOf =
+const isInvoiceFor =
   (type: ProductType) =>
   ({ invoiceProducts: [line] }: Invoice) =>
     line?.stripeProductTypeId === type;
 
-const idsOf = (members: Contact[]) => new Set(members.map(({ userAccountId }) => userAccountId));
+const memberIds = (members: Contact[]) => new Set(members.map(({ userAccountId }) => userAccountId));

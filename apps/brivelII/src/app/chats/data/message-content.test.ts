@@ -57,7 +57,7 @@ it('distinguishes a document and a photo with the same id', async () => {
   const chats = TestBed.inject(ChatService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(8000);
-  await chats.catchUp(1);
+  await chats.loadMissedMessages(1);
   await vi.advanceTimersByTimeAsync(1000);
   const shown = (await chats.getStoredConversation(1))?.messages.at(-1)?.attachments;
   const titles = shown?.map(({ sketchData, sessionData }) => [sketchData?.title, sessionData?.title]);

@@ -16,16 +16,16 @@ import {
 } from '@common/wire/chats';
 import type { Reply } from '@common/wire/wire';
 import { filter } from 'rxjs';
-import { isUnknownPoll } from './chat-list';
-import { Conversations, keyOf } from './conversations';
-import { fileOf } from './message-view';
-import { latestPoll, pollIdOf } from './poll-view';
+import { isLatestPollMissing } from './chat-list';
+import { Conversations, conversationKey } from './conversations';
+import { fileKey } from './message-view';
+import { newerPoll, pollIdOf } from './poll-view';
 import { PollsService } from './polls.service';
 
 /** After this time, in milliseconds, a poll is loaded again. */
-const POLL_HOLDS = 120_000;
+const POLL_MAX_AGE_MS = 120_000;
 
-type Content = { sketchData: SketchData } | { sessionData: SessionData };
+type FileContent = { sketchData: SketchData } | { sessionData: SessionData };
 
 /** Loads what messages show in addition to their text: files, quoted messages and polls. */
 export abstract class MessageContent extends Conversations {
@@ -34,11 +34,11 @@ export abstract class MessageContent extends Conversations {
   readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
 
   /** The requests for files, so that each file is loaded only once, even if several messages contain it. */
-  private readonly contents = new Map<string, Promise<Content | undefined>>();
+  private readonly fileRequests = new Map<string, Promise<FileContent | undefined>>();
   /** Polls that arrived before their messages, by the ids of these messages. */
   private readonly earlyPolls = new Map<number, PollQuestion>();
   /** Messages that the server refuses to send. */
-  private readonly lostMessages = new Set<number>();
+  private readonly refusedMessageIds = new Set<number>();
 
   constructor() {
     super();
@@ -63,7 +63,7 @@ export abstract class MessageContent extends Conversations {
   override async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     const merged = await super.mergeConversations(conversations);
     for (const conversation of merged) {
-      if (isUnknownPoll(conversation)) {
+      if (isLatestPollMissing(conversation)) {
         runInBackground(this.fetchPollsData(conversation), 'The chats');
       }
     }
@@ -71,39 +71,41 @@ export abstract class MessageContent extends Conversations {
   }
 
   /** Loads the quotes, files and polls that are still missing in a conversation. */
-  protected async complete(conversation: Conversation): Promise<void> {
+  protected async loadMissingContent(conversation: Conversation): Promise<void> {
     await Promise.all([
       this.fetchQuoted(conversation),
-      this.followQuoted(conversation),
+      this.refreshQuotes(conversation),
       this.fetchAttachmentsData(conversation),
       this.fetchPollsData(conversation),
     ]);
   }
 
   async getCustomPracticeJson(customPracticeId: number): Promise<{ sketch?: SketchData }> {
-    return this.orNothing(this.wss.request('getCustomPracticeJson', { customPracticeId }));
+    return this.emptyIfRequestFails(this.wss.request('getCustomPracticeJson', { customPracticeId }));
   }
 
   async getSessionEntityJson(sessionEntityId: number): Promise<{ session?: SessionData }> {
-    return this.orNothing(this.wss.request('getSessionEntityJson', { sessionEntityId }));
+    return this.emptyIfRequestFails(this.wss.request('getSessionEntityJson', { sessionEntityId }));
   }
 
   fetchAttachmentData({ contentId }: Attachment, conversation: Conversation): Promise<void> {
-    return this.fill(conversation, (attachment) => attachment.contentId === contentId);
+    return this.loadFiles(conversation, (attachment) => attachment.contentId === contentId);
   }
 
   /** Loads the files of all loaded messages, or of a single one. */
   fetchAttachmentsData(conversation: Conversation, conversationMessageId?: number): Promise<void> {
     const isAsked = (_: Attachment, message: ConversationMessage) =>
       !conversationMessageId || message.conversationMessageId === conversationMessageId;
-    return this.fill(conversation, isAsked);
+    return this.loadFiles(conversation, isAsked);
   }
 
   /** Returns the message with the data of its files. */
   async getMessageAttachments(message: ConversationMessage): Promise<ConversationMessage> {
     const attachments = await Promise.all(
       message.attachments.map(async (attachment) =>
-        hasData(attachment) ? attachment : { ...attachment, ...(await this.contentOf(attachment)) },
+        isFileLoaded(attachment)
+          ? attachment
+          : { ...attachment, ...(await this.loadFileContent(attachment)) },
       ),
     );
     return { ...message, attachments };
@@ -120,10 +122,10 @@ export abstract class MessageContent extends Conversations {
     if (!content) return undefined;
     return this.stored.changeMessages(conversationId, (message) => {
       const isIt =
-        matches(message.conversationMessageId, conversationMessageId) ||
-        matches(message.sentLocal, sentLocal);
+        isSameId(message.conversationMessageId, conversationMessageId) ||
+        isSameId(message.sentLocal, sentLocal);
       const isAsked = (attachment: Attachment) =>
-        (attachment.contentType === 'SessionEntity') === !sketch && isNamed(attachment, objectData);
+        (attachment.contentType === 'SessionEntity') === !sketch && isAttachmentOf(attachment, objectData);
       const at = isIt ? message.attachments.findIndex(isAsked) : -1;
       if (at < 0) return undefined;
 
@@ -146,13 +148,13 @@ export abstract class MessageContent extends Conversations {
     conversation: Conversation,
     conversationMessageId: number,
   ): Promise<Reply<'getConversationMessage'> | undefined> {
-    const request = { ...keyOf(conversation), conversationMessageId };
+    const request = { ...conversationKey(conversation), conversationMessageId };
     try {
       return await this.wss.request('getConversationMessage', request, this.clubOf(conversation));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'refused') {
-        this.lostMessages.add(conversationMessageId);
+        this.refusedMessageIds.add(conversationMessageId);
       }
       return undefined;
     }
@@ -162,14 +164,16 @@ export abstract class MessageContent extends Conversations {
   async fetchQuoted(conversation: Conversation): Promise<void> {
     const { conversationId, messages } = conversation;
     const asked = new Set(
-      messages.filter(lacksQuote).map(({ quotedMessageId }) => quotedMessageId as number),
+      messages.filter(isQuoteMissing).map(({ quotedMessageId }) => quotedMessageId as number),
     );
     if (!asked.size) return;
 
     const quoted = new Map<number, ConversationMessage>();
     await Promise.all(
       [...asked].map(async (id) => {
-        const found = this.lostMessages.has(id) ? undefined : await this.find(conversation, id);
+        const found = this.refusedMessageIds.has(id)
+          ? undefined
+          : await this.findOrLoadMessage(conversation, id);
         const whole = found && ((await this.fetchPollData(found, true)) ?? found);
         if (whole) {
           quoted.set(id, await this.getMessageAttachments(whole));
@@ -177,13 +181,13 @@ export abstract class MessageContent extends Conversations {
       }),
     );
     await this.stored.changeMessages(conversationId, (message) => {
-      if (!lacksQuote(message) || !asked.has(message.quotedMessageId as number)) return undefined;
+      if (!isQuoteMissing(message) || !asked.has(message.quotedMessageId as number)) return undefined;
 
       const id = message.quotedMessageId as number;
       const found = quoted.get(id);
       // If the server refuses the quoted message, the quote is removed. After any other error, it is requested again
       // next time.
-      if (!found) return this.lostMessages.has(id) ? { ...message, quotedMessageId: -1 } : undefined;
+      if (!found) return this.refusedMessageIds.has(id) ? { ...message, quotedMessageId: -1 } : undefined;
 
       const isQuotedFrom = message.conversationMessageId;
       return { ...message, quotedMessage: { ...found, quotedMessage: undefined, isQuotedFrom } };
@@ -212,7 +216,7 @@ export abstract class MessageContent extends Conversations {
     });
   }
 
-  private async followQuoted(conversation: Conversation): Promise<void> {
+  private async refreshQuotes(conversation: Conversation): Promise<void> {
     const { conversationId, messages, pendingQuotedMessage } = conversation;
     const quoted = [pendingQuotedMessage, ...messages.map(({ quotedMessage }) => quotedMessage)];
     const ids = new Set(quoted.flatMap((message) => message?.conversationMessageId ?? []));
@@ -234,17 +238,17 @@ export abstract class MessageContent extends Conversations {
     const id = pollIdOf(message);
     if (!id) return undefined;
 
-    const fetched = this.isStale(message.poll) && (await this.polls.getPoll(id));
+    const fetched = this.isPollOutdated(message.poll) && (await this.polls.getPoll(id));
     if (returnMessage) return fetched ? { ...message, poll: fetched.pollQuestion } : message;
 
     if (fetched) {
-      await this.setPolls(message.conversationId, new Map([[id, fetched.pollQuestion]]));
+      await this.replacePolls(message.conversationId, new Map([[id, fetched.pollQuestion]]));
     }
     return undefined;
   }
 
-  private isStale({ lastFetch = 0 }: Partial<PollQuestion> = {}): boolean {
-    return lastFetch < Math.max(this.polls.hearsSince, Date.now() - POLL_HOLDS);
+  private isPollOutdated({ lastFetch = 0 }: Partial<PollQuestion> = {}): boolean {
+    return lastFetch < Math.max(this.polls.reconnectedAt, Date.now() - POLL_MAX_AGE_MS);
   }
 
   async fetchPollsData({ conversationId, messages }: Conversation): Promise<void> {
@@ -256,7 +260,7 @@ export abstract class MessageContent extends Conversations {
       }
     }
     const ids = new Set(
-      messages.filter(({ poll }) => this.isStale(poll)).flatMap((one) => pollIdOf(one) ?? []),
+      messages.filter(({ poll }) => this.isPollOutdated(poll)).flatMap((one) => pollIdOf(one) ?? []),
     );
     const polls = new Map<number, PollQuestion>();
     await Promise.all(
@@ -268,7 +272,7 @@ export abstract class MessageContent extends Conversations {
       }),
     );
     if (polls.size) {
-      await this.setPolls(conversationId, polls);
+      await this.replacePolls(conversationId, polls);
     }
   }
 
@@ -301,59 +305,65 @@ export abstract class MessageContent extends Conversations {
       message.conversationMessageId === conversationMessageId || pollIdOf(message) === poll.pollQuestionId
         ? {
             ...message,
-            poll: latestPoll(message.poll, poll),
+            poll: newerPoll(message.poll, poll),
             resourceTags: pollIdOf(message) ? message.resourceTags : [tag],
           }
         : undefined,
     );
   }
 
-  private async setPolls(conversationId: number, polls: ReadonlyMap<number, PollQuestion>): Promise<void> {
+  private async replacePolls(
+    conversationId: number,
+    polls: ReadonlyMap<number, PollQuestion>,
+  ): Promise<void> {
     await this.stored.changeMessages(conversationId, (message) => {
       const poll = polls.get(pollIdOf(message) ?? 0);
-      return poll && { ...message, poll: latestPoll(message.poll, poll) };
+      return poll && { ...message, poll: newerPoll(message.poll, poll) };
     });
   }
 
-  private async fill(
+  private async loadFiles(
     conversation: Conversation,
     isAsked: (attachment: Attachment, message: ConversationMessage) => boolean,
   ): Promise<void> {
-    const found = new Map<string, Content>();
+    const found = new Map<string, FileContent>();
     const lacking = conversation.messages.flatMap((message) =>
-      message.attachments.filter((attachment) => !hasData(attachment) && isAsked(attachment, message)),
+      message.attachments.filter((attachment) => !isFileLoaded(attachment) && isAsked(attachment, message)),
     );
     await Promise.all(
       lacking.map(async (attachment) => {
-        const content = await this.contentOf(attachment, conversation);
+        const content = await this.loadFileContent(attachment, conversation);
         if (content) {
-          found.set(fileOf(attachment), content);
+          found.set(fileKey(attachment), content);
         }
       }),
     );
     if (!found.size) return;
     await this.stored.changeMessages(conversation.conversationId, (message) =>
-      message.attachments.some((attachment) => !hasData(attachment) && found.has(fileOf(attachment)))
+      message.attachments.some((attachment) => !isFileLoaded(attachment) && found.has(fileKey(attachment)))
         ? {
             ...message,
             attachments: message.attachments.map((attachment) =>
-              hasData(attachment) ? attachment : { ...attachment, ...found.get(fileOf(attachment)) },
+              isFileLoaded(attachment) ? attachment : { ...attachment, ...found.get(fileKey(attachment)) },
             ),
           }
         : undefined,
     );
   }
 
-  private contentOf(attachment: Attachment, conversation?: Conversation): Promise<Content | undefined> {
+  private loadFileContent(
+    attachment: Attachment,
+    conversation?: Conversation,
+  ): Promise<FileContent | undefined> {
     const { contentId, contentType, conversationMessageId, localId, attachmentLocalId } = attachment;
-    const file = fileOf(attachment);
-    const known = this.contents.get(file);
+    const file = fileKey(attachment);
+    const known = this.fileRequests.get(file);
     if (known) return known;
 
     const { conversationId } = conversation ?? {};
     const objectData = { conversationId, conversationMessageId, contentId, localId, attachmentLocalId };
     const options = conversation && this.clubOf(conversation);
-    const answer: Promise<Content> =
+    const answer: Promise<FileContent> =
       contentType === 'SessionEntity'
         ? this.wss
             .request('getSessionEntityJson', { sessionEntityId: contentId, objectData }, options)
@@ -363,19 +373,22 @@ export abstract class MessageContent extends Conversations {
             .then(({ sketch }) => ({ sketchData: sketch }));
     const content = answer.catch((error) => {
       // The next message that needs this file has to request it again.
-      this.contents.delete(file);
-      return this.giveUp(error);
+      this.fileRequests.delete(file);
+      return this.logUnexpectedError(error);
     });
-    this.contents.set(file, content);
+    this.fileRequests.set(file, content);
     return content;
   }
 
-  private async find(conversation: Conversation, id: number): Promise<ConversationMessage | undefined> {
+  private async findOrLoadMessage(
+    conversation: Conversation,
+    id: number,
+  ): Promise<ConversationMessage | undefined> {
     const known = await this.stored.findMessage(conversation.conversationId, id);
     return known ?? this.wsGetMessage(conversation, id);
   }
 
-  private async orNothing<T extends object>(request: Promise<T>): Promise<Partial<T>> {
+  private async emptyIfRequestFails<T extends object>(request: Promise<T>): Promise<Partial<T>> {
     try {
       return await request;
     } catch (error) {
@@ -385,19 +398,22 @@ export abstract class MessageContent extends Conversations {
   }
 }
 
-const matches = (one: number, other: number) => one > 0 && one === other;
+const isSameId = (one: number, other: number) => one > 0 && one === other;
 
-const hasData = ({ sketchData, sessionData }: Attachment) => !!sketchData || !!sessionData;
+const isFileLoaded = ({ sketchData, sessionData }: Attachment) => !!sketchData || !!sessionData;
 
-function isNamed(attachment: Attachment, { contentId, localId, attachmentLocalId }: ObjectData): boolean {
+function isAttachmentOf(
+  attachment: Attachment,
+  { contentId, localId, attachmentLocalId }: ObjectData,
+): boolean {
   const { attachmentLocalId: name = 0, localId: other = 0 } = attachment;
   return (
-    matches(attachment.contentId, contentId ?? 0) ||
-    matches(name, attachmentLocalId ?? 0) ||
-    matches(name, localId ?? 0) ||
-    matches(other, localId ?? 0)
+    isSameId(attachment.contentId, contentId ?? 0) ||
+    isSameId(name, attachmentLocalId ?? 0) ||
+    isSameId(name, localId ?? 0) ||
+    isSameId(other, localId ?? 0)
   );
 }
 
-const lacksQuote = ({ quotedMessageId, quotedMessage }: ConversationMessage) =>
+const isQuoteMissing = ({ quotedMessageId, quotedMessage }: ConversationMessage) =>
   (quotedMessageId ?? -1) > 0 && !quotedMessage;

@@ -17,14 +17,14 @@ export function unionMessages(
   second: readonly ConversationMessage[],
 ): ConversationMessage[] {
   const union: ConversationMessage[] = [];
-  const places = new Places();
+  const places = new MessagePositions();
   for (const message of [...first, ...second]) {
     const place = places.find(message);
     if (place === undefined) {
       places.add(message, union.length);
       union.push(message);
     } else {
-      union[place] = joined(union[place] as ConversationMessage, message);
+      union[place] = mergeVersions(union[place] as ConversationMessage, message);
     }
   }
   return union;
@@ -34,15 +34,15 @@ export function unionMessages(
  * Finds the index of a message in a list. Unsent messages have no id yet, so they are found by their sender and local
  * time.
  */
-class Places {
+class MessagePositions {
   private readonly byId = new Map<number, number>();
-  private readonly bySending = new Map<number, { other: ConversationMessage; place: number }[]>();
+  private readonly bySentLocal = new Map<number, { other: ConversationMessage; place: number }[]>();
 
   find(message: ConversationMessage): number | undefined {
     const { conversationMessageId: id, sentLocal } = message;
     const numbered = id > 0 ? this.byId.get(id) : undefined;
     if (numbered !== undefined) return numbered;
-    return this.bySending.get(sentLocal)?.find(({ other }) => isSameSending(other, message))?.place;
+    return this.bySentLocal.get(sentLocal)?.find(({ other }) => isSameUnsentMessage(other, message))?.place;
   }
 
   add(message: ConversationMessage, place: number): void {
@@ -51,11 +51,11 @@ class Places {
       this.byId.set(id, place);
     }
     if (!(sentLocal > 0)) return;
-    const others = this.bySending.get(sentLocal);
+    const others = this.bySentLocal.get(sentLocal);
     if (others) {
       others.push({ other: message, place });
     } else {
-      this.bySending.set(sentLocal, [{ other: message, place }]);
+      this.bySentLocal.set(sentLocal, [{ other: message, place }]);
     }
   }
 }
@@ -64,7 +64,7 @@ class Places {
  * Whether two messages without a common id are the same. Somebody with two devices can send two different messages in
  * the same millisecond.
  */
-function isSameSending(one: ConversationMessage, other: ConversationMessage): boolean {
+function isSameUnsentMessage(one: ConversationMessage, other: ConversationMessage): boolean {
   if (isSent(one) && isSent(other)) return false;
   const isOther =
     isSent(one) === isSent(other)
@@ -84,7 +84,7 @@ function isSameSender(one: ConversationMessage, other: ConversationMessage): boo
 }
 
 /** Fields that only exist on the device. They are kept when the server sends a new version of the message. */
-const ofTheDevice = [
+const DEVICE_FIELDS = [
   'quotedMessage',
   'poll',
   'viewedMessageAcked',
@@ -95,7 +95,7 @@ const ofTheDevice = [
   'calcHeightHasImages',
 ] as const satisfies (keyof ConversationMessage)[];
 
-function joined(fresh: ConversationMessage, held: ConversationMessage): ConversationMessage {
+function mergeVersions(fresh: ConversationMessage, held: ConversationMessage): ConversationMessage {
   if (fresh === held) return fresh;
 
   // An answer from the server can be older than a push that arrived before it. So a deleted message stays deleted.
@@ -103,7 +103,7 @@ function joined(fresh: ConversationMessage, held: ConversationMessage): Conversa
   const [kept, other] = isStale ? [held, fresh] : [fresh, held];
   const result: ConversationMessage = { ...kept, attachments: mergeAttachments(kept, other) };
   const isChanged = kept.deleted !== other.deleted || kept.message !== other.message;
-  for (const field of ofTheDevice) {
+  for (const field of DEVICE_FIELDS) {
     const isOutdated = isChanged && field.startsWith('calc');
     if (result[field] === undefined && other[field] !== undefined && !isOutdated) {
       Object.assign(result, { [field]: other[field] });
@@ -124,20 +124,23 @@ export function mergeAttachments(
     }
     // Keeps the data that was already loaded for this attachment.
     else {
-      merged[at] = withData(merged[at] as Attachment, attachment);
+      merged[at] = withLoadedFile(merged[at] as Attachment, attachment);
     }
   }
   return merged;
 }
 
-const names = ['attachmentId', 'contentId', 'attachmentLocalId', 'localId'] as const;
+const ATTACHMENT_ID_FIELDS = ['attachmentId', 'contentId', 'attachmentLocalId', 'localId'] as const;
 
 function isSameAttachment(one: Attachment, other: Attachment): boolean {
-  const name = names.find((key) => (one[key] ?? 0) > 0 && (other[key] ?? 0) > 0);
+  const name = ATTACHMENT_ID_FIELDS.find((key) => (one[key] ?? 0) > 0 && (other[key] ?? 0) > 0);
   return !!name && one[name] === other[name];
 }
 
-function withData(kept: Attachment, { sketchData, sessionData, localAttachmentImg }: Attachment): Attachment {
+function withLoadedFile(
+  kept: Attachment,
+  { sketchData, sessionData, localAttachmentImg }: Attachment,
+): Attachment {
   if (kept.sketchData || kept.sessionData || !(sketchData || sessionData)) return kept;
   return { ...kept, sketchData, sessionData, localAttachmentImg };
 }
@@ -151,17 +154,17 @@ export function sortBySentAsc(messages: readonly ConversationMessage[]): Convers
     .filter(isSent)
     .sort((one, other) => one.conversationMessageId - other.conversationMessageId);
   const unique: ConversationMessage[] = [];
-  const places = new Places();
-  for (const message of withWaiting(sent, messages)) {
+  const places = new MessagePositions();
+  for (const message of insertUnsentMessages(sent, messages)) {
     if (places.find(message) !== undefined) continue;
     places.add(message, unique.length);
     unique.push(message);
   }
-  return numbered(unique);
+  return updateMessageIndexes(unique);
 }
 
 /** Inserts the unsent ones of `messages` into the sorted messages from the server. */
-export function withWaiting(
+export function insertUnsentMessages(
   sent: readonly ConversationMessage[],
   messages: readonly ConversationMessage[],
 ): ConversationMessage[] {
@@ -176,13 +179,13 @@ export function withWaiting(
     }
     all.splice(place, 0, message);
   }
-  return numbered(all);
+  return updateMessageIndexes(all);
 }
 
 /**
  * Sets the index of each message. It changes the existing objects, so that unchanged messages aren't rendered again.
  */
-function numbered(messages: ConversationMessage[]): ConversationMessage[] {
+function updateMessageIndexes(messages: ConversationMessage[]): ConversationMessage[] {
   messages.forEach((message, index) => (message.messageIndex = index));
   return messages;
 }

@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest';
-import { partsOfDraft, plainText, replaceItalicsIfNotUrlOrEmail, typedText, withDraft } from './message-text';
+import {
+  escapeTypedText,
+  plainText,
+  putBeforeDraft,
+  replaceItalicsIfNotUrlOrEmail,
+  splitDraft,
+} from './message-text';
 
 it.each([
   ['the *Match* is on _Sunday_', 'the <b>Match</b> is on <i>Sunday</i>'],
@@ -21,7 +27,7 @@ it('returns a message without its markup', () => {
 });
 
 it.each(['<b>5 < 7</b>', 'Tom & Jerry', '&amp; &#39;'])('keeps %j as it was typed', (typed) => {
-  expect(plainText(replaceItalicsIfNotUrlOrEmail(typedText(typed)))).toBe(typed);
+  expect(plainText(replaceItalicsIfNotUrlOrEmail(escapeTypedText(typed)))).toBe(typed);
 });
 
 it('doesn’t format the hidden comments in a message', () => {
@@ -31,15 +37,15 @@ it('doesn’t format the hidden comments in a message', () => {
 
 it('separates a prepared link from the text that was typed after it', () => {
   const link = 'Re: <em>Cup final</em> <a class="internalLink" data-link="report:cup">Open</a>...';
-  expect(partsOfDraft(`${link} Typo in\nline 2`)).toEqual({ prepared: link, typed: 'Typo in\nline 2' });
-  expect(partsOfDraft(link)).toEqual({ prepared: link, typed: '' });
-  expect(partsOfDraft('a <b> c')).toEqual({ prepared: '', typed: 'a <b> c' });
+  expect(splitDraft(`${link} Typo in\nline 2`)).toEqual({ prepared: link, typed: 'Typo in\nline 2' });
+  expect(splitDraft(link)).toEqual({ prepared: link, typed: '' });
+  expect(splitDraft('a <b> c')).toEqual({ prepared: '', typed: 'a <b> c' });
 });
 
 it('keeps the person’s draft after a message that another page has prepared', () => {
   const asked = 'RE <a class="internalLink" data-link="calendar/events/4">Match: </a> Can you play?';
-  expect(withDraft(asked, 'About the bus')).toBe(`${asked}\nAbout the bus`);
+  expect(putBeforeDraft(asked, 'About the bus')).toBe(`${asked}\nAbout the bus`);
   // A prepared text that wasn't edited is replaced.
-  expect(withDraft(asked, 'Can you train?', 'Can you train?')).toBe(asked);
-  expect(withDraft(asked, asked)).toBe(asked);
+  expect(putBeforeDraft(asked, 'Can you train?', 'Can you train?')).toBe(asked);
+  expect(putBeforeDraft(asked, asked)).toBe(asked);
 });

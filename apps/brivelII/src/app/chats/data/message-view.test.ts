@@ -1,11 +1,11 @@
 import type { ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { expect, it } from 'vitest';
-import { isShortEmoji, personalised, reachedBy } from './message-view';
+import { fillPlaceholders, isFewEmojis, usersWithReceipt } from './message-view';
 
 it('shows a few emojis large, but no words or numbers', () => {
   const large = ['👍🏽👍🏽', '⚽ 🥅', '👨‍👩‍👧‍👦', '❤️', '🇬🇧', '🇪🇸🏆'];
   const small = ['', '2', '👍 ok', '⚽'.repeat(20)];
-  expect([...large, ...small].filter(isShortEmoji)).toEqual(large);
+  expect([...large, ...small].filter(isFewEmojis)).toEqual(large);
 });
 
 it('lists readers who have left since then, but nobody who joined later', () => {
@@ -28,12 +28,14 @@ it('lists readers who have left since then, but nobody who joined later', () => 
     user(6, 9, { joinedDateTimestamp: 200 }),
     user(7, 9, { absences: [{ from: 50, until: 200 }] }),
   ];
-  expect(reachedBy(message, users, 'viewedId').map(({ userAccountId }) => userAccountId)).toEqual([2, 3]);
+  expect(usersWithReceipt(message, users, 'viewedId').map(({ userAccountId }) => userAccountId)).toEqual([
+    2, 3,
+  ]);
 });
 
 it('fills in the names of the reader and the club, and escapes them', () => {
   const reader = { firstName: 'Jó <3', lastName: 'Baptista' };
-  const filled = (text: string, to?: typeof reader) => personalised(text, to, 'Tern & Co');
+  const filled = (text: string, to?: typeof reader) => fillPlaceholders(text, to, 'Tern & Co');
   expect(filled('!{firstName}, of !{clubName}: !{fullName}  !{other}', reader)).toBe(
     'Jó &lt;3, of Tern &amp; Co: Jó &lt;3 Baptista  !{other}',
   );

@@ -6,7 +6,7 @@ import type { Attachment, Conversation, ConversationMessage, ConversationUser } 
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 
 /** Whether two messages are so close that the sender's name is shown only once. */
-export function isSameRun(
+export function areShownTogether(
   one: ConversationMessage | undefined,
   other: ConversationMessage | undefined,
 ): boolean {
@@ -17,7 +17,7 @@ export function isSameRun(
 }
 
 /** Whether a text consists only of a few emojis. */
-export function isShortEmoji(text: string): boolean {
+export function isFewEmojis(text: string): boolean {
   return /^\s*(?:\p{Emoji_Presentation}|\p{Extended_Pictographic})(?:[\p{M}\p{Emoji_Modifier}\p{RI}\u200D\uFE0F]|\p{Extended_Pictographic}|\s){0,12}$/u.test(
     text,
   );
@@ -27,7 +27,7 @@ export function isShortEmoji(text: string): boolean {
  * Replaces placeholders such as `!{firstName}` with the names of the reader and the club. Without a reader, the first
  * name becomes "…".
  */
-export function personalised(
+export function fillPlaceholders(
   text: string,
   reader: { firstName?: string; lastName?: string } | undefined,
   clubName: string,
@@ -44,18 +44,17 @@ export function personalised(
  * The person whose name replaces the placeholders. In the user's own messages, this is the other member of the chat, if
  * there is only one.
  */
-export function addressee<Other extends { userAccountId: number }, Own extends { userAccountId: number }>(
-  senderId: number,
-  people: readonly Other[],
-  user: Own,
-): Other | Own | undefined {
+export function findPlaceholderPerson<
+  Other extends { userAccountId: number },
+  Own extends { userAccountId: number },
+>(senderId: number, people: readonly Other[], user: Own): Other | Own | undefined {
   if (senderId !== user.userAccountId) return user;
   const [other, ...more] = people.filter(({ userAccountId }) => userAccountId !== senderId);
   return more.length ? undefined : other;
 }
 
 /** A unique key for a file. The id isn't enough, because a document and a picture may have the same. */
-export const fileOf = ({ contentType, contentId }: Attachment) => `${contentType} ${contentId}`;
+export const fileKey = ({ contentType, contentId }: Attachment) => `${contentType} ${contentId}`;
 
 /** The hue for a member's name. It is the same in every chat, and very different for consecutive ids. */
 export const userColour = (userAccountId: number) => (userAccountId * 137) % 360;
@@ -63,7 +62,7 @@ export const userColour = (userAccountId: number) => (userAccountId * 137) % 360
 /**
  * The members who have seen or received a message, without its sender. This includes people who have left since then.
  */
-export function reachedBy(
+export function usersWithReceipt(
   message: ConversationMessage,
   users: readonly ConversationUser[],
   mark: 'viewedId' | 'deliveredId',
@@ -79,7 +78,7 @@ export function reachedBy(
 }
 
 /** The first unread message from somebody else. */
-export function firstUnread(
+export function firstUnreadMessageId(
   { messages, userConversationData: own }: Conversation,
   viewedId = own?.viewedId ?? 0,
 ): number | undefined {
@@ -93,6 +92,6 @@ export function firstUnread(
 }
 
 /** The id of the monthly statement that a message disputes. */
-export function disputeIdOf({ resourceTags }: ConversationMessage): number | undefined {
+export function disputedStatementId({ resourceTags }: ConversationMessage): number | undefined {
   return resourceTags?.find(({ targetType }) => targetType === AUTO_PAY_DISPUTE)?.targetId;
 }

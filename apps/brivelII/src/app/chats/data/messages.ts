@@ -5,15 +5,15 @@ import { SyncTimeKey } from '@app/session/data/store/schema';
 import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { filter, firstValueFrom } from 'rxjs';
-import { saying } from './chat-list';
-import { keyOf } from './conversations';
+import { createMessageFilter } from './chat-list';
+import { conversationKey } from './conversations';
 import { MessageContent } from './message-content';
 import { isSent, unionMessages } from './message-merge';
 
 /** After this time, in milliseconds, a message can be requested again. */
-const ASK_AGAIN = 15_000;
+const REQUEST_RETRY_MS = 15_000;
 /** Messages that arrive within this time are merged together. */
-const MERGE_PAUSE = 200;
+const MERGE_DELAY_MS = 200;
 
 /** Loads new and older messages of the conversations, and merges them as they arrive. */
 export abstract class Messages extends MessageContent {
@@ -22,16 +22,16 @@ export abstract class Messages extends MessageContent {
    * they aren't requested again.
    */
   private readonly fetchingMessageIds = new Map<number, number>();
-  private readonly askedMessages = new Map<number, number>();
+  private readonly messageRequestedAt = new Map<number, number>();
   private readonly gotMissingMessages = new Map<number, ConversationMessage[]>();
   private mergeTimer?: ReturnType<typeof setTimeout>;
 
   /** Loads a conversation from the device. If it isn't there, it is requested from the server. */
   async loadStoredConversationMessages(conversationId: number): Promise<Conversation | undefined> {
     await firstValueFrom(this.chatsReady.pipe(filter(Boolean)));
-    const stored = await this.stored.open(conversationId);
-    if (!stored) return this.fetchForPage(conversationId);
-    runInBackground(this.complete(stored), 'The chats');
+    const stored = await this.stored.loadNewestMessages(conversationId);
+    if (!stored) return this.loadConversationForPage(conversationId);
+    runInBackground(this.loadMissingContent(stored), 'The chats');
     return stored;
   }
 
@@ -39,15 +39,15 @@ export abstract class Messages extends MessageContent {
    * The ids of the conversations in which a message on the device contains the text. This also finds messages that
    * aren't loaded yet.
    */
-  async whereSaid(
+  async findChatsWithText(
     conversations: readonly Conversation[],
     text: string,
     signal: AbortSignal,
   ): Promise<Set<number>> {
-    const says = saying(text);
+    const says = createMessageFilter(text);
     const found = new Set<number>();
     for (const { conversationId } of conversations) {
-      for await (const messages of this.stored.messagesOf(conversationId)) {
+      for await (const messages of this.stored.readMessagePages(conversationId)) {
         if (signal.aborted) return found;
         if (!messages.some(says)) continue;
         found.add(conversationId);
@@ -61,10 +61,10 @@ export abstract class Messages extends MessageContent {
    * Adds messages from the device to the conversations, beginning with the newest of each, until there are `most` in
    * total.
    */
-  async withNewest(conversations: readonly Conversation[], most: number): Promise<Conversation[]> {
+  async withNewestMessages(conversations: readonly Conversation[], most: number): Promise<Conversation[]> {
     const all = conversations.map((conversation) => ({
       conversation,
-      pages: this.stored.messagesOf(conversation.conversationId),
+      pages: this.stored.readMessagePages(conversation.conversationId),
       found: [] as ConversationMessage[],
     }));
     let count = 0;
@@ -81,7 +81,7 @@ export abstract class Messages extends MessageContent {
         open = further;
       }
     } catch (error) {
-      this.giveUp(error);
+      this.logUnexpectedError(error);
     }
     return all.map(({ conversation, found }) =>
       found.length
@@ -92,13 +92,14 @@ export abstract class Messages extends MessageContent {
 
   /** Removes older messages from memory when a chat is closed. */
   closeConversation(conversationId: number): void {
-    runInBackground(this.stored.close(conversationId), 'The chats');
+    runInBackground(this.stored.unloadOlderMessages(conversationId), 'The chats');
   }
 
   /** Loads the new and the deleted messages since the conversation was last updated. */
-  async catchUp(conversationId: number): Promise<void> {
+  async loadMissedMessages(conversationId: number): Promise<void> {
     const key = `${SyncTimeKey.conversationMessagesSyncTime}${conversationId}` as const;
-    const since = (await this.store.getGlobalSyncTime(key)) ?? (await this.reachesBackTo(conversationId));
+    const since =
+      (await this.store.getGlobalSyncTime(key)) ?? (await this.oldestStoredTimestamp(conversationId));
     const news = await (since
       ? this.wsSyncMessagesSince(conversationId, since)
       : this.wsSyncMessages(conversationId, -1));
@@ -115,16 +116,18 @@ export abstract class Messages extends MessageContent {
     lastReceivedMessageId?: number,
   ): Promise<ConversationMessage[]> {
     const conversation =
-      (await this.stored.open(conversationId)) ?? (await this.fetchForPage(conversationId));
+      (await this.stored.loadNewestMessages(conversationId)) ??
+      (await this.loadConversationForPage(conversationId));
     if (!conversation) return [];
     this.reportDelivered(conversation);
-    return this.ask(conversation, lastReceivedMessageId ?? conversation.latestMessageId ?? -1);
+    return this.requestMessages(conversation, lastReceivedMessageId ?? conversation.latestMessageId ?? -1);
   }
 
   async wsSyncMessagesSince(conversationId: number, syncTimestamp: number): Promise<ConversationMessage[]> {
     const conversation =
-      (await this.stored.open(conversationId)) ?? (await this.fetchForPage(conversationId));
-    return conversation ? this.ask(conversation, -1, syncTimestamp) : [];
+      (await this.stored.loadNewestMessages(conversationId)) ??
+      (await this.loadConversationForPage(conversationId));
+    return conversation ? this.requestMessages(conversation, -1, syncTimestamp) : [];
   }
 
   /** Loads older messages from the device or the server. Returns false if there are none. */
@@ -133,11 +136,11 @@ export abstract class Messages extends MessageContent {
     if (!first || !(first.previousMessageId > 0)) return false;
 
     const isHere = await this.stored.findMessage(conversationId, first.previousMessageId);
-    const fetched = isHere ? 0 : await this.fetchBefore(conversationId, first.conversationMessageId);
-    const isLoaded = await this.stored.loadOlder(conversationId);
+    const fetched = isHere ? 0 : await this.loadMessagesBefore(conversationId, first.conversationMessageId);
+    const isLoaded = await this.stored.loadOlderMessages(conversationId);
     const conversation = this.stored.get(conversationId);
     if (isLoaded && conversation) {
-      runInBackground(this.complete(conversation), 'The chats');
+      runInBackground(this.loadMissingContent(conversation), 'The chats');
     }
     return isLoaded || fetched > 0;
   }
@@ -145,28 +148,28 @@ export abstract class Messages extends MessageContent {
   /** Loads the missing messages before this one. They are requested only once, unless the answer gets lost. */
   async getMissingPrevious(conversationMessageId: number, conversationId: number): Promise<void> {
     const asked = this.fetchingMessageIds.get(conversationMessageId) ?? 0;
-    if (conversationMessageId < 1 || Date.now() - asked < ASK_AGAIN) return;
+    if (conversationMessageId < 1 || Date.now() - asked < REQUEST_RETRY_MS) return;
     this.fetchingMessageIds.set(conversationMessageId, Date.now());
     try {
-      await this.fetchBefore(conversationId, conversationMessageId);
+      await this.loadMessagesBefore(conversationId, conversationMessageId);
       this.fetchingMessageIds.set(conversationMessageId, Infinity);
     } catch (error) {
-      this.giveUp(error);
+      this.logUnexpectedError(error);
     }
   }
 
   /** Whether the messages before this one were requested and have arrived. */
-  hasAskedBefore(conversationMessageId: number): boolean {
+  areEarlierMessagesLoaded(conversationMessageId: number): boolean {
     return this.fetchingMessageIds.get(conversationMessageId) === Infinity;
   }
 
   /** Requests a single message, and merges it when it arrives. */
   async getMessage(conversationMessageId: number, conversationId: number): Promise<void> {
-    const asked = this.askedMessages.get(conversationMessageId) ?? 0;
+    const asked = this.messageRequestedAt.get(conversationMessageId) ?? 0;
     const conversation = this.stored.get(conversationId);
-    if (conversationMessageId < 1 || Date.now() - asked < ASK_AGAIN || !conversation) return;
+    if (conversationMessageId < 1 || Date.now() - asked < REQUEST_RETRY_MS || !conversation) return;
 
-    this.askedMessages.set(conversationMessageId, Date.now());
+    this.messageRequestedAt.set(conversationMessageId, Date.now());
     const message = await this.wsGetMessage(conversation, conversationMessageId);
     if (!message) return;
 
@@ -178,9 +181,9 @@ export abstract class Messages extends MessageContent {
   /** Loads the current conversation from the server. Returns false if this fails. */
   async getConversationWs(conversationId: number, conversationHash?: string): Promise<Conversation | false> {
     try {
-      return (await this.fetchConversation(conversationId, conversationHash)) ?? false;
+      return (await this.loadConversation(conversationId, conversationHash)) ?? false;
     } catch (error) {
-      return this.giveUp(error) ?? false;
+      return this.logUnexpectedError(error) ?? false;
     }
   }
 
@@ -201,15 +204,15 @@ export abstract class Messages extends MessageContent {
       last.userAccountId !== own.userAccountId &&
       last.sentTimestamp < own.joinedDateTimestamp &&
       !seen.length;
-    const merged = await this.stored.merge(
+    const merged = await this.stored.mergeMessages(
       conversationId,
-      isBefore ? [joined(last, own.joinedDateTimestamp)] : seen,
-      withLatest,
+      isBefore ? [createJoinNote(last, own.joinedDateTimestamp)] : seen,
+      updateLatestMessage,
     );
     if (!merged) return undefined;
 
     this.reportDelivered(merged);
-    runInBackground(this.complete(merged), 'The chats');
+    runInBackground(this.loadMissingContent(merged), 'The chats');
     return merged;
   }
 
@@ -217,18 +220,19 @@ export abstract class Messages extends MessageContent {
    * The time of the oldest message on the device. Undefined if there is only the latest one, which comes with the list
    * of chats.
    */
-  private async reachesBackTo(conversationId: number): Promise<number | undefined> {
-    const [first, ...others] = (await this.stored.open(conversationId))?.messages.filter(isSent) ?? [];
+  private async oldestStoredTimestamp(conversationId: number): Promise<number | undefined> {
+    const [first, ...others] =
+      (await this.stored.loadNewestMessages(conversationId))?.messages.filter(isSent) ?? [];
     return others.length ? first?.sentTimestamp : undefined;
   }
 
-  private async ask(
+  private async requestMessages(
     conversation: Conversation,
     lastReceivedMessageId: number,
     syncTimestamp?: number,
   ): Promise<ConversationMessage[]> {
     const request = {
-      ...keyOf(conversation),
+      ...conversationKey(conversation),
       lastReceivedMessageId,
       ...(syncTimestamp !== undefined && { syncTimestamp }),
     };
@@ -239,18 +243,18 @@ export abstract class Messages extends MessageContent {
     );
     const { conversationId } = conversation;
     const news = syncTimestamp
-      ? this.withoutIslands(conversationId, conversationMessages)
+      ? this.withoutOldDeletedMessages(conversationId, conversationMessages)
       : conversationMessages;
     await this.getMergeConversationMessages(conversationId, news);
     return conversationMessages;
   }
 
   /** Leaves out deleted messages that are older than all messages on this device. */
-  protected withoutIslands(
+  protected withoutOldDeletedMessages(
     conversationId: number,
     messages: readonly ConversationMessage[],
   ): ConversationMessage[] {
-    const oldest = this.stored.oldestId(conversationId);
+    const oldest = this.stored.oldestMessageId(conversationId);
     const isIsland = (message: ConversationMessage) =>
       isDeletedMessage(message) && message.conversationMessageId < oldest;
     const islands = messages.filter(isIsland);
@@ -262,19 +266,19 @@ export abstract class Messages extends MessageContent {
   }
 
   /** Loads older messages, and returns their number. */
-  private async fetchBefore(conversationId: number, lastReceivedMessageId: number): Promise<number> {
+  private async loadMessagesBefore(conversationId: number, lastReceivedMessageId: number): Promise<number> {
     const conversation = this.stored.get(conversationId);
     if (!conversation) return 0;
     const { conversationMessages } = await this.wss.request(
       'previousMessages',
-      { ...keyOf(conversation), lastReceivedMessageId },
-      { ...this.clubOf(conversation), timeLimit: ASK_AGAIN },
+      { ...conversationKey(conversation), lastReceivedMessageId },
+      { ...this.clubOf(conversation), timeLimit: REQUEST_RETRY_MS },
     );
     await this.getMergeConversationMessages(conversationId, conversationMessages);
     return conversationMessages.length;
   }
 
-  private async fetchConversation(
+  private async loadConversation(
     conversationId: number,
     conversationHash?: string,
   ): Promise<Conversation | undefined> {
@@ -285,19 +289,19 @@ export abstract class Messages extends MessageContent {
     const conversation = await this.wss.request('getConversation', request, options);
     // The chat of a blocked person was removed from the list, but an open page may still request it. If the user writes
     // to this person again, the request contains the `conversationHash`.
-    if (!conversationHash && this.isBlocked(conversation)) {
+    if (!conversationHash && this.isWithBlockedPerson(conversation)) {
       throw new RequestError('They are blocked', 'refused');
     }
     return (await this.mergeConversations([conversation]))[0];
   }
 
   /** Loads a conversation for an open page. If the person may not see it, they are sent back to the list. */
-  private async fetchForPage(conversationId: number): Promise<Conversation | undefined> {
+  private async loadConversationForPage(conversationId: number): Promise<Conversation | undefined> {
     try {
-      return await this.fetchConversation(conversationId);
+      return await this.loadConversation(conversationId);
     } catch (error) {
       // The conversation may have arrived with the list of chats in the meantime.
-      const known = await this.stored.open(conversationId);
+      const known = await this.stored.loadNewestMessages(conversationId);
       if (known || !isWorthReporting(error)) return known;
       if (!this.router.url.includes('/app/chats/open')) return undefined;
       await this.router.navigateByUrl('/app/chats');
@@ -315,18 +319,18 @@ export abstract class Messages extends MessageContent {
       for (const [conversationId, messages] of arrived) {
         runInBackground(this.getMergeConversationMessages(conversationId, messages), 'The chats');
       }
-    }, MERGE_PAUSE);
+    }, MERGE_DELAY_MS);
   }
 }
 
 /** Sets the newest message as the latest one. */
-export function withLatest(conversation: Conversation): Conversation {
+export function updateLatestMessage(conversation: Conversation): Conversation {
   const latest = conversation.messages.filter(isSent).at(-1);
   if (!latest || latest.conversationMessageId < (conversation.latestMessageId ?? 0)) return conversation;
   return { ...conversation, latestMessage: latest, latestMessageId: latest.conversationMessageId };
 }
 
-function joined(message: ConversationMessage, joinedDateTimestamp: number): ConversationMessage {
+function createJoinNote(message: ConversationMessage, joinedDateTimestamp: number): ConversationMessage {
   return {
     ...message,
     message: `youJoined ${joinedDateTimestamp}`,

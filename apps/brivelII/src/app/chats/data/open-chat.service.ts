@@ -53,9 +53,9 @@ export class OpenChatService {
    */
   async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
     if (typeof target !== 'number') return this.searchChatsForTeamChat(target);
-    if (!(await this.liftsBlock(target))) return;
+    if (!(await this.offerToUnblock(target))) return;
 
-    const conversation = await this.chats.standardChat(target);
+    const conversation = await this.chats.findOrCreateChatWith(target);
     if (!conversation) return;
 
     const { conversationId } = conversation;
@@ -78,7 +78,7 @@ export class OpenChatService {
     const beside = this.resolution.isMobileResolution && /^\/app\/chats/.test(location.pathname);
     const events = beside ? '/app/chats/s/events' : '/app/events';
     if (event) {
-      await this.navigation.navigateForward(`${events}/open${this.suffix}/${event}`);
+      await this.navigation.navigateForward(`${events}/open${this.routeSuffix}/${event}`);
     } else if (fees.matchFee) {
       await this.pageOpener.open({ funcName: 'matchFee', funcData: fees });
     } else if (fees.reviewFees) {
@@ -89,7 +89,7 @@ export class OpenChatService {
   }
 
   async openConversation(conversationId: number, detail = false): Promise<void> {
-    const path = `/app/chats/open${this.suffix}/${conversationId}`;
+    const path = `/app/chats/open${this.routeSuffix}/${conversationId}`;
     // On a phone, this makes the back button return to the page from which the chat was opened.
     const { pathname } = location;
     const isElsewhere = this.resolution.isMobileResolution && !pathname.startsWith('/app/chats');
@@ -98,7 +98,7 @@ export class OpenChatService {
   }
 
   /** If the person has blocked this member, asks whether to unblock them. Returns false if they stay blocked. */
-  private async liftsBlock(userAccountId: number): Promise<boolean> {
+  private async offerToUnblock(userAccountId: number): Promise<boolean> {
     const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
     if (!contactsFilter?.blockedUserAccountIds?.includes(userAccountId)) return true;
 
@@ -120,7 +120,7 @@ export class OpenChatService {
       );
     const known = await find();
     // All chats have to be loaded first. Otherwise the team could get a second chat by mistake.
-    if (!known.length && !(await this.hasAllChats())) return undefined;
+    if (!known.length && !(await this.loadAllChats())) return undefined;
 
     const chats = known.length ? known : await find();
     if (!chats.length) return this.createTeamChat(label);
@@ -155,7 +155,7 @@ export class OpenChatService {
   }
 
   /** Whether all chats are loaded. If this fails, it shows an error and returns false. */
-  private async hasAllChats(): Promise<boolean> {
+  private async loadAllChats(): Promise<boolean> {
     try {
       if (await this.loader.withLoader(() => this.chats.isComplete())) return true;
       void this.toasts.presentToast('chatsPage.notAnswered');
@@ -174,7 +174,7 @@ export class OpenChatService {
     }
   }
 
-  private get suffix(): string {
+  private get routeSuffix(): string {
     return this.resolution.isMobileResolution ? '' : '-md';
   }
 }

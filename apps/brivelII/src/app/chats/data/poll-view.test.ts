@@ -1,6 +1,6 @@
 import type { ConversationMessage, PollAnswer, PollQuestion } from '@common/wire/chats';
 import { expect, test } from 'vitest';
-import { checkIfAnswered, pollIdOf, withAnswer } from './poll-view';
+import { applyPollAnswer, checkIfAnswered, pollIdOf } from './poll-view';
 
 const me = 1;
 
@@ -34,16 +34,16 @@ test.each([
 
 test('replaces the answer, or adds to it if several are allowed', () => {
   const first = [answer(1, me), answer(1, 2)];
-  expect(marks(withAnswer(poll(first), answer(2, me)))).toEqual([
+  expect(marks(applyPollAnswer(poll(first), answer(2, me)))).toEqual([
     [false, 0.5],
     [true, 0.5],
   ]);
-  expect(marks(withAnswer(poll(first, true), answer(2, me))).map(([checked]) => checked)).toEqual([
+  expect(marks(applyPollAnswer(poll(first, true), answer(2, me))).map(([checked]) => checked)).toEqual([
     true,
     true,
   ]);
   const back = { ...answer(1, me), checked: false };
-  expect(marks(withAnswer(poll(first), back)).map(([checked]) => checked)).toEqual([false, false]);
+  expect(marks(applyPollAnswer(poll(first), back)).map(([checked]) => checked)).toEqual([false, false]);
 });
 
 test('marks answers that the person gave for a child in the chat, but not those that the child gave', () => {

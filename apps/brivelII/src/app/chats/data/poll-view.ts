@@ -10,7 +10,7 @@ export function pollIdOf({
 }
 
 /** Adds an answer to a poll. If only one answer is allowed, it replaces the person's previous answer. */
-export function withAnswer(poll: PollQuestion, answer: PollAnswer): PollQuestion {
+export function applyPollAnswer(poll: PollQuestion, answer: PollAnswer): PollQuestion {
   const isReplaced = (other: PollAnswer) =>
     other.userAccountId === answer.userAccountId &&
     (other.pollAnswerOptionId === answer.pollAnswerOptionId || !poll.allowMultipleAnswers);
@@ -34,7 +34,7 @@ export function checkIfAnswered(
   });
   const all = pollAnswers.filter(({ answeredById }) => answeredById).length;
   const pollAnswerOptions = poll.pollAnswerOptions.map((option) => {
-    const answers = answersTo(option, pollAnswers);
+    const answers = answersForOption(option, pollAnswers);
     const count = answers.filter(({ answeredById }) => answeredById).length;
     return {
       ...option,
@@ -49,7 +49,7 @@ export function checkIfAnswered(
   return { ...poll, pollAnswers, pollAnswerOptions };
 }
 
-export function answersTo(
+export function answersForOption(
   { pollAnswerOptionId }: PollAnswerOption,
   answers: readonly PollAnswer[],
 ): PollAnswer[] {
@@ -57,6 +57,6 @@ export function answersTo(
 }
 
 /** The newer one of two versions of a poll. On a weak connection, an old version may arrive last. */
-export function latestPoll(known: PollQuestion | undefined, news: PollQuestion): PollQuestion {
+export function newerPoll(known: PollQuestion | undefined, news: PollQuestion): PollQuestion {
   return known?.pollQuestionId === news.pollQuestionId && known.edited > news.edited ? known : news;
 }

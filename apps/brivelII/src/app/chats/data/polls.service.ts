@@ -14,11 +14,11 @@ import type { CurrentUser } from '@common/wire/session';
 import { filter, firstValueFrom, map, merge, Subject } from 'rxjs';
 
 /** How long a poll is cached, in milliseconds. */
-const HOLDS = 10_000;
+const POLL_CACHE_MS = 10_000;
 /** The name of the stored action that tells whether somebody has seen the tip about polls. */
 export const SEEN_POLL_PROMPT = 'seenPollPrompt';
 /** The tip about polls waits for this time, so that a chat can open first. */
-const BEFORE_PROMPT = 1000;
+const PROMPT_DELAY_MS = 1000;
 
 /** Loads, creates and answers the polls in chats. */
 @Injectable({ providedIn: 'root' })
@@ -37,24 +37,24 @@ export class PollsService {
   readonly toShowPrompt = signal(false);
   private alreadyCheckedPrompt = false;
 
-  private readonly answered = new Subject<PollNews>();
-  private readonly saved = new Subject<PollNews>();
+  private readonly ownAnswers = new Subject<PollNews>();
+  private readonly ownPolls = new Subject<PollNews>();
 
   /** Emits when a poll is answered or created, on this device or another one. */
   readonly pollAnswerSubscribe = merge(
-    this.answered,
+    this.ownAnswers,
     this.wss.pushes('answerPoll', { everyClub: true }).pipe(map(dirty)),
   );
   readonly savePollSubscribe = merge(
-    this.saved,
+    this.ownPolls,
     this.wss.pushes('savePoll', { everyClub: true }).pipe(map(dirty)),
   );
 
   /** When the connection was last restored. Polls that were cached before may have missed answers. */
-  hearsSince = 0;
+  reconnectedAt = 0;
 
   constructor() {
-    this.wss.reconnected.subscribe(() => (this.hearsSince = Date.now()));
+    this.wss.reconnected.subscribe(() => (this.reconnectedAt = Date.now()));
     // Marks the cached poll as outdated, so that the next chat loads the new answers.
     merge(this.pollAnswerSubscribe, this.savePollSubscribe).subscribe(({ pollQuestion }) => {
       this.cache.getSubject('pollById', pollQuestion.pollQuestionId).lastStart = 0;
@@ -63,7 +63,7 @@ export class PollsService {
     // again.
     this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'answerPoll'))
-      .subscribe(({ pollAnswer }) => void this.lookAgain((pollAnswer as PollAnswer).pollQuestionId));
+      .subscribe(({ pollAnswer }) => void this.reloadPoll((pollAnswer as PollAnswer).pollQuestionId));
   }
 
   /** Creates a poll for a message. If the server refuses, it shows the error and returns false. */
@@ -76,19 +76,22 @@ export class PollsService {
     const request = this.wss.request('savePoll', { pollQuestion, attachTo, attachToId }, { club });
     const news = await toastOnError(this.toasts, request);
     if (news) {
-      this.saved.next(dirty(news));
+      this.ownPolls.next(dirty(news));
     }
     return news;
   }
 
   /** Loads a poll. Returns false if this fails. */
-  async getPoll(pollQuestionId: number, holds = HOLDS): Promise<{ pollQuestion: PollQuestion } | false> {
+  async getPoll(
+    pollQuestionId: number,
+    holds = POLL_CACHE_MS,
+  ): Promise<{ pollQuestion: PollQuestion } | false> {
     try {
       const { pollQuestion } = await this.cache.request(
         'pollById',
         { pollQuestionId },
         pollQuestionId,
-        Math.min(holds, Date.now() - this.hearsSince),
+        Math.min(holds, Date.now() - this.reconnectedAt),
       );
       return { pollQuestion: { ...pollQuestion, lastFetch: Date.now() } };
     } catch (error) {
@@ -104,16 +107,16 @@ export class PollsService {
   async answerPoll(pollAnswer: PollAnswer): Promise<PollNews | false> {
     const news = await toastOnError(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
     if (news) {
-      this.answered.next(dirty(news));
+      this.ownAnswers.next(dirty(news));
     }
     return news;
   }
 
-  private async lookAgain(targetId: number): Promise<void> {
+  private async reloadPoll(targetId: number): Promise<void> {
     const poll = await this.getPoll(targetId, 0);
     const resourceTag = { targetType: 'POLL_QUESTION', targetId, resourceId: 0 };
     if (poll) {
-      this.answered.next(dirty({ ...poll, resourceTag }));
+      this.ownAnswers.next(dirty({ ...poll, resourceTag }));
     }
   }
 
@@ -125,7 +128,7 @@ export class PollsService {
     const managed = await firstDefinedValue(this.labels.getTeamsIManage(currentUser.addressLabels, true));
     if (!managed.length && !this.rights().clubAdmin) return;
     if (await firstDefinedValue(this.userActions.hasAction(SEEN_POLL_PROMPT))) return;
-    setTimeout(() => this.toShowPrompt.set(true), BEFORE_PROMPT);
+    setTimeout(() => this.toShowPrompt.set(true), PROMPT_DELAY_MS);
   }
 
   /** Finds people by their ids, after waiting for the address book. */

@@ -1,7 +1,7 @@
 import { searchWordsOf } from '@app/shared/data/search-text';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
-import { commonSearch, memberFinder, membersReached, personRecipient } from './recipients';
+import { commonSearchQuery, createMemberSearch, membersOfLabels, personRecipient } from './recipients';
 
 const label = (contactLabelId: number, parentSectionContactLabelId = -1) =>
   ({ contactLabelId, parentSectionContactLabelId }) as ContactLabel;
@@ -24,7 +24,7 @@ test('a section includes everybody on its teams, except people who wait to be ac
     member(23, 2, { address: { waitingData: {}, acceptedById: -1 } }),
   ];
   const reached = (...chosen: ContactLabel[]) =>
-    membersReached(members, chosen, labels).map(({ userAccountId }) => userAccountId);
+    membersOfLabels(members, chosen, labels).map(({ userAccountId }) => userAccountId);
   expect(reached(label(1))).toEqual([20, 30]);
   expect(reached(label(3), label(4))).toEqual([30, 40]);
 });
@@ -42,7 +42,7 @@ test('finds members by name, or by team and role together', () => {
     { ...label(2), name: 'Herons', deletedDate: -1 },
   ] as ContactLabel[];
   const people = [named(1, 'Jó', 1, true), named(2, 'Ann', 1), named(3, 'Mateusz', 2, true)];
-  const find = memberFinder(labels, 'Managers');
+  const find = createMemberSearch(labels, 'Managers');
   const found = (text: string) => find(people, searchWordsOf(text)).map(({ userAccountId }) => userAccountId);
   expect(found('jo luczak')).toEqual([1]);
   expect(found('otters manager')).toEqual([1]);
@@ -56,8 +56,10 @@ test('shows one search for all recipients only if it found all of them', () => {
   const found = [1, 2].map((id) =>
     personRecipient(member(id, 1, { address: {} }, { clubRole: {} }), 'otters, coach'),
   );
-  expect(commonSearch(found)).toBe('otters, coach');
-  expect(commonSearch([...found, personRecipient(member(3, 1, { address: {} }, { clubRole: {} }))])).toBe('');
-  expect(commonSearch([...found, label(4)])).toBe('');
-  expect(commonSearch([])).toBe('');
+  expect(commonSearchQuery(found)).toBe('otters, coach');
+  expect(
+    commonSearchQuery([...found, personRecipient(member(3, 1, { address: {} }, { clubRole: {} }))]),
+  ).toBe('');
+  expect(commonSearchQuery([...found, label(4)])).toBe('');
+  expect(commonSearchQuery([])).toBe('');
 });

@@ -45,23 +45,23 @@ export function personRecipient(contact: Contact, searchQuery = ''): PersonRecip
   };
 }
 
-export type Role = 'Captain' | 'Manager' | 'Admin';
+export type MemberRole = 'Captain' | 'Manager' | 'Admin';
 
 /** Filters for treasurers: members who owe money, or have no membership or pass. */
 export type PaymentFilter = 'Owing' | 'NoMembership' | 'NoPass';
 
 export interface RecipientFilter {
-  name: Role | PaymentFilter;
+  name: MemberRole | PaymentFilter;
   checked: boolean;
 }
 
-export const roles: readonly Role[] = ['Captain', 'Manager', 'Admin'];
-export const paymentFilters: readonly PaymentFilter[] = ['Owing', 'NoMembership', 'NoPass'];
+export const MEMBER_ROLES: readonly MemberRole[] = ['Captain', 'Manager', 'Admin'];
+export const PAYMENT_FILTERS: readonly PaymentFilter[] = ['Owing', 'NoMembership', 'NoPass'];
 
-export const isPaymentFilter = (name: Role | PaymentFilter): name is PaymentFilter =>
-  paymentFilters.some((known) => known === name);
+export const isPaymentFilter = (name: MemberRole | PaymentFilter): name is PaymentFilter =>
+  PAYMENT_FILTERS.some((known) => known === name);
 
-export function hasRole({ voucherAdministrator, addressLabels }: Contact, role: Role): boolean {
+export function hasRole({ voucherAdministrator, addressLabels }: Contact, role: MemberRole): boolean {
   if (role === 'Admin') return !!voucherAdministrator;
   return addressLabels.some(
     (place) =>
@@ -70,7 +70,7 @@ export function hasRole({ voucherAdministrator, addressLabels }: Contact, role: 
 }
 
 /** The search term that found all of the recipients, or an empty string. */
-export function commonSearch(recipients: readonly Recipient[]): string {
+export function commonSearchQuery(recipients: readonly Recipient[]): string {
   const [first] = recipients;
   if (!first || !isPerson(first)) return '';
   const { searchQuery } = first;
@@ -82,7 +82,7 @@ export function commonSearch(recipients: readonly Recipient[]): string {
  * language, as clubs have other names for their managers. Only the beginning of a word counts, so that "men" doesn't
  * find "women".
  */
-export function memberFinder(labels: readonly ContactLabel[], manager: string) {
+export function createMemberSearch(labels: readonly ContactLabel[], manager: string) {
   const shown = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
   const known = new WeakMap<Contact, string[]>();
   const linesOf = (contact: Contact) => {
@@ -113,23 +113,23 @@ export function chatRecipient(conversation: Conversation, userAccountId: number)
 }
 
 /** A unique key for a recipient. */
-export function keyOfRecipient(recipient: Recipient): string {
+export function recipientKey(recipient: Recipient): string {
   if (isChat(recipient)) return `chat ${recipient.conversationId}`;
   return isLabel(recipient) ? `label ${recipient.contactLabelId}` : `person ${recipient.userAccountId}`;
 }
 
-export function nameOfRecipient(recipient: Recipient): string {
+export function recipientName(recipient: Recipient): string {
   if (isChat(recipient)) return recipient.title;
   return isLabel(recipient) ? recipient.name : fullName(recipient);
 }
 
-export function without(recipients: readonly Recipient[], recipient: Recipient): Recipient[] {
-  const key = keyOfRecipient(recipient);
-  return recipients.filter((other) => keyOfRecipient(other) !== key);
+export function removeRecipient(recipients: readonly Recipient[], recipient: Recipient): Recipient[] {
+  const key = recipientKey(recipient);
+  return recipients.filter((other) => recipientKey(other) !== key);
 }
 
 /** All members of the chosen teams and groups. A section includes all of its teams. */
-export function membersReached(
+export function membersOfLabels(
   members: readonly Contact[],
   chosen: readonly ContactLabel[],
   labels: readonly ContactLabel[],

@@ -26,29 +26,29 @@ import {
 import { SIGNED_OUT_MESSAGE } from '@common/wire/connection';
 import type { Push } from '@common/wire/wire';
 import { BehaviorSubject, filter, firstValueFrom, map, merge, race, Subject, timer } from 'rxjs';
-import { joinedLater } from './chat-list';
-import { keyOf } from './conversations';
+import { lateJoinTimestamp } from './chat-list';
+import { conversationKey } from './conversations';
 import { FilesFirstService } from './files-first.service';
 import { isSent } from './message-merge';
-import { plainText, replaceItalicsIfNotUrlOrEmail, withDraft } from './message-text';
-import { addressee, personalised } from './message-view';
-import { Messages, withLatest } from './messages';
-import { draftOf } from './stored-conversations.service';
+import { plainText, putBeforeDraft, replaceItalicsIfNotUrlOrEmail } from './message-text';
+import { fillPlaceholders, findPlaceholderPerson } from './message-view';
+import { Messages, updateLatestMessage } from './messages';
+import { pickDraft } from './stored-conversations.service';
 
-const VIEWED_PAUSE = 2000;
-const TYPING_PAUSE = 3000;
-const DRAFT_PAUSE = 1000;
+const VIEWED_REPORT_INTERVAL_MS = 2000;
+const TYPING_REPORT_INTERVAL_MS = 3000;
+const DRAFT_SAVE_DELAY_MS = 1000;
 /** The time limit for sending the message of a poll. After it, the person sees an error. */
-const POLL_PATIENCE = 20_000;
+const POLL_MESSAGE_TIMEOUT_MS = 20_000;
 /** The number of attempts before a message without an answer is shown as failed. Each attempt sends it twice. */
-const ROUNDS = 2;
+const MAX_SEND_ATTEMPTS = 2;
 /** How long to wait for the news that the person was removed from the club, after a message was refused. */
-const CLUB_PAUSE = 10_000;
+const CLUB_UPDATE_TIMEOUT_MS = 10_000;
 /** How long the confirmation of a broadcast is shown, in milliseconds. */
-const SENT_SHOWS = 2000;
+const SENT_CONFIRMATION_MS = 2000;
 
 /** A draft that is sent to the app's other tabs. */
-interface DraftNews {
+interface DraftUpdate {
   userAccountId: number;
   conversationId: number;
   draft: Draft;
@@ -69,22 +69,22 @@ export abstract class Sending extends Messages {
    * The last message that is being sent in each conversation. The next one waits for it, so that they arrive in the
    * right order.
    */
-  private readonly leaving = new Map<number, Promise<unknown>>();
+  private readonly lastSends = new Map<number, Promise<unknown>>();
   /** Emits when another page or tab has changed the draft of a conversation. */
-  readonly prepared = new Subject<{ conversationId: number; draft: Draft }>();
+  readonly draftChanges = new Subject<{ conversationId: number; draft: Draft }>();
   private readonly preparedTexts = new Map<number, string>();
   /** When each message was last reported as read. */
-  protected readonly viewedAt = new Map<number, number>();
+  protected readonly viewReportedAt = new Map<number, number>();
   /** Open chats that the person has marked as unread, with their latest message at that time. */
-  protected readonly keptUnread = new Map<number, number>();
-  private readonly typedAt = new Map<number, number>();
-  private lastWritten = 0;
-  protected readonly unansweredPolls = new Map<number, ConversationMessage>();
+  protected readonly markedAsUnread = new Map<number, number>();
+  private readonly typingReportedAt = new Map<number, number>();
+  private lastMessageTimestamp = 0;
+  protected readonly unfinishedPolls = new Map<number, ConversationMessage>();
   private messageQueuedThisSession = false;
-  private readonly drafted = new Set<number>();
+  private readonly unsavedDraftIds = new Set<number>();
   private draftTimer?: ReturnType<typeof setTimeout>;
   /** Sends drafts to the app's other tabs. */
-  private readonly tabs?: BroadcastChannel;
+  private readonly draftChannel?: BroadcastChannel;
 
   constructor() {
     super();
@@ -93,17 +93,17 @@ export abstract class Sending extends Messages {
     this.messageStatusSubscribes();
     if (!('BroadcastChannel' in globalThis)) return;
 
-    this.tabs = new BroadcastChannel('drafts');
-    this.tabs.onmessage = ({ data }: MessageEvent<DraftNews>) => this.heardOf(data);
-    inject(DestroyRef).onDestroy(() => this.tabs?.close());
+    this.draftChannel = new BroadcastChannel('drafts');
+    this.draftChannel.onmessage = ({ data }: MessageEvent<DraftUpdate>) => this.applyDraftOfOtherTab(data);
+    inject(DestroyRef).onDestroy(() => this.draftChannel?.close());
   }
 
   /** Creates a message from the signed-in person. It isn't sent yet. */
   newMessage(message: string, chat?: Conversation): ConversationMessage {
     const last = chat?.messages.at(-1)?.sentTimestamp ?? 0;
     // The time has to be after the latest message, even if the device's clock is slow. It also has to be unique.
-    const now = Math.max(Date.now() > last ? Date.now() : last + 5000, this.lastWritten + 1);
-    this.lastWritten = now;
+    const now = Math.max(Date.now() > last ? Date.now() : last + 5000, this.lastMessageTimestamp + 1);
+    this.lastMessageTimestamp = now;
     return {
       conversationMessageId: 0,
       conversationId: chat?.conversationId ?? 0,
@@ -123,28 +123,28 @@ export abstract class Sending extends Messages {
   }
 
   /** Sets the message that the next one will answer, or removes it. */
-  async quote(conversationId: number, message: ConversationMessage | undefined): Promise<void> {
+  async setQuotedMessage(conversationId: number, message: ConversationMessage | undefined): Promise<void> {
     await this.stored.change(conversationId, (chat) => ({ ...chat, pendingQuotedMessage: message }));
-    this.tellTabs(conversationId);
+    this.sendDraftToOtherTabs(conversationId);
   }
 
   /**
    * Keeps a draft. It is stored on the device when the person stops typing for a moment, or at once if the draft is
    * empty.
    */
-  keepDraft(conversationId: number, draft: Draft): void {
-    this.stored.show(conversationId, (chat) => ({ ...chat, ...draft }));
-    this.tellTabs(conversationId);
-    this.drafted.add(conversationId);
+  updateDraft(conversationId: number, draft: Draft): void {
+    this.stored.changeInMemory(conversationId, (chat) => ({ ...chat, ...draft }));
+    this.sendDraftToOtherTabs(conversationId);
+    this.unsavedDraftIds.add(conversationId);
     clearTimeout(this.draftTimer);
     this.draftTimer = setTimeout(
       () => {
-        for (const id of this.drafted) {
-          runInBackground(this.stored.keepDraft(id), 'The chats');
+        for (const id of this.unsavedDraftIds) {
+          runInBackground(this.stored.storeDraft(id), 'The chats');
         }
-        this.drafted.clear();
+        this.unsavedDraftIds.clear();
       },
-      hasDraft(draft) ? DRAFT_PAUSE : 0,
+      hasDraft(draft) ? DRAFT_SAVE_DELAY_MS : 0,
     );
   }
 
@@ -153,23 +153,23 @@ export abstract class Sending extends Messages {
     const before = this.preparedTexts.get(conversationId);
     const changed = await this.stored.change(conversationId, (chat) => ({
       ...chat,
-      pendingMessageText: withDraft(message, chat.pendingMessageText, before),
+      pendingMessageText: putBeforeDraft(message, chat.pendingMessageText, before),
     }));
     this.preparedTexts.set(conversationId, message);
-    this.prepared.next({ conversationId, draft: changed ?? { pendingMessageText: message } });
-    this.tellTabs(conversationId);
+    this.draftChanges.next({ conversationId, draft: changed ?? { pendingMessageText: message } });
+    this.sendDraftToOtherTabs(conversationId);
   }
 
-  private tellTabs(conversationId: number): void {
+  private sendDraftToOtherTabs(conversationId: number): void {
     const { userAccountId } = this.account.getCurrentUser();
-    const draft = draftOf(this.stored.get(conversationId));
-    this.tabs?.postMessage({ userAccountId, conversationId, draft } satisfies DraftNews);
+    const draft = pickDraft(this.stored.get(conversationId));
+    this.draftChannel?.postMessage({ userAccountId, conversationId, draft } satisfies DraftUpdate);
   }
 
-  private heardOf({ userAccountId, conversationId, draft }: DraftNews): void {
+  private applyDraftOfOtherTab({ userAccountId, conversationId, draft }: DraftUpdate): void {
     if (userAccountId !== this.account.getCurrentUser().userAccountId) return;
-    this.stored.show(conversationId, (chat) => ({ ...chat, ...draft }));
-    this.prepared.next({ conversationId, draft });
+    this.stored.changeInMemory(conversationId, (chat) => ({ ...chat, ...draft }));
+    this.draftChanges.next({ conversationId, draft });
   }
 
   /** Shows a message in its conversation while its files are still being uploaded. */
@@ -178,7 +178,7 @@ export abstract class Sending extends Messages {
     { conversationId }: Conversation,
     bot?: BotOptions,
   ): Promise<void> {
-    await this.stored.merge(conversationId, [this.written(message, bot)]);
+    await this.stored.mergeMessages(conversationId, [this.formatMessage(message, bot)]);
   }
 
   /**
@@ -194,22 +194,22 @@ export abstract class Sending extends Messages {
     bot?: BotOptions,
     list?: BroadcastList,
   ): Promise<SentMessage | undefined> {
-    const written = this.written(message, bot);
-    const ready = { ...written, attachments: written.attachments.map(toSend) };
+    const written = this.formatMessage(message, bot);
+    const ready = { ...written, attachments: written.attachments.map(toServerAttachment) };
     if (conversation && !broadcast) {
       // If the message may have arrived already, it keeps its id, so that the server doesn't add it twice.
       const sendUuid = message.sendUuid ?? crypto.randomUUID();
       const waiting = { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined };
-      runInBackground(this.stored.keepUnsent(waiting), 'The chats');
-      const kept = this.stored.merge(conversation.conversationId, [waiting]);
+      runInBackground(this.stored.storeUnsentMessage(waiting), 'The chats');
+      const kept = this.stored.mergeMessages(conversation.conversationId, [waiting]);
       // This doesn't wait for the storage, because the person may close the app right after sending.
       runInBackground(kept, 'The chats');
-      return this.leave(conversation.conversationId, ready, sendUuid, bot);
+      return this.sendAndUpdate(conversation.conversationId, ready, sendUuid, bot);
     }
 
     const request = {
-      ...outgoing(ready, 'broadcast'),
-      ...this.extras(bot),
+      ...toOutgoingMessage(ready, 'broadcast'),
+      ...this.createSendOptions(bot),
       ...list,
       broadcast,
       userAccountIds,
@@ -221,7 +221,7 @@ export abstract class Sending extends Messages {
     this.userActions.recordOnce('sent1Message');
     runInBackground(this.wsSyncConversations(false, true), 'The chats');
     if (showSentIndicator) {
-      await this.showSent();
+      await this.showSentConfirmation();
     }
     return sent;
   }
@@ -237,19 +237,19 @@ export abstract class Sending extends Messages {
     emailUserAccountIds?: number[],
     failed?: (error: RequestError) => void,
   ): Promise<SentMessage | undefined> {
-    const ready = { ...message, attachments: message.attachments.map(withoutData) };
-    const request = { ...outgoing(ready, conversation.conversationHash), emailUserAccountIds };
+    const ready = { ...message, attachments: message.attachments.map(withoutFileData) };
+    const request = { ...toOutgoingMessage(ready, conversation.conversationHash), emailUserAccountIds };
     try {
-      const sent = await this.inTurn(conversation.conversationId, () =>
+      const sent = await this.sendAfterPrevious(conversation.conversationId, () =>
         this.wss.request('sendMessage', request, { ...this.clubOf(conversation), ...options }),
       );
-      await this.arrived(message, sent);
+      await this.replaceWithSentVersion(message, sent);
       return sent;
     } catch (error) {
       if (error instanceof RequestError) {
         failed?.(error);
       }
-      return this.giveUp(error);
+      return this.logUnexpectedError(error);
     }
   }
 
@@ -280,17 +280,17 @@ export abstract class Sending extends Messages {
     // If the answer to the first attempt got lost, the message may already be in the chat. So the next attempt sends
     // the same one.
     const message =
-      this.unansweredPolls.get(conversationId) ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
-    this.unansweredPolls.set(conversationId, message);
+      this.unfinishedPolls.get(conversationId) ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
+    this.unfinishedPolls.set(conversationId, message);
     const poll = { ...message, quotedMessageId: -1 };
     // The poll may be about files that are still being uploaded.
-    await this.filesFirst.before(message);
+    await this.filesFirst.earlierFilesSent(message);
     // The person has cancelled the poll in the meantime.
-    if (!this.unansweredPolls.has(conversationId)) return undefined;
+    if (!this.unfinishedPolls.has(conversationId)) return undefined;
 
-    const sent = await this.sendMessage(poll, conversation, { timeLimit: POLL_PATIENCE });
+    const sent = await this.sendMessage(poll, conversation, { timeLimit: POLL_MESSAGE_TIMEOUT_MS });
     if (sent) {
-      this.unansweredPolls.delete(conversationId);
+      this.unfinishedPolls.delete(conversationId);
     }
     return sent;
   }
@@ -350,7 +350,7 @@ export abstract class Sending extends Messages {
   updateRecentMessage(conversation: Conversation): Conversation {
     const message = conversation.messages.at(-1);
     if (!message) {
-      const joined = joinedLater(conversation);
+      const joined = lateJoinTimestamp(conversation);
       const recentMessage = joined ? this.youJoined(joined) : this.language.text('chatView.noMessage');
       return { ...conversation, recentMessage };
     }
@@ -362,7 +362,7 @@ export abstract class Sending extends Messages {
     const own = message.userAccountId === this.account.getCurrentUser().userAccountId;
     const recentMessage = message.statusMessage
       ? sender && this.prepareStatusMessage(message.message, conversation, sender, own)
-      : this.preview(message, sender, conversation);
+      : this.previewText(message, sender, conversation);
     return { ...conversation, recentMessage };
   }
 
@@ -379,12 +379,12 @@ export abstract class Sending extends Messages {
 
   /** Reports the newest message that the person has seen. */
   async viewedMessage(conversation: Conversation, conversationMessageId: number): Promise<void> {
-    const last = this.viewedAt.get(conversationMessageId) ?? 0;
-    if (Date.now() - last < VIEWED_PAUSE) return;
+    const last = this.viewReportedAt.get(conversationMessageId) ?? 0;
+    if (Date.now() - last < VIEWED_REPORT_INTERVAL_MS) return;
 
-    this.viewedAt.set(conversationMessageId, Date.now());
+    this.viewReportedAt.set(conversationMessageId, Date.now());
     const conversationUserId = conversation.userConversationData?.conversationUserId ?? -1;
-    const receipt = { ...keyOf(conversation), conversationMessageId, conversationUserId };
+    const receipt = { ...conversationKey(conversation), conversationMessageId, conversationUserId };
     this.wss.push('viewedMessage', receipt, this.clubOf(conversation));
     await this.stored.change(conversation.conversationId, (chat) => {
       const own = chat.userConversationData;
@@ -392,26 +392,26 @@ export abstract class Sending extends Messages {
       const isLater = own && own.viewedId < conversationMessageId;
       return {
         ...chat,
-        newMessages: this.leftToResolve(chat),
+        newMessages: this.unreadCountAfterViewing(chat),
         userConversationData: isLater ? { ...own, ...marks } : own,
       };
     });
   }
 
   /** Whether the person has marked the open chat as unread, and no message has arrived since. */
-  staysUnread(conversationId: number): boolean {
-    const latest = this.keptUnread.get(conversationId);
-    return !!latest && latest === this.latestIn(conversationId);
+  isKeptUnread(conversationId: number): boolean {
+    const latest = this.markedAsUnread.get(conversationId);
+    return !!latest && latest === this.latestMessageIdIn(conversationId);
   }
 
-  protected latestIn(conversationId: number): number | undefined {
+  protected latestMessageIdIn(conversationId: number): number | undefined {
     return this.stored.get(conversationId)?.messages.filter(isSent).at(-1)?.conversationMessageId;
   }
 
   /** Reports that the person has opened a conversation, and updates what the other members have read. */
   async openedConversation(conversation: Conversation): Promise<void> {
     const answer = await this.wss
-      .request('openedConversation', keyOf(conversation), this.clubOf(conversation))
+      .request('openedConversation', conversationKey(conversation), this.clubOf(conversation))
       .catch((error: unknown) => {
         // The chat can be read without this answer, so the error isn't shown.
         if (!(error instanceof RequestError)) throw error;
@@ -425,9 +425,9 @@ export abstract class Sending extends Messages {
     const chat = await this.stored.change(conversation.conversationId, (held) => ({
       ...held,
       // Messages only count as read when the person scrolls to them.
-      newMessages: this.staysUnread(held.conversationId)
+      newMessages: this.isKeptUnread(held.conversationId)
         ? held.newMessages
-        : this.leftToResolve(held, held.newMessages),
+        : this.unreadCountAfterViewing(held, held.newMessages),
       conversationUsers: users.map((user) => ({
         ...held.conversationUsers.find((known) => known.conversationUserId === user.conversationUserId),
         ...user,
@@ -442,22 +442,28 @@ export abstract class Sending extends Messages {
   /** Tells the others that the person is typing, but not with every key. */
   typingMessage(conversation: Conversation): void {
     const { conversationId } = conversation;
-    if (Date.now() - (this.typedAt.get(conversationId) ?? 0) < TYPING_PAUSE) return;
-    this.typedAt.set(conversationId, Date.now());
+    if (Date.now() - (this.typingReportedAt.get(conversationId) ?? 0) < TYPING_REPORT_INTERVAL_MS) return;
+    this.typingReportedAt.set(conversationId, Date.now());
     // This information is only useful right now, so it doesn't wait for a connection.
     if (this.wss.connected !== 'isOpenWs') return;
-    this.wss.push('typingMessage', keyOf(conversation), this.clubOf(conversation));
+    this.wss.push('typingMessage', conversationKey(conversation), this.clubOf(conversation));
   }
 
-  protected sendWaiting(messages: readonly ConversationMessage[]): void {
+  protected sendUnsentMessages(messages: readonly ConversationMessage[]): void {
     for (const message of messages) {
       if (isSent(message) || message.sendFailed) continue;
       const { conversationId, attachments, pendingAttachments } = message;
       if (pendingAttachments?.length) {
-        runInBackground(this.filesFirst.hold(message, this.sendFiles(message)), 'The chats');
+        runInBackground(
+          this.filesFirst.delayLaterMessages(message, this.sendMessageWithFiles(message)),
+          'The chats',
+        );
       } else {
         runInBackground(
-          this.leave(conversationId, { ...message, attachments: attachments.map(toSend) }),
+          this.sendAndUpdate(conversationId, {
+            ...message,
+            attachments: attachments.map(toServerAttachment),
+          }),
           'The chats',
         );
       }
@@ -465,16 +471,16 @@ export abstract class Sending extends Messages {
   }
 
   /** Sends a message whose files were stored on the device. */
-  private async sendFiles(message: ConversationMessage): Promise<void> {
+  private async sendMessageWithFiles(message: ConversationMessage): Promise<void> {
     const { ChatAttachmentsService } = await import('./chat-attachments.service');
-    await this.injector.get(ChatAttachmentsService).goOn(message);
+    await this.injector.get(ChatAttachmentsService).continueSending(message);
   }
 
   /**
    * The number of unread messages. In the mode "resolve" of support staff, it is counted from the last message that
    * they have read.
    */
-  private leftToResolve({ messages, userConversationData: own }: Conversation, unread = 0): number {
+  private unreadCountAfterViewing({ messages, userConversationData: own }: Conversation, unread = 0): number {
     const isWorkedThrough =
       this.account.getCurrentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
     if (!isWorkedThrough || !own) return unread;
@@ -485,7 +491,7 @@ export abstract class Sending extends Messages {
     return Math.max(0, others.length - 1);
   }
 
-  private written(message: ConversationMessage, bot?: BotOptions): ConversationMessage {
+  private formatMessage(message: ConversationMessage, bot?: BotOptions): ConversationMessage {
     const { preUploadedAttachments = [], ...rest } = message;
     return {
       ...rest,
@@ -495,7 +501,7 @@ export abstract class Sending extends Messages {
     };
   }
 
-  private extras(bot?: BotOptions) {
+  private createSendOptions(bot?: BotOptions) {
     return {
       broadcast: false,
       keepAudio: true,
@@ -507,27 +513,30 @@ export abstract class Sending extends Messages {
     } as const;
   }
 
-  private async leave(
+  private async sendAndUpdate(
     conversationId: number,
     message: ConversationMessage,
     uuid = message.sendUuid,
     bot?: BotOptions,
   ): Promise<SentMessage | undefined> {
     try {
-      const files = this.filesFirst.before(message);
+      const files = this.filesFirst.earlierFilesSent(message);
       if (files) {
         await files;
       }
-      const sent = await this.inTurn(conversationId, () => {
+      const sent = await this.sendAfterPrevious(conversationId, () => {
         const conversation = this.stored.get(conversationId);
         const isMine = Number(message.userAccountId) === Number(this.account.getCurrentUser().userAccountId);
         if (!conversation || !isMine) throw new RequestError('The conversation is gone', 'signedOut');
-        const request = { ...outgoing(message, conversation.conversationHash), ...this.extras(bot) };
-        return this.untilAnswered(() =>
+        const request = {
+          ...toOutgoingMessage(message, conversation.conversationHash),
+          ...this.createSendOptions(bot),
+        };
+        return this.retryAfterTimeout(() =>
           this.wss.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid }),
         );
       });
-      await this.arrived(message, sent);
+      await this.replaceWithSentVersion(message, sent);
       this.userActions.recordOnce('sent1Message');
       return sent;
     } catch (error) {
@@ -537,12 +546,12 @@ export abstract class Sending extends Messages {
         await this.messageFailed({ ...message, sendUuid: undefined });
         // The person may have been removed from the conversation, so it is loaded again.
         void this.getConversationWs(conversationId);
-        runInBackground(this.tellOutsider(conversationId), 'The chats');
+        runInBackground(this.reportUnsentToFormerMember(conversationId), 'The chats');
       }
       if (reason === 'late') {
         await this.messageFailed({ ...message, sendUuid: uuid });
       }
-      return this.giveUp(error);
+      return this.logUnexpectedError(error);
     }
   }
 
@@ -550,7 +559,7 @@ export abstract class Sending extends Messages {
    * Tells people who were removed from the club that their message wasn't sent. They can't see this in the chat any
    * more.
    */
-  private async tellOutsider(conversationId: number): Promise<void> {
+  private async reportUnsentToFormerMember(conversationId: number): Promise<void> {
     const chat = await firstValueFrom(this.watchConversation(conversationId));
     const { addressBookId: support } = this.clubs.SUPPORT_USER;
     if (!chat || chat.addressBookId === support) return;
@@ -560,33 +569,33 @@ export abstract class Sending extends Messages {
       filter(Boolean),
     );
     // The server may report the change of the club shortly after refusing the message.
-    if (!(await firstValueFrom(race(isOut, timer(CLUB_PAUSE).pipe(map(() => false)))))) return;
+    if (!(await firstValueFrom(race(isOut, timer(CLUB_UPDATE_TIMEOUT_MS).pipe(map(() => false)))))) return;
 
     const id = `unsent-${conversationId}`;
     await this.toasts.dismiss(id);
     void this.toasts.presentError(id, this.language.text('chatView.unsentOutside', { title: chat.title }));
   }
 
-  private async untilAnswered<T>(send: () => Promise<T>, rounds = ROUNDS): Promise<T> {
+  private async retryAfterTimeout<T>(send: () => Promise<T>, rounds = MAX_SEND_ATTEMPTS): Promise<T> {
     try {
       return await send();
     } catch (error) {
       const isLate = error instanceof RequestError && error.reason === 'late';
       if (!isLate || rounds <= 1) throw error;
-      return this.untilAnswered(send, rounds - 1);
+      return this.retryAfterTimeout(send, rounds - 1);
     }
   }
 
   /** Sends a message when the previous one in this conversation has arrived or failed. */
-  private inTurn<T>(conversationId: number, send: () => Promise<T>): Promise<T> {
-    const done = (this.leaving.get(conversationId) ?? Promise.resolve()).then(send);
+  private sendAfterPrevious<T>(conversationId: number, send: () => Promise<T>): Promise<T> {
+    const done = (this.lastSends.get(conversationId) ?? Promise.resolve()).then(send);
     const settled = done.catch(() => undefined);
-    this.leaving.set(conversationId, settled);
+    this.lastSends.set(conversationId, settled);
     return done;
   }
 
   /** Updates a message that the server has received. */
-  private async arrived(message: ConversationMessage, sent: SentMessage): Promise<void> {
+  private async replaceWithSentVersion(message: ConversationMessage, sent: SentMessage): Promise<void> {
     const { conversationMessageId, previousMessageId, conversationUserId, sentTimestamp, attachments } = sent;
     const numbered: ConversationMessage = {
       ...message,
@@ -599,14 +608,14 @@ export abstract class Sending extends Messages {
       ...(sentTimestamp && { sentTimestamp }),
       attachments: attachments ?? message.attachments,
     };
-    const merged = await this.stored.merge(sent.conversationId, [numbered], withLatest);
+    const merged = await this.stored.mergeMessages(sent.conversationId, [numbered], updateLatestMessage);
     if (merged) {
-      runInBackground(this.complete(merged), 'The chats');
+      runInBackground(this.loadMissingContent(merged), 'The chats');
     }
   }
 
-  private async showSent(): Promise<void> {
-    await this.loader.withLoader(() => wait(SENT_SHOWS), 10_000, {
+  private async showSentConfirmation(): Promise<void> {
+    await this.loader.withLoader(() => wait(SENT_CONFIRMATION_MS), 10_000, {
       offline: true,
       spinner: null,
       translucent: true,
@@ -615,7 +624,7 @@ export abstract class Sending extends Messages {
     this.broadcastSubject.next(true);
   }
 
-  private preview(
+  private previewText(
     message: ConversationMessage,
     sender: ConversationUser | undefined,
     conversation: Conversation,
@@ -626,29 +635,36 @@ export abstract class Sending extends Messages {
       const question = poll && plainText(poll.questionText);
       return question ? this.language.text('chatView.poll', { question }) : POLL_TIME_MESSAGE.slice(0, -1);
     }
-    const text = this.sanitizeString(this.toReader(message, conversation), sender);
-    return [this.attached(message), text].filter(Boolean).join(' · ');
+    const text = this.sanitizeString(this.fillPlaceholdersIn(message, conversation), sender);
+    return [this.describeFiles(message), text].filter(Boolean).join(' · ');
   }
 
-  private toReader({ message, userAccountId }: ConversationMessage, conversation: Conversation): string {
+  private fillPlaceholdersIn(
+    { message, userAccountId }: ConversationMessage,
+    conversation: Conversation,
+  ): string {
     if (!message.includes('!{')) return message;
-    const reader = addressee(userAccountId, conversation.conversationUsers, this.account.getCurrentUser());
+    const reader = findPlaceholderPerson(
+      userAccountId,
+      conversation.conversationUsers,
+      this.account.getCurrentUser(),
+    );
     const { club } = this.clubOf(conversation);
     const title = this.clubs.getClubs().find((other) => other.club === club)?.title ?? '';
-    return personalised(message, reader, title);
+    return fillPlaceholders(message, reader, title);
   }
 
   /** Describes the files of a message, including those that are still being uploaded. */
-  private attached({
+  private describeFiles({
     attachments,
     preUploadedAttachments = [],
     pendingAttachments = [],
   }: ConversationMessage): string {
     const kinds = [
       ...[...attachments, ...preUploadedAttachments].map(({ contentType, sketchData }) =>
-        contentType === 'SessionEntity' ? 'document' : kindOf(sketchData?.mimeType),
+        contentType === 'SessionEntity' ? 'document' : fileKind(sketchData?.mimeType),
       ),
-      ...pendingAttachments.map(({ type }) => kindOf(type)),
+      ...pendingAttachments.map(({ type }) => fileKind(type)),
     ];
     if (!kinds.length) return '';
     const kind = kinds.every((other) => other === kinds[0]) ? kinds[0] : 'file';
@@ -658,10 +674,10 @@ export abstract class Sending extends Messages {
   private newMessageSubscribe(): void {
     this.wss
       .pushes('sendMessage', { everyClub: true })
-      .subscribe((message) => runInBackground(this.receive(message), 'The chats'));
+      .subscribe((message) => runInBackground(this.receiveMessage(message), 'The chats'));
   }
 
-  private async receive(message: ConversationMessage): Promise<void> {
+  private async receiveMessage(message: ConversationMessage): Promise<void> {
     const { conversationId, conversationMessageId } = message;
     if (this.adminLogin || !this.stored.isLoaded) return;
 
@@ -681,10 +697,10 @@ export abstract class Sending extends Messages {
     const isNews = !known || isDeletedMessage(message) !== isDeletedMessage(known);
     if (!isNews) return;
 
-    const news = this.withoutIslands(conversationId, [message]);
+    const news = this.withoutOldDeletedMessages(conversationId, [message]);
     const chat = await this.getMergeConversationMessages(conversationId, news);
     if (chat && isDeletedMessage(message)) {
-      await this.forgetUnseen(chat, message);
+      await this.uncountDeletedMessage(chat, message);
     }
     if (!chat || known || isOwn || isDeletedMessage(message)) return;
 
@@ -706,12 +722,12 @@ export abstract class Sending extends Messages {
       });
     }
     // The sender has stopped typing.
-    this.stored.show(conversationId, ({ info, ...held }) => (info ? held : undefined));
+    this.stored.changeInMemory(conversationId, ({ info, ...held }) => (info ? held : undefined));
     if (message.statusMessage) return this.processStatusMessage(chat);
     if (isOpen || isMuted(chat)) return;
 
     const isPicture = message.message.includes('brivelPureImage');
-    const said = !isPicture && this.preview(message, sender, current);
+    const said = !isPicture && this.previewText(message, sender, current);
     const text = `${sender.firstName}: ${said || '✨'}`;
     const go = async () => {
       const [{ OpenChatService }, { ModalService }] = await Promise.all([
@@ -730,7 +746,10 @@ export abstract class Sending extends Messages {
   }
 
   /** Reduces the number of unread messages if one of them was deleted. */
-  private async forgetUnseen({ conversationId }: Conversation, message: ConversationMessage): Promise<void> {
+  private async uncountDeletedMessage(
+    { conversationId }: Conversation,
+    message: ConversationMessage,
+  ): Promise<void> {
     await this.stored.change(conversationId, (chat) => {
       const { newMessages = 0, userConversationData: own } = chat;
       const isUnseen = own && message.conversationMessageId > own.viewedId;
@@ -752,14 +771,14 @@ export abstract class Sending extends Messages {
       if (!member || userAccountId === this.account.getCurrentUser().userAccountId) return;
 
       const statusJSON = { firstName: member.firstName, text: this.language.text(key) };
-      this.stored.show(conversationId, (held) => ({ ...held, statusJSON }));
+      this.stored.changeInMemory(conversationId, (held) => ({ ...held, statusJSON }));
       // If the member continues to type, a newer status has replaced this one, which then stays.
       const shown = this.utils.timeOutStatus(conversationId, this.stored.list, ({ info }) =>
-        this.stored.show(conversationId, (held) =>
+        this.stored.changeInMemory(conversationId, (held) =>
           held.info === shown?.info ? { ...held, info } : undefined,
         ),
       );
-      this.stored.show(conversationId, (held) => ({ ...held, info: shown?.info }));
+      this.stored.changeInMemory(conversationId, (held) => ({ ...held, info: shown?.info }));
     };
     this.wss.pushes('typingMessage', { everyClub: true }).subscribe(notice('chatView.isTyping'));
     this.wss.pushes('openedConversation', { everyClub: true }).subscribe(notice('chatView.isOnline'));
@@ -768,11 +787,11 @@ export abstract class Sending extends Messages {
   private messageStatusSubscribes(): void {
     const delivered = this.wss.pushes('deliveredMessage', { everyClub: true });
     const viewed = this.wss.pushes('viewedMessage', { everyClub: true });
-    merge(delivered, viewed).subscribe((receipt) => runInBackground(this.mark(receipt), 'The chats'));
+    merge(delivered, viewed).subscribe((receipt) => runInBackground(this.applyReceipt(receipt), 'The chats'));
     this.wss
       .pushes('markedConversation', { everyClub: true })
       .subscribe(({ conversationUser, newMessages }) =>
-        runInBackground(this.markedElsewhere(conversationUser, newMessages), 'The chats'),
+        runInBackground(this.applyOwnSettings(conversationUser, newMessages), 'The chats'),
       );
   }
 
@@ -780,11 +799,11 @@ export abstract class Sending extends Messages {
    * Applies changes from another device, where the person has archived or muted the conversation, or marked it as
    * unread.
    */
-  private async markedElsewhere(row: ConversationUser, newMessages: number): Promise<void> {
+  private async applyOwnSettings(row: ConversationUser, newMessages: number): Promise<void> {
     const { conversationId } = row;
-    const latest = this.latestIn(conversationId);
+    const latest = this.latestMessageIdIn(conversationId);
     if (newMessages && latest && conversationId === this.openChatIdSubject.value) {
-      this.keptUnread.set(conversationId, latest);
+      this.markedAsUnread.set(conversationId, latest);
     }
     await this.stored.change(conversationId, (chat) => ({
       ...chat,
@@ -793,7 +812,7 @@ export abstract class Sending extends Messages {
     }));
   }
 
-  private async mark(
+  private async applyReceipt(
     receipt: Receipt & { deliveredTimestamp?: number } & Partial<Push<'viewedMessage'>>,
   ): Promise<void> {
     const { conversationId, userAccountId, conversationMessageId: id } = receipt;
@@ -810,7 +829,7 @@ export abstract class Sending extends Messages {
       // If more messages were read on this device, the server already knows and will send a new number.
       ...(counted &&
         id >= (chat.userConversationData?.viewedId ?? 0) && {
-          newMessages: this.leftToResolve(chat, counted.newMessages),
+          newMessages: this.unreadCountAfterViewing(chat, counted.newMessages),
           countedId: Math.max(counted.countedId, chat.countedId ?? 0),
         }),
       ...(isOwn && chat.userConversationData && { userConversationData: marked(chat.userConversationData) }),
@@ -821,10 +840,10 @@ export abstract class Sending extends Messages {
   }
 }
 
-const kindOf = (type = '') =>
+const fileKind = (type = '') =>
   type.includes('video') ? 'video' : !type || type.startsWith('image') ? 'photo' : 'document';
 
-const DEVICE_ONLY = [
+const DEVICE_ONLY_FIELDS = [
   'pendingAttachments',
   'sendUuid',
   'sendFailed',
@@ -842,16 +861,16 @@ const DEVICE_ONLY = [
   'quotedMessage',
 ] as const satisfies (keyof ConversationMessage)[];
 
-function outgoing(message: ConversationMessage, conversationHash: string): OutgoingMessage {
+function toOutgoingMessage(message: ConversationMessage, conversationHash: string): OutgoingMessage {
   const sent = { ...message, conversationHash };
-  for (const field of DEVICE_ONLY) {
+  for (const field of DEVICE_ONLY_FIELDS) {
     delete sent[field];
   }
   return sent;
 }
 
 /** Prepares an attachment in the form that the server expects. */
-function toSend(attachment: Attachment): Attachment {
+function toServerAttachment(attachment: Attachment): Attachment {
   const { contentData, contentType } = attachment;
   const rest = { ...attachment };
   delete rest.contentData;
@@ -873,7 +892,7 @@ function toSend(attachment: Attachment): Attachment {
   return { ...rest, sessionData: { sessionEntityId, fullKey: place, resourceLocation: place } };
 }
 
-function withoutData(attachment: Attachment): Attachment {
+function withoutFileData(attachment: Attachment): Attachment {
   const rest = { ...attachment };
   for (const field of ['sketchData', 'sessionData', 'awsData', 'contentData'] as const) {
     delete rest[field];

@@ -7,13 +7,13 @@ import type { Conversation } from '@common/wire/chats';
 import { chooseChat } from '../chats.screens';
 import { ChatAttachmentsService } from './chat-attachments.service';
 import { ChatService } from './chat.service';
-import { typedText } from './message-text';
+import { escapeTypedText } from './message-text';
 import { OpenChatService } from './open-chat.service';
 
 /** Shares something to a chat that was created in the app, or that another app has shared. */
 @Injectable({ providedIn: 'root' })
 export class ShareToChatService {
-  private readonly attaching = inject(ChatAttachmentsService);
+  private readonly chatAttachments = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
   private readonly chatOpener = inject(OpenChatService);
   private readonly modals = inject(ModalService);
@@ -45,8 +45,8 @@ export class ShareToChatService {
     return new Promise((resolve) => {
       const shown = () => resolve(true);
       // If no message appears because a file isn't accepted, the person has already seen the reason.
-      void this.attaching
-        .sendMessage(chat, typedText(text.trim()), { files, shown })
+      void this.chatAttachments
+        .sendMessage(chat, escapeTypedText(text.trim()), { files, onShown: shown })
         .finally(() => resolve(false));
     });
   }

@@ -3,7 +3,7 @@ import { Environment } from '@common/environment';
 import type { CustomPractice } from '@common/wire/club-folders';
 import { expect, it } from 'vitest';
 import { plainText, replaceItalicsIfNotUrlOrEmail } from './message-text';
-import { cardOf, sharedFiles, type SharingItem, sharingText } from './sharing-item';
+import { itemAttachments, previewOfItem, type SharingItem, sharingText } from './sharing-item';
 
 const drill = { customPracticeId: 5, title: 'Corners', imageSource: 'a/b.png' } as CustomPractice;
 
@@ -39,8 +39,8 @@ it.each<[string, SharingItem, string, string | undefined]>([
 ])('describes %s', (_, item, text, path) => expect(said(item)).toEqual({ text, path }));
 
 it('attaches a file, and shows whether it is portrait or landscape', () => {
-  expect(sharedFiles(drill)).toMatchObject([{ contentType: 'CustomPractice', contentId: 5 }]);
-  expect(sharedFiles({ folderName: 'Forms', sessionFolderId: 7 })).toEqual([]);
-  const shape = (width: number, height: number) => cardOf({ ...drill, width, height })?.isPortrait;
+  expect(itemAttachments(drill)).toMatchObject([{ contentType: 'CustomPractice', contentId: 5 }]);
+  expect(itemAttachments({ folderName: 'Forms', sessionFolderId: 7 })).toEqual([]);
+  const shape = (width: number, height: number) => previewOfItem({ ...drill, width, height })?.isPortrait;
   expect([shape(3, 4), shape(4, 4), shape(4, 3)]).toEqual([true, true, false]);
 });

@@ -3,9 +3,9 @@ import { toMediaUrl } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import type { Attachment } from '@common/wire/chats';
 import type { SessionFolder } from '@common/wire/club-folders';
-import { attachmentOf } from './club-document';
+import { toAttachment } from './club-document';
 import { pageLink } from './link-targets';
-import { typedText } from './message-text';
+import { escapeTypedText } from './message-text';
 
 export interface QuickLink {
   isQuickLink: true;
@@ -22,21 +22,21 @@ type SharedFile = FolderFile & Dated & { width?: number; height?: number };
 /** Something from the app that can be shared with members. */
 export type SharingItem = SharedFolder | SharedFile | QuickLink;
 
-const isLink = (item: SharingItem): item is QuickLink => 'isQuickLink' in item;
-const isFolder = (item: SharingItem): item is SharedFolder => 'folderName' in item;
+const isQuickLinkItem = (item: SharingItem): item is QuickLink => 'isQuickLink' in item;
+const isFolderItem = (item: SharingItem): item is SharedFolder => 'folderName' in item;
 
 /** The preview of the shared item. Undefined for a link. */
-export function cardOf(item: SharingItem) {
-  if (isLink(item)) return undefined;
-  if (isFolder(item)) return { title: item.folderName, icon: 'folder-outline' };
+export function previewOfItem(item: SharingItem) {
+  if (isQuickLinkItem(item)) return undefined;
+  if (isFolderItem(item)) return { title: item.folderName, icon: 'folder-outline' };
   const { title, madeDateDisplay: date, width = 0, height = 0 } = item;
   const picture = 'imageSource' in item && item.imageSource ? toMediaUrl(item.imageSource) : undefined;
   return { title, date, picture, icon: 'document-outline', isPortrait: !!height && width <= height };
 }
 
 /** The attachments of the message. Only files are attached, but not folders or links. */
-export function sharedFiles(item: SharingItem | undefined): Attachment[] {
-  return item && !isLink(item) && !isFolder(item) ? [attachmentOf(item)] : [];
+export function itemAttachments(item: SharingItem | undefined): Attachment[] {
+  return item && !isQuickLinkItem(item) && !isFolderItem(item) ? [toAttachment(item)] : [];
 }
 
 /** The text of the message, as HTML. `text` translates into the sender's language. */
@@ -45,14 +45,14 @@ export function sharingText(
   sender: string,
   text: (key: 'folder' | 'file' | 'link' | 'important', values: Record<string, string>) => string,
 ): string {
-  if (isFolder(item)) {
+  if (isFolderItem(item)) {
     const path = `/app/club/documents/${item.sessionFolderId}`;
     // The full address is shown, because members may read a copy by email.
     const link = pageLink(path, `${Environment.webHost}${path}`);
-    return `${typedText(text('folder', { sender, title: item.folderName }))} <b>${link}</b>`;
+    return `${escapeTypedText(text('folder', { sender, title: item.folderName }))} <b>${link}</b>`;
   }
-  if (!isLink(item)) return typedText(text('file', { sender, title: item.title }));
+  if (!isQuickLinkItem(item)) return escapeTypedText(text('file', { sender, title: item.title }));
   const { helpLink, title, priority = 0 } = item;
-  const words = typedText(text(priority > 0 ? 'important' : 'link', { sender, title }));
+  const words = escapeTypedText(text(priority > 0 ? 'important' : 'link', { sender, title }));
   return `${words} ${pageLink(helpLink, title)}`;
 }

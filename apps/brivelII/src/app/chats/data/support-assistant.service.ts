@@ -19,11 +19,11 @@ import { plainText } from './message-text';
 import { SupportBotService } from './support-bot.service';
 
 /** After this many questions without an answer, the support staff take over from the assistant. */
-const MOST_MISSES = 3;
-const PAUSE = 1000;
+const MAX_UNANSWERED_QUESTIONS = 3;
+const NOTICE_DELAY_MS = 1000;
 /** If the assistant hasn't answered after this time, the message that it is thinking disappears. */
-const PATIENCE = 15_000;
-const THREAD = 'usedBrivelAIBot';
+const THINKING_TIMEOUT_MS = 15_000;
+const THREAD_ATTRIBUTE = 'usedBrivelAIBot';
 
 /**
  * Adds the assistant and the support's hours to an open chat with Brivel's support. Each chat page has its own
@@ -53,7 +53,7 @@ export class SupportAssistantService {
   private conversation?: Conversation;
   private maxedOutBot = false;
   private subscriptions?: Subscription;
-  private patience?: ReturnType<typeof setTimeout>;
+  private thinkingTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
     inject(DestroyRef).onDestroy(() => {
@@ -63,7 +63,7 @@ export class SupportAssistantService {
   }
 
   /** Called when the conversation changes. Starts the assistant if it should answer here. */
-  follow(conversation: Conversation): void {
+  updateConversation(conversation: Conversation): void {
     this.conversation = conversation;
     if (!this.isActivateBot()) return;
     if (!this.subscriptions) {
@@ -72,17 +72,17 @@ export class SupportAssistantService {
   }
 
   /** Called when the person has sent a message. */
-  asked(): void {
-    if (!this.bot()) return void this.checkSupport();
+  handleSentMessage(): void {
+    if (!this.bot()) return void this.showReplyTime();
     this.showSupportMessage.set(false);
     this.botThinking.set(true);
-    clearTimeout(this.patience);
-    this.patience = setTimeout(() => this.botThinking.set(false), PATIENCE);
+    clearTimeout(this.thinkingTimer);
+    this.thinkingTimer = setTimeout(() => this.botThinking.set(false), THINKING_TIMEOUT_MS);
   }
 
   /** For support staff: selects the club of the member who asks, so that the administration page shows it. */
   async doSupportLoad(): Promise<void> {
-    const others = this.others();
+    const others = this.otherParticipants();
     const [asking] = others;
     if (!asking || !this.account.isSupportUser()) return;
 
@@ -90,10 +90,10 @@ export class SupportAssistantService {
     const find = () => this.addressBook.getContactSync(userAccountId, true);
     if (!find()) {
       await this.addressBook.getMissingSupportContact(userAccountId, true);
-      await wait(PAUSE);
+      await wait(NOTICE_DELAY_MS);
     }
     // Another chat was opened in the meantime.
-    if (this.others()[0]?.userAccountId !== userAccountId) return;
+    if (this.otherParticipants()[0]?.userAccountId !== userAccountId) return;
 
     const [voucher] = find()?.dravoVouchers ?? [];
     this.admin.setVoucherCode(voucher?.club ?? 'none');
@@ -108,7 +108,7 @@ export class SupportAssistantService {
     const sender = userAccountId > 0 ? this.addressBook.getContactSync(userAccountId) : undefined;
     if (!sender || !this.account.isSupportUser()) return;
 
-    const rows = (await firstDefinedValue(this.attributes.hasAttribute(THREAD))) || [];
+    const rows = (await firstDefinedValue(this.attributes.hasAttribute(THREAD_ATTRIBUTE))) || [];
     const [known] = rows
       .filter((row) => row.userAccountId === userAccountId)
       .sort((one, other) => other.edited - one.edited);
@@ -143,7 +143,7 @@ export class SupportAssistantService {
       dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
       created: -1,
       edited: -1,
-      name: THREAD,
+      name: THREAD_ATTRIBUTE,
       value,
     });
   }
@@ -152,7 +152,7 @@ export class SupportAssistantService {
     return this.clubs.SUPPORT_USER.userAccountId;
   }
 
-  private others() {
+  private otherParticipants() {
     return (this.conversation?.conversationUsers ?? []).filter(
       ({ userAccountId }) => userAccountId !== this.supportId,
     );
@@ -184,7 +184,9 @@ export class SupportAssistantService {
       supportDravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
     });
     this.subscriptions = new Subscription();
-    this.subscriptions.add(this.botService.getBotDefaulted().subscribe((miss) => void this.missed(miss)));
+    this.subscriptions.add(
+      this.botService.getBotDefaulted().subscribe((miss) => void this.handleUnansweredQuestion(miss)),
+    );
     this.subscriptions.add(
       this.botService.getBotAnswered().subscribe(() => {
         this.bot.update((bot) => bot && { ...bot, attempt: 0 });
@@ -195,33 +197,33 @@ export class SupportAssistantService {
   }
 
   private botUnsubscribe(): void {
-    clearTimeout(this.patience);
+    clearTimeout(this.thinkingTimer);
     this.subscriptions?.unsubscribe();
     this.subscriptions = undefined;
     this.bot.set(undefined);
   }
 
-  private async missed({ userAccountId, queryResult }: BotFinding): Promise<void> {
+  private async handleUnansweredQuestion({ userAccountId, queryResult }: BotFinding): Promise<void> {
     if (this.isStaffClub) {
-      void this.tellStaff(queryResult);
+      void this.showAssistantResult(queryResult);
     }
     const bot = this.bot();
     const isCounted = !!userAccountId && !!bot;
     if (isCounted) {
       this.bot.set({ ...bot, attempt: bot.attempt + 1 });
     }
-    await wait(PAUSE);
+    await wait(NOTICE_DELAY_MS);
     this.botThinking.set(false);
     if (!isCounted) return;
 
-    this.maxedOutBot = bot.attempt + 1 >= MOST_MISSES;
+    this.maxedOutBot = bot.attempt + 1 >= MAX_UNANSWERED_QUESTIONS;
     if (this.maxedOutBot) {
       this.botUnsubscribe();
     }
     await this.showBotDefaulted();
   }
 
-  private async tellStaff(found: BotFinding['queryResult']): Promise<void> {
+  private async showAssistantResult(found: BotFinding['queryResult']): Promise<void> {
     void this.alerts.showMessage(
       found ? `Bot found ~${found.intentDetectionConfidence} but not shown` : 'No match - from bot',
       found ? found.intent.displayName : 'Only seeing this in brivel club',
@@ -232,11 +234,11 @@ export class SupportAssistantService {
   private async showBotDefaulted(): Promise<void> {
     if (this.isLastMessageSupport()) return;
     const hours = this.language.text(`chatView.bot.${this.isWorkHours() ? 'isWorkHours' : 'isNotWorkHours'}`);
-    await this.show(`${hours} ${await this.lastSeen()}`);
+    await this.showNotice(`${hours} ${await this.supportLastActiveText()}`);
   }
 
   /** Does the same when the person writes to the support staff without the assistant. */
-  private async checkSupport(): Promise<void> {
+  private async showReplyTime(): Promise<void> {
     const isSupportHere = this.conversation?.conversationUsers.some(
       ({ userAccountId }) => userAccountId === this.supportId,
     );
@@ -245,18 +247,18 @@ export class SupportAssistantService {
     const reply = this.language.text(
       `chatView.${this.isWorkHours() ? 'supportQuickReply' : 'supportLongReply'}`,
     );
-    await this.show(`${await this.lastSeen()} ${reply}`);
+    await this.showNotice(`${await this.supportLastActiveText()} ${reply}`);
   }
 
-  private async show(text: string): Promise<void> {
+  private async showNotice(text: string): Promise<void> {
     this.supportMessage.set(text.trim());
-    await wait(PAUSE);
+    await wait(NOTICE_DELAY_MS);
     if (!this.isLastMessageSupport()) {
       this.showSupportMessage.set(true);
     }
   }
 
-  private async lastSeen(): Promise<string> {
+  private async supportLastActiveText(): Promise<string> {
     const found = await this.addressBook.updateUserActivity([this.supportId]).catch(() => []);
     const { lastActive = 0 } = found.find(({ userAccountId }) => userAccountId === this.supportId) ?? {};
     if (!(lastActive > 1000)) return '';

@@ -20,11 +20,11 @@ async function open(time: string) {
   await vi.advanceTimersByTimeAsync(8000);
   const assistant = TestBed.runInInjectionContext(() => new SupportAssistantService());
   const ask = async (text: string) => {
-    assistant.follow(chat as Conversation);
+    assistant.updateConversation(chat as Conversation);
     void chats.sendMessageMkII(chats.newMessage(text, chat), chat, false, false, undefined, assistant.bot());
-    assistant.asked();
+    assistant.handleSentMessage();
     await vi.advanceTimersByTimeAsync(100);
-    assistant.follow(chat as Conversation);
+    assistant.updateConversation(chat as Conversation);
     await vi.advanceTimersByTimeAsync(3000);
   };
   return { ...device, assistant, ask, last: () => chat?.messages.at(-1)?.message };

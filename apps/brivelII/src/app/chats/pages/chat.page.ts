@@ -61,14 +61,14 @@ import { ChatMessageComponent } from '../components/chat-message.component';
 import { ChatProfileComponent } from '../components/chat-profile.component';
 import { MessageBlockComponent } from '../components/message-block.component';
 import { SupportMessageComponent } from '../components/support-message.component';
-import { joinedLater } from '../data/chat-list';
+import { lateJoinTimestamp } from '../data/chat-list';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
-import { isOutbox, partnerIn, readersAlong } from '../data/conversation-display';
+import { findOwnChatPartner, guardiansReadingAlong, isBroadcastOutbox } from '../data/conversation-display';
 import { JoinTeamService } from '../data/join-team.service';
-import { keyOfMessage, type MessageBlock, MessageBlocks } from '../data/message-blocks';
+import { MessageBlocks, messageKey, type MessageBlock } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
-import { firstUnread } from '../data/message-view';
+import { firstUnreadMessageId } from '../data/message-view';
 import { OpenChatService } from '../data/open-chat.service';
 import { SupportAssistantService } from '../data/support-assistant.service';
 
@@ -155,7 +155,7 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly frame = computed(() => this.conversation(), { equal: isSameFrame });
   private readonly blocksOf = new MessageBlocks();
   protected readonly viewMessages = computed(() => this.conversation()?.messages ?? []);
-  protected readonly blocks = computed(() => this.blocksOf.arrange(this.viewMessages()));
+  protected readonly blocks = computed(() => this.blocksOf.divide(this.viewMessages()));
   private readonly dayHeaders = computed(() => this.utils.dayHeaders(this.viewMessages()));
   /** True once the messages are loaded from the device. Until then there would only be the latest one. */
   protected readonly messagesReady = signal(false);
@@ -220,14 +220,15 @@ export class ChatPage extends NoAlertBannerPage {
    */
   protected readonly partnerLeft = computed(() => {
     const chat = this.conversation();
-    const partner = chat?.conversationType === 'Standard' ? partnerIn(chat, this.currentUser()) : undefined;
+    const partner =
+      chat?.conversationType === 'Standard' ? findOwnChatPartner(chat, this.currentUser()) : undefined;
     const contact = partner && this.userMap().get(partner.userAccountId);
     return contact && isDeletedMember(contact) ? contact.firstName : '';
   });
   /** Tells people who write to a child which guardians can read the messages, too. */
   protected readonly readsAlong = computed(() => {
     const chat = this.conversation();
-    const readers = chat ? readersAlong(chat, this.currentUser()) : [];
+    const readers = chat ? guardiansReadingAlong(chat, this.currentUser()) : [];
     const names = new Intl.ListFormat(this.language.locale()).format(
       readers.map(({ firstName }) => firstName),
     );
@@ -260,7 +261,7 @@ export class ChatPage extends NoAlertBannerPage {
   /** A note with the date on which the person joined. It takes the place of older messages. */
   protected readonly youJoined = computed(() => {
     const chat = this.conversation();
-    const joined = chat && !this.notInConversation() && joinedLater(chat);
+    const joined = chat && !this.notInConversation() && lateJoinTimestamp(chat);
     return joined ? this.chats.youJoined(joined) : undefined;
   });
   /** The text that invites the person to write the first message. */
@@ -271,7 +272,7 @@ export class ChatPage extends NoAlertBannerPage {
   });
   protected readonly isOutbox = computed(() => {
     const chat = this.conversation();
-    return !!chat && isOutbox(chat);
+    return !!chat && isBroadcastOutbox(chat);
   });
   /** The member who sends the news in a chat that others can only read. */
   protected readonly sender = computed(() =>
@@ -325,7 +326,7 @@ export class ChatPage extends NoAlertBannerPage {
     effect(() => {
       const chat = this.conversation();
       if (chat?.chatType === ChatType.SUPPORT || this.isSupport()) {
-        untracked(() => chat && this.assistant.follow(chat));
+        untracked(() => chat && this.assistant.updateConversation(chat));
       }
     });
     effect(() => {
@@ -387,7 +388,7 @@ export class ChatPage extends NoAlertBannerPage {
     });
   }
 
-  protected readonly keyOf = keyOfMessage;
+  protected readonly keyOf = messageKey;
 
   protected dayHeader({ messageIndex = 0 }: ConversationMessage): string {
     return this.dayHeaders().get(messageIndex) ?? '';
@@ -424,7 +425,7 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected messageSent(): void {
     if (this.conversation()?.chatType === ChatType.SUPPORT) {
-      this.assistant.asked();
+      this.assistant.handleSentMessage();
     }
     this.showOwn();
   }
@@ -437,7 +438,7 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected async quoteMessage(message: ConversationMessage): Promise<void> {
-    await this.chats.quote(this.id(), message);
+    await this.chats.setQuotedMessage(this.id(), message);
   }
 
   protected async markAsDeleted(message: ConversationMessage): Promise<void> {
@@ -458,7 +459,7 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly unfolded = signal<ReadonlySet<string>>(new Set());
 
   protected unfold(message: ConversationMessage): void {
-    this.unfolded.update((others) => new Set([...others, keyOfMessage(message)]));
+    this.unfolded.update((others) => new Set([...others, messageKey(message)]));
   }
 
   protected joinTeam(asked: { message: ConversationMessage; link: string }): Promise<void> {
@@ -487,7 +488,7 @@ export class ChatPage extends NoAlertBannerPage {
   protected async writeToMany(): Promise<void> {
     const chat = this.conversation();
     if (chat?.sentTo?.length) {
-      await this.utils.writeAgain(this.currentUser(), chat);
+      await this.utils.writeToSavedList(this.currentUser(), chat);
     } else {
       await this.utils.startNew(ChatType.BROADCAST, this.currentUser());
     }
@@ -549,7 +550,7 @@ export class ChatPage extends NoAlertBannerPage {
   private newestKey = '';
 
   private checkNewest(message: ConversationMessage): void {
-    const key = keyOfMessage(message);
+    const key = messageKey(message);
     if (key === this.newestKey) return;
     this.newestKey = key;
     this.utils.checkEasterEgg(message);
@@ -571,7 +572,7 @@ export class ChatPage extends NoAlertBannerPage {
       this.isCaughtUp.set(true);
     }, PATIENCE);
     try {
-      await this.chats.catchUp(id);
+      await this.chats.loadMissedMessages(id);
       await this.reachUnread(id);
     } catch (error) {
       // Without an answer, the messages on the device can still be read.
@@ -618,7 +619,7 @@ export class ChatPage extends NoAlertBannerPage {
 
   private show(conversation: Conversation): void {
     this.viewedBefore ??= conversation.userConversationData?.viewedId;
-    const first = firstUnread(conversation, this.viewedBefore);
+    const first = firstUnreadMessageId(conversation, this.viewedBefore);
     // New messages may have moved the first unread one, or there may be an earlier one now. Then the chat scrolls
     // again, unless the person is already reading elsewhere.
     const isThere = !this.isNearToBottom() && (!this.isArriving() || first === this.unreadHeading());
@@ -707,7 +708,7 @@ export class ChatPage extends NoAlertBannerPage {
       const before = messages[at - 1]?.conversationMessageId ?? 0;
       // Unsent messages have no id, so there is no gap after them.
       const isGap = before > 0 && previousMessageId > 0 && previousMessageId !== before;
-      if (isGap && !this.chats.hasAskedBefore(conversationMessageId)) return message;
+      if (isGap && !this.chats.areEarlierMessagesLoaded(conversationMessageId)) return message;
     }
     return undefined;
   }
@@ -740,7 +741,7 @@ export class ChatPage extends NoAlertBannerPage {
     const latest = conversation?.messages.filter(isSent).at(-1);
     const seen = conversation?.userConversationData?.viewedId ?? 0;
     if (!conversation || !latest || this.state.isPaused || !this.isAtNewest()) return;
-    if (this.chats.staysUnread(conversation.conversationId)) return;
+    if (this.chats.isKeptUnread(conversation.conversationId)) return;
     // The latest message may have arrived with the list of chats while earlier ones are still missing. Then it doesn't
     // count as read yet.
     if ((this.newestAfterGap(conversation.messages)?.previousMessageId ?? 0) > seen) return;

@@ -49,7 +49,12 @@ import { filter as filterIcon } from 'ionicons/icons';
 import { filter, firstValueFrom } from 'rxjs';
 import { ChatRowComponent } from '../components/chat-row.component';
 import { SupportToolsComponent } from '../components/support-tools.component';
-import { isOwnBroadcast, isUnknownPoll, listed, searchConversations } from '../data/chat-list';
+import {
+  archivedOrActiveChats,
+  hasOnlyOwnBroadcasts,
+  isLatestPollMissing,
+  searchConversations,
+} from '../data/chat-list';
 import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
@@ -110,7 +115,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly clubCode = computed(() => this.club().club);
   protected readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
-  private readonly failed = toSignal(this.chats.hasFailed, { initialValue: false });
+  private readonly failed = toSignal(this.chats.hasSyncFailed, { initialValue: false });
   /** True if the list of chats couldn't be loaded. */
   protected readonly isUnknown = computed(
     () => this.failed() && !this.ready() && !this.conversations()?.length,
@@ -150,7 +155,7 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly said = resource({
     params: () =>
       this.searched().trim() ? { text: this.searched(), chats: untracked(this.known) ?? [] } : undefined,
-    loader: ({ params, abortSignal }) => this.chats.whereSaid(params.chats, params.text, abortSignal),
+    loader: ({ params, abortSignal }) => this.chats.findChatsWithText(params.chats, params.text, abortSignal),
   });
   protected readonly unreadBubble = signal<{ event: Event; count: number } | undefined>(undefined);
   protected readonly viewConversations = computed(() => {
@@ -162,12 +167,16 @@ export class ChatsListPage implements ViewDidEnter {
     // The search also finds archived chats.
     if (this.searched().trim()) {
       const said = this.said.hasValue() ? this.said.value() : undefined;
-      return searchConversations([...listed(all), ...listed(all, true)], this.searched(), said);
+      return searchConversations(
+        [...archivedOrActiveChats(all), ...archivedOrActiveChats(all, true)],
+        this.searched(),
+        said,
+      );
     }
 
-    const chats = listed(all, this.isArchiveView());
+    const chats = archivedOrActiveChats(all, this.isArchiveView());
     // A broadcast is listed only once. The separate chats with its recipients appear when they answer.
-    return chats.filter((chat) => chat.conversationId === this.openChatId() || !isOwnBroadcast(chat));
+    return chats.filter((chat) => chat.conversationId === this.openChatId() || !hasOnlyOwnBroadcasts(chat));
   });
 
   protected readonly hasTools = computed(() => {
@@ -240,7 +249,7 @@ export class ChatsListPage implements ViewDidEnter {
       }
     });
     effect(() => {
-      const polls = (this.conversations() ?? []).filter(isUnknownPoll);
+      const polls = (this.conversations() ?? []).filter(isLatestPollMissing);
       untracked(() => this.fetchQuestions(polls));
     });
     effect(() => {
@@ -260,7 +269,7 @@ export class ChatsListPage implements ViewDidEnter {
 
   protected async updateOpenChat(conversationId: number): Promise<void> {
     if (conversationId === this.openChatId()) {
-      void this.chats.readAgain(conversationId);
+      void this.chats.markAsReadAgain(conversationId);
     }
     if (this.isMobile) {
       await this.navigation.navigateForward(`/app/chats/open/${conversationId}`);
@@ -309,7 +318,7 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected async showNewChatOptions(): Promise<void> {
-    await this.targets.open(await this.utils.showNewChatOptions(this.account.getCurrentUser()));
+    await this.targets.openTarget(await this.utils.showNewChatOptions(this.account.getCurrentUser()));
   }
 
   protected startChatWithSupport(): Promise<void> {
@@ -341,7 +350,9 @@ export class ChatsListPage implements ViewDidEnter {
       return target.complete();
     }
 
-    const before = new Map(this.chats.known.map((chat) => [chat.conversationId, chat.latestMessageId]));
+    const before = new Map(
+      this.chats.storedConversations.map((chat) => [chat.conversationId, chat.latestMessageId]),
+    );
     const news = (conversations?: Conversation[]) =>
       void this.refresherCallback(
         // A big pull loads all chats, so those that haven't changed don't count as news.

@@ -9,7 +9,7 @@ import type { Loadable } from '@common/loadable';
 import type { Conversation } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { isOwnBroadcast, listed } from '../data/chat-list';
+import { archivedOrActiveChats, hasOnlyOwnBroadcasts } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
 
 /** A list of the person's chats, to choose one for sharing something. */
@@ -54,7 +54,7 @@ export class ChooseChatPage extends ModalScreen<number> {
 
   /** The chats in which the person can write. False if they couldn't be loaded. */
   protected readonly conversations = computed((): Loadable<Conversation[]> => {
-    const known = listed(this.all() ?? []).filter(takesMessages);
+    const known = archivedOrActiveChats(this.all() ?? []).filter(takesMessages);
     if (known.length) return known;
     if (this.complete.isLoading() || !this.all()) return undefined;
     return !!this.complete.value() && known;
@@ -67,5 +67,5 @@ export class ChooseChatPage extends ModalScreen<number> {
 
 function takesMessages(chat: Conversation): boolean {
   const own = chat.userConversationData;
-  return !!own && isInConversation(own) && !chat.broadcast && !isOwnBroadcast(chat);
+  return !!own && isInConversation(own) && !chat.broadcast && !hasOnlyOwnBroadcasts(chat);
 }

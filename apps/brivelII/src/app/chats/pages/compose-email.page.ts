@@ -37,8 +37,8 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
-import { attachmentOf } from '../data/club-document';
-import { htmlToText, linkOf } from '../data/mail-text';
+import { toAttachment } from '../data/club-document';
+import { attachmentLink, htmlToText } from '../data/mail-text';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
 const refusal = 'mail-refused';
@@ -169,7 +169,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
 
   private readonly content = viewChild.required(IonContent);
   private readonly editor = viewChild.required(RichTextComponent);
-  protected readonly linkOf = linkOf;
+  protected readonly linkOf = attachmentLink;
   protected readonly accepted = 'image/*,video/*,application/pdf';
   protected readonly written = linkedSignal(() => this.subject());
   protected readonly changed = signal(false);
@@ -214,12 +214,12 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
-      kind: 'Attach to Email',
+      purpose: 'Attach to Email',
       ids: target,
       broadcast: true,
       fileInput,
       currentClub: this.currentClub(),
-      clubDocuments: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
+      onClubDocument: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
     });
   }
 
@@ -242,7 +242,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
         subject: this.written(),
         html,
         text: htmlToText(html),
-        links: this.attachments().map(linkOf),
+        links: this.attachments().map(attachmentLink),
       };
       await this.mailEach(dataMap);
       this.userActions.recordOnce('hasUsedBrivelMail');
@@ -293,7 +293,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
       void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
       return;
     }
-    this.attachments.update((attachments) => [...attachments, attachmentOf(document)]);
+    this.attachments.update((attachments) => [...attachments, toAttachment(document)]);
     this.showFiles();
   }
 }

@@ -50,7 +50,7 @@ import { of, switchMap } from 'rxjs';
 import { reportChat } from '../chats.screens';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ChatService } from '../data/chat.service';
-import { partnerIn } from '../data/conversation-display';
+import { findOwnChatPartner } from '../data/conversation-display';
 
 const SHORTEST_TITLE = 3;
 /** People can only leave groups with at least this many members. */
@@ -307,7 +307,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
       true,
     );
     if (crop && crop !== 'removeImage' && crop.imageData) {
-      await this.chats.uploadImage(chat, crop.imageData);
+      await this.chats.uploadGroupImage(chat, crop.imageData);
     }
   }
 
@@ -408,7 +408,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const others = this.users().filter(({ userAccountId }) => userAccountId !== me.userAccountId);
     const chat = this.conversation();
     // A chat between two people stays one if parents can read it, too.
-    const partner = chat?.conversationType === 'Standard' ? partnerIn(chat, me) : undefined;
+    const partner = chat?.conversationType === 'Standard' ? findOwnChatPartner(chat, me) : undefined;
     const [first] = others;
     const only =
       others.length > 1

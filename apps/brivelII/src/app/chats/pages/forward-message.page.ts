@@ -52,26 +52,26 @@ import { ForwardMessagePreviewComponent } from '../components/forward-message-pr
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
 import { RecipientFilterPopoverComponent } from '../components/recipient-filter-popover.component';
 import { BroadcastService } from '../data/broadcast.service';
-import { isOwnBroadcast, listed } from '../data/chat-list';
+import { archivedOrActiveChats, hasOnlyOwnBroadcasts } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
 import { ForwardService } from '../data/forward.service';
 import { MemberPaymentsService } from '../data/member-payments.service';
 import {
   chatRecipient,
-  commonSearch,
+  commonSearchQuery,
+  createMemberSearch,
   hasRole,
   isChat,
   isLabel,
   isPaymentFilter,
   isPerson,
-  keyOfRecipient,
-  memberFinder,
-  paymentFilters,
+  MEMBER_ROLES,
+  PAYMENT_FILTERS,
   personRecipient,
+  recipientKey,
+  removeRecipient,
   type Recipient,
   type RecipientFilter,
-  roles,
-  without,
 } from '../data/recipients';
 
 type GroupType = 'recents' | 'people' | 'teams';
@@ -182,7 +182,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected readonly showSearch = computed(() => this.searchTerm().length > 0);
 
   private readonly currentFilters = signal<readonly RecipientFilter[]>(
-    roles.map((name) => ({ name, checked: false })),
+    MEMBER_ROLES.map((name) => ({ name, checked: false })),
   );
   protected readonly filterLength = computed(
     () => this.currentFilters().filter(({ checked }) => checked).length,
@@ -194,7 +194,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   private readonly payments = resource({
     params: () => (this.filtersPayments() && this.contacts().length ? this.contacts() : undefined),
     loader: async ({ params }) => {
-      const found = await this.memberPayments.of(params);
+      const found = await this.memberPayments.findMembersByPayments(params);
       if (!found) {
         void this.toasts.presentToast('recipients.noPayments');
       }
@@ -250,7 +250,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
   private readonly finder = computed(() =>
-    memberFinder(this.labels() ?? [], this.language.text('recipients.roles.Manager')),
+    createMemberSearch(this.labels() ?? [], this.language.text('recipients.roles.Manager')),
   );
   protected readonly people = computed(() => {
     if (this.showSearch()) return this.finder()(this.contacts(), this.searchTerm());
@@ -270,12 +270,12 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     const all = this.conversations() ?? [];
     const { userAccountId } = this.user();
     // Archived chats come last.
-    return [...listed(all), ...listed(all, true)].filter(
+    return [...archivedOrActiveChats(all), ...archivedOrActiveChats(all, true)].filter(
       (chat) =>
         chat.conversationId !== this.forwardMessage()?.conversationId &&
         chat.chatType !== ChatType.SUPPORT &&
         !chat.broadcast &&
-        !isOwnBroadcast(chat) &&
+        !hasOnlyOwnBroadcasts(chat) &&
         chat.conversationUsers.some((one) => one.userAccountId === userAccountId && isInConversation(one)),
     );
   });
@@ -299,7 +299,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     const people = () => this.people().map((person) => ({ key: `person ${person.userAccountId}`, person }));
     const chats = () =>
       this.recentChats().map((chat) => ({ key: `chat ${chat.conversationId}`, chat, depth: 0 }));
-    const teams = () => this.myTeams().map((team) => ({ key: keyOfRecipient(team.label), ...team }));
+    const teams = () => this.myTeams().map((team) => ({ key: recipientKey(team.label), ...team }));
     if (!this.showSearch()) return { recents: chats, people, teams }[this.groupType()]();
 
     const has = (name: string) => {
@@ -320,7 +320,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     });
   });
 
-  protected readonly chosen = computed(() => new Set(this.recipients().map(keyOfRecipient)));
+  protected readonly chosen = computed(() => new Set(this.recipients().map(recipientKey)));
   protected readonly chosenPeople = computed(() =>
     this.recipients()
       .filter(isPerson)
@@ -350,7 +350,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
         await this.forwarding.refreshMembers();
       }
       const isKnown = !hasTeams || !!this.forwarding.allClubsMembers.value;
-      return isKnown ? (await this.broadcasts.reach(params))?.total : undefined;
+      return isKnown ? (await this.broadcasts.findRecipients(params))?.peopleCount : undefined;
     },
   });
   /** The number of people who get the message. With a section, it can be much larger than the number of chosen rows. */
@@ -395,9 +395,9 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   }
 
   protected async checkChecked(checked: boolean, recipient: Recipient): Promise<void> {
-    if (checked === this.chosen().has(keyOfRecipient(recipient))) return;
+    if (checked === this.chosen().has(recipientKey(recipient))) return;
     this.showSearchTerm.set('');
-    if (!checked) return this.recipients.update((recipients) => without(recipients, recipient));
+    if (!checked) return this.recipients.update((recipients) => removeRecipient(recipients, recipient));
     this.recipients.update((recipients) => [...recipients, recipient]);
     if (isLabel(recipient) && !this.showSearch()) {
       await this.offerSubGroups(recipient);
@@ -412,7 +412,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     const query = this.showSearch() ? this.searchTerm().join(', ') : '';
     const added = this.toggleAllChecked() ? [] : this.people().map((one) => personRecipient(one, query));
     this.recipients.set([...others, ...added]);
-    this.showSearchTerm.set(added.length ? commonSearch(this.recipients()) : '');
+    this.showSearchTerm.set(added.length ? commonSearchQuery(this.recipients()) : '');
   }
 
   protected filterTechnologies(text: string): void {
@@ -432,7 +432,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       !this.currentFilters().some(({ name }) => isPaymentFilter(name)) &&
       (await this.rights.hasAnyRight('canManagePayments'))
     ) {
-      const more = paymentFilters.map((name) => ({ name, checked: false }));
+      const more = PAYMENT_FILTERS.map((name) => ({ name, checked: false }));
       this.currentFilters.update((filters) => [...filters, ...more]);
     }
     const popover = await this.popovers.create({
@@ -507,7 +507,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     );
     if (!isSure) return;
 
-    const added = below.filter((label) => !this.chosen().has(keyOfRecipient(label)));
+    const added = below.filter((label) => !this.chosen().has(recipientKey(label)));
     this.recipients.update((recipients) => [...recipients, ...added]);
   }
 

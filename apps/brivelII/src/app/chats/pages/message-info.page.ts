@@ -14,8 +14,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { ChatService } from '../data/chat.service';
-import { isOutbox } from '../data/conversation-display';
-import { reachedBy } from '../data/message-view';
+import { isBroadcastOutbox } from '../data/conversation-display';
+import { usersWithReceipt } from '../data/message-view';
 
 /** At most this many people are shown at first, because some messages go to a whole club. */
 const MANY = 100;
@@ -89,7 +89,7 @@ export class MessageInfoComponent extends ModalScreen<void> {
   );
   /** A broadcast is read in separate chats, so its readers have to be loaded. */
   protected readonly sentToMany = resource({
-    params: () => (isOutbox(this.conversation()) ? this.message().conversationMessageId : undefined),
+    params: () => (isBroadcastOutbox(this.conversation()) ? this.message().conversationMessageId : undefined),
     loader: ({ params: id }) => this.chats.wsGetMessage(this.conversation(), id),
   });
   protected readonly isLost = computed(
@@ -112,8 +112,8 @@ export class MessageInfoComponent extends ModalScreen<void> {
   );
 
   protected readonly groups = computed(() => {
-    const read = reachedBy(this.message(), this.users(), 'viewedId');
-    const delivered = reachedBy(this.message(), this.users(), 'deliveredId').filter(
+    const read = usersWithReceipt(this.message(), this.users(), 'viewedId');
+    const delivered = usersWithReceipt(this.message(), this.users(), 'deliveredId').filter(
       (user) => !read.includes(user),
     );
     const reached = new Set([...read, ...delivered]);

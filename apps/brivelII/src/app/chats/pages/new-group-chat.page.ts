@@ -88,7 +88,7 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
       : { subject, userIdArray, imageData: this.imageData() };
     const made = (await this.chats.createOrFindConversation(input))?.conversationId;
     if (made) {
-      await this.close({ ...input, made });
+      await this.close({ ...input, createdChatId: made });
     }
   }
 }

@@ -8,7 +8,7 @@ import { ChatType, type Conversation } from '@common/wire/chats';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { emptyPane, isOwnBroadcast, listed } from '../data/chat-list';
+import { archivedOrActiveChats, hasOnlyOwnBroadcasts, tilesWithoutOpenChat } from '../data/chat-list';
 import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
@@ -111,16 +111,18 @@ export class NoChatSelectedComponent {
   private readonly chats = inject(ChatService);
   private readonly conversations = toSignal(this.chats.getViewConversations());
   private readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
-  private readonly failed = toSignal(this.chats.hasFailed, { initialValue: false });
+  private readonly failed = toSignal(this.chats.hasSyncFailed, { initialValue: false });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   protected readonly icons = icons;
   /** On a small screen this page is never visible, so it renders nothing. */
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly tiles = computed(() => {
-    const latest = listed(this.conversations() ?? []).filter((chat) => !isOwnBroadcast(chat));
+    const latest = archivedOrActiveChats(this.conversations() ?? []).filter(
+      (chat) => !hasOnlyOwnBroadcasts(chat),
+    );
     // Waits until the chats are loaded. Otherwise the tiles would move while somebody is about to tap them.
-    return latest.length || this.ready() || this.failed() ? emptyPane(latest) : [];
+    return latest.length || this.ready() || this.failed() ? tilesWithoutOpenChat(latest) : [];
   });
 
   protected isKind(tile?: ChatType | Conversation): tile is ChatType {
@@ -132,10 +134,10 @@ export class NoChatSelectedComponent {
   }
 
   protected async explainChatOptions(): Promise<void> {
-    await this.targets.open(await this.utils.explainChatOptions(this.user()));
+    await this.targets.openTarget(await this.utils.explainChatOptions(this.user()));
   }
 
   protected async startNew(kind: ChatType): Promise<void> {
-    await this.targets.open(await this.utils.startNew(kind, this.user()));
+    await this.targets.openTarget(await this.utils.startNew(kind, this.user()));
   }
 }

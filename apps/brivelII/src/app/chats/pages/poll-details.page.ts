@@ -11,7 +11,7 @@ import { fullName } from '@common/members';
 import type { PollQuestion } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map } from 'rxjs';
-import { answersTo } from '../data/poll-view';
+import { answersForOption } from '../data/poll-view';
 import { PollsService } from '../data/polls.service';
 
 /** The number of names that are shown before the person opens the complete list. */
@@ -104,7 +104,7 @@ export class PollDetailsComponent extends ModalScreen<void> {
     const { pollAnswerOptions, pollAnswers } = this.answered() ?? this.poll();
     return pollAnswerOptions.map((option) => {
       const id = option.pollAnswerOptionId;
-      const answers = answersTo(option, pollAnswers).map(({ userAccountId, answeredById }) => {
+      const answers = answersForOption(option, pollAnswers).map(({ userAccountId, answeredById }) => {
         const by = answeredById === userAccountId ? undefined : this.usersMap().get(answeredById);
         const name = by && fullName(by);
         return { id: userAccountId, person: this.usersMap().get(userAccountId), by: name };

@@ -64,13 +64,13 @@ import { EmojiPanelComponent } from '../components/emoji-panel.component';
 import { PreparedTextComponent } from '../components/prepared-text.component';
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
-import { BroadcastService, type Reached } from '../data/broadcast.service';
+import { type BroadcastRecipients, BroadcastService } from '../data/broadcast.service';
 import { ChatService } from '../data/chat.service';
-import { attachmentOf } from '../data/club-document';
+import { toAttachment } from '../data/club-document';
 import { internalLink, type LinkTarget, linkTargets, notificationLink } from '../data/link-targets';
-import { plainText, replaceItalicsIfNotUrlOrEmail, typedText } from '../data/message-text';
+import { escapeTypedText, plainText, replaceItalicsIfNotUrlOrEmail } from '../data/message-text';
 import { isChat, isPerson, personRecipient, type Recipient } from '../data/recipients';
-import { cardOf, sharedFiles, type SharingItem, sharingText } from '../data/sharing-item';
+import { itemAttachments, previewOfItem, type SharingItem, sharingText } from '../data/sharing-item';
 
 const target = { currentChatId: BROADCAST_CHAT_ID };
 /** The delay before the chat opens, so that the person can read that the message was sent. */
@@ -252,9 +252,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   protected readonly card = computed(() => {
     const item = this.sharingItem();
-    return item && cardOf(item);
+    return item && previewOfItem(item);
   });
-  private readonly sharedFiles = computed(() => sharedFiles(this.sharingItem()));
+  private readonly sharedFiles = computed(() => itemAttachments(this.sharingItem()));
   private readonly sharing = computed(() => {
     const item = this.sharingItem();
     const { firstName, lastName } = this.currentUser();
@@ -283,7 +283,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   });
   /** The complete message, as its recipients will see it. */
   private readonly composed = computed(() => {
-    const text = [typedText(this.messageText().trim()), this.preText()].filter(Boolean).join(' ');
+    const text = [escapeTypedText(this.messageText().trim()), this.preText()].filter(Boolean).join(' ');
     return [text, this.link()].filter(Boolean).join('\n');
   });
   protected readonly preview = computed(() => ({
@@ -497,16 +497,16 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
-      kind: 'Upload to Chat',
+      purpose: 'Upload to Chat',
       ids: { ...target, currentClubName: this.currentClub().club },
       broadcast: true,
       currentClub: this.currentClub(),
       event,
       fileInput,
-      writeText: (text) => this.messageText.set(text),
+      insertText: (text) => this.messageText.set(text),
       unsentText: this.messageText() + this.preText(),
       textCallback: (markup) => this.preText.update((before) => before + markup),
-      clubDocuments: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
+      onClubDocument: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
     });
   }
 
@@ -525,12 +525,12 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     if (!found) return;
 
     // Notifications can't be sent to chats, so they go to the members of these.
-    const reached = this.isBroadcast() ? found : this.broadcasts.eachOf(found);
+    const reached = this.isBroadcast() ? found : this.broadcasts.withChatMembersAsRecipients(found);
     const count = reached.userAccountIds.length + reached.chats.length;
     const isTest = !count;
     if (!(await (isTest ? this.offerTest() : this.confirmFor(reached)))) return;
 
-    const receivers = isTest ? this.broadcasts.oneself() : reached;
+    const receivers = isTest ? this.broadcasts.senderAsRecipient() : reached;
     void this.toasts.dismiss(refusal);
     try {
       if (this.isBroadcast()) {
@@ -546,7 +546,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   });
 
-  private confirmFor({ userAccountIds, chats }: Reached): Promise<boolean> {
+  private confirmFor({ userAccountIds, chats }: BroadcastRecipients): Promise<boolean> {
     const text = (key: string, count: number) =>
       this.language.text(`sendNotifications.sendNow.${key}`, { count });
     const count = userAccountIds.length + chats.length;
@@ -581,7 +581,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     );
   }
 
-  private async sendBroadcast(reached: Reached, isTest: boolean): Promise<void> {
+  private async sendBroadcast(reached: BroadcastRecipients, isTest: boolean): Promise<void> {
     this.step.set('uploading');
     const files = await this.picker.broadcastMessageAttachmentChecker();
     // The page was closed, and the files were removed with it.
@@ -668,15 +668,19 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   }
 
-  private async reach({ recipients, listed, playersOnly } = this.asked()): Promise<Reached | undefined> {
-    return recipients.length ? this.broadcasts.reach(recipients, playersOnly) : this.broadcasts.those(listed);
+  private async reach(
+    { recipients, listed, playersOnly } = this.asked(),
+  ): Promise<BroadcastRecipients | undefined> {
+    return recipients.length
+      ? this.broadcasts.findRecipients(recipients, playersOnly)
+      : this.broadcasts.recipientsWithIds(listed);
   }
 
   private async count(asked: ReturnType<typeof this.asked>): Promise<void> {
     const reached = await this.reach(asked);
     if (asked !== this.asked()) return;
     const isAnybody = asked.recipients.length > 0 || asked.listed.length > 0;
-    this.totalRecipients.set(isAnybody ? (reached?.total ?? 0) : undefined);
+    this.totalRecipients.set(isAnybody ? (reached?.peopleCount ?? 0) : undefined);
   }
 
   private clubDocsCallback(document: FolderFile | 'explain'): void {
@@ -684,7 +688,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       const inputs = { currentClub: this.currentClub() };
       void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
     } else {
-      this.attachments.update((attachments) => [...attachments, attachmentOf(document)]);
+      this.attachments.update((attachments) => [...attachments, toAttachment(document)]);
     }
   }
 }

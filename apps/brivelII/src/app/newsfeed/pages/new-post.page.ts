@@ -315,7 +315,13 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
 
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
     const currentClub = this.currentClub();
-    await this.sheet.openActionSheet({ kind: 'Add to Post', ids: this.ids(), fileInput, currentClub, event });
+    await this.sheet.openActionSheet({
+      purpose: 'Add to Post',
+      ids: this.ids(),
+      fileInput,
+      currentClub,
+      event,
+    });
   }
 
   /**

@@ -67,7 +67,7 @@ function start(rights: Partial<Rights> = {}) {
       stands(ChatService, {
         getViewConversations: () => chats,
         chatsReady2022: hasChats,
-        withNewest: async (shown: Conversation[]) => shown,
+        withNewestMessages: async (shown: Conversation[]) => shown,
       }),
       stands(ContactLabelService, { currentContactLabels: of([]) }),
       stands(ContactLabelUtilsService, {}),

@@ -1,6 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { AREA_SLOTS, type HelpEntry } from '@app/area-slots';
-import { isOwnBroadcast } from '@app/chats/data/chat-list';
+import { hasOnlyOwnBroadcasts } from '@app/chats/data/chat-list';
 import { ChatService } from '@app/chats/data/chat.service';
 import { isSent } from '@app/chats/data/message-merge';
 import { plainText } from '@app/chats/data/message-text';
@@ -156,7 +156,7 @@ export class OmniSearchService {
       labels: soon(this.labels.currentContactLabels).pipe(map((labels) => labels.filter(isLive))),
       conversations: this.chats
         .getViewConversations()
-        .pipe(map((chats) => chats?.filter((chat) => !isOwnBroadcast(chat)) ?? [])),
+        .pipe(map((chats) => chats?.filter((chat) => !hasOnlyOwnBroadcasts(chat)) ?? [])),
       help: (help ? lazyStream(help, this.injector) : of([])).pipe(startWith([])),
       rights: inject(RightsService).rightsChanges,
       isWhole: merge(
@@ -254,7 +254,7 @@ export class OmniSearchService {
     this.building = sources;
     // The home page loads only its own texts.
     await this.language.loadAllTexts();
-    const conversations = await this.chats.withNewest(sources.conversations, RECENT);
+    const conversations = await this.chats.withNewestMessages(sources.conversations, RECENT);
     if (this.building !== sources) return;
 
     const index = new SearchIndex();

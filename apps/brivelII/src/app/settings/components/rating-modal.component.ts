@@ -2,7 +2,7 @@ import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, ReactiveFormsModule, Validators } from '@angular/forms';
 import { ChatService } from '@app/chats/data/chat.service';
-import { typedText } from '@app/chats/data/message-text';
+import { escapeTypedText } from '@app/chats/data/message-text';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
@@ -58,7 +58,7 @@ export class RatingModalComponent extends ModalScreen<void> {
 
   protected async sendFeedback(text?: string): Promise<void> {
     const { conversationId, conversationHash } = this.conversation();
-    const comment = `${this.rating()} Star Review <br><br>${typedText(this.commentText.value)}`;
+    const comment = `${this.rating()} Star Review <br><br>${escapeTypedText(this.commentText.value)}`;
     const message = { ...this.chats.newMessage(text ?? comment), conversationId, conversationHash };
     // Don't wait for the answer. The chat shows whether the message was sent.
     void this.chats.sendMessageMkII(message, this.conversation(), true, false);
