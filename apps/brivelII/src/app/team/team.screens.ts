@@ -3,7 +3,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ChosenStats } from './data/season-stats';
 
-// What other areas can open in this one.
+// These modals and pages can also be opened by other areas.
 
 /** The fitness league of a team. Without a team, the member's own activity. */
 export const strivo: ModalLoader<
@@ -38,7 +38,7 @@ export const teamStats: ModalLoader<
   void
 > = () => import('./pages/team-stats.page').then((m) => m.TeamStatsPage);
 
-// Pages that can also open on the club's stack, beside the dashboard.
+// On a wide screen, these pages can also open beside the club's dashboard.
 
 export const teamPage: PageLoader<{ contactLabel?: ContactLabel; currentClub?: ClubRecord }> = () =>
   import('./pages/team.page').then((m) => m.TeamPage);

@@ -36,11 +36,11 @@ export class AttendanceSummaryComponent {
   readonly event = input.required<EventFixture>();
   /** Shows a label under each count. A tap opens the list of invited people. */
   readonly showHeadings = input(false, { transform: booleanAttribute });
-  /** Used in the attendance register, which also shows how many came if it is nobody. */
+  /** Set this in the attendance register. The number of people who came is then shown even if it is 0. */
   readonly isAttendance = input(false, { transform: booleanAttribute });
   readonly manageInvitees = output();
 
-  protected readonly icons: Record<AttendanceCountName, [icon: string, mark: string]> = {
+  protected readonly countIcons: Record<AttendanceCountName, [icon: string, mark: string]> = {
     selected: ['shirt-outline', ''],
     invited: ['mail-outline', ''],
     signedOut: ['exit-outline', ''],
@@ -53,7 +53,7 @@ export class AttendanceSummaryComponent {
     left: ['ticket-outline', ''],
   };
 
-  private readonly isBookWhole = toSignal(inject(AddressBookService).full2022AddressBookReady);
+  private readonly isAddressBookComplete = toSignal(inject(AddressBookService).full2022AddressBookReady);
   private readonly counts = computed(() => {
     const event = this.event();
     if (!event.eventUsersData) return undefined;
@@ -63,11 +63,11 @@ export class AttendanceSummaryComponent {
       // Socials list all parents, so count them, too.
       showGuardians: event.eventType === 'Social',
     });
-    // People whose name isn't loaded yet may be parents, who only count at socials.
+    // Until all names are loaded, the app can't tell which of these people are parents. Parents only count at socials.
     const isPartial = summary.missing.some(({ userAccountId }) => userAccountId > 0);
-    return isPartial && !this.isBookWhole() ? undefined : countAttendance(event, summary);
+    return isPartial && !this.isAddressBookComplete() ? undefined : countAttendance(event, summary);
   });
-  protected readonly cells = computed(() => {
+  protected readonly countCells = computed(() => {
     const counts = this.counts();
     if (!counts) return undefined;
     const event = this.event();

@@ -37,20 +37,22 @@ import { EventRightsService } from '../data/event-rights.service';
 import { isAsked } from '../data/invited';
 import { availabilityPopover, eventManagersList } from '../events.screens';
 
-const answers: Record<EventFixture['eventType'], ResponseType[]> = {
+const answersByEventType: Record<EventFixture['eventType'], ResponseType[]> = {
   Fixture: ['Yes', 'No'],
   Training: ['Yes', 'Maybe', 'No'],
   Social: ['Yes', 'Maybe', 'No'],
 };
 
-/** One person's answer to an event: the buttons to answer, the current answer, or the place in the team to confirm. */
+/**
+ * Shows whether a person is coming to an event, and lets them answer. Selected players can confirm that they will play.
+ */
 @Component({
   selector: 'app-availability-view',
   imports: [ionic, DateTimePipe, NgTemplateOutlet, TranslatePipe, UserImageComponent],
   templateUrl: './availability-view.component.html',
   styleUrl: './availability-view.component.css',
   host: {
-    '[class.wide-row]': 'isRow()',
+    '[class.wide-row]': 'fillsRow()',
     '[class.labelled]': 'labelMe()',
     '[class.open]': 'inOpenEvent()',
   },
@@ -70,69 +72,72 @@ export class AvailabilityViewComponent {
 
   readonly contact = input.required<Contact | CurrentUser>();
   readonly event = input.required<EventFixture>();
-  /** Shows whose answer this is. */
+  /** Shows the person's portrait or name beside their answer. */
   readonly labelMe = input(false, { transform: booleanAttribute });
   /**
-   * Hides the answers after the deadline, when only managers can change them. Selected players can still confirm that
-   * they will play.
+   * Set this after the deadline for answers. Then only managers can change them, but selected players can still confirm
+   * that they will play.
    */
   readonly hideIfNotSelected = input(false);
-  /** Shows only a small icon that opens the question, where there is little room. */
+  /** Shows only a small icon. A tap on it opens the buttons for an answer. */
   readonly compact = input(false, { transform: booleanAttribute });
-  /** Used in the open event, which always shows all answers and marks the current one. */
+  /** Set this on the event's own page. It always shows all possible answers, and marks the current one. */
   readonly inOpenEvent = input(false, { transform: booleanAttribute });
   /** Emits the answer that the person has just given. */
   readonly update = output<ResponseType>();
 
-  protected readonly icons = {
+  protected readonly buttonIcons = {
     Yes: 'checkmark-circle',
     Maybe: 'help-circle-outline',
     No: 'close-circle-outline',
   } as const;
-  protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+  protected readonly answerIcons = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 
   protected readonly isMe = computed(
     () => this.contact().userAccountId === this.eventRights.currentUser().userAccountId,
   );
-  protected readonly child = computed(() => ({ name: this.contact().firstName }));
-  /** The person's place in the event. Undefined if they aren't invited, or if that isn't known yet. */
-  protected readonly place = computed(() => {
+  protected readonly nameParams = computed(() => ({ name: this.contact().firstName }));
+  /**
+   * The person's invitation with their answer. Undefined if they aren't invited, or if the invited people aren't loaded
+   * yet.
+   */
+  protected readonly eventUser = computed(() => {
     const { userAccountId } = this.contact();
     const { eventUsersData, eventUserStatus } = this.event();
     const invited = eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
     return invited ?? (this.isMe() ? (eventUserStatus ?? undefined) : undefined);
   });
-  protected readonly answer = computed(() => this.place()?.responseType ?? undefined);
-  /** The day for which the person answered, if the event is now on another day. They are then asked again. */
-  protected readonly answeredFor = computed(() =>
-    this.answer() && !this.hasEnded() && !this.cancelled() ? this.place()?.answeredFor : undefined,
+  protected readonly answer = computed(() => this.eventUser()?.responseType ?? undefined);
+  /** The day for which the person has answered, if the event was moved to another day. They are then asked again. */
+  protected readonly outdatedAnswerDay = computed(() =>
+    this.answer() && !this.hasEnded() && !this.cancelled() ? this.eventUser()?.answeredFor : undefined,
   );
   protected readonly eventFull = computed(() => freePlacesLeft(this.event()) === 0);
-  protected readonly options = computed(() => answers[this.event().eventType]);
+  protected readonly options = computed(() => answersByEventType[this.event().eventType]);
   protected readonly inTeam = computed(
-    () => this.event().eventType === 'Fixture' && isSelected(this.place()),
+    () => this.event().eventType === 'Fixture' && isSelected(this.eventUser()),
   );
-  protected readonly toConfirm = computed(() => {
-    const isConfirmed = (this.place()?.acknowledgedSelection ?? -1) > 0;
+  protected readonly needsConfirmation = computed(() => {
+    const isConfirmed = (this.eventUser()?.acknowledgedSelection ?? -1) > 0;
     return (
       this.inTeam() && !isConfirmed && !this.hasEnded() && !!this.event().publishOptions?.confirmSelection
     );
   });
-  protected readonly takesNote = computed(
+  protected readonly canAddNote = computed(
     () =>
       !!this.event().publishOptions?.noteOnAvailable &&
       !!this.answer() &&
-      !this.answeredFor() &&
+      !this.outdatedAnswerDay() &&
       !this.hasEnded() &&
       !this.cancelled(),
   );
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly needsPayment = computed(
-    () => !!this.event().requiresPrepayment && !this.answer() && !this.place()?.paid && !this.hasEnded(),
+    () => !!this.event().requiresPrepayment && !this.answer() && !this.eventUser()?.paid && !this.hasEnded(),
   );
   protected readonly needResponse = computed(
     () =>
-      !!this.place() &&
+      !!this.eventUser() &&
       !this.inTeam() &&
       !this.event().requiresPrepayment &&
       !this.answer() &&
@@ -145,60 +150,61 @@ export class AvailabilityViewComponent {
       (this.hideIfNotSelected() && !this.inTeam() && !this.eventRights.canManage(this.event())),
   );
   /**
-   * Whether the person is too late to answer or to change their answer. After the start, managers can't help either.
+   * Whether the deadline for answers has passed, so that only managers can still change the person's answer. False
+   * after the event has begun.
    */
-  protected readonly isLate = computed(
+  protected readonly isTooLate = computed(
     () =>
       this.isClosed() &&
       !this.cancelled() &&
       isUpcoming(this.event(), this.dates.now()) &&
       !this.event().requiresPrepayment,
   );
-  protected readonly showsAnswers = computed(
+  protected readonly showsAnswerButtons = computed(
     () =>
       !this.isClosed() &&
       (this.needResponse() ||
-        ((this.inOpenEvent() || !!this.answeredFor()) &&
+        ((this.inOpenEvent() || !!this.outdatedAnswerDay()) &&
           !!this.answer() &&
           !this.inTeam() &&
           !this.hasEnded())),
   );
-  /** Whether the person's answer is still loading. The question keeps its place until then. */
-  protected readonly isAwaited = computed(() => {
+  /** Whether the person's answer is still loading. Placeholders for the buttons are shown until then. */
+  protected readonly isAnswerLoading = computed(() => {
     const { eventUsersData, eventUserStatus, requiresPrepayment } = this.event();
-    const isUnknown = !this.place() && !eventUsersData && !(this.isMe() && eventUserStatus === null);
+    const isUnknown = !this.eventUser() && !eventUsersData && !(this.isMe() && eventUserStatus === null);
     return isUnknown && !requiresPrepayment && !this.isClosed() && !this.hasEnded();
   });
-  /** Whether this takes a whole row. A mere icon stands beside the event. */
-  protected readonly isRow = computed(() => {
-    const asks = (this.showsAnswers() || this.isAwaited()) && !this.compact();
-    return asks || this.toConfirm() || this.needsPayment() || this.inOpenEvent();
+  /** Whether the answer needs a row of its own. If it is only a small icon, it stands beside the event. */
+  protected readonly fillsRow = computed(() => {
+    const asks = (this.showsAnswerButtons() || this.isAnswerLoading()) && !this.compact();
+    return asks || this.needsConfirmation() || this.needsPayment() || this.inOpenEvent();
   });
-  /** Whether to show the person's name, because the text doesn't contain it. */
-  protected readonly isNamed = computed(() => {
+  /** Whether to show the person's name above their answer. Some texts already contain the name. */
+  protected readonly showsName = computed(() => {
     if (!this.labelMe() || !this.inOpenEvent()) return false;
-    if (!this.place()) return this.isAwaited();
+    if (!this.eventUser()) return this.isAnswerLoading();
     // If the event is full or over, there is nothing to show for somebody who hasn't answered.
-    const saysMore = !!this.answer() || this.inTeam() || this.needsPayment() || this.showsAnswers();
-    return !this.toConfirm() && saysMore;
+    const saysMore = !!this.answer() || this.inTeam() || this.needsPayment() || this.showsAnswerButtons();
+    return !this.needsConfirmation() && saysMore;
   });
-  protected readonly name = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
+  protected readonly namePrefix = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
 
   constructor() {
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
-      const isUnknown = !eventUsersData && !this.place() && !this.hasEnded();
+      const isUnknown = !eventUsersData && !this.eventUser() && !this.hasEnded();
       if (isUnknown) {
         untracked(() => this.events.getEventUserStats(eventFixtureId));
       }
     });
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const injector = inject(Injector);
-    // The button disappears after the answer, so move the keyboard's focus to the next one. Home needs this before the
-    // service that moves the focus elsewhere is loaded.
+    // After an answer, its button disappears, so move the keyboard's focus to the next button. The service that usually
+    // does this is loaded too late for home.
     effect(() => {
       this.answer();
-      this.showsAnswers();
+      this.showsAnswerButtons();
       if (!element.contains(document.activeElement)) return;
       const goOn = () => isNothingFocused() && element.querySelector<HTMLElement>('button:enabled')?.focus();
       afterNextRender(goOn, { injector });
@@ -206,20 +212,20 @@ export class AvailabilityViewComponent {
   }
 
   protected async respondToEvent(tap: Event, responseType: ResponseType): Promise<void> {
-    const answer = this.answeredFor() ? undefined : this.answer();
+    const answer = this.outdatedAnswerDay() ? undefined : this.answer();
     if (answer) return this.changeStatus(tap, answer === responseType ? null : responseType);
 
-    keepFromCard(tap);
-    const place = this.place();
-    if (!place || !(await this.mayAnswer())) return;
+    preventCardTap(tap);
+    const place = this.eventUser();
+    if (!place || !(await this.canStillAnswer())) return;
 
     this.update.emit(responseType);
     await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
   }
 
-  /** Opens the question, if only its icon is shown. */
+  /** Opens the buttons for an answer, if only a small icon is shown. */
   protected async respondPop(tap: Event): Promise<void> {
-    keepFromCard(tap);
+    preventCardTap(tap);
     await this.modals.open(
       availabilityPopover,
       { event: this.event(), contactArray: [this.contact()] },
@@ -228,34 +234,36 @@ export class AvailabilityViewComponent {
   }
 
   /**
-   * Changes an answer after a confirmation, or deletes it if no new one is given. In a full event, people can only give
-   * up their place, because they couldn't answer again. People who answered "Maybe" can still say "No".
+   * Changes the person's answer, or deletes it if `responseType` is null, after the person has confirmed this. If the
+   * event is full, a deleted answer couldn't be given again, so people can then only give up their place or decline.
    */
   protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
-    keepFromCard(tap);
-    const place = this.place();
+    preventCardTap(tap);
+    const place = this.eventUser();
     if (
       !place ||
       this.hasEnded() ||
       (await this.offlineCheck.checkNow()).offline ||
-      !(await this.mayAnswer())
+      !(await this.canStillAnswer())
     )
       return;
 
     const isAllowed = responseType || this.answer() === 'Yes' || this.inTeam();
-    const isStuck = !isAllowed && (await this.isFull());
-    const hasOthers = this.answer() === 'Maybe' && !this.showsAnswers();
+    const isStuck = !isAllowed && (await this.checkIfFull());
+    const hasOthers = this.answer() === 'Maybe' && !this.showsAnswerButtons();
     if (isStuck && !hasOthers) {
       void this.toasts.presentToast('event.fullStays');
       return;
     }
 
     if (isStuck) {
-      const question = this.isMe() ? 'event.full.own' : this.language.text('event.full.other', this.child());
+      const question = this.isMe()
+        ? 'event.full.own'
+        : this.language.text('event.full.other', this.nameParams());
       if (!(await this.alerts.confirm('event.full.header', question, 'event.full.no', 'event.full.keep')))
         return;
       responseType = 'No';
-    } else if (!(await this.asksToChange())) return;
+    } else if (!(await this.confirmChange())) return;
     if (this.inTeam()) {
       await this.managerCheckAndAlert(true);
       return;
@@ -265,18 +273,18 @@ export class AvailabilityViewComponent {
 
   /** Lets the person add a note for the manager. */
   protected async addNote(tap: Event): Promise<void> {
-    keepFromCard(tap);
-    const value = this.place()?.responseMessage ?? '';
+    preventCardTap(tap);
+    const value = this.eventUser()?.responseMessage ?? '';
     const attributes = { maxlength: 200 };
     const note = await this.alerts.prompt('event.note', undefined, { value, attributes }, 'Save');
     // Somebody else may have answered for this person in the meantime.
-    const place = this.place();
+    const place = this.eventUser();
     if (!place || note === undefined || note.trim() === value) return;
     await this.events.saveResponseToEvent({ ...place, responseMessage: note.trim() });
   }
 
   protected async confirmSelection(tap: Event): Promise<void> {
-    keepFromCard(tap);
+    preventCardTap(tap);
     if ((await this.offlineCheck.checkNow()).offline) return;
     const { eventFixtureId, startDate } = this.event();
     if (!(await this.events.acknowledgeSelection(eventFixtureId, this.contact().userAccountId))) return;
@@ -286,24 +294,27 @@ export class AvailabilityViewComponent {
     );
   }
 
-  /** Shows who can still enter an answer. */
+  /** Shows the managers, because they can still enter an answer after the deadline. */
   protected async askManager(tap: Event): Promise<void> {
-    keepFromCard(tap);
+    preventCardTap(tap);
     await this.managerCheckAndAlert(false);
   }
 
   protected async contactManager(tap: Event): Promise<void> {
-    keepFromCard(tap);
+    preventCardTap(tap);
     await this.managerCheckAndAlert(true);
   }
 
-  /** Whether the signed-in person may act as a manager. If not, shows them the managers to ask. */
+  /**
+   * Returns true if the signed-in person is a manager and may change the answer. Otherwise shows them whom to ask, or
+   * where managers change the team.
+   */
   private async managerCheckAndAlert(forSelection: boolean): Promise<boolean> {
     const event = this.event();
     if (!this.eventRights.canManage(event)) {
       await (await this.popovers.getTop())?.dismiss();
-      const child = this.isMe() ? undefined : this.child().name;
-      const inputs = { event, managers: await this.managers(), forSelection, child };
+      const child = this.isMe() ? undefined : this.nameParams().name;
+      const inputs = { event, managers: await this.loadManagersToAsk(), forSelection, child };
       await this.modals.open(eventManagersList, inputs, bottomSheet);
       return false;
     }
@@ -316,16 +327,16 @@ export class AvailabilityViewComponent {
     return false;
   }
 
-  private async mayAnswer(): Promise<boolean> {
+  private async canStillAnswer(): Promise<boolean> {
     return !deadlinePassed(this.event()) || this.managerCheckAndAlert(false);
   }
 
-  private async managers() {
+  private async loadManagersToAsk() {
     const { eventFixtureId, addressBookId } = this.event();
     if (!this.event().eventUsersData) {
       await this.events.getInviteData(eventFixtureId);
     }
-    // The event now contains its invited people.
+    // Read the event again, because it now contains its invited people.
     const event = this.events.findEvent(eventFixtureId) ?? this.event();
     const { eventUsersData } = event;
     if (!eventUsersData) return [];
@@ -340,15 +351,15 @@ export class AvailabilityViewComponent {
       return contact ? [{ ...user, contact }] : [];
     });
     const helpers = [...invited.filter(mayHelp), ...(await Promise.all(strangers)).flat()];
-    // The captain of a junior team is a child, so don't send parents to them.
+    // Captains of junior teams are children, so don't tell adults to ask them.
     const isChild = (person: Partial<Contact> = {}) => ageGroupOf(person) === 'under18';
     return isChild(this.eventRights.currentUser())
       ? helpers
       : helpers.filter(({ contact }) => !isChild(contact));
   }
 
-  /** Loads the answers first if necessary, because the person may tap before they are there. */
-  private async isFull(): Promise<boolean> {
+  /** Returns whether all places are taken. Loads the answers first if they aren't known yet. */
+  private async checkIfFull(): Promise<boolean> {
     const { eventFixtureId, eventUsersData, responseOptions } = this.event();
     if (!eventUsersData && responseOptions?.spaces) {
       await this.events.getInviteData(eventFixtureId);
@@ -356,7 +367,7 @@ export class AvailabilityViewComponent {
     return freePlacesLeft(this.events.findEvent(eventFixtureId) ?? this.event()) === 0;
   }
 
-  private async asksToChange(): Promise<boolean> {
+  private async confirmChange(): Promise<boolean> {
     const text = 'event.doYouWantToChange';
     const { firstName: name } = this.contact();
     return this.alerts.confirm(
@@ -373,8 +384,8 @@ export class AvailabilityViewComponent {
   }
 }
 
-/** Without this, the tap would also open the event. */
-function keepFromCard(tap: Event): void {
+/** Stops the tap here, so that it doesn't also open the event on whose card the answer is shown. */
+function preventCardTap(tap: Event): void {
   tap.stopPropagation();
   tap.preventDefault();
 }

@@ -5,7 +5,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 
-/** Asks who of a family checks in. */
+/** A menu in which the person chooses the family member who checks in. */
 @Component({
   selector: 'app-check-in-options',
   imports: [ionic, UserImageComponent],

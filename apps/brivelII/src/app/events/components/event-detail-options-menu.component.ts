@@ -18,7 +18,7 @@ const icons: Record<DetailOption, string> = {
   clearAvailability: 'remove-circle-outline',
 };
 
-/** A menu with what managers can do with the invited people. Closes with the choice. */
+/** A menu for managers, with actions for the invited people of an event. It closes with the chosen action. */
 @Component({
   selector: 'app-event-detail-options-menu',
   imports: [ionic, TranslatePipe],
@@ -27,7 +27,7 @@ const icons: Record<DetailOption, string> = {
       @for (option of options(); track option) {
         <ion-item button [detail]="false" (click)="choose(option)">
           <ion-icon slot="start" [name]="icons[option]" />
-          <ion-label>{{ 'events.detail.menu.' + labelOf(option) | translate }}</ion-label>
+          <ion-label>{{ 'events.detail.menu.' + optionLabel(option) | translate }}</ion-label>
         </ion-item>
       }
     </ion-list>
@@ -63,7 +63,7 @@ export class EventDetailOptionsMenuComponent {
     return this.isManager() ? (Object.keys(icons) as DetailOption[]).filter((option) => shown[option]) : [];
   });
 
-  protected labelOf(option: DetailOption): string {
+  protected optionLabel(option: DetailOption): string {
     if (option !== 'fines') return option;
     const { eventType, feesConfirmed = -1, spacesAvailable = -1, stripeProductIds } = this.event();
     if (eventType === 'Fixture') return feesConfirmed > 0 ? 'feesAndFines' : 'fines';

@@ -18,8 +18,8 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 
 /**
- * The most important facts of the open event. A match is shown on a pitch, and any other event with its shirt. Then
- * follow the time and the place.
+ * The top of an event's page: the two teams of a match, or the title of any other event, followed by the times and the
+ * place.
  */
 @Component({
   selector: 'app-event-head',
@@ -39,9 +39,9 @@ export class EventHeadComponent {
 
   readonly event = input.required<EventFixture>();
 
-  protected readonly endOf = eventEnd;
-  protected readonly gone = computed(() => !isExistingEvent(this.event()));
-  protected readonly cancelled = computed(() => this.gone() || isCancelled(this.event()));
+  protected readonly eventEnd = eventEnd;
+  protected readonly isDeleted = computed(() => !isExistingEvent(this.event()));
+  protected readonly cancelled = computed(() => this.isDeleted() || isCancelled(this.event()));
   private readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly teamsSentence = computed(() =>
     this.generalUtils.invitedTeamsSentence(this.event(), this.labels() ?? []),
@@ -51,13 +51,13 @@ export class EventHeadComponent {
     const { opponent, title, homeFixture } = this.event();
     const team = this.generalUtils.getTeamsSentence(this.teams(), 'Fixture');
     const ours = { name: team || this.club().title, crest: this.club() };
-    // The match only keeps a day free, so its opponent isn't known yet.
+    // A match with this title only reserves a day. Its opponent isn't known yet.
     const isOpen = !opponent && title === this.language.text('events.newEvent.multipleFixtures.defaultTitle');
     const theirs = isOpen
       ? { name: this.language.text('event.opponentTBC'), crest: { title: '' } }
       : { name: opponent || title, crest: { title: opponent || title } };
     const sides = homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
-    // A longer word doesn't fit into one half of the pitch.
+    // Such a long word doesn't fit beside the other team, so the browser may break it.
     return sides.map((side) => ({ ...side, breaks: /[^\s-]{15}/.test(side.name) }));
   });
   protected readonly score = computed(() => {
@@ -65,13 +65,13 @@ export class EventHeadComponent {
     if (event.eventType !== 'Fixture' || !hasScore(event)) return undefined;
     return [scoreText(event.homeScore) || '0', scoreText(event.awayScore) || '0'];
   });
-  /** Whether the year has to be shown beside the shirt, which only has room for the day and month. */
-  protected readonly isFar = computed(() => this.dates.needsYear(this.event().startDate));
+  /** Whether to show the date with its year. The icon of the event only has room for the day and month. */
+  protected readonly needsYear = computed(() => this.dates.needsYear(this.event().startDate));
   /** The result in words, because the scores of a cricket match don't show who has won. */
-  protected readonly sentence = computed(() =>
+  protected readonly cricketResult = computed(() =>
     this.score() && isCricketMatch(this.event()) ? this.scores.describeResult(this.event()) : '',
   );
-  protected readonly place = computed(() => {
+  protected readonly venue = computed(() => {
     const { homeFixture, matchLocation, locationAddress } = this.event();
     const side = homeFixture === 'Unknown' ? 'event.where' : `event.${homeFixture}`;
     const where = matchLocation || locationAddress?.venueName;

@@ -47,11 +47,11 @@ import { AvailabilityViewComponent } from './availability-view.component';
 import { EventHeadComponent } from './event-head.component';
 import { LimitedBannerComponent } from './limited-banner.component';
 
-const PATIENCE = 5000;
+const COUNTS_RETRY_MS = 5000;
 
 /**
- * An event with the answers of the person and their children. Managers also see the counts. The component loads what it
- * needs. Screens of other areas use `app-event-card`, which only shows an event.
+ * An event with the answers of the signed-in person and their children. Managers also see how many people are coming.
+ * The answers are loaded here. Other areas use `app-event-card`, which only shows the event.
  */
 @Component({
   selector: 'app-event-item',
@@ -82,30 +82,30 @@ export class EventItemComponent {
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly eventAt = input.required<EventFixture>();
-  /** The path at which events open, if it isn't their own page. The event's id is added. */
+  /** The path at which the event opens. The event's id is added to it. */
   readonly path = input<string>(openEventPath);
-  readonly query = input<Params>();
-  /** Whether another event is already open there, and is replaced. */
-  readonly replaces = input(false, { transform: booleanAttribute });
-  /** Used at the top of the open event, with a row for each person who can answer. */
+  readonly queryParams = input<Params>();
+  /** Whether another event is already open at this path. The new one then replaces it in the browser's history. */
+  readonly replacesCurrentPage = input(false, { transform: booleanAttribute });
+  /** Set this at the top of the event's own page. Each person who can answer then has a row. */
   readonly inOpenEvent = input(false, { transform: booleanAttribute });
-  /** The people who can answer in the open event, if they aren't the family. */
+  /** The people who can answer. By default, these are the signed-in person and their children. */
   readonly availabilityViewsRequired = input<(Contact | CurrentUser)[]>();
-  /** Used among the next events, where there is only room for the most important facts. */
+  /** Set this on the first page of the app, where there is only room for the most important facts. */
   readonly onHomePage = input(false, { transform: booleanAttribute });
-  /** Used in the list of the club's fixtures, which shows no counts. */
+  /** Set this in the list of the club's matches, which shows no counts. */
   readonly isClubFixtures = input(false, { transform: booleanAttribute });
-  /** Used at the top of the attendance register. */
+  /** Set this at the top of the attendance register. */
   readonly inAttendance = input(false, { transform: booleanAttribute });
   readonly showMatchFees = input(false);
   readonly hideScore = input(false, { transform: booleanAttribute });
   readonly noImage = input(false, { transform: booleanAttribute });
-  /** Shows answers as icons beside the event, even if there is no answer yet. */
+  /** Shows answers as icons beside the event. If there is no answer yet, the icon is a question mark. */
   readonly compact = input(false, { transform: booleanAttribute });
   /** Shows only the answer of this person. */
   readonly person = input<Contact | CurrentUser>();
 
-  protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+  protected readonly answerIcons = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly labels = this.eventRights.allLabels;
   /** Whether the event was cancelled, or deleted while it is open. */
   protected readonly cancelled = computed(
@@ -113,18 +113,18 @@ export class EventItemComponent {
   );
   protected readonly isDraft = computed(() => !!this.eventAt().publishOptions?.draftEvent && !this.isPast());
   protected readonly isPast = computed(() => this.eventUtils.hasEnded(this.eventAt()));
-  protected readonly manages = computed(() => this.eventRights.canManage(this.eventAt()));
+  protected readonly canManage = computed(() => this.eventRights.canManage(this.eventAt()));
   protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt(), this.dates.now()));
   protected readonly link = computed(() =>
     this.path() && !this.inOpenEvent() ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined,
   );
 
   /** The people whose answers are shown here. */
-  protected readonly people = computed(() => {
+  protected readonly shownPeople = computed(() => {
     const event = this.eventAt();
     const [asked, person] = [this.availabilityViewsRequired(), this.person()];
     if (this.isPast() || this.cancelled()) return [];
-    if (person) return this.manages() || this.isFamily(person) ? [person] : [];
+    if (person) return this.canManage() || this.isInFamily(person) ? [person] : [];
     if (asked) return asked;
 
     this.eventRights.members();
@@ -132,13 +132,15 @@ export class EventItemComponent {
     const views = this.eventUtils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());
     return invitedAmong(views, event);
   });
-  protected readonly only = computed(() => (this.people().length === 1 ? this.people()[0] : undefined));
-  protected readonly family = computed(() => {
+  protected readonly onlyPerson = computed(() =>
+    this.shownPeople().length === 1 ? this.shownPeople()[0] : undefined,
+  );
+  protected readonly familyAnswers = computed(() => {
     const { eventType, eventUsersData, publishOptions, requiresPrepayment } = this.eventAt();
     const places = new Map(eventUsersData?.data.map((user) => [user.userAccountId, user]));
-    return this.people().map((person) => {
+    return this.shownPeople().map((person) => {
       const place = places.get(person.userAccountId);
-      // Somebody with a ticket is coming.
+      // People who have bought a ticket count as coming.
       const answer = currentResponse(place) ?? (requiresPrepayment && place?.paid ? 'Yes' : undefined);
       const inTeam = eventType === 'Fixture' && isSelected(place);
       const isConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
@@ -151,37 +153,39 @@ export class EventItemComponent {
       };
     });
   });
-  protected readonly isOpen = computed(
+  protected readonly isAnswerMissing = computed(
     () =>
       !this.deadlinePassed() &&
-      this.family().some(
+      this.familyAnswers().some(
         ({ place, answer, inTeam }) => !answer && !inTeam && !isFullFor(this.eventAt(), place),
       ),
   );
-  protected readonly isToConfirm = computed(() => this.family().some(({ toConfirm }) => toConfirm));
+  protected readonly isConfirmationMissing = computed(() =>
+    this.familyAnswers().some(({ toConfirm }) => toConfirm),
+  );
 
   /** Whether to show the deadline: to people who still have to answer, and to managers who wait for the answers. */
   protected readonly showDeadline = computed(() => {
     const event = this.eventAt();
     const { eventUserStatus, eventUsersData } = event;
-    const isAsked = this.family().some(({ person, answer }) => {
+    const isAsked = this.familyAnswers().some(({ person, answer }) => {
       const mine = this.isMe(person) ? eventUserStatus : undefined;
       const user = mine ?? eventUsersData?.data.find((one) => one.userAccountId === person.userAccountId);
       const response = answer ?? currentResponse(mine);
       // People who haven't answered can't do so any more if the event is full.
       return (response === 'Maybe' || (!response && !isFullFor(event, user))) && !isSelected(user);
     });
-    const isOpen = isAsked || this.manages();
+    const isOpen = isAsked || this.canManage();
     const isDue = responseDeadline(event) && !this.isPast();
     return isOpen && isDue && !this.cancelled() && !this.onHomePage();
   });
-  private readonly askedForCounts = signal(false);
+  private readonly areCountsRequested = signal(false);
   protected readonly showCounts = computed(
-    () => this.mayCount() && (this.askedForCounts() || !!this.eventAt().eventUsersData),
+    () => this.canSeeCounts() && (this.areCountsRequested() || !!this.eventAt().eventUsersData),
   );
-  protected readonly mayCount = computed(
+  protected readonly canSeeCounts = computed(
     () =>
-      this.manages() &&
+      this.canManage() &&
       !this.onHomePage() &&
       !this.isClubFixtures() &&
       !this.inOpenEvent() &&
@@ -217,7 +221,7 @@ export class EventItemComponent {
     });
   }
 
-  private isFamily(person: Contact | CurrentUser): boolean {
+  private isInFamily(person: Contact | CurrentUser): boolean {
     const children = relativeIds(this.eventRights.currentUser().dependants, this.currentClub().addressBookId);
     return this.isMe(person) || children.includes(person.userAccountId);
   }
@@ -226,24 +230,24 @@ export class EventItemComponent {
     return userAccountId === this.eventRights.currentUser().userAccountId;
   }
 
-  protected markOf(answer: ResponseType | undefined): string {
-    return answer ? this.marks[answer] : 'help';
+  protected answerIcon(answer: ResponseType | undefined): string {
+    return answer ? this.answerIcons[answer] : 'help';
   }
 
   protected async answerForFamily(tap: Event): Promise<void> {
     tap.stopPropagation();
     await this.modals.open(
       availabilityPopover,
-      { event: this.eventAt(), contactArray: this.people() },
+      { event: this.eventAt(), contactArray: this.shownPeople() },
       bottomSheet,
     );
   }
 
   protected tapToLoad(tap: Event): void {
     tap.stopPropagation();
-    this.askedForCounts.set(true);
-    // After this time, the person can try again.
-    setTimeout(() => this.askedForCounts.set(false), PATIENCE);
+    this.areCountsRequested.set(true);
+    // If the counts can't be loaded, the button appears again after this time.
+    setTimeout(() => this.areCountsRequested.set(false), COUNTS_RETRY_MS);
     this.events.getEventUserStats(this.eventAt().eventFixtureId, true);
   }
 

@@ -47,10 +47,10 @@ export class EventMapCardComponent {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
-  /** The people who can answer. By default, the reader and their children. */
+  /** The people who can answer. By default, these are the signed-in person and their children. */
   readonly availabilityViewsRequired = input<(Contact | CurrentUser)[]>();
   readonly noImage = input(false, { transform: booleanAttribute });
-  /** Used in a chat, where the venue is shown in place of the event's image. */
+  /** Set this in a chat. The card then shows the venue in place of the event's image. */
   readonly inChat = input(false, { transform: booleanAttribute });
   /** Whether a tap opens the event. */
   readonly clickIt = input(false, { transform: booleanAttribute });
@@ -63,8 +63,8 @@ export class EventMapCardComponent {
   protected readonly showScore = computed(
     () => this.event().eventType === 'Fixture' && hasScore(this.event()),
   );
-  /** Whether people can still answer, as on other cards: until the day of the event is over. */
-  private readonly isOpen = computed(
+  /** People can answer until the day of the event is over. */
+  private readonly canStillAnswer = computed(
     () => !this.eventUtils.hasEnded(this.event()) && !isCancelled(this.event()),
   );
 
@@ -78,7 +78,7 @@ export class EventMapCardComponent {
   });
 
   protected readonly people = computed(() => {
-    if (!this.isOpen()) return [];
+    if (!this.canStillAnswer()) return [];
     this.eventRights.members();
     const me = this.eventRights.currentUser();
     return (
@@ -86,22 +86,25 @@ export class EventMapCardComponent {
       this.eventUtils.buildAvailabilityViews(this.event(), me, this.club(), this.labels())
     );
   });
-  /** Leaves out the reader if they are in the team, because they already know it. */
-  protected readonly concerned = computed(() =>
+  /**
+   * The people whose names are shown above their answers. This leaves out the signed-in person if they are selected for
+   * the team.
+   */
+  protected readonly namedPeople = computed(() =>
     this.people().filter((person) => !this.isMe(person) || !isSelected(this.event().eventUserStatus)),
   );
 
   constructor() {
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
-      if (!eventUsersData && this.isOpen()) {
+      if (!eventUsersData && this.canStillAnswer()) {
         untracked(() => this.events.getEventUserStats(eventFixtureId));
       }
     });
   }
 
   /** Opens the event over the chat or the list that contains this card. */
-  protected async open(): Promise<void> {
+  protected async openEvent(): Promise<void> {
     const { eventFixtureId } = this.event();
     await this.modals.open(eventModal, { eventFixtureId, justDayCal: false }, sidePanel);
   }

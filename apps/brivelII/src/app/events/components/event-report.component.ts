@@ -31,10 +31,10 @@ export class EventReportComponent {
   private readonly reader = inject(ContentReaderService);
   private readonly reports = inject(EventReportService);
 
-  private readonly id = computed(() => this.view.event()?.eventFixtureId);
-  private readonly page = resource({
+  private readonly eventFixtureId = computed(() => this.view.event()?.eventFixtureId);
+  private readonly reportPage = resource({
     params: shallowEqualComputed(() => ({
-      id: this.id(),
+      id: this.eventFixtureId(),
       club: this.view.currentClub(),
       visits: this.reports.editorVisits(),
     })),
@@ -42,8 +42,8 @@ export class EventReportComponent {
       id ? this.readers.loadPage(eventReportPath(id), club) : undefined,
   });
   protected readonly linkedArticle = computed(() => {
-    const page = this.page.hasValue() ? this.page.value() : undefined;
-    return page && page !== 'error' && this.mayRead() ? page : undefined;
+    const page = this.reportPage.hasValue() ? this.reportPage.value() : undefined;
+    return page && page !== 'error' && this.canReadReport() ? page : undefined;
   });
   protected readonly author = computed(() => {
     const id = this.linkedArticle()?.data.authorId;
@@ -51,7 +51,7 @@ export class EventReportComponent {
     return contact && fullName(contact);
   });
 
-  private readonly mayRead = computed(() => {
+  private readonly canReadReport = computed(() => {
     const user = this.view.currentUser();
     const invited = this.view.event()?.eventUsersData?.data;
     return (
@@ -64,10 +64,10 @@ export class EventReportComponent {
   constructor() {
     inject(SiteNewsService)
       .changed.pipe(takeUntilDestroyed())
-      .subscribe(() => this.page.reload());
+      .subscribe(() => this.reportPage.reload());
   }
 
-  protected banner({ bannerImageUrl }: SitePage): string {
+  protected bannerUrl({ bannerImageUrl }: SitePage): string {
     return bannerImageUrl && toSafeImageUrl(bannerImageUrl);
   }
 

@@ -7,7 +7,7 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CompetitionsService } from '../data/competitions.service';
 
-/** A row that all forms for events have. The form decides what a tap does. */
+/** A row for the dates, the competition or the settings in a form for an event. The form decides what a tap does. */
 @Component({
   selector: 'app-event-row',
   imports: [ionic, DateTimePipe, TranslatePipe],
@@ -35,7 +35,7 @@ import { CompetitionsService } from '../data/competitions.service';
               @if (event().competitionId > 0 && !competitions()) {
                 <ion-spinner name="dots" />
               } @else {
-                {{ competition() ?? ('events.newEvent.multipleFixtures.friendly' | translate) }}
+                {{ competitionTitle() ?? ('events.newEvent.multipleFixtures.friendly' | translate) }}
               }
             </h3>
           }
@@ -69,16 +69,16 @@ export class EventRowComponent implements OnInit {
   };
   /** All days of a new series, or the event's only day. */
   protected readonly days = computed(() => this.event().dates ?? [this.event().startDate]);
-  private readonly leagues = inject(CompetitionsService);
-  protected readonly competitions = toSignal(this.leagues.watchCompetitions);
-  protected readonly competition = computed(() => {
+  private readonly competitionsService = inject(CompetitionsService);
+  protected readonly competitions = toSignal(this.competitionsService.watchCompetitions);
+  protected readonly competitionTitle = computed(() => {
     const { competitionId: chosen } = this.event();
     return this.competitions()?.find(({ competitionId }) => competitionId === chosen)?.title;
   });
 
   ngOnInit(): void {
     if (this.row() === 'competition') {
-      void this.leagues.refresh();
+      void this.competitionsService.refresh();
     }
   }
 }

@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 
-const MOST_TEAMS = 5;
+const MAX_VISIBLE_TEAMS = 5;
 const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 
 /** An event as a row in the table of the calendar. */
@@ -23,7 +23,7 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   imports: [ionic, ContactLabelIconComponent, DateTimePipe, RouterLink, TranslatePipe],
   templateUrl: './event-table-row.component.html',
   styleUrl: './event-table-row.component.css',
-  host: { '[class.cancelled]': 'cancelled()', '[class.opens]': '!!link()', '(click)': 'open($event)' },
+  host: { '[class.cancelled]': 'cancelled()', '[class.opens]': '!!link()', '(click)': 'openEvent($event)' },
 })
 export class EventTableRowComponent {
   private readonly eventUtils = inject(EventFixtureUtilsService);
@@ -32,12 +32,12 @@ export class EventTableRowComponent {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
-  /** The member whose answer is shown, if it isn't the reader's own. */
+  /** The member whose answer is shown. By default, this is the signed-in person. */
   readonly person = input<Contact>();
   /** The path at which events open, to which the event's id is added. */
   readonly path = input('');
-  /** Whether another event is already open there. */
-  readonly replaces = input(false);
+  /** Whether another event is already open at this path. The new one then replaces it in the browser's history. */
+  readonly replacesCurrentPage = input(false);
   readonly competitions = input<readonly Competition[]>([]);
 
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
@@ -53,7 +53,7 @@ export class EventTableRowComponent {
   });
   protected readonly isCricket = computed(() => isCricketMatch(this.event()));
   /** The name of the competition. Undefined for a friendly, which has the id -1. */
-  protected readonly competition = computed(() => {
+  protected readonly competitionTitle = computed(() => {
     const { competitionId } = this.event();
     return this.competitions().find((competition) => competition.competitionId === competitionId)?.title;
   });
@@ -63,8 +63,8 @@ export class EventTableRowComponent {
     return [venue.venueName || venue.postCode, matchLocation].filter(Boolean).join(', ');
   });
   protected readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
-  protected readonly shownTeams = computed(() => this.teams().slice(0, MOST_TEAMS));
-  protected readonly moreTeams = computed(() => this.teams().length - this.shownTeams().length);
+  protected readonly visibleTeams = computed(() => this.teams().slice(0, MAX_VISIBLE_TEAMS));
+  protected readonly hiddenTeamCount = computed(() => this.teams().length - this.visibleTeams().length);
   protected readonly answer = computed(() => {
     const [person, { eventUsersData, eventUserStatus }] = [this.person(), this.event()];
     const place = person
@@ -74,11 +74,12 @@ export class EventTableRowComponent {
   });
   protected readonly marks = marks;
 
-  protected open(tap: Event): void {
+  protected openEvent(tap: Event): void {
     const link = this.link();
-    // The title is a link itself, so that it also works with the keyboard and in another tab.
+    // A tap on the title needs nothing here. It is a real link, so that it also works with the keyboard and in a new
+    // tab.
     if (link && !(tap.target as HTMLElement).closest('a')) {
-      void this.router.navigateByUrl(link, { replaceUrl: this.replaces() });
+      void this.router.navigateByUrl(link, { replaceUrl: this.replacesCurrentPage() });
     }
   }
 }

@@ -21,11 +21,10 @@ import { EventTicketService } from '../data/event-ticket.service';
 import { passesOnSale, remainingPlaces, type TicketState } from '../data/event-tickets';
 import { TicketBookingComponent } from './ticket-booking.component';
 
-interface Loaded {
+interface LoadedTickets {
   eventFixtureId: number;
   state: TicketState;
-  /** The people who have a pass, with its id. */
-  holders: ReadonlyMap<number, number>;
+  passIdByPerson: ReadonlyMap<number, number>;
 }
 
 /** The tickets of an event: who in the family has one, and how to buy more. */
@@ -59,16 +58,16 @@ interface Loaded {
         [event]="event()"
         [currentUser]="currentUser()"
         [state]="state"
-        [people]="needing()"
+        [peopleWithoutPlace]="peopleNeedingTicket()"
         (changed)="tickets.reload()"
       />
       @if (card(); as card) {
         @for (pass of offeredPasses(); track pass.stripeProductId) {
-          @let passEvents = dates().get(pass.stripeProductId) ?? [];
+          @let passEvents = eventsByPass().get(pass.stripeProductId) ?? [];
           <ng-container
             *ngComponentOutlet="
               card;
-              inputs: { pass, inEvent: true, passEvents, eventUsersNotPaid: needing() }
+              inputs: { pass, inEvent: true, passEvents, eventUsersNotPaid: peopleNeedingTicket() }
             "
           />
         }
@@ -96,50 +95,56 @@ export class EventTicketsComponent {
   private readonly addressBook = inject(AddressBookService);
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
-  private readonly service = inject(EventTicketService);
+  private readonly ticketService = inject(EventTicketService);
 
   readonly event = input.required<EventFixture>();
-  /** The people for whom the reader can answer. */
+  /** The people for whom the signed-in person can answer. */
   readonly availabilityViewsRequired = input.required<(Contact | CurrentUser)[]>();
   readonly currentUser = input.required<CurrentUser>();
 
-  private readonly people = computed(() =>
+  private readonly personIds = computed(() =>
     this.availabilityViewsRequired().map(({ userAccountId }) => userAccountId),
   );
   protected readonly tickets = resource({
-    // A single text stays the same when the event changes but its tickets don't, so nothing is loaded again.
+    // This text only changes if the tickets have to be loaded again, and not after every change of the event.
     params: shallowEqualComputed(() =>
       [
         this.event().eventFixtureId,
         this.event().stripeProductIds?.join(),
         this.currentUser().userAccountId,
-        this.people().join(),
+        this.personIds().join(),
       ].join(' '),
     ),
     loader: async () => {
       const { userAccountId } = this.currentUser();
-      const state = await this.service.startEventTicketStuff(this.event(), this.people(), userAccountId);
+      const state = await this.ticketService.startEventTicketStuff(
+        this.event(),
+        this.personIds(),
+        userAccountId,
+      );
       const { eventFixtureId } = this.event();
-      // Without this, people with a pass would be offered a ticket.
-      const holders = state && (await this.passHolders(state.passProducts));
-      return holders && { eventFixtureId, state, holders };
+      // If the passes can't be loaded, show no tickets at all, because people with a pass need none.
+      const holders = state && (await this.findPassHolders(state.passProducts));
+      return holders && { eventFixtureId, state, passIdByPerson: holders };
     },
   });
-  /** While the tickets are loaded again, the previous ones stay, with everything that was ticked. */
-  private readonly loaded = linkedSignal<Loaded | undefined, Loaded | undefined>({
+  /** The tickets, and who has a pass. While they are loaded again, the previous ones stay on the screen. */
+  private readonly loadedTickets = linkedSignal<LoadedTickets | undefined, LoadedTickets | undefined>({
     source: () => (this.tickets.hasValue() && this.tickets.value()) || undefined,
     computation: (found, before) => {
       const isSame = before?.value?.eventFixtureId === untracked(this.event).eventFixtureId;
       return found ?? (this.tickets.isLoading() && isSame ? before.value : undefined);
     },
   });
-  protected readonly state = computed(() => this.loaded()?.state);
+  protected readonly state = computed(() => this.loadedTickets()?.state);
   /** The people who need a ticket, because they have no pass. */
-  protected readonly needing = computed(() => {
-    const { state, holders } = this.loaded() ?? {};
-    return (state?.usersNotPaid ?? []).filter((id) => !holders?.has(id));
+  protected readonly peopleNeedingTicket = computed(() => {
+    const { state, passIdByPerson } = this.loadedTickets() ?? {};
+    return (state?.usersNotPaid ?? []).filter((id) => !passIdByPerson?.has(id));
   });
-  /** A cancelled event sells nothing, so this is empty unless somebody already has a ticket. */
+  /**
+   * Whether there is nothing to show, because the event is cancelled and nobody in the family has a ticket or a pass.
+   */
   protected readonly isEmpty = computed(() => {
     const state = this.state();
     const hasTickets = !state || state.usersPaid.length > 0 || state.outstandingInvoices.length > 0;
@@ -147,9 +152,9 @@ export class EventTicketsComponent {
   });
   /** The family's passes that are valid for the event. */
   protected readonly userPassesPaid = computed(() => {
-    const { state, holders = new Map<number, number>() } = this.loaded() ?? {};
+    const { state, passIdByPerson = new Map<number, number>() } = this.loadedTickets() ?? {};
     return (state?.passProducts ?? []).flatMap((product) => {
-      const people = [...holders].filter(([, pass]) => pass === product.stripeProductId);
+      const people = [...passIdByPerson].filter(([, pass]) => pass === product.stripeProductId);
       const names = people.map(([id]) => this.addressBook.getContactSync(id)?.firstName ?? '').join(', ');
       return names ? [{ product, names }] : [];
     });
@@ -162,10 +167,12 @@ export class EventTicketsComponent {
   protected readonly offeredPasses = computed(() => {
     const state = this.state();
     const isWanted =
-      !!state && this.needing().length > 0 && remainingPlaces(this.event(), state.paidCount) !== 0;
+      !!state &&
+      this.peopleNeedingTicket().length > 0 &&
+      remainingPlaces(this.event(), state.paidCount) !== 0;
     return isWanted ? withoutPreviousPasses(this.passesOnSale()) : [];
   });
-  private readonly dateLoader = resource({
+  private readonly passEventsResource = resource({
     params: shallowEqualComputed(
       () =>
         this.passesOnSale()
@@ -178,46 +185,46 @@ export class EventTicketsComponent {
       return new Map(ids.map((id, at) => [id, events[at] ?? []]));
     },
   });
-  /** The events for which each pass is valid, by the pass's id. */
-  protected readonly dates = computed(() =>
-    this.dateLoader.hasValue() ? this.dateLoader.value() : new Map<number, EventFixture[]>(),
+  /** The events for which each pass is valid, by the id of the pass. */
+  protected readonly eventsByPass = computed(() =>
+    this.passEventsResource.hasValue() ? this.passEventsResource.value() : new Map<number, EventFixture[]>(),
   );
-  private readonly cardLoader = resource({
+  private readonly passCardResource = resource({
     params: shallowEqualComputed(() => this.passesOnSale().length || undefined),
     loader: () => passCard(),
   });
   protected readonly card = computed(() =>
-    this.cardLoader.hasValue() ? this.cardLoader.value() : undefined,
+    this.passCardResource.hasValue() ? this.passCardResource.value() : undefined,
   );
 
   constructor() {
     const bought = toSignal(inject(PassProductUpdateService).passProductPurchase);
     effect(() => {
       if (bought()) {
-        untracked(() => this.lookAgain());
+        untracked(() => this.reload());
       }
     });
-    // The person may have paid on another page that covered this one.
+    // The person may also have paid on another page, which covered this one.
     inject(ClubInvoicesService)
       .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
-      .subscribe(() => this.lookAgain());
+      .subscribe(() => this.reload());
   }
 
-  /** Loads the tickets again, because prices and free places change while the event is open. */
-  lookAgain(): void {
+  /** Call this when the page is shown again, because prices and free places may have changed. */
+  reload(): void {
     this.tickets.reload();
   }
 
-  /** The pass of each person, by their id. Returns false if that can't be found out. */
-  private async passHolders(passes: readonly Product[]): Promise<ReadonlyMap<number, number> | false> {
+  /** Finds the id of each person's pass, by the id of the person. Returns false if this can't be loaded. */
+  private async findPassHolders(passes: readonly Product[]): Promise<ReadonlyMap<number, number> | false> {
     const ids = passes.map(({ stripeProductId }) => stripeProductId);
     const holders = new Map<number, number>();
-    for (const id of ids.length ? this.people() : []) {
+    for (const id of ids.length ? this.personIds() : []) {
       const invoice = await this.pus.userHasProduct(id, ids);
       if (invoice === undefined) return false;
       if (!invoice) continue;
       const bought = invoice.invoiceProducts[0]?.stripeProductId;
-      // A pass at a reduced price is the same pass.
+      // The person may have bought the pass at a reduced price, which has an id of its own.
       const pass = passes.find(
         ({ stripeProductId, concessionaryProducts }) =>
           stripeProductId === bought ||

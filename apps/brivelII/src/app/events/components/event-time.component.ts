@@ -6,14 +6,19 @@ import { ionic } from '@app/shared/ionic';
 import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** One of the times of an event, such as its start, with a button to add it. */
+/** A field for one of the times of an event, such as its start. Until the time is set, this is a button. */
 @Component({
   selector: 'app-event-time',
   imports: [ionic, TranslatePipe],
   template: `
     @if (isSet()) {
       <ion-item>
-        <ion-input type="time" [label]="label()" [value]="text()" (ionInput)="typed($event.detail.value)" />
+        <ion-input
+          type="time"
+          [label]="label()"
+          [value]="timeText()"
+          (ionInput)="onTimeTyped($event.detail.value)"
+        />
         <ion-button
           slot="end"
           fill="clear"
@@ -24,7 +29,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         </ion-button>
       </ion-item>
     } @else {
-      <ion-item button [detail]="false" (click)="add()">
+      <ion-item button [detail]="false" (click)="addTime()">
         <ion-label>{{ label() }}</ion-label>
         <span slot="end" class="soft">{{ 'events.editEvent.tbc' | translate }}</span>
       </ion-item>
@@ -50,20 +55,21 @@ export class EventTimeComponent {
   /** Emits a time such as "14:30" while it is being typed. */
   readonly changed = output<string>();
 
-  private readonly field = viewChild(IonInput);
+  private readonly timeField = viewChild(IonInput);
   protected readonly isSet = computed(() => this.time() > 0);
-  protected readonly text = computed(() => this.dates.fromMillis(this.time()).toFormat('HH:mm'));
+  protected readonly timeText = computed(() => this.dates.fromMillis(this.time()).toFormat('HH:mm'));
 
-  /** The last typed time. A second digit may follow before the form has updated `time`. */
-  private readonly latest = linkedSignal(() => this.text());
+  /** The last typed time, which may be newer than `time`: the form updates `time` a moment later. */
+  private readonly lastTypedTime = linkedSignal(() => this.timeText());
 
-  protected add(): void {
+  protected addTime(): void {
     this.added.emit();
-    // The field appears only after a moment.
+    // Wait until the field is drawn.
     setTimeout(async () => {
-      const input = await this.field()?.getInputElement();
+      const input = await this.timeField()?.getInputElement();
       input?.focus();
-      // Phones open their own clock. With a physical keyboard, it would cover the field and take what people type.
+      // On a phone, open the clock in which people choose a time. With a physical keyboard, they type it, and the clock
+      // would cover the field.
       if (hasPhysicalKeyboard()) return;
       try {
         input?.showPicker();
@@ -73,9 +79,9 @@ export class EventTimeComponent {
     }, 100);
   }
 
-  protected typed(value: string | number | null | undefined): void {
-    if (typeof value !== 'string' || !value || value === this.latest()) return;
-    this.latest.set(value);
+  protected onTimeTyped(value: string | number | null | undefined): void {
+    if (typeof value !== 'string' || !value || value === this.lastTypedTime()) return;
+    this.lastTypedTime.set(value);
     this.changed.emit(value);
   }
 }

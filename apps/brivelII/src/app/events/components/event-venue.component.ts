@@ -9,7 +9,7 @@ import type { EventVenue } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 
-/** The venue of an event: a map, the address to copy, and the way there. */
+/** The venue of an event: a map, the address to copy, and a link to directions. */
 @Component({
   selector: 'app-event-venue',
   imports: [ionic, TranslatePipe],
@@ -36,13 +36,13 @@ export class EventVenueComponent {
     const isKnown = (latitude && longitude) || Environment.googleMapsApiKey;
     return isKnown ? this.eventUtils.setUpTheMap(this.venue()) : '';
   });
-  /** The address of a map that couldn't be loaded. Without a network, the written address is enough. */
+  /** The URL of a map that couldn't be loaded, for example without a network. The map is then hidden. */
   protected readonly failedMap = signal('');
-  protected readonly lines = computed(() => {
+  protected readonly addressLine = computed(() => {
     const { address1, address2, address3, city, state, postCode } = this.venue();
     return [address1, address2, city, state, postCode, address3].filter((line) => line?.trim()).join(', ');
   });
-  protected readonly directions = computed(() => {
+  protected readonly directionsUrl = computed(() => {
     const { venueName, address1, postCode, city } = this.venue();
     const text = [venueName, address1, postCode, city].filter(Boolean).join(',');
     return text && `${Environment.mapsSearch}&query=${encodeURIComponent(text)}&views=traffic`;

@@ -28,7 +28,7 @@ const warmth = [
   [-1, 'cold'],
 ] as const;
 
-const WINDY = 10;
+const WINDY_SPEED = 10;
 
 /** The weather around the start of an event, hour by hour. */
 @Component({
@@ -66,7 +66,7 @@ export class EventWeatherComponent {
           icon: isNight ? 'moon-outline' : (icons[icon.slice(0, 2)] ?? 'cloud-outline'),
           degrees: Math.round(degrees),
           warmth: warmth.find(([above]) => degrees > above)?.[1] ?? 'freezing',
-          wind: speed > WINDY ? speed : 0,
+          wind: speed > WINDY_SPEED ? speed : 0,
           sky: icons[icon.slice(0, 2)] && icon.slice(0, 2),
           description,
         };

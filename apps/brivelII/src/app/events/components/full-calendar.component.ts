@@ -19,12 +19,12 @@ import { ShownCalendar } from '../data/shown-calendar';
 import { calendarDay } from '../events.screens';
 
 /** The heights of a day's number and of an event below it, in pixels. */
-const NUMBER = 32;
-const CHIP = 26;
-const SEEN = 'dismissedFixtureGraphics';
+const DAY_NUMBER_HEIGHT = 32;
+const EVENT_HEIGHT = 26;
+const DISMISSED_GRAPHICS = 'dismissedFixtureGraphics';
 const icons = { Fixture: 'shirt', Training: 'stopwatch-outline', Social: 'ticket-outline' } as const;
 
-/** A month with the events of each day. It stands beside the calendar. */
+/** A month as a table, with the events of each day. On a wide screen, it stands beside the list of events. */
 @Component({
   selector: 'app-full-calendar',
   imports: [ionic, DateTimePipe, RouterLink, TranslatePipe],
@@ -39,9 +39,9 @@ export class FullCalendarComponent {
   private readonly modals = inject(ModalService);
   protected readonly calendar = inject(ShownCalendar);
 
-  private readonly mark = toSignal(this.efus.currentDate);
+  private readonly markedDate = toSignal(this.efus.currentDate);
   private readonly startOfToday = this.dates.startOfToday;
-  protected readonly currentDate = computed(() => this.mark()?.timestamp ?? this.startOfToday());
+  protected readonly currentDate = computed(() => this.markedDate()?.timestamp ?? this.startOfToday());
   protected readonly currentlongDate = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
   protected readonly today = computed(() => this.dates.fromMillis(this.startOfToday()).toISODate());
 
@@ -49,23 +49,24 @@ export class FullCalendarComponent {
   private readonly month = computed(() =>
     this.dates.fromMillis(this.currentDate()).startOf('month').toMillis(),
   );
-  private readonly byDay = computed(() => byDay(this.calendar.rows(), this.dates));
+  private readonly eventsByDay = computed(() => byDay(this.calendar.rows(), this.dates));
   protected readonly weeks = computed(() =>
     weeksOf(this.month(), this.dates).map((week) =>
-      week.map((day) => ({ ...day, dayEvents: this.byDay().get(day.longDate) ?? [] })),
+      week.map((day) => ({ ...day, dayEvents: this.eventsByDay().get(day.longDate) ?? [] })),
     ),
   );
 
-  private readonly height = signal(0);
-  /** How many events fit into a day. If a day has more, a button takes the place of the last one. */
-  private readonly room = computed(() =>
-    Math.max(1, Math.floor((this.height() / this.weeks().length - NUMBER) / CHIP)),
+  private readonly calendarHeight = signal(0);
+  /** The number of events that fit into a day. If a day has more, a button takes the place of the last one. */
+  private readonly maxEventsPerDay = computed(() =>
+    Math.max(1, Math.floor((this.calendarHeight() / this.weeks().length - DAY_NUMBER_HEIGHT) / EVENT_HEIGHT)),
   );
 
-  /** Whether the person has already dismissed this offer. */
-  private readonly dismissed = toSignal(this.userActions.hasAction(SEEN));
+  private readonly isGraphicsOfferDismissed = toSignal(this.userActions.hasAction(DISMISSED_GRAPHICS));
   protected readonly isManager = inject(EventRightsService).isManager;
-  protected readonly showVimbly = computed(() => this.dismissed() === false && this.isManager());
+  protected readonly showVimbly = computed(
+    () => this.isGraphicsOfferDismissed() === false && this.isManager(),
+  );
 
   protected readonly icons = icons;
   protected readonly cancelled = isCancelled;
@@ -74,17 +75,19 @@ export class FullCalendarComponent {
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
     const sizes = new ResizeObserver(() => {
       const body = host.querySelector('tbody');
-      this.height.set((body?.parentElement?.parentElement?.clientHeight ?? 0) - (body?.offsetTop ?? 0));
+      this.calendarHeight.set(
+        (body?.parentElement?.parentElement?.clientHeight ?? 0) - (body?.offsetTop ?? 0),
+      );
     });
     sizes.observe(host);
     inject(DestroyRef).onDestroy(() => sizes.disconnect());
   }
 
   protected dayLimit({ length }: readonly EventFixture[]): number {
-    return length > this.room() ? this.room() - 1 : length;
+    return length > this.maxEventsPerDay() ? this.maxEventsPerDay() - 1 : length;
   }
 
-  protected colourOf({ eventType, homeFixture }: EventFixture): string {
+  protected colourClass({ eventType, homeFixture }: EventFixture): string {
     return eventType === 'Fixture' ? (homeFixture === 'Away' ? 'away' : 'home') : 'other';
   }
 
@@ -93,7 +96,7 @@ export class FullCalendarComponent {
     this.setCurrentDate(this.dates.fromMillis(this.month()).plus({ months }).toMillis());
   }
 
-  /** Changes the month. The list beside it follows. */
+  /** Selects a day. The list beside this calendar then scrolls to the same day. */
   protected setCurrentDate(timestamp: number): void {
     this.efus.currentDateSubject.next({ from: 'month', timestamp });
   }
@@ -107,6 +110,6 @@ export class FullCalendarComponent {
   }
 
   protected dismissVimbly(): void {
-    this.userActions.record(SEEN);
+    this.userActions.record(DISMISSED_GRAPHICS);
   }
 }

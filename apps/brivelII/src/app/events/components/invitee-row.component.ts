@@ -29,10 +29,10 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   host: { '[class.nonPlayer]': 'row().eventUser.player === false' },
 })
 export class InviteeRowComponent {
-  private readonly user = inject(EventRightsService).currentUser;
+  private readonly currentUser = inject(EventRightsService).currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  /** Whether the hockey association asks the club's members for their consent. */
-  private readonly asksConsent = computed(() => needsHockeyConsent(this.club(), this.user()));
+  /** Whether the club's members have to give their consent to the hockey association. */
+  private readonly needsConsent = computed(() => needsHockeyConsent(this.club(), this.currentUser()));
 
   readonly row = input.required<InviteeRow>();
   readonly event = input.required<EventFixture>();
@@ -50,7 +50,7 @@ export class InviteeRowComponent {
   readonly rewards = input<PlayerRewards>();
 
   protected readonly marks = marks;
-  protected readonly addressBookId = computed(() => this.user().addressBookId);
+  protected readonly addressBookId = computed(() => this.currentUser().addressBookId);
   protected readonly person = computed(() => {
     const { contact } = this.row().eventUser;
     return contact && { ...contact, checkedMembership: this.requirements()?.checkedMembership };
@@ -58,18 +58,18 @@ export class InviteeRowComponent {
   protected readonly answer = computed(() => this.row().eventUser.responseType ?? undefined);
   protected readonly isDraft = computed(() => isDraft(this.row().eventUser));
   /** What the person has seen: 0 for nothing, 1 for the event, 2 for its last change, and 3 for their selection. */
-  protected readonly seen = computed(() => {
+  protected readonly seenLevel = computed(() => {
     const { lastViewedDate = -1, selected } = this.row().eventUser;
     const { editedDate, changedDate = editedDate, eventType } = this.event();
     if (lastViewedDate < 1) return 0;
     if (lastViewedDate < changedDate) return 1;
     return eventType === 'Fixture' && isSelected({ selected }) && lastViewedDate > selected ? 3 : 2;
   });
-  protected readonly notes = computed(() =>
+  protected readonly visibleMarks = computed(() =>
     this.isManager()
       ? marksOf(this.row().eventUser, {
           selectedTeam: this.selectedTeam(),
-          asksConsent: this.asksConsent(),
+          asksConsent: this.needsConsent(),
           isCheckedIn: !!this.kestroCheck(),
         })
       : [],

@@ -21,7 +21,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 
 type Person = Contact | CurrentUser;
 
-/** Lets the family check in at the venue without scanning its code. */
+/** Lets family members check in at the venue of an event without scanning a code there. */
 @Component({
   selector: 'app-kestro-checkin-from-event',
   imports: [ionic, TranslatePipe],
@@ -29,10 +29,10 @@ type Person = Contact | CurrentUser;
     @if (isShown()) {
       <ion-list>
         <ion-item>
-          <ion-icon slot="start" [name]="isDone() ? 'checkmark-circle' : 'qr-code-outline'" />
+          <ion-icon slot="start" [name]="isFamilyCheckedIn() ? 'checkmark-circle' : 'qr-code-outline'" />
           <ion-label class="ion-text-wrap">
-            <h3>{{ (isDone() ? 'event.checkIn.done' : 'event.checkIn.title') | translate }}</h3>
-            @if (names(); as names) {
+            <h3>{{ (isFamilyCheckedIn() ? 'event.checkIn.done' : 'event.checkIn.title') | translate }}</h3>
+            @if (checkedInNames(); as names) {
               <p>{{ 'event.checkIn.here' | translate: { names } }}</p>
             } @else if (!isToday()) {
               <p>{{ 'event.checkIn.onTheDay' | translate }}</p>
@@ -41,7 +41,7 @@ type Person = Contact | CurrentUser;
           @if (loading() || checkIn.running()) {
             <ion-spinner slot="end" name="dots" />
           } @else if (checkInsRequired().length && isToday()) {
-            <ion-button slot="end" size="small" fill="outline" (click)="choose($event)">
+            <ion-button slot="end" size="small" fill="outline" (click)="startCheckIn($event)">
               {{ 'event.checkIn.now' | translate }}
             </ion-button>
           }
@@ -69,8 +69,8 @@ export class KestroCheckInFromEventComponent {
     const here = new Set(this.checkIns()?.map(({ userAccountId }) => userAccountId));
     return this.availabilityViewsRequired().filter(({ userAccountId }) => !here.has(userAccountId));
   });
-  protected readonly isDone = computed(() => !!this.checkIns() && !this.checkInsRequired().length);
-  protected readonly names = computed(() =>
+  protected readonly isFamilyCheckedIn = computed(() => !!this.checkIns() && !this.checkInsRequired().length);
+  protected readonly checkedInNames = computed(() =>
     this.availabilityViewsRequired()
       .filter((person) => !this.checkInsRequired().includes(person))
       .map(({ firstName }) => firstName)
@@ -83,11 +83,11 @@ export class KestroCheckInFromEventComponent {
     return !isCancelled(event) && isOn;
   });
 
-  /** Hidden for events that are over or cancelled, unless somebody has checked in. */
+  /** Whether to show anything. Events that are over or cancelled only show who has checked in. */
   protected readonly isShown = computed(() => {
     const event = this.event();
     const isExpected = this.isToday() || (isUpcoming(event, this.dates.now()) && !isCancelled(event));
-    return !!this.names() || (isExpected && !!this.availabilityViewsRequired().length);
+    return !!this.checkedInNames() || (isExpected && !!this.availabilityViewsRequired().length);
   });
 
   protected readonly checkIn = new Task(async (person: Person) => {
@@ -121,15 +121,15 @@ export class KestroCheckInFromEventComponent {
     this.loading.set(false);
   }
 
-  protected async choose(event: Event): Promise<void> {
+  protected async startCheckIn(event: Event): Promise<void> {
     const [first, ...others] = this.checkInsRequired();
-    const person = others.length ? await this.ask(event) : first;
+    const person = others.length ? await this.askWhoChecksIn(event) : first;
     if (person) {
       await this.checkIn.run(person);
     }
   }
 
-  private async ask(event: Event): Promise<Person | undefined> {
+  private async askWhoChecksIn(event: Event): Promise<Person | undefined> {
     const { CheckInOptionsComponent } = await import('./check-in-options.component');
     const popover = await this.popovers.create({
       component: CheckInOptionsComponent,

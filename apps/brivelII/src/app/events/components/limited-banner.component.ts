@@ -10,9 +10,9 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-limited-banner',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (left() !== undefined) {
-      <span class="chip" [class.overdue]="!left()">
-        <ion-icon name="ticket-outline" />{{ 'event.placesLeft' | translate: { count: left() } }}
+    @if (freePlaces() !== undefined) {
+      <span class="chip" [class.overdue]="!freePlaces()">
+        <ion-icon name="ticket-outline" />{{ 'event.placesLeft' | translate: { count: freePlaces() } }}
       </span>
     } @else {
       <!-- Keeps the place for the text until the answers are loaded. -->
@@ -28,5 +28,5 @@ import { TranslatePipe } from '@ngx-translate/core';
 export class LimitedBannerComponent {
   readonly event = input.required<EventFixture>();
 
-  protected readonly left = computed(() => freePlacesLeft(this.event()));
+  protected readonly freePlaces = computed(() => freePlacesLeft(this.event()));
 }

@@ -12,7 +12,7 @@ import type { InviteeRow } from '../data/invitee-order';
   selector: 'app-list-detail-label',
   imports: [ionic, SafePipe, TranslatePipe],
   template: `
-    @for (item of items(); track $index) {
+    @for (item of roleTexts(); track $index) {
       <span [innerHTML]="item | safe: 'html'"></span>
     }
     @if (position(); as position) {
@@ -55,7 +55,7 @@ export class ListDetailLabelComponent {
   /** Whether the row is part of the team sheet. */
   readonly selectedTeam = input(false, { transform: booleanAttribute });
 
-  protected readonly items = computed(() => {
+  protected readonly roleTexts = computed(() => {
     const { roleInTeam, userType, userTypeClean, roleInTeamClean } = this.listUser().eventUser;
     if (this.selectedTeam()) return userType && roleInTeam ? [this.roles.translateRoles(roleInTeam)] : [];
     const role = this.isManager() ? (userTypeClean ?? roleInTeamClean ?? roleInTeam) : undefined;

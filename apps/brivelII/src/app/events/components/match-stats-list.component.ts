@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
 import { statIcon, statText } from '../data/match-statistics';
 
-/** What happened in a match. People who may change it can tap an entry. */
+/** The list of what happened in a match, such as goals and cards. People who can edit the match can tap an entry. */
 @Component({
   selector: 'app-stats-list',
   imports: [ionic, SafePipe, TranslatePipe, UserImageComponent],

@@ -19,7 +19,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { STRIP_STEP, stripMonths } from '../data/month-strip';
 import { MonthViewComponent } from './month-view.component';
 
-/** The month that a calendar shows, with buttons for other months. A tap on it opens all days of the month. */
+/**
+ * The name of the month that a calendar shows, with buttons for the previous and next month. A tap on the name shows
+ * all days of the month.
+ */
 @Component({
   selector: 'app-month-bar',
   imports: [ionic, DateTimePipe, MonthViewComponent, TranslatePipe],
@@ -31,18 +34,17 @@ export class MonthBarComponent {
   private readonly injector = inject(Injector);
 
   readonly currentDate = input.required<number>();
-  /** The start of today. */
   readonly startOfToday = input.required<number>();
   readonly events = input<readonly EventFixture[]>([]);
   /** Asks for the previous or next month. */
   readonly step = output<'minus' | 'plus'>();
   /** Emits the chosen day, or the first day of the chosen month. */
   readonly chosen = output<number>();
-  /** Asks the calendar to return to its current day, because it may have been scrolled a little. */
-  readonly tapped = output();
+  /** Emits when the name of the month is tapped. The calendar then scrolls back to its current day. */
+  readonly titleTapped = output();
 
   readonly datesOpen = signal(false);
-  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
+  private readonly monthStrip = viewChild<ElementRef<HTMLElement>>('strip');
   private readonly monthsBefore = signal(STRIP_STEP);
   protected readonly calMonths = computed(() =>
     stripMonths(this.startOfToday(), this.monthsBefore(), this.dates),
@@ -51,25 +53,25 @@ export class MonthBarComponent {
     this.dates.fromMillis(this.currentDate()).startOf('month').toMillis(),
   );
 
-  protected toggle(): void {
-    this.tapped.emit();
+  protected toggleDates(): void {
+    this.titleTapped.emit();
     this.datesOpen.update((isOpen) => !isOpen);
     if (!this.datesOpen()) return;
 
     const today = this.dates.fromMillis(this.startOfToday()).startOf('month');
     const away = Math.round(this.dates.fromMillis(this.currentMonth()).diff(today, 'months').months);
     this.monthsBefore.set(STRIP_STEP - away);
-    afterNextRender(() => this.showCurrent(), { injector: this.injector });
+    afterNextRender(() => this.centreCurrentMonth(), { injector: this.injector });
   }
 
-  protected choose(time: number): void {
+  protected chooseDate(time: number): void {
     this.datesOpen.set(false);
     this.chosen.emit(time);
   }
 
-  /** At the end of the strip, adds the next half year. The months on the screen stay in their place. */
-  protected extend(): void {
-    const strip = this.strip()?.nativeElement;
+  /** Adds more months when the person has scrolled to either end of the strip. The visible months don't move. */
+  protected extendMonthStrip(): void {
+    const strip = this.monthStrip()?.nativeElement;
     if (!strip?.clientWidth) return;
 
     const { scrollLeft, scrollWidth, clientWidth } = strip;
@@ -84,8 +86,8 @@ export class MonthBarComponent {
     });
   }
 
-  private showCurrent(): void {
-    const strip = this.strip()?.nativeElement;
+  private centreCurrentMonth(): void {
+    const strip = this.monthStrip()?.nativeElement;
     const current = strip?.querySelector<HTMLElement>('[aria-pressed=true]');
     if (strip && current) {
       strip.scrollLeft = current.offsetLeft - (strip.clientWidth - current.offsetWidth) / 2;

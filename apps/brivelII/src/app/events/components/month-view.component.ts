@@ -22,15 +22,15 @@ export class MonthViewComponent {
 
   protected readonly daysOfWeek = computed(() => weekdays(this.dates));
   protected readonly weeks = computed(() => weeksOf(this.currentDate(), this.dates));
-  private readonly byDay = computed(() => byDay(this.events(), this.dates));
+  private readonly eventsByDay = computed(() => byDay(this.events(), this.dates));
   protected readonly currentDay = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
   protected readonly today = computed(() => this.dates.fromMillis(this.dates.startOfToday()).toISODate());
 
   protected eventsOn(longDate: string): EventFixture[] {
-    return this.byDay().get(longDate) ?? [];
+    return this.eventsByDay().get(longDate) ?? [];
   }
 
-  protected label(millis: number, count: number): string {
+  protected dayLabel(millis: number, count: number): string {
     const date = this.dates.toFormat(millis, 'cccc d LLLL');
     return count ? `${date}, ${this.language.text('events.onDay', { count })}` : date;
   }

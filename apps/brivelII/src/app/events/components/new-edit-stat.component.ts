@@ -22,7 +22,7 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { eventStatData, statKindsOf, statText } from '../data/match-statistics';
 import { choosePlayer } from '../events.screens';
 
-/** The changed entry, "delete", or undefined if nothing has changed. */
+/** What the person has done in the form: the changed entry, "delete", or undefined if they have cancelled. */
 export type StatOutcome = MatchStatistic | 'delete' | undefined;
 
 /** The form for something that happened in a match, such as a goal. */
@@ -36,7 +36,7 @@ export class NewEditStatComponent {
   private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly modals = inject(ModalService);
-  private readonly changes = inject(ChangeDetectorRef);
+  private readonly changeDetector = inject(ChangeDetectorRef);
 
   readonly stat = input.required<MatchStatistic>();
   readonly isNew = input(false);
@@ -46,7 +46,7 @@ export class NewEditStatComponent {
 
   protected readonly statText = statText;
   protected readonly kinds = computed(() => statKindsOf(this.sportCodeId(), this.stat().event?.keyName));
-  private readonly kind = viewChild<string, ElementRef<HTMLElement>>('kind', { read: ElementRef });
+  private readonly kindField = viewChild<string, ElementRef<HTMLElement>>('kind', { read: ElementRef });
   private readonly description = viewChild<unknown, ElementRef<HTMLIonTextareaElement>>('description', {
     read: ElementRef,
   });
@@ -58,47 +58,47 @@ export class NewEditStatComponent {
   });
   /** Whether there are changes that haven't been confirmed yet. */
   readonly isChanged = computed(() => !isDeepEqual(this.draft(), this.stat()));
-  protected readonly isReady = computed(() => !!this.draft().userAccountId || !!this.draft().opposition);
+  protected readonly hasPlayer = computed(() => !!this.draft().userAccountId || !!this.draft().opposition);
 
   protected addDescription(): void {
     this.showDescription.set(true);
-    // Draw the field during the tap, because a phone opens its keyboard only then.
-    this.changes.detectChanges();
+    // Draw the field at once. Phones open their keyboard only while a tap is being handled.
+    this.changeDetector.detectChanges();
     void this.description()?.nativeElement.setFocus();
   }
 
-  protected change(fields: Partial<MatchStatistic>): void {
+  protected updateDraft(fields: Partial<MatchStatistic>): void {
     this.draft.update((draft) => ({ ...draft, ...fields }));
   }
 
   protected pickEvent(keyName: unknown): void {
-    this.change({ event: eventStatData.find((kind) => kind.keyName === keyName) });
+    this.updateDraft({ event: eventStatData.find((kind) => kind.keyName === keyName) });
   }
 
   protected setTime(value: string | number | null | undefined): void {
     const minute = Math.round(Number(value));
     const isMinute = value !== '' && value !== null && value !== undefined && Number.isFinite(minute);
-    this.change({ time: isMinute ? Math.min(Math.max(minute, 0), 120) : '' });
+    this.updateDraft({ time: isMinute ? Math.min(Math.max(minute, 0), 120) : '' });
   }
 
   protected readonly choosePlayer = new Task(async () => {
     const { opponent, title, eventFixtureId, contactLabelIds } = this.event();
     const opposition = opponent || title;
     const known = this.events.findEvent(eventFixtureId)?.eventUsersData ?? this.event().eventUsersData;
-    // The form may have been opened before the invited people were loaded.
+    // If the event didn't contain its invited people yet when the form was opened, load them now.
     const invited = known?.data ?? (await this.events.loadInvitedOrStored(eventFixtureId));
     const eventUsers = invited.filter((user) => user.player || isSelected(user));
     const who = await this.modals.open(choosePlayer, { eventUsers, contactLabelIds, opposition }, sidePanel);
     if (who) {
-      this.change({ userAccountId: undefined, opposition: undefined, ...who });
+      this.updateDraft({ userAccountId: undefined, opposition: undefined, ...who });
     }
   });
 
   protected saveStat(): void {
     const { event, description } = this.draft();
-    // A person alone says nothing, so open the list of what can happen.
+    // An entry needs more than a person, so open the list of what can happen in a match.
     if (!event && !description?.trim()) {
-      this.kind()?.nativeElement.click();
+      this.kindField()?.nativeElement.click();
     } else {
       this.finished.emit(this.draft());
     }

@@ -17,7 +17,7 @@ const icons: Record<EventOption, string> = {
   duplicate: 'copy-outline',
 };
 
-/** A menu with what can be done with an open event. Closes with the choice. */
+/** A menu with actions for the open event. It closes with the chosen action. */
 @Component({
   selector: 'app-open-event-options-menu',
   imports: [ionic, TranslatePipe],
@@ -43,7 +43,7 @@ export class OpenEventOptionsMenuComponent {
   readonly showPlayCricket = input(false, { transform: booleanAttribute });
   readonly showFAFullTime = input(false, { transform: booleanAttribute });
   readonly showDuplicate = input(false, { transform: booleanAttribute });
-  /** Whether the league's platform was already checked. */
+  /** Whether the result was already looked up on the league's website. This can't be done again then. */
   readonly plCricketDisabled = input(false, { transform: booleanAttribute });
 
   protected readonly icons = icons;

@@ -4,13 +4,13 @@ import type { ResultOverride } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { LONGEST_SENTENCE } from '../data/platform-result';
 
-const outcomes: Record<string, ResultOverride['result'] | undefined> = {
+const resultsByOutcome: Record<string, ResultOverride['result'] | undefined> = {
   won: 'win',
   lost: 'lose',
   drawn: 'draw',
 };
 
-/** Corrects the result of a cricket match, if the scores alone give a wrong one. */
+/** Lets people correct the result of a cricket match, if the scores alone give a wrong one. */
 @Component({
   selector: 'app-result-override',
   imports: [ionic, TranslatePipe],
@@ -21,7 +21,7 @@ const outcomes: Record<string, ResultOverride['result'] | undefined> = {
         interface="popover"
         [label]="'events.result.outcome' | translate"
         [value]="override.result"
-        (ionChange)="change(override, { result: $event.detail.value })"
+        (ionChange)="emitCorrection(override, { result: $event.detail.value })"
       >
         @for (result of results; track result) {
           <ion-select-option [value]="result">{{
@@ -32,11 +32,11 @@ const outcomes: Record<string, ResultOverride['result'] | undefined> = {
       <ion-input
         counter
         labelPlacement="stacked"
-        [maxlength]="longest"
+        [maxlength]="maxSentenceLength"
         [label]="'events.result.overview' | translate"
         [placeholder]="'events.result.explain' | translate"
         [value]="override.sentence"
-        (ionInput)="change(override, { sentence: $event.detail.value ?? '' })"
+        (ionInput)="emitCorrection(override, { sentence: $event.detail.value ?? '' })"
       />
       <ion-button fill="clear" size="small" (click)="overrideChange.emit(undefined)">{{
         'events.result.calculated' | translate
@@ -48,7 +48,7 @@ const outcomes: Record<string, ResultOverride['result'] | undefined> = {
       <ion-button
         fill="clear"
         size="small"
-        (click)="overrideChange.emit({ result: byFigures(), sentence: '' })"
+        (click)="overrideChange.emit({ result: resultFromScores(), sentence: '' })"
         >{{ 'events.result.override' | translate }}</ion-button
       >
     }
@@ -65,18 +65,24 @@ const outcomes: Record<string, ResultOverride['result'] | undefined> = {
 })
 export class ResultOverrideComponent {
   readonly calcResult = input('');
-  /** The result according to the scores. */
+  /** The result according to the scores: "won", "lost" or "drawn". */
   readonly outcome = input<string>();
   readonly override = input<ResultOverride>();
   readonly overrideChange = output<ResultOverride | undefined>();
 
-  /** The correction begins with the result of the scores, because some people only want to explain it. */
-  protected readonly byFigures = computed(() => outcomes[this.outcome() ?? ''] ?? 'win');
-  protected readonly longest = LONGEST_SENTENCE;
+  /**
+   * The result with which a correction begins. It matches the scores, because some people only want to add an
+   * explanation.
+   */
+  protected readonly resultFromScores = computed(() => resultsByOutcome[this.outcome() ?? ''] ?? 'win');
+  protected readonly maxSentenceLength = LONGEST_SENTENCE;
   protected readonly results: ResultOverride['result'][] = ['win', 'lose', 'draw', 'wdraw', 'ldraw', 'tie'];
 
-  /** Emits the correction. It is now the person's own, which the league's platform doesn't overwrite. */
-  protected change({ result, sentence }: ResultOverride, fields: Partial<ResultOverride>): void {
+  /**
+   * Emits the correction without `byPlatform`, because the person has now changed it. So the league's website can't
+   * overwrite it any more.
+   */
+  protected emitCorrection({ result, sentence }: ResultOverride, fields: Partial<ResultOverride>): void {
     this.overrideChange.emit({ result, sentence, ...fields });
   }
 }

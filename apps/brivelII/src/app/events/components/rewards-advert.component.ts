@@ -8,10 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/**
- * Tells people who don't take part yet that their shopping can raise money for the club. It appears on the phone with
- * which they shop.
- */
+/** Tells people on a phone that their shopping can raise money for the club, if they don't take part in this yet. */
 @Component({
   selector: 'app-rewards-advert',
   imports: [ionic, TranslatePipe],
@@ -23,7 +20,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           <ion-label class="ion-text-wrap">
             <h3>{{ 'rewards.advert.title' | translate }}</h3>
             <p>{{ 'rewards.advert.text' | translate }}</p>
-            <ion-button size="small" fill="outline" (click)="open()">{{
+            <ion-button size="small" fill="outline" (click)="openRewards()">{{
               'event.rewards' | translate
             }}</ion-button>
           </ion-label>
@@ -45,12 +42,12 @@ export class RewardsAdvertComponent {
   private readonly rewards = inject(OpenRewardsService);
   private readonly platform = inject(Platform);
 
-  private readonly offer = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
+  private readonly isOffered = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
   protected readonly brivelRewards = linkedSignal(
-    () => this.offer() && (this.platform.is('ios') || this.platform.is('android')),
+    () => this.isOffered() && (this.platform.is('ios') || this.platform.is('android')),
   );
 
-  protected async open(): Promise<void> {
+  protected async openRewards(): Promise<void> {
     this.brivelRewards.set(false);
     await this.rewards.open();
   }

@@ -22,7 +22,10 @@ export interface ScoreChange {
   prop: 'result' | 'statistics' | 'override';
 }
 
-/** The result of a match within a form. It changes the form's copy of the event, `[(event)]`, and the form saves it. */
+/**
+ * Shows the result of a match in a form, and lets people change it. The changes go into `event`, which the form has to
+ * save.
+ */
 @Component({
   selector: 'app-score-holder2',
   imports: [ionic, MatchStatsListComponent, ResultOverrideComponent, TranslatePipe],
@@ -37,7 +40,7 @@ export class ScoreHolderComponent {
 
   readonly event = model.required<EventFixture>();
   readonly currentClub = input.required<ClubRecord>();
-  /** By default, the sport of the club and the teams. */
+  /** By default, this is the sport of the club or of the event's teams. */
   readonly sportCodeId = input<number>();
   readonly eventContactLabels = input<ContactLabel[]>([]);
   readonly noPhoto = input(false, { transform: booleanAttribute });
@@ -47,24 +50,24 @@ export class ScoreHolderComponent {
   readonly scoreChange = output<ScoreChange>();
   readonly addPhotoClicked = output();
 
-  protected readonly sport = computed(() =>
+  protected readonly matchSportId = computed(() =>
     matchSport(
       this.event(),
       this.sportCodeId() ?? calcSportCode(this.currentClub(), this.eventContactLabels()),
     ),
   );
-  protected readonly isCricket = computed(() => this.sport() === CRICKET);
+  protected readonly isCricket = computed(() => this.matchSportId() === CRICKET);
   protected readonly noScore = computed(() => !hasScore(this.event()));
   protected readonly calcResult = computed(() => this.scores.describeResult(this.event()));
   protected readonly resultCss = computed(() => outcomeOf(this.event()) ?? '');
   protected readonly override = computed(() => parseCricketScore(this.event().homeScore)?.override);
-  /** The league's platform writes this into the notes. */
+  /** The league's website writes into the notes that a match was abandoned. */
   protected readonly isAbandoned = computed(
     () => this.isCricket() && !!this.event().notes?.includes('Abandoned'),
   );
   protected readonly statistics = computed(() => this.event().statistics ?? []);
 
-  /** The two sides with their scores. The home side comes first, but in cricket the club always does. */
+  /** The two sides with their scores. The home side comes first. In cricket, the club's own side always does. */
   protected readonly sides = computed(() => {
     const { homeFixture, opponent, title, homeScore, awayScore } = this.event();
     const theirs = opponent || title;
@@ -81,7 +84,10 @@ export class ScoreHolderComponent {
     return this.isCricket() && isAway ? sides.reverse() : sides;
   });
 
-  /** Opens the form for the result. It can begin with a new entry, or with an existing one. */
+  /**
+   * Opens the form for the result. `addsStat` begins a new entry in it, such as a goal, and `firstStat` opens an
+   * existing one.
+   */
   protected async addResult(addsStat = false, firstStat?: MatchStatistic): Promise<void> {
     const before = this.event();
     const inputs = { event: before, addsStat, firstStat };

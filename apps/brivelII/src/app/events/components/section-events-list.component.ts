@@ -44,7 +44,7 @@ import { eventModal } from '../events.screens';
 import { CalendarListComponent } from './calendar-list.component';
 import { MonthBarComponent } from './month-bar.component';
 
-/** What the page around the list shows about it. */
+/** What the page around this list needs for its toolbar. */
 export interface SectionToolbar {
   title: string;
   /** Whether the person manages this calendar. */
@@ -58,9 +58,9 @@ export interface SectionToolbar {
  * How long the loading screen is shown at most while more events are loaded. After that, loading goes on in the
  * background.
  */
-const HELD = 5000;
+const MAX_LOADER_MS = 5000;
 
-/** All events of a section or team, month by month. Without one, the matches of the whole club. */
+/** All events of a section or team, month by month. Without `contactLabelId`, the matches of the whole club. */
 @Component({
   selector: 'app-section-events-list',
   imports: [
@@ -95,7 +95,7 @@ export class SectionEventsListComponent {
   readonly contactLabelIds = input<readonly number[]>([]);
   readonly layout = input<'standard' | 'grid'>('standard');
   /** The id of the event that is open beside the list. */
-  readonly openId = input(0);
+  readonly openEventId = input(0);
   /** Whether this is the club's calendar on another website, where events open within the calendar. */
   readonly justDayCal = input(inject(WidgetTypeService).getWidgetType() === 'day-cal-brivel-widget');
   readonly toolbar = output<SectionToolbar>();
@@ -113,7 +113,7 @@ export class SectionEventsListComponent {
   protected readonly showMatchFees = computed(() =>
     this.eventRights.showsMatchFeeStatus(this.section.viewEvents() ?? []),
   );
-  private readonly list = viewChild(CalendarListComponent);
+  private readonly calendarList = viewChild(CalendarListComponent);
   protected readonly startOfToday = this.dates.startOfToday;
   protected readonly currentDate = signal(Date.now());
   /** The time at which the list starts when it is drawn again. */
@@ -123,7 +123,7 @@ export class SectionEventsListComponent {
     return this.dates.fromMillis(date).hasSame(this.dates.getLocal(), 'day') ? this.startOfToday() : date;
   });
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly club = computed(() => this.currentClub().club);
+  protected readonly clubCode = computed(() => this.currentClub().club);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   readonly filtersApplied = computed(() => countFilters(this.section.filter()));
   readonly rows = this.section.rows;
@@ -131,17 +131,17 @@ export class SectionEventsListComponent {
     this.dates.fromMillis(this.currentDate()).startOf('month').toMillis(),
   );
 
-  protected readonly failed = signal(false);
-  readonly loading = computed(() => !this.section.viewEvents() && !this.failed());
+  protected readonly hasFailed = signal(false);
+  readonly loading = computed(() => !this.section.viewEvents() && !this.hasFailed());
   protected readonly loadNow = new Task(async () => {
-    // An earlier failure may belong to other teams.
-    this.failed.set(false);
-    this.failed.set(!(await this.section.load(this.currentDate())));
+    // Hide an earlier error, because it may belong to other teams.
+    this.hasFailed.set(false);
+    this.hasFailed.set(!(await this.section.load(this.currentDate())));
   });
 
   constructor() {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    // Handles the tap before the link in the card does.
+    // Handle the tap in the capture phase, before the link in the card does.
     host.addEventListener('click', (tap) => this.openModal(tap), { capture: true });
     this.section.usesFilter.set(!this.isMobile);
     effect(() => {
@@ -149,7 +149,7 @@ export class SectionEventsListComponent {
         this.isClubFixtures() ? this.contactLabelIds() : [this.contactLabelId()],
       );
       this.section.eventTypes.set(this.isClubFixtures() ? ['Fixture'] : []);
-      if (!this.club()) return;
+      if (!this.clubCode()) return;
       this.section.window.set(undefined);
       untracked(() => void this.loadNow.runLatest());
     });
@@ -175,15 +175,15 @@ export class SectionEventsListComponent {
     });
     this.eventUtils.currentDate.pipe(takeUntilDestroyed()).subscribe((mark) => {
       if (!mark || mark.from === 'section' || mark.timestamp === this.currentDate()) return;
-      if (this.list()?.isOnScreen()) {
+      if (this.calendarList()?.isOnScreen()) {
         void this.updateCurrentDate('set', mark.timestamp);
       }
     });
   }
 
   /**
-   * Call this when the page is shown again. It loads old events again, and turns the month beside the list to the same
-   * day.
+   * Call this when the page is shown again. It shows the same day in the month beside the list, and reloads the events
+   * if they are old.
    */
   checkDates(): void {
     this.setCurrentDay(this.currentDate());
@@ -196,7 +196,7 @@ export class SectionEventsListComponent {
     await this.loadNow.run();
   }
 
-  private moves = 0;
+  private activeMoves = 0;
 
   /** Moves to the previous or next month, or to a day. If necessary, loads its events first. */
   async updateCurrentDate(action: 'plus' | 'minus' | 'set', date = this.currentDate()): Promise<void> {
@@ -204,7 +204,7 @@ export class SectionEventsListComponent {
     const steps = { plus: month.plus({ months: 1 }), minus: month.minus({ months: 1 }) };
     const target = action === 'set' ? date : steps[action].toMillis();
     const window = this.section.window();
-    this.moves++;
+    this.activeMoves++;
     try {
       if (window && target > window.to) {
         await this.loadFuture(target);
@@ -214,16 +214,19 @@ export class SectionEventsListComponent {
       const loaded = this.section.window();
       if (loaded && (target > loaded.to || target < loaded.from)) return;
       this.setCurrentDay(target);
-      await this.drawn();
-      await this.list()?.showFrom(target);
+      await this.waitForRendering();
+      await this.calendarList()?.scrollToEventFrom(target);
     } finally {
-      this.moves--;
+      this.activeMoves--;
     }
   }
 
-  /** Ignores the days that the list passes on its way to another day. */
+  /**
+   * Takes over the day to which the person has scrolled. Ignores the days that the list passes during an automatic
+   * movement.
+   */
   protected followScroll(date: number): void {
-    if (!this.moves) {
+    if (!this.activeMoves) {
       this.setCurrentDay(date);
     }
   }
@@ -234,14 +237,14 @@ export class SectionEventsListComponent {
   }
 
   protected loadEarlier(until?: number): Promise<void> {
-    return this.extend(
+    return this.loadMoreEvents(
       () => this.section.loadEarlier(until),
       () => this.section.window()?.from,
     );
   }
 
   protected loadFuture(until?: number): Promise<void> {
-    return this.extend(
+    return this.loadMoreEvents(
       () => this.section.loadFuture(until),
       () => this.section.window()?.to,
     );
@@ -251,7 +254,7 @@ export class SectionEventsListComponent {
     await this.eventUtils.filterCalendar(this.section.viewEvents() ?? [], tap);
   }
 
-  protected showAll(): void {
+  protected clearFilter(): void {
     this.eventUtils.filterEventsSubject.next(undefined);
   }
 
@@ -272,8 +275,8 @@ export class SectionEventsListComponent {
     void this.modals.open(eventModal, { eventFixtureId: Number(id), justDayCal: true }, bottomSheet);
   }
 
-  /** Loads more events. The list keeps its position meanwhile. */
-  private async extend(
+  /** Loads more events, and says how many were found. `boundary` returns the new start or end of the loaded time. */
+  private async loadMoreEvents(
     load: () => Promise<number | false>,
     boundary: () => number | undefined,
   ): Promise<void> {
@@ -284,13 +287,13 @@ export class SectionEventsListComponent {
       void this.toasts.presentToast(this.language.text(text, { count: found, month }));
     });
     try {
-      await this.loader.withLoader(() => work, HELD, { spinner: 'bubbles', translucent: true });
+      await this.loader.withLoader(() => work, MAX_LOADER_MS, { spinner: 'bubbles', translucent: true });
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
     }
   }
 
-  private drawn(): Promise<void> {
+  private waitForRendering(): Promise<void> {
     return new Promise((drawn) => afterNextRender({ read: () => drawn() }, { injector: this.injector }));
   }
 }

@@ -39,26 +39,29 @@ export interface PositionEdit {
   currentValue: string;
 }
 
-interface Footer {
+interface ColumnFooter {
   /** The first player who is only in the draft. */
   makeLive?: SelectionRow;
-  /** The reader's own row, if they are in the team. */
+  /** The signed-in person's own row, if they are in the team. */
   canChat?: SelectionRow;
 }
 
-interface Item {
+interface ColumnItem {
   key: string;
   heading?: string;
   count?: number;
   isFirst?: boolean;
-  footer?: Footer;
+  footer?: ColumnFooter;
   row?: SelectionRow;
 }
 
-const HEADING = 44;
-const PERSON = 56;
+const HEADING_HEIGHT = 44;
+const PERSON_HEIGHT = 56;
 
-/** An event of the day with its invited people by their answers, or the squad of a team. */
+/**
+ * A column on the page where teams are selected. It lists the invited people of an event by their answers, or the squad
+ * of a team.
+ */
 @Component({
   selector: 'app-selection-column',
   imports: [
@@ -77,11 +80,11 @@ export class SelectionColumnComponent {
   protected readonly board = inject(SelectionBoardService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
-  private readonly user = inject(EventRightsService).currentUser;
+  private readonly currentUser = inject(EventRightsService).currentUser;
 
   readonly column = input.required<SelectionColumn>();
-  /** Whether marked people can be moved to this event. */
-  readonly moves = input(false);
+  /** Whether to show buttons that move the marked people to this event. */
+  readonly showsMoves = input(false);
   readonly closed = model(false);
   readonly showDetails = model(true);
   readonly openEvent = output();
@@ -114,21 +117,21 @@ export class SelectionColumnComponent {
       .join(' · ');
   });
   protected readonly rows = computed(() => this.board.rowsOf(this.column()));
-  protected readonly isLost = computed(
+  protected readonly hasLoadingFailed = computed(
     () => this.board.lacksInvited() && !!this.event() && !this.event()?.eventUsersData,
   );
-  protected readonly marked = computed(
+  protected readonly markedIds = computed(
     () => new Set(this.board.selectedInviteUsers().map(({ row }) => row.eventUser.userAccountId)),
   );
-  protected readonly pending = computed(() => this.board.pendingIn(this.column().id));
-  private readonly items = computed<Item[]>(() => {
+  protected readonly pendingIds = computed(() => this.board.pendingIn(this.column().id));
+  private readonly listItems = computed<ColumnItem[]>(() => {
     const rows = this.rows() ?? [];
     const lists = new Map<string, SelectionRow[]>();
     for (const row of rows) {
       lists.set(row.eventStatus, [...(lists.get(row.eventStatus) ?? []), row]);
     }
     return [...lists].flatMap(([heading, list], index) => {
-      const footer = heading === 'selected' && this.myFooterFn(list);
+      const footer = heading === 'selected' && this.footerOf(list);
       return [
         { key: heading, heading, count: list.length, isFirst: !index },
         ...list.map((row) => ({ key: `${row.eventUser.userAccountId}`, row })),
@@ -140,32 +143,32 @@ export class SelectionColumnComponent {
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
   /** Whether the person has scrolled. Until then, the list stays at its top, even while more members are loaded. */
-  private readonly isMoved = signal(false);
-  protected readonly list = new VirtualList<Item>({
-    rows: this.items,
+  private readonly hasScrolled = signal(false);
+  protected readonly list = new VirtualList<ColumnItem>({
+    rows: this.listItems,
     key: ({ key }) => key,
-    estimatedHeight: ({ row }) => (row ? PERSON : HEADING),
+    estimatedHeight: ({ row }) => (row ? PERSON_HEIGHT : HEADING_HEIGHT),
     scroller: this.scroller,
     body: this.body,
-    view: () => this.isMoved() || this.items(),
+    view: () => this.hasScrolled() || this.listItems(),
   });
 
-  private shownPending: ReadonlySet<number> = new Set();
+  private previousPendingIds: ReadonlySet<number> = new Set();
 
   constructor() {
     effect(() => {
       for (const name of ['scroll', 'pointerdown']) {
-        const heard = () => this.isMoved.set(true);
+        const heard = () => this.hasScrolled.set(true);
         this.scroller()?.nativeElement.addEventListener(name, heard, { once: true, passive: true });
       }
     });
-    // Somebody who was just moved here may stand above the visible part of the list.
+    // Scroll to a person who was just moved to this column.
     afterRenderEffect(() => {
-      const pending = this.pending();
-      const [moved] = [...pending].filter((id) => !this.shownPending.has(id));
-      this.shownPending = pending;
+      const pending = this.pendingIds();
+      const [moved] = [...pending].filter((id) => !this.previousPendingIds.has(id));
+      this.previousPendingIds = pending;
       if (moved) {
-        void this.list.scrollToRow(`${moved}`, { margin: HEADING });
+        void this.list.scrollToRow(`${moved}`, { margin: HEADING_HEIGHT });
       }
     });
   }
@@ -175,23 +178,23 @@ export class SelectionColumnComponent {
     const others: Move[] = ['addToEvent', 'makeAvailable'];
     return this.event()?.eventType === 'Fixture' ? ['selectForEvent', ...others] : others;
   });
-  protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+  protected readonly answerIcons = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly isDraft = isDraft;
 
-  /** What can be done with a team that has no unsaved changes. */
-  private myFooterFn(team: readonly SelectionRow[]): Footer | undefined {
-    if (this.pending().size) return undefined;
-    const me = this.user().userAccountId;
+  /** The buttons below the selected team. There are none while changes of the team are being saved. */
+  private footerOf(team: readonly SelectionRow[]): ColumnFooter | undefined {
+    if (this.pendingIds().size) return undefined;
+    const me = this.currentUser().userAccountId;
     const makeLive = team.find(({ eventUser }) => isDraft(eventUser));
     const canChat = team.find(({ eventUser }) => isSelected(eventUser) && eventUser.userAccountId === me);
     return makeLive || canChat ? { makeLive, canChat } : undefined;
   }
 
-  protected isYoung(contact: Contact | undefined): boolean {
+  protected isUnder18(contact: Contact | undefined): boolean {
     return !!contact && ageGroupOf(contact) === 'under18';
   }
 
-  /** The position in this event, or else the usual one. The text also contains the shirt number. */
+  /** The person's position in this event, or else their usual one. `text` also contains the shirt number. */
   protected positionOf({ position, contact }: EventUser): { value: string; text: string } {
     const { shirtNo, position: usual = '' } = contact?.address.position ?? {};
     const value = position || usual;

@@ -3,30 +3,35 @@ import { Directive, ElementRef, inject, OnDestroy, TemplateRef, ViewContainerRef
 /** Content is drawn when it is this close to the visible part, in pixels. */
 const SIDE_BUFFER = 60;
 
-/** Draws its content only while the element around it is visible or nearly so. For a row that is scrolled sideways. */
+/**
+ * Draws its content only while the parent element is visible, or nearly visible. Use it in a row that scrolls sideways.
+ */
 @Directive({ selector: '[appShowOnScrollH]' })
 export class ShowOnScrollHDirective implements OnDestroy {
   private readonly content = inject(TemplateRef);
-  private readonly place = inject(ViewContainerRef);
-  private readonly seen = new IntersectionObserver((entries) => this.draw(!!entries.at(-1)?.isIntersecting), {
-    rootMargin: `0px ${SIDE_BUFFER}px`,
-  });
+  private readonly container = inject(ViewContainerRef);
+  private readonly visibilityObserver = new IntersectionObserver(
+    (entries) => this.updateContent(!!entries.at(-1)?.isIntersecting),
+    {
+      rootMargin: `0px ${SIDE_BUFFER}px`,
+    },
+  );
 
   constructor() {
     const anchor: Node = inject(ElementRef).nativeElement;
-    // The element isn't in the page yet when this runs.
-    queueMicrotask(() => anchor.parentElement && this.seen.observe(anchor.parentElement));
+    // Wait until the element is in the page.
+    queueMicrotask(() => anchor.parentElement && this.visibilityObserver.observe(anchor.parentElement));
   }
 
   ngOnDestroy(): void {
-    this.seen.disconnect();
+    this.visibilityObserver.disconnect();
   }
 
-  private draw(isNear: boolean): void {
+  private updateContent(isNear: boolean): void {
     if (!isNear) {
-      this.place.clear();
-    } else if (!this.place.length) {
-      this.place.createEmbeddedView(this.content).markForCheck();
+      this.container.clear();
+    } else if (!this.container.length) {
+      this.container.createEmbeddedView(this.content).markForCheck();
     }
   }
 }

@@ -64,11 +64,13 @@ import {
   type TicketState,
 } from '../data/event-tickets';
 
-let lastGuest = 0;
+let lastGuestKey = 0;
 /** The search starts at this length, because shorter names have too many matches. */
-const ENOUGH = 3;
-/** The field loses the focus before a tap on a suggestion arrives, so the suggestions stay for this time. */
-const FOR_A_TAP = 1000;
+const MIN_SEARCH_LENGTH = 3;
+/**
+ * How long the suggestions stay after the field has lost the focus. A tap on a suggestion takes the focus away first.
+ */
+const SUGGESTION_TAP_MS = 1000;
 
 /** The tickets that a family has for an event, and a form to book more. */
 @Component({
@@ -84,7 +86,7 @@ export class TicketBookingComponent {
   private readonly cps = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
-  private readonly options = inject(InvoiceOptionsService);
+  private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
@@ -98,7 +100,7 @@ export class TicketBookingComponent {
   readonly currentUser = input.required<CurrentUser>();
   readonly state = input.required<TicketState>();
   /** The family members without a place. */
-  readonly people = input.required<number[]>();
+  readonly peopleWithoutPlace = input.required<number[]>();
   /** Emits when somebody has booked or paid. */
   readonly changed = output();
 
@@ -107,48 +109,55 @@ export class TicketBookingComponent {
   protected readonly optionName = optionName;
   protected readonly isConcession = isConcession;
   /** The id of the invoice that is being paid at the moment. */
-  protected readonly paying = signal(0);
-  private readonly chosen = signal<number | undefined>(undefined);
+  protected readonly payingInvoiceId = signal(0);
+  private readonly chosenProductId = signal<number | undefined>(undefined);
   protected readonly ticketProduct = computed<Product | undefined>(() => {
     const { ticketProducts } = this.state();
-    const chosen = ticketProducts.find(({ stripeProductId }) => stripeProductId === this.chosen());
+    const chosen = ticketProducts.find(({ stripeProductId }) => stripeProductId === this.chosenProductId());
     return chosen ?? (ticketProducts.length === 1 ? ticketProducts[0] : undefined);
   });
   protected readonly allowsGuests = computed(() => !!this.event().publishOptions?.allowGuests);
-  /** If places are limited, a person who books alone is ticked automatically. */
+  /**
+   * The people and guests who can be booked. If places are limited and only one person needs a ticket, they are
+   * selected automatically.
+   */
   protected readonly rows = linkedSignal<{ people: number[]; product?: Product }, BookingRow[]>({
-    source: () => ({ people: this.people(), product: this.ticketProduct() }),
+    source: () => ({ people: this.peopleWithoutPlace(), product: this.ticketProduct() }),
     computation: ({ people, product }, before) => {
       if (!product) return [];
       const { usersPaid, outstandingInvoices } = this.state();
       const hasNone = !usersPaid.length && !outstandingInvoices.length;
       const isSame = before?.source.product?.stripeProductId === product.stripeProductId;
-      return bookingRows(people, product, isSame ? before.value : [], hasNone && (this.free() ?? 0) > 0);
+      return bookingRows(
+        people,
+        product,
+        isSame ? before.value : [],
+        hasNone && (this.freePlaces() ?? 0) > 0,
+      );
     },
   });
   protected readonly passesOnSale = passesOnSale;
-  protected readonly left = computed(() =>
+  protected readonly freePlacesAfterBooking = computed(() =>
     remainingPlaces(this.event(), this.state().paidCount, this.rows()),
   );
   protected readonly isFull = computed(() => remainingPlaces(this.event(), this.state().paidCount) === 0);
-  /** The number of free places, without those that are ticked here. */
-  protected readonly free = computed(() => remainingPlaces(this.event(), this.state().paidCount));
-  /** Nothing can be paid for a cancelled event. */
+  /** The number of free places. Places that are only selected in the form still count as free. */
+  protected readonly freePlaces = computed(() => remainingPlaces(this.event(), this.state().paidCount));
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly hasEnded = computed(() => this.eventUtils.hasEnded(this.event()) || this.cancelled());
-  protected readonly booked = computed(() => this.rows().filter((row) => row.includeInSubtotal));
+  protected readonly selectedRows = computed(() => this.rows().filter((row) => row.includeInSubtotal));
   protected readonly subTotal = computed(() =>
-    sumAmounts(this.booked().map(({ ticketProduct }) => ticketProduct.cost)),
+    sumAmounts(this.selectedRows().map(({ ticketProduct }) => ticketProduct.cost)),
   );
   protected readonly currency = computed(
     () => this.state().ticketProducts[0]?.currency ?? this.cps.getCurrentClub().currency,
   );
   protected readonly acceptingPayments = this.cps.isAcceptingPayments();
 
-  /** The later payments, if the tickets are paid in instalments. */
-  protected readonly plan = computed(() => {
+  /** A text about the later payments, if the tickets are paid in instalments. */
+  protected readonly instalmentText = computed(() => {
     const product = this.ticketProduct();
-    const prices = this.booked().map(({ ticketProduct }) => ticketProduct);
+    const prices = this.selectedRows().map(({ ticketProduct }) => ticketProduct);
     if (!product || !prices.length) return '';
 
     const later = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
@@ -157,11 +166,11 @@ export class TicketBookingComponent {
   });
 
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  protected readonly typing = signal(0);
+  protected readonly editedRowKey = signal(0);
   protected readonly filteredContacts = computed<Contact[]>(() => {
-    const row = this.rows().find(({ key }) => key === this.typing());
+    const row = this.rows().find(({ key }) => key === this.editedRowKey());
     const name = normaliseForSearch(row?.name.trim() ?? '');
-    if (name.length < ENOUGH || row?.userAccountId) return [];
+    if (name.length < MIN_SEARCH_LENGTH || row?.userAccountId) return [];
     const taken = new Set([
       this.currentUser().userAccountId,
       ...this.rows().map((one) => one.userAccountId),
@@ -182,16 +191,18 @@ export class TicketBookingComponent {
   });
 
   /** Only one booking or payment can run at a time. */
-  protected readonly work = new Task(async (job: () => Promise<void>) => job());
+  protected readonly bookingTask = new Task(async (job: () => Promise<void>) => job());
 
   constructor() {
     let ticked: number[] = [];
     effect(() => {
-      const people = this.people();
+      const people = this.peopleWithoutPlace();
       const gone = ticked.filter((id) => !people.includes(id));
-      ticked = this.booked().flatMap(({ guestIndex, userAccountId }) => (guestIndex ? [] : userAccountId));
+      ticked = this.selectedRows().flatMap(({ guestIndex, userAccountId }) =>
+        guestIndex ? [] : userAccountId,
+      );
       if (gone.length) {
-        untracked(() => this.tellServed(gone));
+        untracked(() => this.announceAlreadyBooked(gone));
       }
     });
   }
@@ -216,27 +227,27 @@ export class TicketBookingComponent {
   }
 
   protected setProduct({ stripeProductId }: Product): void {
-    this.chosen.set(stripeProductId);
+    this.chosenProductId.set(stripeProductId);
   }
 
   protected toProductChoice(): void {
-    this.chosen.set(undefined);
+    this.chosenProductId.set(undefined);
   }
 
   protected addToInvoice(row: BookingRow, { detail, target }: CheckboxCustomEvent): void {
-    if (detail.checked && !row.includeInSubtotal && this.left() === 0) {
-      // The checkbox has already ticked itself.
+    if (detail.checked && !row.includeInSubtotal && this.freePlacesAfterBooking() === 0) {
+      // The browser has already ticked the checkbox, so remove the tick.
       target.checked = false;
-      return this.tellFull();
+      return this.announceFull();
     }
-    this.change(row, { includeInSubtotal: detail.checked });
+    this.updateRow(row, { includeInSubtotal: detail.checked });
   }
 
   protected addGuest(): void {
     const ticketProduct = this.ticketProduct();
     if (!ticketProduct) return;
-    if (this.left() === 0) return this.tellFull();
-    const guest = { key: --lastGuest, userAccountId: 0, name: '', guestIndex: 1, ticketProduct };
+    if (this.freePlacesAfterBooking() === 0) return this.announceFull();
+    const guest = { key: --lastGuestKey, userAccountId: 0, name: '', guestIndex: 1, ticketProduct };
     this.setRows([...this.rows(), { ...guest, includeInSubtotal: true }]);
   }
 
@@ -245,25 +256,25 @@ export class TicketBookingComponent {
   }
 
   protected typingName(row: BookingRow, name: string | null | undefined): void {
-    this.typing.set(row.key);
-    this.change(row, { name: name ?? '' });
+    this.editedRowKey.set(row.key);
+    this.updateRow(row, { name: name ?? '' });
   }
 
   protected blurName({ key }: BookingRow): void {
     setTimeout(() => {
       const isThere = document.activeElement?.closest(`[data-guest="${key}"]`);
-      if (!isThere && this.typing() === key) {
-        this.typing.set(0);
+      if (!isThere && this.editedRowKey() === key) {
+        this.editedRowKey.set(0);
       }
-    }, FOR_A_TAP);
+    }, SUGGESTION_TAP_MS);
   }
 
   protected contactSelected({ userAccountId }: Contact): void {
-    const row = this.rows().find(({ key }) => key === this.typing());
+    const row = this.rows().find(({ key }) => key === this.editedRowKey());
     if (row) {
-      this.change(row, { userAccountId, name: '' });
+      this.updateRow(row, { userAccountId, name: '' });
     }
-    this.typing.set(0);
+    this.editedRowKey.set(0);
   }
 
   /** Lets the person choose a full or reduced price, or remove the ticket. */
@@ -280,30 +291,30 @@ export class TicketBookingComponent {
         { label: 'events.tickets.remove', value: 'remove', role: 'destructive' },
       ],
     );
-    if (chosen !== 'remove') return chosen && this.change(row, { ticketProduct: chosen });
+    if (chosen !== 'remove') return chosen && this.updateRow(row, { ticketProduct: chosen });
     if (row.guestIndex) {
       this.removeGuest(row);
     } else {
-      this.change(row, { includeInSubtotal: false });
+      this.updateRow(row, { includeInSubtotal: false });
     }
   }
 
   protected async bookNow(): Promise<void> {
-    const rows = this.booked();
+    const rows = this.selectedRows();
     const { title, startDate, eventFixtureId } = this.event();
     const product = this.ticketProduct();
     if (!product || !rows.length) return;
     if (!(await this.pus.confirmOrder({ ...product, cost: this.subTotal() }))) return;
 
-    const held = await this.heldBy(rows.map(({ userAccountId }) => userAccountId));
+    const held = await this.findTicketsOf(rows.map(({ userAccountId }) => userAccountId));
     if (!held) return;
     if (held.length) {
-      // Somebody else has already booked for these people. The family's own places appear when the tickets are loaded
-      // again.
+      // Somebody else has already booked for some of these people. Remove the guests among them here. Family members
+      // disappear when the tickets are loaded again.
       const served = held.flatMap(({ covered }) => covered.map((one) => one.userAccountId));
       const guests = rows.filter((row) => row.guestIndex && served.includes(row.userAccountId));
       if (guests.length) {
-        this.tellServed(guests.map((guest) => guest.userAccountId));
+        this.announceAlreadyBooked(guests.map((guest) => guest.userAccountId));
       }
       this.setRows(this.rows().filter(({ key }) => !guests.some((guest) => guest.key === key)));
       return this.changed.emit();
@@ -323,30 +334,30 @@ export class TicketBookingComponent {
     });
     const [invoice] = invoices || [];
     if (invoice) {
-      this.startAnew();
+      this.clearSelection();
       if (this.pus.canBePaidInApp(product)) {
-        await this.pay(invoice);
+        await this.payInvoice(invoice);
       }
-      // The booking now stands at the top, even if it isn't paid yet.
+      // Scroll to the new booking, which is at the top even if it isn't paid yet.
       this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
     }
-    // The price may have changed.
+    // The booking may have failed because the price has changed, so load the price again.
     if (!invoices) {
       await this.cps.soldNow(product);
     }
     this.changed.emit();
   }
 
-  /** If somebody already has a place, asks whether they want another one. */
+  /** Pays an unpaid order. If somebody on it already has a ticket, asks first whether to buy another one. */
   protected async payUnpaidInvoiceNow(invoice: Invoice): Promise<void> {
     const ids = coveredPeople(invoice).map(({ userAccountId }) => userAccountId);
-    const doubles = await this.heldBy(ids);
+    const doubles = await this.findTicketsOf(ids);
     if (!doubles) return;
 
     if (doubles.length) {
       const found = doubles.flatMap(({ invoice: paid }) => [
         markup`<br/><strong>${paid.invoiceProducts[0]?.title ?? ''}</strong>`,
-        ...coveredPeople(paid).map((person) => markup`<br/>${this.paidFor(person)}`),
+        ...coveredPeople(paid).map((person) => markup`<br/>${this.coveredName(person)}`),
       ]);
       const message = found.reduce(
         (all, line) => markup`${all}${line}`,
@@ -355,25 +366,25 @@ export class TicketBookingComponent {
       if (!(await this.alerts.confirm('events.tickets.paidHeader', message, 'events.tickets.buyMore')))
         return;
     }
-    if (!(await this.isSure(invoice))) return;
+    if (!(await this.confirmPayment(invoice))) return;
 
-    await this.pay(invoice);
-    this.startAnew();
+    await this.payInvoice(invoice);
+    this.clearSelection();
     this.changed.emit();
   }
 
-  private async pay(invoice: Invoice): Promise<void> {
-    this.paying.set(invoice.stripeInvoiceId);
-    await this.pus.payNow(invoice, true).finally(() => this.paying.set(0));
+  private async payInvoice(invoice: Invoice): Promise<void> {
+    this.payingInvoiceId.set(invoice.stripeInvoiceId);
+    await this.pus.payNow(invoice, true).finally(() => this.payingInvoiceId.set(0));
   }
 
-  private paidFor({ userAccountId, name }: CoveredPerson): string {
+  private coveredName({ userAccountId, name }: CoveredPerson): string {
     const member = userAccountId > 0 ? this.contactOf(userAccountId) : undefined;
     const unknown = userAccountId > 0 ? 'unmatched' : 'unnamed';
     return member ? fullName(member) : name || this.language.text(`events.tickets.${unknown}`);
   }
 
-  private isSure(invoice: Invoice): Promise<boolean> {
+  private confirmPayment(invoice: Invoice): Promise<boolean> {
     const covered = coveredPeople(invoice);
     const isMine = covered.length === 1 && covered[0]?.userAccountId === this.currentUser().userAccountId;
     const names = covered.map((one) => this.contactOf(one.userAccountId)?.firstName ?? one.name);
@@ -392,8 +403,8 @@ export class TicketBookingComponent {
   }
 
   protected async deleteUnPaidInvoice(invoice: Invoice): Promise<void> {
-    await this.options.deleteInvoice(invoice);
-    this.startAnew();
+    await this.invoiceOptions.deleteInvoice(invoice);
+    this.clearSelection();
     this.changed.emit();
   }
 
@@ -405,20 +416,20 @@ export class TicketBookingComponent {
     return `events.tickets.status.${status}`;
   }
 
-  /** The tickets that these people have now. If the server can't say, tells the person and returns false. */
-  private async heldBy(people: number[]): Promise<FamilyTicket[] | false> {
+  /** Loads the tickets that these people have now. If this fails, shows an error and returns false. */
+  private async findTicketsOf(people: number[]): Promise<FamilyTicket[] | false> {
     const invoices = await this.clubInvoices.allEventFixtureInvoices(this.event().eventFixtureId);
     const members = people.filter((id) => id > 0);
     return invoices && ticketsCovering(invoices, members);
   }
 
-  private startAnew(): void {
+  private clearSelection(): void {
     this.rows.update((rows) =>
       rows.filter(({ guestIndex }) => !guestIndex).map((row) => ({ ...row, includeInSubtotal: false })),
     );
   }
 
-  private change({ key }: BookingRow, changes: Partial<BookingRow>): void {
+  private updateRow({ key }: BookingRow, changes: Partial<BookingRow>): void {
     const changed = { ...changes, isOwnTick: false };
     this.rows.update((rows) => rows.map((row) => (row.key === key ? { ...row, ...changed } : row)));
   }
@@ -430,12 +441,12 @@ export class TicketBookingComponent {
     this.rows.set(numberGuests(rows, guests.length));
   }
 
-  private tellServed(people: number[]): void {
+  private announceAlreadyBooked(people: number[]): void {
     const names = people.map((userAccountId) => this.nameOf({ userAccountId, name: '' })).join(', ');
     void this.toasts.presentToast(this.language.text('events.tickets.served', { names }));
   }
 
-  private tellFull(): void {
+  private announceFull(): void {
     void this.toasts.presentToast('events.tickets.noSpaces');
   }
 }

@@ -49,20 +49,20 @@ import { openEventPath, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
 
 /** The number of events that are shown at first. A button shows the others. */
-const SHOWN = 4;
-/** The number of events that fit into a phone's window. */
-const AT_FIRST = 3;
+const MAX_COLLAPSED_EVENTS = 4;
+/** The number of events that fit on the screen of a phone. */
+const EVENTS_ON_FIRST_SCREEN = 3;
 /**
- * The maximum number of events whose invited people are loaded. People who run a club have all its events in their
+ * The maximum number of events whose invited people are loaded. Administrators have all events of the club in their
  * calendar.
  */
-const LOOKED_INTO = 30;
-const WEEK = 7 * DAY_MS;
-const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddress);
+const MAX_CHECKED_EVENTS = 30;
+const WEEK_MS = 7 * DAY_MS;
+const isDemoEvent = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddress);
 
 /**
- * The next events of the person and their children, where they can answer at once. With `clubEvents`, it shows the
- * events of a team as slides.
+ * The next events of the signed-in person and their children, with buttons to answer. With `clubEvents`, it shows the
+ * events of a team as slides instead.
  */
 @Component({
   selector: 'app-upcoming-events',
@@ -79,7 +79,7 @@ const isSample = ({ locationAddress }: EventFixture) => isDemoVenue(locationAddr
   ],
   templateUrl: './upcoming-events.component.html',
   styleUrl: './upcoming-events.component.css',
-  host: { '[class.filling]': 'isFilling()' },
+  host: { '[class.filling]': 'isStillGrowing()' },
 })
 export class UpcomingEventsComponent {
   private readonly events = inject(EventFixtureService);
@@ -94,13 +94,13 @@ export class UpcomingEventsComponent {
   private readonly handOver = inject(ChangeClubService);
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
-  /** The events of a team in the next weeks, for its page. They are shown in place of the person's own. */
+  /** The next events of a team. If they are given, they are shown in place of the person's own events. */
   readonly clubEvents = input<EventFixture[]>();
   readonly daysAhead = input<number>();
   readonly noCap = input(false, { transform: booleanAttribute });
-  /** The id of the chat that contains the strip. An opened event leads back to it. */
+  /** The id of the chat in which this is shown. An event that is opened here leads back to the chat. */
   readonly inChatId = input<number>();
-  /** The id of the team whose page contains the strip, which then shows only that team's events. */
+  /** The id of the team on whose page this is shown. Only events of this team are shown there. */
   readonly contactLabelId = input<number>();
   /** Emits when the events are loaded. */
   readonly ready = output<boolean>();
@@ -108,30 +108,30 @@ export class UpcomingEventsComponent {
   private readonly resolution = inject(ResolutionService);
   protected readonly isLarge = this.resolution.isLarge;
   private readonly slider = viewChild<ElementRef<HTMLElement>>('slider');
-  private readonly all = toSignal(this.events.comingEvents);
+  private readonly allEvents = toSignal(this.events.comingEvents);
   private readonly basics = inject(ClubBasicsService);
-  /** Each of these signals is false if its data couldn't be loaded. */
-  private readonly knowsLabels = toSignal(this.basics.labelsLoaded);
-  private readonly knowsFamily = toSignal(this.basics.familyLoaded);
-  private readonly lacksEvents = toSignal(this.events.hasFailed);
+  /** False if the teams couldn't be loaded, and undefined while they are loading. */
+  private readonly areLabelsLoaded = toSignal(this.basics.labelsLoaded);
+  private readonly isFamilyLoaded = toSignal(this.basics.familyLoaded);
+  private readonly haveEventsFailed = toSignal(this.events.hasFailed);
   private readonly hasFailed = computed(
-    () => this.knowsLabels() === false || this.knowsFamily() === false || !!this.lacksEvents(),
+    () => this.areLabelsLoaded() === false || this.isFamilyLoaded() === false || !!this.haveEventsFailed(),
   );
-  protected readonly near = NEAR;
+  protected readonly defaultDaysAhead = NEAR;
   protected readonly expanded = signal(false);
   /** The first and the last slide that are completely visible. On a phone, they are the same. */
-  protected readonly inSight = signal({ first: 0, last: 0 });
+  protected readonly visibleSlides = signal({ first: 0, last: 0 });
 
   private readonly today = this.dates.startOfToday;
   protected readonly upcoming = computed(() => {
     const [events, labels, me, club] = [
-      this.all(),
+      this.allEvents(),
       this.eventRights.allLabels(),
       this.eventRights.currentUser(),
       this.currentClub(),
     ];
     this.eventRights.members();
-    const isEarly = this.knowsFamily() === undefined || (!labels && this.knowsLabels() !== false);
+    const isEarly = this.isFamilyLoaded() === undefined || (!labels && this.areLabelsLoaded() !== false);
     if (!events || isEarly) return undefined;
 
     const team = this.contactLabelId();
@@ -141,43 +141,46 @@ export class UpcomingEventsComponent {
     const shown = this.eventUtils.filterDraftEvents(live, me);
     const answersFor = (event: EventFixture) =>
       this.eventUtils.buildAvailabilityViews(event, me, club, labels);
-    // A team's page only names people with events there.
+    // On a team's page, list only those family members who have an event there.
     const always = team ? [] : this.eventUtils.activeFamilyMembers(me, club);
     const clock = { today: this.today(), now: this.dates.now() };
     return upcoming(shown, clock, { me, always }, answersFor, this.daysAhead());
   });
-  /** Events to which a child may be invited as a guest from another team. Only the list of invited people can tell. */
-  private readonly unclear = computed(() => {
+  /**
+   * Events to which a child may be invited as a guest, without being on the team. To know this, the invited people have
+   * to be loaded.
+   */
+  private readonly eventsToCheck = computed(() => {
     const [me, club] = [this.eventRights.currentUser(), this.currentClub()];
     const labels = this.eventRights.allLabels();
     if (!this.upcoming() || !relativeIds(me.dependants, club.addressBookId).length) return [];
-    const coming = (this.all() ?? []).filter(
+    const coming = (this.allEvents() ?? []).filter(
       (event) =>
         isExistingEvent(event) &&
         eventStart(event) >= this.today() &&
         eventStart(event) < this.today() + LATER * DAY_MS,
     );
     return coming
-      .slice(0, LOOKED_INTO)
+      .slice(0, MAX_CHECKED_EVENTS)
       .filter(
         (event) =>
           !event.eventUsersData && !this.eventUtils.buildAvailabilityViews(event, me, club, labels).length,
       );
   });
   /** The names of family members who have no events in the next days, although others have. */
-  protected readonly free = computed(() => {
+  protected readonly namesWithoutEvents = computed(() => {
     const { near = [], family = [] } = this.upcoming() ?? {};
     const isBusy = ({ userAccountId }: { userAccountId: number }) =>
       near.some(({ people }) => people.some(({ person }) => person.userAccountId === userAccountId));
-    const free = near.length && !this.isPartial() ? family.filter((person) => !isBusy(person)) : [];
+    const free = near.length && !this.isFamilyMissing() ? family.filter((person) => !isBusy(person)) : [];
     return new Intl.ListFormat(this.language.locale()).format(free.map(({ firstName }) => firstName));
   });
-  /** Whether there is nothing to show because something couldn't be loaded. */
-  protected readonly isUnknown = computed(
-    () => this.hasFailed() && !this.shown().length && (!!this.all() || !!this.lacksEvents()),
+  /** Whether to show an error, because there are no events and something couldn't be loaded. */
+  protected readonly showsLoadingError = computed(
+    () => this.hasFailed() && !this.shownEvents().length && (!!this.allEvents() || !!this.haveEventsFailed()),
   );
   /** Whether the person's teams and children couldn't be loaded. Then only events for everybody are found. */
-  protected readonly isPartial = computed(() => this.knowsFamily() === false);
+  protected readonly isFamilyMissing = computed(() => this.isFamilyLoaded() === false);
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
   /** Whether to suggest creating the first event, to managers of a new club. */
   protected readonly isNewClub = computed(
@@ -185,37 +188,37 @@ export class UpcomingEventsComponent {
       !this.isLoading() &&
       !this.hasFailed() &&
       this.eventRights.isManager() &&
-      Date.now() - this.currentClub().createdDateTimestamp < WEEK &&
-      !this.upcoming()?.near.some(({ event }) => !isSample(event)) &&
-      !this.ofOthers(),
+      Date.now() - this.currentClub().createdDateTimestamp < WEEK_MS &&
+      !this.upcoming()?.near.some(({ event }) => !isDemoEvent(event)) &&
+      !this.soonEventCount(),
   );
-  private readonly soon = computed(() => {
+  private readonly soonEvents = computed(() => {
     const until = this.today() + (this.daysAhead() ?? NEAR) * DAY_MS;
     const isSoon = (event: EventFixture) => eventStart(event) >= this.today() && eventStart(event) < until;
-    return (this.all() ?? []).filter(
+    return (this.allEvents() ?? []).filter(
       (event) =>
-        isExistingEvent(event) && isSoon(event) && !isSample(event) && !this.eventUtils.hasEnded(event),
+        isExistingEvent(event) && isSoon(event) && !isDemoEvent(event) && !this.eventUtils.hasEnded(event),
     );
   });
   /**
-   * The number of upcoming events in which nobody in the family takes part. People who run a club plan many of these.
+   * The number of all events in the next days. It is only shown if none of them is for the person or their children.
    */
-  protected readonly ofOthers = computed(() => this.soon().length);
+  protected readonly soonEventCount = computed(() => this.soonEvents().length);
   /**
-   * The number of these events that belong to the person's teams, because managers of a section don't take part in its
-   * events. On a team's page, only the events of that team count.
+   * The number of events in the next days that belong to teams of which the person is a manager. On a team's page, only
+   * events of that team count.
    */
-  protected readonly ofManaged = computed(() => {
+  protected readonly managedEventCount = computed(() => {
     const managed = managerLabelIds(this.eventRights.currentUser().addressLabels);
     const labels = labelsById(this.eventRights.allLabels() ?? []);
     const page = this.contactLabelId();
     const isHere = (teams: number[]) => !page || managesAnyLabel(new Set([page]), teams, labels);
-    return this.soon().filter(
+    return this.soonEvents().filter(
       ({ contactLabelIds: teams }) => managesAnyLabel(managed, teams, labels) && isHere(teams),
     ).length;
   });
 
-  /** Whether anybody in the family is on a team. People who run a club may be on none. */
+  /** Whether the person or one of their children is on a team. */
   protected readonly isOnTeam = computed(() => {
     this.eventRights.members();
     const me = this.eventRights.currentUser();
@@ -224,10 +227,13 @@ export class UpcomingEventsComponent {
     return hasTeam(family, this.eventRights.allLabels() ?? []);
   });
 
-  /** Events that need an answer have a card of their own. The others are joined to their neighbours. */
-  protected readonly shown = computed(() => {
+  /**
+   * The next events. Each event that needs an answer has a card of its own. Other events are joined to their
+   * neighbours.
+   */
+  protected readonly shownEvents = computed(() => {
     const near = this.upcoming()?.near ?? [];
-    const shown = this.expanded() || this.noCap() ? near : near.slice(0, SHOWN);
+    const shown = this.expanded() || this.noCap() ? near : near.slice(0, MAX_COLLAPSED_EVENTS);
     const joins = (index: number) => !!shown[index]?.isSettled && !!shown[index + 1]?.isSettled;
     return shown.map((entry, index) => ({
       ...entry,
@@ -235,18 +241,25 @@ export class UpcomingEventsComponent {
       joinsNext: joins(index),
     }));
   });
-  /** Events below a phone's window are drawn only after the visible ones. */
-  protected readonly isWhole = renderedSignal(() => !this.isLoading());
-  /** Whether the content below the events has to wait, because it would still move. This only concerns home. */
-  protected readonly isFilling = computed(() => {
+  /**
+   * False while only the first events are drawn. The others follow a moment later, so that the first ones appear
+   * sooner.
+   */
+  protected readonly isFullyRendered = renderedSignal(() => !this.isLoading());
+  /**
+   * Whether events are still being added on home. The content below them is hidden until then, because it would move.
+   */
+  protected readonly isStillGrowing = computed(() => {
     const isHome = !this.clubEvents() && !this.contactLabelId() && !this.inChatId();
-    return isHome && !this.isWhole() && !this.isUnknown();
+    return isHome && !this.isFullyRendered() && !this.showsLoadingError();
   });
   protected readonly cards = computed(() =>
-    this.isWhole() ? this.shown() : this.shown().slice(0, AT_FIRST),
+    this.isFullyRendered() ? this.shownEvents() : this.shownEvents().slice(0, EVENTS_ON_FIRST_SCREEN),
   );
-  protected readonly hidden = computed(() =>
-    this.expanded() || this.noCap() ? 0 : Math.max(0, (this.upcoming()?.near.length ?? 0) - SHOWN),
+  protected readonly hiddenEventCount = computed(() =>
+    this.expanded() || this.noCap()
+      ? 0
+      : Math.max(0, (this.upcoming()?.near.length ?? 0) - MAX_COLLAPSED_EVENTS),
   );
 
   protected readonly slides = computed(() =>
@@ -266,7 +279,7 @@ export class UpcomingEventsComponent {
     return ids.size > 1 ? labels.filter(({ contactLabelId }) => ids.has(contactLabelId)) : [];
   });
 
-  protected readonly marks = {
+  protected readonly familyAnswerIcons = {
     yes: 'checkmark-circle',
     maybe: 'help-circle-outline',
     no: 'close-circle-outline',
@@ -280,37 +293,37 @@ export class UpcomingEventsComponent {
       const slider = this.slider()?.nativeElement;
       if (!slider) return;
 
-      // Other changes of the events leave the row where the person has scrolled it.
+      // Scroll only if there are other slides than before. Otherwise the row stays where the person has scrolled it.
       const row = [first, ...slides.map(({ eventFixtureId }) => eventFixtureId)].join();
       if (slider !== placed.slider || row !== placed.row) {
         this.slideTo(first, 'instant');
       }
       placed = { slider, row };
-      onCleanup(watchFullyVisible(slider, (first, last) => this.inSight.set({ first, last })));
+      onCleanup(watchFullyVisible(slider, (first, last) => this.visibleSlides.set({ first, last })));
     });
     const firstView = inject(FirstViewService);
     effect(() => {
       if (this.isLoading()) return;
       firstView.reportFirstPageReady();
-      // The event to open may not be among the first.
-      this.all();
-      untracked(() => void this.openHandedOver());
+      // Run this effect again when more events are loaded, because the event to open may be among them.
+      this.allEvents();
+      untracked(() => void this.openEventAfterClubChange());
     });
     effect(() => {
-      for (const { eventFixtureId } of this.unclear()) {
+      for (const { eventFixtureId } of this.eventsToCheck()) {
         untracked(() => this.events.getEventUserStats(eventFixtureId));
       }
     });
   }
 
-  protected readonly query = computed(() => {
+  protected readonly queryParams = computed(() => {
     const [fromChat, fromTeam] = [this.inChatId(), this.contactLabelId()];
     return fromChat ? { fromChat } : fromTeam ? { fromTeam } : undefined;
   });
-  /** On a phone, an event opens in the tab that contains the strip. */
-  protected get path(): string {
+  /** The path at which events open. On a phone, this is in the current tab. */
+  protected get eventPath(): string {
     const tab = /^\/app\/(?!events|club\/)\w+/.exec(this.router.url)?.[0];
-    return tab && this.resolution.isMobileResolution && !this.query()
+    return tab && this.resolution.isMobileResolution && !this.queryParams()
       ? `${tab}/s/events/open`
       : openEventPath;
   }
@@ -320,19 +333,19 @@ export class UpcomingEventsComponent {
   }
 
   /** Moves a slide into view if it isn't completely visible. */
-  protected show(index: number): void {
-    if (!this.isInSight(index)) {
+  protected showSlide(index: number): void {
+    if (!this.isSlideVisible(index)) {
       this.slideTo(index);
     }
   }
 
-  protected isInSight(index: number): boolean {
-    const { first, last } = this.inSight();
+  protected isSlideVisible(index: number): boolean {
+    const { first, last } = this.visibleSlides();
     return index >= first && index <= last;
   }
 
-  /** "yes" if somebody in the family is coming, once all of them have answered or were selected. */
-  protected answerOf({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
+  /** The common answer of a family: "maybe" until everybody has answered, and then "yes" if anybody is coming. */
+  protected familyAnswer({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
     const answers = people.map(({ place }) => (isSelected(place) ? 'Yes' : currentResponse(place)));
     if (!answers.every(Boolean)) return 'maybe';
     if (answers.includes('Yes')) return 'yes';
@@ -343,7 +356,7 @@ export class UpcomingEventsComponent {
     return this.teams().find(({ contactLabelId }) => contactLabelId === event.contactLabelIds[0]);
   }
 
-  protected lookAgain(): void {
+  protected reload(): void {
     this.basics.retry.next();
     void this.events.wsEventFixtures();
   }
@@ -352,25 +365,25 @@ export class UpcomingEventsComponent {
     await this.modals.open(upcomingEventsPage, { selection: userAccountId }, sidePanel);
   }
 
-  /** Scrolls only the row, so that the page stays in its place. */
+  /** Scrolls a slide into the middle. The page itself doesn't move. */
   protected slideTo(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const slider = this.slider()?.nativeElement;
     const slide = slider?.children[index];
     if (slide) {
-      slider.scrollBy({ left: middleOf(slide) - middleOf(slider), behavior });
+      slider.scrollBy({ left: horizontalCentre(slide) - horizontalCentre(slider), behavior });
     }
   }
 
-  /** Opens an event after the person has changed to its club. */
-  private async openHandedOver(): Promise<void> {
+  /** Opens the event for which the person has just changed to another club. */
+  private async openEventAfterClubChange(): Promise<void> {
     const id = this.handOver.switchClubEventID;
     if (id <= 0 || !this.events.events.some(({ eventFixtureId }) => eventFixtureId === id)) return;
     this.handOver.switchClubEventID = 0;
-    await this.router.navigateByUrl(`${this.path}/${id}`);
+    await this.router.navigateByUrl(`${this.eventPath}/${id}`);
   }
 }
 
-function middleOf(element: Element): number {
+function horizontalCentre(element: Element): number {
   const { left, width } = element.getBoundingClientRect();
   return left + width / 2;
 }

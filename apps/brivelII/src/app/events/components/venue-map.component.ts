@@ -34,13 +34,13 @@ interface DrawnMap {
   selector: 'app-venue-map',
   imports: [TranslatePipe],
   template: `
-    @if (isDrawn) {
+    @if (usesGoogleMaps) {
       <div #map></div>
-    } @else if (!failed()) {
+    } @else if (!hasImageFailed()) {
       <img
         [src]="eventUtils.setUpTheMap(venue())"
         [alt]="'events.editEvent.editNewlocation.map' | translate"
-        (error)="failed.set(true)"
+        (error)="hasImageFailed.set(true)"
       />
     }
   `,
@@ -62,29 +62,29 @@ export class VenueMapComponent {
   private readonly events = inject(EventFixtureService);
   protected readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** The venue needs coordinates. */
+  /** The venue to show. It must have coordinates. */
   readonly venue = input.required<EventVenue>();
   readonly moved = output<Position>();
 
-  protected readonly isDrawn = !!Environment.googleMapsApiKey;
-  protected readonly failed = signal(false);
-  private readonly map = viewChild<ElementRef<HTMLElement>>('map');
-  private drawn?: Promise<{ map: DrawnMap; marker: Marker }>;
+  protected readonly usesGoogleMaps = !!Environment.googleMapsApiKey;
+  protected readonly hasImageFailed = signal(false);
+  private readonly mapElement = viewChild<ElementRef<HTMLElement>>('map');
+  private drawnMap?: Promise<{ map: DrawnMap; marker: Marker }>;
 
   constructor() {
     afterRenderEffect(() => {
       const { latitude: lat = 0, longitude: lng = 0 } = this.venue();
-      const element = this.map()?.nativeElement;
+      const element = this.mapElement()?.nativeElement;
       if (element) {
-        untracked(() => void this.show(element, { lat, lng }));
+        untracked(() => void this.showPosition(element, { lat, lng }));
       }
     });
   }
 
-  private async show(element: HTMLElement, center: { lat: number; lng: number }): Promise<void> {
+  private async showPosition(element: HTMLElement, center: { lat: number; lng: number }): Promise<void> {
     try {
-      this.drawn ??= this.events.getGoogleMaps().then((maps) => this.draw(maps, element, center));
-      const { map, marker } = await this.drawn;
+      this.drawnMap ??= this.events.getGoogleMaps().then((maps) => this.drawMap(maps, element, center));
+      const { map, marker } = await this.drawnMap;
       map.setCenter(center);
       marker.setPosition(center);
     } catch {
@@ -92,7 +92,7 @@ export class VenueMapComponent {
     }
   }
 
-  private draw({ Map: GoogleMap, Marker: Pin }: GoogleMaps, element: HTMLElement, center: object) {
+  private drawMap({ Map: GoogleMap, Marker: Pin }: GoogleMaps, element: HTMLElement, center: object) {
     if (!GoogleMap || !Pin) throw new Error('The library has no maps');
     const map = new GoogleMap(element, { center, zoom: 14, disableDefaultUI: true }) as DrawnMap;
     const marker = new Pin({ map, position: center, draggable: true, animation: 2 }) as Marker;

@@ -474,7 +474,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   async doRefresh(refresher?: RefresherCustomEvent): Promise<void> {
     const id = this.view.event()?.eventFixtureId;
     this.products.reload();
-    this.tickets()?.lookAgain();
+    this.tickets()?.reload();
     const refreshing = async () => {
       if (id && (await this.events.getEventFixture(id))) {
         await this.view.tapToLoad.run(true);

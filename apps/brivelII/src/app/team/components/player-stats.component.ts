@@ -19,11 +19,11 @@ import { playerDetail } from '../data/player-detail';
 import { SeasonPeriodService } from '../data/season-period.service';
 import {
   type CompType,
-  hasComps,
+  filterMatches,
+  hasCompetitionMatches,
   headlines,
+  incompleteScorecardCounts,
   isCricket,
-  matchesOf,
-  missingOf,
   type StatType,
 } from '../data/season-stats';
 
@@ -46,7 +46,9 @@ export class PlayerStatsComponent {
   readonly contact = input.required<Contact>();
 
   protected readonly isCricket = isCricket(this.clubs.getCurrentClub().sportCodeId);
-  /** Reset for each season, because another one may have no competitions, and then the filter is hidden. */
+  /**
+   * The filter by competitions. It is reset for each season, because a season without competitions hides the filter.
+   */
   protected readonly compType = linkedSignal<unknown, CompType>({
     source: this.season.period,
     computation: () => 'all',
@@ -56,8 +58,8 @@ export class PlayerStatsComponent {
   protected readonly cricketType = signal<StatType>('batting');
   private readonly userAccountId = linkedSignal(() => this.contact().userAccountId);
 
-  /** After several quick changes, only the last one is used. */
-  protected readonly found = resource({
+  /** The matches of the member's teams, and their scorecards. */
+  protected readonly matchesResource = resource({
     params: shallowEqualComputed(() => {
       const [userAccountId, period] = [this.userAccountId(), this.season.period()];
       return period ? { userAccountId, ...period } : undefined;
@@ -68,7 +70,7 @@ export class PlayerStatsComponent {
       const ids = own.flatMap(({ contactLabelId }) =>
         this.labels.allSeasonMatchingContactLabelsIds(contactLabelId),
       );
-      // An empty list would load the matches of the whole club.
+      // Without any team, the server would return the matches of the whole club.
       const matchesOfTeams = (teams: number[]) =>
         teams.length ? this.events.getClubEvents(start, end, ['Fixture'], teams) : [];
       const [picked, events] = await Promise.all([
@@ -78,7 +80,7 @@ export class PlayerStatsComponent {
       if (!events || !picked) throw new Error('The matches are not known');
 
       const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
-      // The member may have played for another team. Trainings are already in the calendar, so they aren't loaded.
+      // The member may have played for another team, too, so load these matches. Trainings are left out.
       const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));
       const isOther = (id: number) => !known.has(id) && this.events.findEvent(id)?.eventType !== 'Training';
       const others = await Promise.all(
@@ -87,7 +89,7 @@ export class PlayerStatsComponent {
       const helped = others.filter(
         (event): event is EventFixture => !!event && event.eventType === 'Fixture',
       );
-      // Load all matches of the other team, because the percentage refers to its whole season.
+      // Load all matches of these other teams, because the percentage refers to their whole season.
       const theirs = await matchesOfTeams([
         ...new Set(helped.flatMap(({ contactLabelIds }) => contactLabelIds)),
       ]);
@@ -95,34 +97,40 @@ export class PlayerStatsComponent {
 
       const all = [...events, ...helped, ...theirs];
       const matches = [...new Map(all.map((event) => [event.eventFixtureId, event])).values()];
-      const told = this.isFamily() ? matches : matches.filter((match) => this.knowsTeam(match));
+      const told = this.isInFamily() ? matches : matches.filter((match) => this.canSeeTeam(match));
       const mayHavePlayed = (match: EventFixture) =>
         selected.has(match.eventFixtureId) || (!told.includes(match) && eventStart(match) < Date.now());
-      const scorecards = await this.scorecardsOf(matches.filter(mayHavePlayed));
-      void scorecards?.late?.then((hasMore) => hasMore && this.found.reload());
+      const scorecards = await this.loadScorecards(matches.filter(mayHavePlayed));
+      void scorecards?.late?.then((hasMore) => hasMore && this.matchesResource.reload());
       return { labels, selected, matches, told, scorecards };
     },
   });
-  private readonly data = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
-  protected readonly showFilter = computed(() => hasComps(this.data()?.matches ?? []));
+  private readonly matchData = computed(() =>
+    this.matchesResource.hasValue() ? this.matchesResource.value() : undefined,
+  );
+  protected readonly showFilter = computed(() => hasCompetitionMatches(this.matchData()?.matches ?? []));
   protected readonly detail = computed(() => {
-    const data = this.data();
+    const data = this.matchData();
     if (!data) return undefined;
-    const [matches, told] = [data.matches, data.told].map((all) => matchesOf(all, this.compType()));
+    const [matches, told] = [data.matches, data.told].map((all) => filterMatches(all, this.compType()));
     const club = this.clubs.getCurrentClub();
     return playerDetail(matches ?? [], data.selected, this.userAccountId(), data.labels, club, told);
   });
-  /** Whether there were matches whose team this person may not see. */
-  protected readonly isWithheld = computed(() => {
-    const { matches = [], told = [] } = this.data() ?? {};
+  /** Whether there were matches for which this person can't see who has played. */
+  protected readonly hasHiddenTeams = computed(() => {
+    const { matches = [], told = [] } = this.matchData() ?? {};
     if (!this.contact().addressLabels.some(isLive)) return false;
-    return matchesOf(matches, 'all').some((match) => eventStart(match) < Date.now() && !told.includes(match));
+    return filterMatches(matches, 'all').some(
+      (match) => eventStart(match) < Date.now() && !told.includes(match),
+    );
   });
   protected readonly cricketDetails = computed(() => {
-    const cards = [...(this.data()?.scorecards?.cards.values() ?? [])];
+    const cards = [...(this.matchData()?.scorecards?.cards.values() ?? [])];
     return cards.length ? this.leagues.getIndividualStats(this.memberId(), cards) : undefined;
   });
-  protected readonly missing = computed(() => missingOf(this.data()?.scorecards));
+  protected readonly missingScorecards = computed(() =>
+    incompleteScorecardCounts(this.matchData()?.scorecards),
+  );
   protected readonly headlines = computed(() => {
     const stats = this.cricketDetails();
     return stats ? headlines(stats, this.cricketType()).filter(({ count }) => count) : [];
@@ -143,29 +151,29 @@ export class PlayerStatsComponent {
   }
 
   protected async statsOptions(tap: Event): Promise<void> {
-    if ((await this.season.menu(tap)) === 'changeSeason') {
-      await this.season.change();
+    if ((await this.season.openMenu(tap)) === 'changeSeason') {
+      await this.season.chooseSeason();
     }
   }
 
-  private isFamily(): boolean {
+  private isInFamily(): boolean {
     const { userAccountId, dependants } = this.eventRights.currentUser();
     const children = relativeIds(dependants, this.clubs.getCurrentClub().addressBookId);
     return [userAccountId, ...children].includes(this.userAccountId());
   }
 
-  private knowsTeam(match: EventFixture): boolean {
+  private canSeeTeam(match: EventFixture): boolean {
     return !!match.publishOptions?.teamsheetVisible || this.eventRights.canManage(match);
   }
 
-  /** The member's id at Play-Cricket. */
+  /** The member's id on the website Play-Cricket, or 0. */
   private memberId(): number {
     return Number(this.contact().address.clubData?.playCricket?.memberId) || 0;
   }
 
   /** Only league matches have scorecards. */
-  private async scorecardsOf(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
+  private async loadScorecards(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
     if (!this.isCricket || !this.memberId()) return undefined;
-    return this.leagues.scorecardsOf(matchesOf(matches, 'comps'), this.clubs.getCurrentClub());
+    return this.leagues.scorecardsOf(filterMatches(matches, 'comps'), this.clubs.getCurrentClub());
   }
 }

@@ -1,6 +1,6 @@
 import { Component, computed, input, linkedSignal } from '@angular/core';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstOutcome, type Outcome, type Performance } from '../data/season-stats';
+import { firstNonZeroOutcome, type Outcome, type Performance } from '../data/season-stats';
 
 const order: Outcome[] = ['won', 'drawn', 'lost'];
 
@@ -18,13 +18,13 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
           r="15.9"
           pathLength="100"
           [class]="arc.outcome"
-          [class.chosen]="arc.outcome === selected()"
+          [class.chosen]="arc.outcome === selectedOutcome()"
           [attr.stroke-dasharray]="arc.share + ' ' + (100 - arc.share)"
           [attr.stroke-dashoffset]="-arc.from"
-          (click)="selected.set(arc.outcome)"
+          (click)="selectedOutcome.set(arc.outcome)"
         />
       }
-      @if (selected(); as outcome) {
+      @if (selectedOutcome(); as outcome) {
         <text x="18" y="19.5" text-anchor="middle">{{ performance()[outcome] }}</text>
         <text x="18" y="25" text-anchor="middle" class="what">
           {{ 'teamPage.stats.' + outcome | translate: { count: performance()[outcome] } }}
@@ -33,7 +33,11 @@ const order: Outcome[] = ['won', 'drawn', 'lost'];
     </svg>
     <div class="counts">
       @for (outcome of order; track outcome) {
-        <button type="button" [attr.aria-pressed]="outcome === selected()" (click)="selected.set(outcome)">
+        <button
+          type="button"
+          [attr.aria-pressed]="outcome === selectedOutcome()"
+          (click)="selectedOutcome.set(outcome)"
+        >
           <span [class]="'dot ' + outcome" aria-hidden="true"></span>
           <strong>{{ performance()[outcome] }}</strong>
           {{ 'teamPage.stats.' + outcome | translate: { count: performance()[outcome] } }}
@@ -118,7 +122,7 @@ export class ResultsRingComponent {
   readonly performance = input.required<Performance>();
 
   protected readonly order = order;
-  protected readonly selected = linkedSignal(() => firstOutcome(this.performance()));
+  protected readonly selectedOutcome = linkedSignal(() => firstNonZeroOutcome(this.performance()));
   protected readonly arcs = computed(() => {
     const sum = this.performance();
     let from = 0;

@@ -25,21 +25,21 @@ import { fullName, guardianIdsOf } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
+  canSeeLeague,
   type ChartType,
-  daysFrom,
-  isRunning,
+  consecutiveDays,
+  isLeagueRunning,
   leagueMembers,
-  ranking,
-  seesLeague,
+  rankMembers,
   startOfWeek,
-  summaryOf,
-  takesPart,
+  summariseActivity,
+  takesPartInLeague,
 } from '../data/fitness-league';
 import { HealthService } from '../data/health.service';
 import { ShareLeagueService } from '../data/share-league.service';
 import { strivo, strivoIntro } from '../team.screens';
 
-/** The fitness league of a team. Without a team, the person's own week. */
+/** The fitness league of a team. Without `contactLabel`, the signed-in person's own week. */
 @Component({
   selector: 'app-strivo-box',
   imports: [ionic, NotLoadedComponent, TranslatePipe, UserImageComponent],
@@ -67,74 +67,77 @@ export class StrivoBoxComponent {
 
   readonly contactLabel = input<ContactLabel>();
   readonly isManager = input(false);
-  /** The member on whose page this is shown. It then says nothing about others. */
+  /** The member on whose page this is shown. Only the members themselves see their week there. */
   readonly contact = input<Contact>();
 
   protected readonly isShown = computed(() => {
     const [label, contact] = [this.contactLabel(), this.contact()];
-    if (label) return this.isManager() || isRunning(label);
+    if (label) return this.isManager() || isLeagueRunning(label);
     return !contact || contact.userAccountId === this.me().userAccountId;
   });
-  protected readonly isRunning = computed(() => {
+  protected readonly isLeagueRunning = computed(() => {
     const label = this.contactLabel();
-    return !!label && isRunning(label);
+    return !!label && isLeagueRunning(label);
   });
-  protected readonly nothing = computed(() => {
+  protected readonly emptyTextKey = computed(() => {
     const label = this.contactLabel();
-    return label && !seesLeague(this.me(), label) ? 'strivo.onlyTeam' : 'strivo.noLeader';
+    return label && !canSeeLeague(this.me(), label) ? 'strivo.onlyTeam' : 'strivo.noLeader';
   });
-  protected readonly optedIn = computed(() => takesPart(this.me().address));
+  protected readonly optedIn = computed(() => takesPartInLeague(this.me().address));
 
   /** On a Monday, there are no results yet, so last week is shown. */
   private readonly isMonday = computed(() => new Date(this.dates.now()).getDay() === 1);
-  private readonly monday = computed(() => startOfWeek(this.dates.now(), this.isMonday() ? -1 : 0));
+  private readonly shownMonday = computed(() => startOfWeek(this.dates.now(), this.isMonday() ? -1 : 0));
   protected readonly teamWeekLabel = computed(() =>
     this.isMonday() ? 'strivo.lastWeek' : 'strivo.thisWeek',
   );
   /** Steps or minutes, by chance, so that people see both from time to time. */
-  private readonly wanted: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
+  private readonly randomType: ChartType = Date.now() % 2 ? 'steps' : 'minutes';
 
-  protected readonly found = resource({
+  protected readonly activityResource = resource({
     params: shallowEqualComputed(() => {
-      const [label, contacts, monday] = [this.contactLabel(), this.contacts(), this.monday()];
+      const [label, contacts, monday] = [this.contactLabel(), this.contacts(), this.shownMonday()];
       if (!label) {
         return this.optedIn() && this.isShown() ? { ids: [this.me().userAccountId], monday } : undefined;
       }
-      if (!contacts || !this.isRunning()) return undefined;
+      if (!contacts || !this.isLeagueRunning()) return undefined;
       const ids = leagueMembers(contacts, label, '').map(({ userAccountId }) => userAccountId);
       return { ids, monday };
     }),
     loader: async ({ params: { ids, monday } }) => {
-      const activity = await this.health.findFitnessActivity(ids, daysFrom(monday));
-      // The person has already been told why this failed.
+      const activity = await this.health.findFitnessActivity(ids, consecutiveDays(monday));
+      // The service has already shown an error message.
       if (!activity) throw new UserFacingError();
       return activity;
     },
   });
-  /** The known results stay on the screen while they are loaded again. */
-  protected readonly isLoading = computed(() => this.found.isLoading() && !this.found.hasValue());
+  /** False while results are loaded again, because the previous ones stay on the screen. */
+  protected readonly isLoading = computed(
+    () => this.activityResource.isLoading() && !this.activityResource.hasValue(),
+  );
   protected readonly personalResults = computed(() => {
-    const days = (this.found.hasValue() && this.found.value()[0]?.fitnessActivity) || [];
-    return (['steps', 'minutes'] as const).map((type) => ({ type, ...summaryOf(days, type) }));
+    const days =
+      (this.activityResource.hasValue() && this.activityResource.value()[0]?.fitnessActivity) || [];
+    return (['steps', 'minutes'] as const).map((type) => ({ type, ...summariseActivity(days, type) }));
   });
   protected readonly results = computed(() => {
     const [label, contacts] = [this.contactLabel(), this.contacts() ?? []];
-    const activity = this.found.hasValue() ? this.found.value() : undefined;
+    const activity = this.activityResource.hasValue() ? this.activityResource.value() : undefined;
     if (!label || !activity) return undefined;
 
     const rank = (type: ChartType) => {
-      const rows = ranking(leagueMembers(contacts, label, ''), activity, type);
+      const rows = rankMembers(leagueMembers(contacts, label, ''), activity, type);
       return { type, rows: rows.filter((row) => row[type] > 0).slice(0, 3) };
     };
-    const first = rank(this.wanted);
+    const first = rank(this.randomType);
     return first.rows.length ? first : rank('steps');
   });
 
-  lookAgain(): void {
-    this.found.reload();
+  reload(): void {
+    this.activityResource.reload();
   }
 
-  protected number(value: number): string {
+  protected formatNumber(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());
   }
 
@@ -144,16 +147,16 @@ export class StrivoBoxComponent {
       contact: user,
       currentUser: user,
       contactLabel: this.contactLabel(),
-      startOfWeek: this.monday(),
+      startOfWeek: this.shownMonday(),
     };
     await this.modals.open(strivo, inputs, sidePanel);
-    // The person may have read their days from the phone again.
-    this.lookAgain();
+    // The person may have loaded new steps from their phone in the meantime.
+    this.reload();
   }
 
   protected async strivoOptions(): Promise<void> {
     const label = this.contactLabel();
-    const managed = this.isManager() && this.isRunning();
+    const managed = this.isManager() && this.isLeagueRunning();
     const way = await this.sheets.ask('strivo.options.title', {
       optOut: !label && this.optedIn() ? 'strivo.options.optOut' : undefined,
       stopLeague: managed ? 'strivo.options.stopLeague' : undefined,
@@ -161,20 +164,20 @@ export class StrivoBoxComponent {
       learn: 'strivo.options.learn',
     });
     if (way === 'optOut') {
-      await this.optOut();
+      await this.leaveLeague();
     }
     if (way === 'stopLeague' && label) {
-      await this.stop(label);
+      await this.stopLeague(label);
     }
     if (way === 'share' && label) {
-      await this.share(label);
+      await this.shareLeague(label);
     }
     if (way === 'learn') {
       await this.learnMore();
     }
   }
 
-  /** Opens the product's website, which says more than the app. If there is none, opens the tutorial. */
+  /** Opens the website about the league, or the tutorial if there is no website. */
   private async learnMore(): Promise<void> {
     const { publicSite } = Environment;
     if (publicSite) {
@@ -187,7 +190,7 @@ export class StrivoBoxComponent {
   /** Explains the league, then does what the person has chosen there. */
   protected async discover(): Promise<void> {
     const label = this.contactLabel();
-    const starts = !!label && !this.isRunning();
+    const starts = !!label && !this.isLeagueRunning();
     const display = starts ? 'Manager' : 'Player';
     const choice = await this.modals.open(strivoIntro, { display, contactLabel: label });
     if (choice === 'connect') {
@@ -200,24 +203,24 @@ export class StrivoBoxComponent {
 
   /** Lets the person take part, once the phone has given access to its health data. */
   private async connect(): Promise<void> {
-    const days = await this.loader.withLoader(() => this.health.getHealth(this.monday()), undefined, {
+    const days = await this.loader.withLoader(() => this.health.getHealth(this.shownMonday()), undefined, {
       offline: true,
     });
-    if (days && (await this.saveAddress({ fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 }))) {
-      this.found.reload();
+    if (days && (await this.saveParticipation({ fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 }))) {
+      this.activityResource.reload();
     }
   }
 
-  private async optOut(): Promise<void> {
+  private async leaveLeague(): Promise<void> {
     if (await this.alerts.confirm('strivo.sure', 'strivo.stopSharing', 'strivo.yes')) {
-      const isOut = await this.saveAddress({ fitnessLeagueOptOut: Date.now() });
+      const isOut = await this.saveParticipation({ fitnessLeagueOptOut: Date.now() });
       if (isOut) {
         await this.health.clearStrivoNotification();
       }
     }
   }
 
-  private async saveAddress(address: { fitnessLeagueOptIn?: number; fitnessLeagueOptOut: number }) {
+  private async saveParticipation(address: { fitnessLeagueOptIn?: number; fitnessLeagueOptOut: number }) {
     const { userAccountId, address: own } = this.me();
     if (!own) return false;
     return this.addressBook.updateProfileFields({
@@ -238,7 +241,7 @@ export class StrivoBoxComponent {
     const phoneless = members.filter(
       (member) => !member.brivelSettings && guardianIdsOf(member, member.addressBookId).length > 0,
     ).length;
-    if (phoneless > 1 && !(await this.goesOnWithout(phoneless))) return;
+    if (phoneless > 1 && !(await this.confirmMembersWithoutPhone(phoneless))) return;
 
     const { contactLabelId, name } = label;
     const saved = await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: Date.now() });
@@ -265,22 +268,22 @@ export class StrivoBoxComponent {
   }
 
   /** Asks whether to go on, because children who use their parents' phones can't take part. */
-  private goesOnWithout(count: number): Promise<boolean> {
+  private confirmMembersWithoutPhone(count: number): Promise<boolean> {
     const [before = '', after = ''] = this.language.text('strivo.noPhone.text', { members: '|' }).split('|');
     const message = markup`${before}<strong>${this.language.text('strivo.noPhone.count', { count })}</strong>${after}`;
     return this.alerts.confirm('strivo.noPhone.title', message, 'strivo.noPhone.continue');
   }
 
-  private async stop({ contactLabelId, name }: ContactLabel): Promise<void> {
+  private async stopLeague({ contactLabelId, name }: ContactLabel): Promise<void> {
     const question = this.language.text('strivo.stop', { name });
     if (await this.alerts.confirm('strivo.sure', question, 'strivo.yes')) {
       await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: -1 });
     }
   }
 
-  private async share(label: ContactLabel): Promise<void> {
+  private async shareLeague(label: ContactLabel): Promise<void> {
     const results = this.results();
     if (!results) return;
-    await this.sharing.share(label, results.rows, results.type, this.monday(), this.application);
+    await this.sharing.share(label, results.rows, results.type, this.shownMonday(), this.application);
   }
 }

@@ -22,7 +22,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       </ion-title>
       <ion-buttons slot="end">
         <ng-content />
-        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
+        <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="closeModal()">
           <ion-icon slot="icon-only" name="close" />
         </ion-button>
       </ion-buttons>
@@ -38,11 +38,11 @@ export class StrivoHeaderComponent {
   protected readonly showBack = signal(false);
 
   constructor() {
-    // The stack includes this page only after its animation.
+    // Wait for the animation that opens this page. Only then does the stack know whether there is a previous page.
     setTimeout(() => void this.stack?.canGoBack().then((canGo) => this.showBack.set(canGo)), 300);
   }
 
-  protected async leave(): Promise<void> {
+  protected async closeModal(): Promise<void> {
     await this.host.nativeElement.closest('ion-modal')?.dismiss();
   }
 }

@@ -11,23 +11,23 @@ import type { FitnessWeek } from '../data/fitness-week';
   imports: [ionic, TranslatePipe],
   template: `
     <div class="way">
-      <ion-button fill="clear" [attr.aria-label]="'strivo.earlier' | translate" (click)="week().move(-1)">
+      <ion-button fill="clear" [attr.aria-label]="'strivo.earlier' | translate" (click)="week().moveBy(-1)">
         <ion-icon slot="icon-only" name="chevron-back" />
       </ion-button>
       <strong role="status">
-        {{ week().name().label | translate: { day: week().name().day } }}
+        {{ week().periodName().label | translate: { day: week().periodName().day } }}
       </strong>
       <ion-button
         fill="clear"
-        [disabled]="week().isLatest()"
+        [disabled]="week().isCurrentPeriod()"
         [attr.aria-label]="'strivo.later' | translate"
-        (click)="week().move(1)"
+        (click)="week().moveBy(1)"
       >
         <ion-icon slot="icon-only" name="chevron-forward" />
       </ion-button>
     </div>
     @if (chartType(); as type) {
-      <ion-segment [value]="type" (ionChange)="choose($event.detail.value)">
+      <ion-segment [value]="type" (ionChange)="chooseType($event.detail.value)">
         <ion-segment-button value="steps">{{ 'strivo.steps' | translate }}</ion-segment-button>
         <ion-segment-button value="minutes">{{ 'strivo.minutes' | translate }}</ion-segment-button>
       </ion-segment>
@@ -49,7 +49,7 @@ export class StrivoWeekBarComponent {
   readonly week = input.required<FitnessWeek>();
   readonly chartType = model<ChartType>();
 
-  protected choose(type: unknown): void {
+  protected chooseType(type: unknown): void {
     this.chartType.set(type as ChartType);
   }
 }

@@ -26,7 +26,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         </button>
       }
     </div>
-    <div class="card list" [attr.aria-busy]="known() === undefined">
+    <div class="card list" [attr.aria-busy]="loadedCompetitions() === undefined">
       @for (competition of competitions(); track competition.competitionId) {
         <div class="row">
           <div>
@@ -40,12 +40,12 @@ import { TranslatePipe } from '@ngx-translate/core';
               {{ 'teamPage.website' | translate }}
             </ion-button>
           }
-          @if (idOf(competition, 'Cup'); as cup) {
+          @if (websiteId(competition, 'Cup'); as cup) {
             <ion-button size="small" fill="outline" (click)="openCompData(cup)">
               {{ 'teamPage.cup' | translate }}
             </ion-button>
           }
-          @if (idOf(competition, 'League'); as league) {
+          @if (websiteId(competition, 'League'); as league) {
             <ion-button size="small" fill="outline" (click)="openTable(league, competition)">
               {{ 'teamPage.table' | translate }}
             </ion-button>
@@ -55,7 +55,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         @if (competitions()) {
           <p class="row soft">{{ 'teamPage.noCompetitions' | translate }}</p>
         } @else {
-          <app-loading-state [value]="known()" (retry)="leagues.loadAgain()">
+          <app-loading-state [value]="loadedCompetitions()" (retry)="competitionsService.loadAgain()">
             <div class="row"><ion-skeleton-text /></div>
           </app-loading-state>
         }
@@ -83,7 +83,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class TeamCompetitionsComponent {
-  protected readonly leagues = inject(CompetitionsService);
+  protected readonly competitionsService = inject(CompetitionsService);
   private readonly modals = inject(ModalService);
   private readonly browser = inject(SafariViewControllerService);
   private readonly sheets = inject(SheetsService);
@@ -91,33 +91,33 @@ export class TeamCompetitionsComponent {
   readonly contactLabel = input.required<ContactLabel>();
   readonly isManager = input.required<boolean>();
 
-  protected readonly known = toSignal(this.leagues.competitionsOrFailure);
+  protected readonly loadedCompetitions = toSignal(this.competitionsService.competitionsOrFailure);
   protected readonly competitions = computed(() => {
     const { contactLabelId } = this.contactLabel();
-    const known = this.known() || undefined;
+    const known = this.loadedCompetitions() || undefined;
     return known?.filter(({ competitionLabels }) =>
       competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
     );
   });
 
   constructor() {
-    void this.leagues.refresh();
+    void this.competitionsService.refresh();
   }
 
-  /** The competition's id on its own website. */
-  protected idOf({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
+  /** The id of a league or cup on its own website. Empty if the competition is of the other kind. */
+  protected websiteId({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
     const { compType, flId } = { ...competitionData, ...competitionData?.fixturesLive };
     return compType === kind && flId ? String(flId) : '';
   }
 
-  /** Opens the rounds of a cup. */
+  /** Opens a website with the rounds of a cup. */
   protected async openCompData(cup: string): Promise<void> {
     const page = '/brivel/flPages/cup.jsp?divisionId=';
     await this.browser.openUrl(Environment.competitionHost + page + encodeURIComponent(cup));
   }
 
   protected async openTable(league: string, competition: Competition): Promise<void> {
-    await this.leagues.openTable(league, competition);
+    await this.competitionsService.openTable(league, competition);
   }
 
   protected async openLink(address: string): Promise<void> {

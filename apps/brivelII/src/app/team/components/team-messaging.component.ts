@@ -21,11 +21,11 @@ import { keyContacts } from '../data/team-people';
   selector: 'app-team-messaging',
   imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
-    @if (people().length) {
+    @if (contactPeople().length) {
       <h2 class="head">{{ 'teamPage.keyContacts' | translate }}</h2>
       <ion-list>
-        @for (person of people(); track person.contact.userAccountId) {
-          <ion-item button [detail]="isManager()" (click)="open(person.contact)">
+        @for (person of contactPeople(); track person.contact.userAccountId) {
+          <ion-item button [detail]="isManager()" (click)="openMemberOrChat(person.contact)">
             <app-user-image slot="start" [contact]="person.contact" aria-hidden="true" />
             <ion-label>
               <h3>{{ person.contact.firstName }} {{ person.contact.lastName }}</h3>
@@ -38,10 +38,10 @@ import { keyContacts } from '../data/team-people';
         }
       </ion-list>
     }
-    @if (!isOpen()) {
+    @if (!isOpenGroup()) {
       <p class="soft">{{ (isManager() ? 'teamPage.closedMail' : 'teamPage.closed') | translate }}</p>
     }
-    @if (address() && (!isGuardian() || contactLabel().displayTeam) && (isOpen() || isManager())) {
+    @if (teamEmail() && (!isGuardian() || contactLabel().displayTeam) && (isOpenGroup() || isManager())) {
       <div class="head">
         <h2>{{ 'teamPage.teamEmail' | translate }}</h2>
         <button type="button" [attr.aria-label]="'teamPage.aboutEmail' | translate" (click)="aboutEmail()">
@@ -50,7 +50,7 @@ import { keyContacts } from '../data/team-people';
       </div>
       <ion-list>
         <ion-item button [detail]="false" (click)="emailTeam()">
-          @let parts = address()?.split('@');
+          @let parts = teamEmail()?.split('@');
           <ion-label class="address">{{ parts?.[0] }}<wbr />&#64;{{ parts?.[1] }}</ion-label>
           <ion-icon
             slot="end"
@@ -100,13 +100,13 @@ export class TeamMessagingComponent {
   /** The club's code. */
   readonly club = input.required<string>();
 
-  protected readonly people = computed(() =>
+  protected readonly contactPeople = computed(() =>
     keyContacts(this.contacts(), this.contactLabel(), this.labels(), (role) =>
       this.roles.translateRoles(role),
     ),
   );
-  protected readonly isOpen = computed(() => this.contactLabel().displayCommunications !== false);
-  protected readonly address = computed(() => {
+  protected readonly isOpenGroup = computed(() => this.contactLabel().displayCommunications !== false);
+  protected readonly teamEmail = computed(() => {
     const { emailUserName } = this.contactLabel();
     return emailUserName && `${emailUserName}.${this.club()}@${Environment.teamMailDomain}`;
   });
@@ -116,7 +116,7 @@ export class TeamMessagingComponent {
   );
 
   /** Opens the member's page for managers, and a chat for everybody else. */
-  protected async open({ userAccountId }: Contact): Promise<void> {
+  protected async openMemberOrChat({ userAccountId }: Contact): Promise<void> {
     if (this.isManager()) {
       await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);
     } else {
@@ -130,7 +130,7 @@ export class TeamMessagingComponent {
 
   protected async emailTeam(): Promise<void> {
     try {
-      await this.clipboard.write({ string: this.address() ?? '' });
+      await this.clipboard.write({ string: this.teamEmail() ?? '' });
     } catch (error) {
       console.warn('The address could not be copied', error);
       return this.toasts.presentToast('teamPage.notCopied');

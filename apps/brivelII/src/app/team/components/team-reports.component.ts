@@ -21,7 +21,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         (click)="readReport($index)"
       >
         @if (report.bannerImageUrl; as source) {
-          <img [src]="picture(source)" alt="" />
+          <img [src]="safeImageUrl(source)" alt="" />
         }
         <span class="text">
           <span class="soft">{{ report.data.createdTimestamp | dateTime: 'toFormat' : 'dd MMMM yyyy' }}</span>
@@ -80,7 +80,7 @@ export class TeamReportsComponent {
   readonly reports = input.required<SitePage[]>();
   readonly currentClub = input.required<ClubRecord>();
 
-  protected readonly picture = toSafeImageUrl;
+  protected readonly safeImageUrl = toSafeImageUrl;
 
   /** Opens an article. The person can swipe to the others. */
   protected async readReport(index: number): Promise<void> {

@@ -23,7 +23,10 @@ import { type ChosenStats, type CompType, isCricket, type StatType } from '../da
 import { TeamStatsService } from '../data/team-stats.service';
 import { ResultsRingComponent } from './results-ring.component';
 
-/** The results of a team in a season. A tap shows the figures of each member, which the full page always shows. */
+/**
+ * The results of a team in a season. A tap shows the figures of each member, too. With `fullStats`, they are always
+ * shown.
+ */
 @Component({
   selector: 'app-team-stats-box',
   imports: [ionic, NotLoadedComponent, ResultsRingComponent, TranslatePipe, UserImageComponent],
@@ -46,7 +49,7 @@ export class TeamStatsBoxComponent {
   /** Asks the parent to open the full page. */
   readonly openStats = output<ChosenStats>();
   /** The season and team with which to begin, if they were already chosen elsewhere. */
-  readonly chosen = input<ChosenStats>();
+  readonly chosenStats = input<ChosenStats>();
 
   protected readonly isCricket = computed(() => isCricket(this.stats.sportCodeId()));
   protected readonly columns = this.stats.columns;
@@ -56,12 +59,12 @@ export class TeamStatsBoxComponent {
   constructor() {
     const id = computed(() => this.contactLabel().contactLabelId);
     effect(() => {
-      // Reading only the id keeps the chosen team when the record of the page's own team changes.
+      // Only read the id here, so that the person's choice of a team stays when other fields of `contactLabel` change.
       id();
       this.stats.team.set(untracked(this.contactLabel));
     });
     effect(() => {
-      const { season, team } = this.chosen() ?? {};
+      const { season, team } = this.chosenStats() ?? {};
       if (!season) return;
       this.season.season.set(season);
       if (team) {
@@ -75,8 +78,8 @@ export class TeamStatsBoxComponent {
     });
   }
 
-  lookAgain(): void {
-    this.stats.lookAgain();
+  reload(): void {
+    this.stats.reload();
   }
 
   protected setCompType(type: unknown): void {
@@ -87,7 +90,7 @@ export class TeamStatsBoxComponent {
     this.stats.statType.set(type as StatType);
   }
 
-  /** The name of the shown team, if it isn't the page's own. */
+  /** The name of the team in the chosen season, if it differs from the name of `contactLabel`. */
   protected readonly otherTeam = computed(() => {
     const [team, { contactLabelId, name }] = [this.stats.team(), this.contactLabel()];
     return team && team.contactLabelId !== contactLabelId && team.name !== name ? team.name : '';
@@ -99,17 +102,17 @@ export class TeamStatsBoxComponent {
 
   async statsOptions(tap: Event): Promise<void> {
     const canDownload = this.fullStats() && !this.resolution.isMobileResolution;
-    const choice = await this.season.menu(tap, canDownload);
+    const choice = await this.season.openMenu(tap, canDownload);
     if (choice === 'download') {
       await this.download();
     }
-    if (choice === 'changeSeason' && (await this.season.change())) {
-      await this.findTeam();
+    if (choice === 'changeSeason' && (await this.season.chooseSeason())) {
+      await this.showTeamOfSeason();
     }
   }
 
-  private async findTeam(): Promise<void> {
-    const team = await this.season.teamInSeason(this.contactLabel());
+  private async showTeamOfSeason(): Promise<void> {
+    const team = await this.season.findTeamInSeason(this.contactLabel());
     if (team) return this.stats.team.set(team);
     void this.toasts.presentToast('teamPage.stats.noTeam');
     const chosen = await this.season.chooseTeam();

@@ -2,7 +2,7 @@ import { FOOTBALL } from '@common/sports';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, MatchStatistic } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { attendanceRows, attendedEvents, membersThen, withRegister } from './attendance';
+import { attendanceRows, attendedEvents, eventsWithAttendance, membersInSeason } from './attendance';
 import { playerDetail } from './player-detail';
 
 const event = (eventFixtureId: number, eventType: string, startDate = 10) =>
@@ -27,7 +27,7 @@ it('counts attendance at past trainings, and at matches if selections are includ
   expect(attendanceRows([{ userAccountId: 7 } as Contact], [], invited)[0]?.percentage).toBe(0);
   // Nobody was marked at the second training, so it doesn't count.
   const nobody = new Map([...invited, [2, [{ ...place, selected: -1 }]]]);
-  expect(withRegister(events, nobody).map(({ eventFixtureId }) => eventFixtureId)).toEqual([1, 3]);
+  expect(eventsWithAttendance(events, nobody).map(({ eventFixtureId }) => eventFixtureId)).toEqual([1, 3]);
 });
 
 it('counts a player’s matches for each team', () => {
@@ -58,6 +58,6 @@ it('lists the members of an earlier season, including those who have left', () =
     [1, [place, { ...place, userAccountId: 8 }, { ...place, userAccountId: 5, selected: -1 }]],
   ]);
   const find = (id: number) => [...book, gone].find(({ userAccountId }) => userAccountId === id);
-  const members = membersThen(book, then, events, places, find);
+  const members = membersInSeason(book, then, events, places, find);
   expect(members.map(({ userAccountId }) => userAccountId)).toEqual([1, 7, 8]);
 });

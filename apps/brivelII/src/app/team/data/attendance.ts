@@ -2,7 +2,7 @@ import { eventStart, isCancelled, isExistingEvent, isSelected } from '@common/ev
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { percentage } from './season-stats';
-import { GUARDIAN, placesOn } from './team-people';
+import { GUARDIAN_ROLE, rolesInTeam } from './team-people';
 
 export type Presence = 'attended' | 'match' | undefined;
 
@@ -30,16 +30,16 @@ export function attendedEvents(
 }
 
 /** Leaves out events for which nobody has marked attendance, because everybody would seem to have been absent. */
-export const withRegister = (
+export const eventsWithAttendance = (
   events: readonly EventFixture[],
   invited: ReadonlyMap<number, readonly EventUser[]>,
 ): EventFixture[] => events.filter(({ eventFixtureId }) => invited.get(eventFixtureId)?.some(isSelected));
 
 /**
- * The members of a team in an earlier season: those of its copy for that season, and people who attended but have left
- * since.
+ * The members of a team in an earlier season. `team` is the team's record for that season. People who were present then
+ * but have left since are included.
  */
-export function membersThen(
+export function membersInSeason(
   contacts: readonly Contact[],
   team: ContactLabel,
   events: readonly EventFixture[],
@@ -48,7 +48,7 @@ export function membersThen(
 ): Contact[] {
   const members = new Map(
     contacts
-      .filter((contact) => placesOn(contact, team).some(({ clubRole }) => clubRole.name !== GUARDIAN))
+      .filter((contact) => rolesInTeam(contact, team).some(({ clubRole }) => clubRole.name !== GUARDIAN_ROLE))
       .map((contact) => [contact.userAccountId, contact]),
   );
   for (const { userAccountId } of events.flatMap(

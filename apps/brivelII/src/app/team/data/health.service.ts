@@ -16,9 +16,9 @@ import { firstDefinedValue } from '@common/loadable';
 import { DAY_MS } from '@common/time';
 import type { DayActivity, FitnessActivity, MemberActivity } from '@common/wire/team';
 import { BehaviorSubject, distinctUntilChanged, filter, map, merge } from 'rxjs';
-import { startOfDay, takesPart } from './fitness-league';
+import { startOfDay, takesPartInLeague } from './fitness-league';
 
-/** The phone's health data: the number of steps for each day, and each activity with its type. */
+/** The plugin that reads the phone's health data: the number of steps for each day, and each activity with its type. */
 interface HealthPlugin {
   isAvailable(): Promise<{ available: boolean }>;
   requestAuthorization(options: { read: string[] }): Promise<{ readDenied: string[] }>;
@@ -56,15 +56,15 @@ const LocalNotifications = registerPlugin<{
 }>('LocalNotifications');
 
 /** How long to wait before the phone's data is read again automatically. */
-const SPACING = 300_000;
-const DECLINED = 'GoogleFitInstallDecline';
-const REMINDER = 314;
-const healthApp = 'https://play.google.com/store/apps/details?id=com.google.android.apps.healthdata';
-const kinds = ['steps', 'workouts'];
-/** Whether a type of activity doesn't count, although the phone reports it. */
-const isRest = (kind: string) => /^(still|unknown|in_vehicle)$|sleep/.test(kind);
+const MIN_CHECK_INTERVAL_MS = 300_000;
+const DECLINED_ATTRIBUTE = 'GoogleFitInstallDecline';
+const REMINDER_ID = 314;
+const HEALTH_APP_URL = 'https://play.google.com/store/apps/details?id=com.google.android.apps.healthdata';
+const HEALTH_DATA_TYPES = ['steps', 'workouts'];
+/** Phones also report rest, sleep and drives as activities, but these don't count. */
+const isIgnoredActivity = (kind: string) => /^(still|unknown|in_vehicle)$|sleep/.test(kind);
 
-function byKind(workouts: readonly Workout[]): Record<string, DayActivity> {
+function totalsByWorkoutType(workouts: readonly Workout[]): Record<string, DayActivity> {
   const kinds: Record<string, DayActivity> = {};
   for (const { workoutType, duration, totalEnergyBurned = 0, totalDistance = 0 } of workouts) {
     const known = kinds[workoutType] ?? { duration: 0, calories: 0, distance: 0 };
@@ -77,7 +77,10 @@ function byKind(workouts: readonly Workout[]): Record<string, DayActivity> {
   return kinds;
 }
 
-/** Reads the person's activity from the phone, and loads that of others. A browser can't read it. */
+/**
+ * Reads the signed-in person's steps and activities from their phone, and loads those of other members from the server.
+ * In a browser, there are no such data to read.
+ */
 @Injectable({ providedIn: 'root' })
 export class HealthService {
   private readonly attributes = inject(UserAttributesService);
@@ -86,21 +89,21 @@ export class HealthService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly platform = inject(PlatformService);
-  /** Stores the time of the last upload for each person, so that another one on this phone begins anew. */
+  /** Stores when each person on this phone has last uploaded their days. */
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   readonly fitnessLoading = new BehaviorSubject(false);
   readonly canRead = this.platform.isNative;
-  /** The person whose days were last read, and the time. */
-  private checked = { userAccountId: 0, time: 0 };
-  private isAsking = false;
+  /** When the phone's data were last read automatically, and for whom. */
+  private lastCheck = { userAccountId: 0, time: 0 };
+  private isPromptOpen = false;
 
   constructor() {
     if (!this.canRead) return;
     const member = this.account.currentUser.pipe(
-      filter(({ userAccountId, address }) => userAccountId > 0 && takesPart(address)),
+      filter(({ userAccountId, address }) => userAccountId > 0 && takesPartInLeague(address)),
       map(({ userAccountId, addressBookId }) => `${userAccountId} ${addressBookId}`),
       distinctUntilChanged(),
     );
@@ -108,12 +111,16 @@ export class HealthService {
     merge(member, inject(AppStateService).resumed).subscribe(() => void this.getCheckHealth());
   }
 
-  /** Reads new days if the person takes part, unless that was done a moment ago. */
+  /** Reads new days if the person takes part in a league, unless this was done in the last few minutes. */
   async getCheckHealth(): Promise<void> {
     const { userAccountId, address } = this.account.getCurrentUser();
-    if (userAccountId < 1 || !takesPart(address)) return;
-    if (this.checked.userAccountId === userAccountId && Date.now() - this.checked.time < SPACING) return;
-    this.checked = { userAccountId, time: Date.now() };
+    if (userAccountId < 1 || !takesPartInLeague(address)) return;
+    if (
+      this.lastCheck.userAccountId === userAccountId &&
+      Date.now() - this.lastCheck.time < MIN_CHECK_INTERVAL_MS
+    )
+      return;
+    this.lastCheck = { userAccountId, time: Date.now() };
     await this.getHealth();
   }
 
@@ -130,15 +137,15 @@ export class HealthService {
       const { available } = await health.isAvailable().catch(() => ({ available: false }));
       if (!available) {
         // If the person didn't ask for this, only mention the missing health app on Android, where it can be installed.
-        const offers = this.platform.name === 'android' && !(await this.hasDeclined());
+        const offers = this.platform.name === 'android' && !(await this.hasDeclinedHealthApp());
         if (start || offers) {
-          await this.sayMissing();
+          await this.offerHealthApp();
         }
         return undefined;
       }
-      const { readDenied } = await health.requestAuthorization({ read: kinds });
+      const { readDenied } = await health.requestAuthorization({ read: HEALTH_DATA_TYPES });
       if (readDenied.includes('steps')) {
-        // The phone doesn't ask for access a second time.
+        // The phone won't ask for access a second time, so explain how to give it.
         if (start) {
           void this.alerts.showMessage(undefined, 'strivo.noAccess');
         }
@@ -148,12 +155,12 @@ export class HealthService {
       const asked = Date.now();
       const due = startOfDay(since ? since - DAY_MS : asked - 7 * DAY_MS);
       const from = startOfDay(start ?? due);
-      const days = await this.read(health, from, end);
+      const days = await this.readDays(health, from, end);
       // Don't wait for the upload, so that the days also appear without a network. If an older week was read, the days
       // after it still have to be uploaded.
       const isAllNew = from <= due && end >= startOfDay(asked);
       if (days.length) {
-        void this.upload(days, isAllNew ? asked : undefined);
+        void this.uploadDays(days, isAllNew ? asked : undefined);
       }
       return days;
     } catch (error) {
@@ -175,7 +182,7 @@ export class HealthService {
     return answer && answer.userFitnessActivity;
   }
 
-  private async read(health: HealthPlugin, from: number, to: number): Promise<FitnessActivity[]> {
+  private async readDays(health: HealthPlugin, from: number, to: number): Promise<FitnessActivity[]> {
     const span = { startDate: new Date(from).toISOString(), endDate: new Date(to).toISOString() };
     const [{ samples }, { workouts }] = await Promise.all([
       health.queryAggregated({ ...span, dataType: 'steps', bucket: 'day', aggregation: 'sum' }),
@@ -185,7 +192,7 @@ export class HealthService {
     return samples.map(({ startDate, value }) => {
       const activityDate = startOfDay(Date.parse(startDate));
       const all = workouts.filter((workout) => startOfDay(Date.parse(workout.startDate)) === activityDate);
-      const own = all.filter(({ workoutType }) => !isRest(workoutType));
+      const own = all.filter(({ workoutType }) => !isIgnoredActivity(workoutType));
       const sum = (of: (workout: Workout) => number | undefined) =>
         own.reduce((total, workout) => total + (of(workout) ?? 0), 0);
       const distance = sum(({ totalDistance }) => totalDistance);
@@ -197,14 +204,14 @@ export class HealthService {
         minutes: sum(({ duration }) => duration) / 60,
         calories: sum(({ totalEnergyBurned }) => totalEnergyBurned),
         ...(distance && { distance }),
-        ...(all.length && { summary: [byKind(all)] }),
+        ...(all.length && { summary: [totalsByWorkoutType(all)] }),
         syncTime: Date.now(),
       };
     });
   }
 
   /** Uploads the days. If that fails, they are read again the next time. */
-  private async upload(fitnessActivities: FitnessActivity[], upTo?: number): Promise<void> {
+  private async uploadDays(fitnessActivities: FitnessActivity[], upTo?: number): Promise<void> {
     void this.setStrivoNotification();
     try {
       await this.wss.request('recordFitnessActivity', { fitnessActivities });
@@ -220,7 +227,7 @@ export class HealthService {
   private async setStrivoNotification(): Promise<void> {
     const text = (key: string) => this.language.text(`strivo.notifications.${key}`);
     const reminder = {
-      id: REMINDER,
+      id: REMINDER_ID,
       title: text('title'),
       body: text('body'),
       actionTypeId: 'strivo',
@@ -232,24 +239,24 @@ export class HealthService {
     );
   }
 
-  /** Removes the reminder when somebody no longer takes part. */
+  /** Removes the reminder, for example when the person leaves the league. */
   async clearStrivoNotification(): Promise<void> {
     if (!this.canRead) return;
-    await LocalNotifications.cancel({ notifications: [{ id: REMINDER }] }).catch((error: unknown) =>
+    await LocalNotifications.cancel({ notifications: [{ id: REMINDER_ID }] }).catch((error: unknown) =>
       console.warn('The phone keeps its reminder', error),
     );
   }
 
   /** Whether the person has declined to install the health app. It is then only offered if they want to take part. */
-  private async hasDeclined(): Promise<boolean> {
+  private async hasDeclinedHealthApp(): Promise<boolean> {
     if (await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime)) return true;
-    return !!(await firstDefinedValue(this.attributes.hasAttribute(DECLINED)));
+    return !!(await firstDefinedValue(this.attributes.hasAttribute(DECLINED_ATTRIBUTE)));
   }
 
-  private async sayMissing(): Promise<void> {
-    if (this.isAsking) return;
+  private async offerHealthApp(): Promise<void> {
+    if (this.isPromptOpen) return;
 
-    this.isAsking = true;
+    this.isPromptOpen = true;
     const isDroid = this.platform.name === 'android';
     const installs = isDroid
       ? await this.alerts.confirm(
@@ -259,12 +266,12 @@ export class HealthService {
           'strivo.noGoogleFit.cancel',
         )
       : await this.alerts.showMessage(undefined, 'strivo.noHealth.message');
-    this.isAsking = false;
-    if (installs) return this.browser.openUrl(healthApp);
+    this.isPromptOpen = false;
+    if (installs) return this.browser.openUrl(HEALTH_APP_URL);
 
     await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
     if (isDroid) {
-      await this.attributes.recordAttribute(DECLINED, '');
+      await this.attributes.recordAttribute(DECLINED_ATTRIBUTE, '');
     }
   }
 }

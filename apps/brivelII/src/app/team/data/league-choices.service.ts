@@ -9,7 +9,7 @@ export class LeagueChoicesService {
   private readonly sheets = inject(SheetsService);
 
   /** Asks which members the league should show. Returns undefined if the person cancels. */
-  filter(current: LeagueFilter): Promise<LeagueFilter | undefined> {
+  chooseFilter(current: LeagueFilter): Promise<LeagueFilter | undefined> {
     const filters = (['', 'playersOnly', 'nonPlayers'] as const).map((value) => ({
       label: `strivo.filter.${value || 'all'}`,
       value,
@@ -18,7 +18,7 @@ export class LeagueChoicesService {
     return this.sheets.choose('strivo.filter.title', filters);
   }
 
-  team(teams: readonly ContactLabel[], current?: ContactLabel): Promise<ContactLabel | undefined> {
+  chooseTeam(teams: readonly ContactLabel[], current?: ContactLabel): Promise<ContactLabel | undefined> {
     const list = teams.map((team) => ({
       label: team.name,
       value: team,

@@ -16,8 +16,8 @@ export interface TeamDetail {
 }
 
 /**
- * A player's season in each team, beginning with the one that has most matches. `told` are the matches whose team the
- * reader may see.
+ * A player's season in each team, beginning with the team for which they played most. `told` are the matches for which
+ * the signed-in person may see who has played.
  */
 export function playerDetail(
   matches: readonly EventFixture[],
@@ -30,7 +30,7 @@ export function playerDetail(
 ): TeamDetail[] {
   const past = matches.filter((match) => eventStart(match) < now);
   const played = past.filter(({ eventFixtureId }) => selected.has(eventFixtureId));
-  // The player may have come on without having been selected.
+  // The player may also have played without having been selected. Then only the statistics of the match mention them.
   const scored = past.filter(({ statistics = [] }) =>
     statistics.some((statistic) => statistic.userAccountId === userAccountId),
   );

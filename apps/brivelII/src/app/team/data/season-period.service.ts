@@ -15,7 +15,7 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import { firstValueFrom } from 'rxjs';
 import { teamStatsOptions } from '../team.screens';
 
-const WEEKS = 6;
+const DEFAULT_WEEKS = 6;
 
 /** The season whose figures a screen shows, or the last six weeks. Each screen provides its own instance. */
 @Injectable()
@@ -36,27 +36,27 @@ export class SeasonPeriodService {
    * The first and last day of the chosen season, or of the last weeks. Undefined until the club's seasons are loaded.
    */
   readonly period = computed(() => {
-    if (!this.isKnown()) return undefined;
+    if (!this.areSeasonsLoaded()) return undefined;
 
     const season = this.season();
     const now = this.dates.getLocal();
     const today = now.endOf('day').toMillis();
     if (!season) {
-      return { start: now.startOf('week').minus({ weeks: WEEKS, days: 3 }).toMillis(), end: today };
+      return { start: now.startOf('week').minus({ weeks: DEFAULT_WEEKS, days: 3 }).toMillis(), end: today };
     }
 
     const end = season.endTimestamp > 0 ? season.endTimestamp : today;
     const start = this.dates.fromMillis(season.startTimestamp).startOf('day').toMillis();
     return { start: Math.min(start, end), end };
   });
-  private readonly isKnown = signal(false);
+  private readonly areSeasonsLoaded = signal(false);
 
   constructor() {
-    void this.load();
+    void this.loadSeasons();
   }
 
   /** Opens a menu with the current period. Returns what the person has chosen. */
-  async menu(at: Event, canDownload = false): Promise<'changeSeason' | 'download' | undefined> {
+  async openMenu(at: Event, canDownload = false): Promise<'changeSeason' | 'download' | undefined> {
     const { start = 0, end = 0 } = this.period() ?? {};
     return this.modals.open(
       teamStatsOptions,
@@ -72,7 +72,7 @@ export class SeasonPeriodService {
   }
 
   /** Lets the person choose another season. Returns false if they cancel. */
-  async change(): Promise<boolean> {
+  async chooseSeason(): Promise<boolean> {
     const seasons = this.seasons();
     const current = this.season() ?? seasons.at(-1);
     const chosen = current && (await this.general.seasonOptions(current, seasons));
@@ -82,8 +82,8 @@ export class SeasonPeriodService {
     return true;
   }
 
-  /** The team in the chosen season: its copy for that season, or else one with the same name. */
-  async teamInSeason(team: ContactLabel): Promise<ContactLabel | undefined> {
+  /** Finds the record that a team has in the chosen season, or else a team with the same name. */
+  async findTeamInSeason(team: ContactLabel): Promise<ContactLabel | undefined> {
     const season = this.season();
     const latest = await this.products.getLatestClubSeason();
     const isLatest = !season || (latest && latest.clubSeasonId === season.clubSeasonId);
@@ -126,8 +126,8 @@ export class SeasonPeriodService {
     );
   }
 
-  private async load(): Promise<void> {
-    // After a reload, the page opens before the club is known.
+  private async loadSeasons(): Promise<void> {
+    // After a reload, the page opens before the club is known, so wait for it.
     await firstValueFrom(this.clubs.currentClubChanges);
     const [latest, all] = await Promise.all([
       this.products.getLatestClubSeason(),
@@ -136,6 +136,6 @@ export class SeasonPeriodService {
     // Keep a season that was already chosen.
     this.season.update((chosen) => chosen ?? (latest || undefined));
     this.seasons.set(all || []);
-    this.isKnown.set(true);
+    this.areSeasonsLoaded.set(true);
   }
 }

@@ -4,14 +4,14 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { describe, expect, it } from 'vitest';
 import {
-  columnsOf,
-  firstOutcome,
+  columnKeys,
+  countResults,
+  filterMatches,
+  firstNonZeroOutcome,
   headlines,
-  matchesOf,
+  hiddenColumns,
   memberRows,
-  performanceOf,
-  type Told,
-  untold,
+  type VisibleMatches,
 } from './season-stats';
 
 const match = (fields: Partial<EventFixture>) =>
@@ -38,21 +38,21 @@ describe('the season of a team', () => {
       match({}),
       match({ startDate: 90, matchTime: 90 }),
     ];
-    const sum = performanceOf(matchesOf(all, 'all'), 50);
+    const sum = countResults(filterMatches(all, 'all'), 50);
     expect(sum).toEqual({ won: 1, drawn: 1, lost: 1, played: 3, noResult: 1 });
-    expect(firstOutcome(performanceOf(matchesOf(all, 'comps'), 50))).toBe('drawn');
-    expect(matchesOf(all, 'friendlies')).toHaveLength(3);
+    expect(firstNonZeroOutcome(countResults(filterMatches(all, 'comps'), 50))).toBe('drawn');
+    expect(filterMatches(all, 'friendlies')).toHaveLength(3);
   });
 
   it('has the columns of its sport', () => {
-    expect(columnsOf(NETBALL, 'batting')).toEqual(['available', 'selected', 'played']);
-    expect(columnsOf(HOCKEY, 'batting')).toContain('greenCard');
-    expect(columnsOf(FOOTBALL, 'batting')).not.toContain('greenCard');
-    expect(columnsOf(CRICKET, 'fielding')).toEqual(['available', 'selected', 'catches', 'runOuts']);
+    expect(columnKeys(NETBALL, 'batting')).toEqual(['available', 'selected', 'played']);
+    expect(columnKeys(HOCKEY, 'batting')).toContain('greenCard');
+    expect(columnKeys(FOOTBALL, 'batting')).not.toContain('greenCard');
+    expect(columnKeys(CRICKET, 'fielding')).toEqual(['available', 'selected', 'catches', 'runOuts']);
     const goal = { time: 3, userAccountId: 7, event: { keyName: 'goal', title: '', icon: '' } } as const;
     const matches = [match({ statistics: [goal, goal] }), match({ eventFixtureId: 2 })];
     const place = { userAccountId: 7, responseType: 'Yes', selected: 5 } as EventUser;
-    const cells = (told?: Told) => {
+    const cells = (told?: VisibleMatches) => {
       const members = [{ userAccountId: 7 } as Contact];
       return memberRows(members, matches, new Map([[1, [place]]]), FOOTBALL, told, 50)[0]?.cells;
     };
@@ -60,7 +60,7 @@ describe('the season of a team', () => {
     // Only managers can see the team of the second match.
     const told = { answers: [], teams: matches.slice(0, 1) };
     expect(cells(told)).toEqual([0, 1, 100, 2, 0, 0, 0, 0]);
-    expect(untold(told)).toEqual(['available']);
+    expect(hiddenColumns(told)).toEqual(['available']);
   });
 });
 

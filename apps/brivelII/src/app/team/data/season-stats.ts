@@ -25,21 +25,22 @@ export interface Performance extends Record<Outcome, number> {
 
 export const isCricket = (sportCodeId: number) => sportCodeId === CRICKET;
 
-const isComp = ({ competitionId = -1 }: Pick<EventFixture, 'competitionId'>) => competitionId > 0;
+const isCompetitionMatch = ({ competitionId = -1 }: Pick<EventFixture, 'competitionId'>) => competitionId > 0;
 
-/** Matches that weren't cancelled. `compType` selects those in competitions, the others, or all. */
-export function matchesOf(events: readonly EventFixture[], compType: CompType): EventFixture[] {
+/** Leaves out cancelled matches. `compType` selects matches in competitions, friendlies, or all. */
+export function filterMatches(events: readonly EventFixture[], compType: CompType): EventFixture[] {
   return events.filter(
     (event) =>
       isExistingEvent(event) &&
       !isCancelled(event) &&
-      (compType === 'all' || isComp(event) === (compType === 'comps')),
+      (compType === 'all' || isCompetitionMatch(event) === (compType === 'comps')),
   );
 }
 
-export const hasComps = (events: readonly EventFixture[]) => matchesOf(events, 'comps').length > 0;
+export const hasCompetitionMatches = (events: readonly EventFixture[]) =>
+  filterMatches(events, 'comps').length > 0;
 
-export function performanceOf(matches: readonly EventFixture[], now = Date.now()): Performance {
+export function countResults(matches: readonly EventFixture[], now = Date.now()): Performance {
   const sum: Performance = { won: 0, drawn: 0, lost: 0, played: 0, noResult: 0 };
   for (const match of matches) {
     const outcome = outcomeOf(match);
@@ -53,21 +54,20 @@ export function performanceOf(matches: readonly EventFixture[], now = Date.now()
   return sum;
 }
 
-/**
- * If scorecards are missing, the number of those that exist (`count`) and of all matches that should have one (`of`).
- */
-export function missingOf(scorecards: Scorecards | undefined): { count: number; of: number } | undefined {
+/** If some scorecards couldn't be loaded: the number of those that were loaded (`count`), and of all (`of`). */
+export function incompleteScorecardCounts(
+  scorecards: Scorecards | undefined,
+): { count: number; of: number } | undefined {
   const { cards, of } = scorecards ?? { of: 0 };
   const count = cards?.size ?? 0;
   return count < of ? { count, of } : undefined;
 }
 
-/** The result to show first. */
-export const firstOutcome = (sum: Performance): Outcome | undefined =>
+export const firstNonZeroOutcome = (sum: Performance): Outcome | undefined =>
   (['won', 'drawn', 'lost'] as const).find((outcome) => sum[outcome]);
 
-/** The figures for players, each with its key in the statistics of a match. They are in the order of the columns. */
-const kinds = {
+/** The columns for players, in their order. Each has the key of its entries in the statistics of a match. */
+const statisticKeys = {
   goals: 'goal',
   tries: 'try',
   conversion: 'conversion',
@@ -78,10 +78,10 @@ const kinds = {
   yellowCard: 'yellowCard',
   redCard: 'redCard',
 } as const;
-export type StatKind = keyof typeof kinds;
+export type StatKind = keyof typeof statisticKeys;
 
 const cards: StatKind[] = ['yellowCard', 'redCard'];
-const ofSport: Record<number, StatKind[]> = {
+const statKindsBySport: Record<number, StatKind[]> = {
   [RUGBY]: ['tries', 'conversion', 'penalty', 'assist', 'playerOfMatch', ...cards],
   [HOCKEY]: ['goals', 'assist', 'playerOfMatch', 'greenCard', ...cards],
   [FOOTBALL]: ['goals', 'assist', 'playerOfMatch', ...cards],
@@ -104,12 +104,12 @@ const cricketColumns: Record<StatType, string[]> = {
   fielding: ['catches', 'runOuts'],
 };
 
-export const statKinds = (sportCodeId: number): StatKind[] => ofSport[sportCodeId] ?? [];
+export const statKindsOf = (sportCodeId: number): StatKind[] => statKindsBySport[sportCodeId] ?? [];
 
 /** The keys of the headings of the table. */
-export function columnsOf(sportCodeId: number, statType: StatType): string[] {
+export function columnKeys(sportCodeId: number, statType: StatType): string[] {
   if (isCricket(sportCodeId)) return ['available', 'selected', ...cricketColumns[statType]];
-  return ['available', 'selected', 'played', ...statKinds(sportCodeId)];
+  return ['available', 'selected', 'played', ...statKindsOf(sportCodeId)];
 }
 
 /** Counts what a player did in these matches. Only rugby counts penalties separately from goals. */
@@ -121,9 +121,9 @@ export function countStats(
   const own = matches
     .flatMap(({ statistics }) => statistics ?? [])
     .filter((statistic) => statistic.userAccountId === userAccountId);
-  const count = (kind: StatKind) => own.filter(({ event }) => event?.keyName === kinds[kind]).length;
+  const count = (kind: StatKind) => own.filter(({ event }) => event?.keyName === statisticKeys[kind]).length;
   const counts = Object.fromEntries(
-    Object.keys(kinds).map((kind) => [kind, count(kind as StatKind)]),
+    Object.keys(statisticKeys).map((kind) => [kind, count(kind as StatKind)]),
   ) as Record<StatKind, number>;
   if (sportCodeId === RUGBY) return counts;
   return { ...counts, goals: counts.goals + counts.penalty, penalty: 0 };
@@ -135,14 +135,19 @@ export interface MemberRow {
   cells: number[];
 }
 
-/** The matches whose answers the reader may see, and those whose team they may see. */
-export interface Told {
+/**
+ * The matches for which the signed-in person may see the answers, and those for which they may see the selected team.
+ */
+export interface VisibleMatches {
   answers: readonly EventFixture[];
   teams: readonly EventFixture[];
 }
 
-/** The columns to hide, because the reader can't see this for any match. Zeros would mean that nobody came. */
-export const untold = ({ answers, teams }: Told, now = Date.now()): string[] => [
+/**
+ * The columns for which the signed-in person can't see any data. They are hidden, because zeros would mean that nobody
+ * came.
+ */
+export const hiddenColumns = ({ answers, teams }: VisibleMatches, now = Date.now()): string[] => [
   ...(answers.length ? [] : ['available']),
   ...(teams.length ? [] : ['selected']),
   ...(teams.some((match) => eventStart(match) < now) ? [] : ['played']),
@@ -153,7 +158,7 @@ export function memberRows(
   matches: readonly EventFixture[],
   invited: ReadonlyMap<number, readonly EventUser[]>,
   sportCodeId: number,
-  { answers, teams }: Told = { answers: matches, teams: matches },
+  { answers, teams }: VisibleMatches = { answers: matches, teams: matches },
   now = Date.now(),
 ): MemberRow[] {
   const isPast = (match: EventFixture) => eventStart(match) < now;
@@ -175,7 +180,7 @@ export function memberRows(
         available,
         selected,
         ...(isCricket(sportCodeId) ? [] : [percentage(played, pastTeams.length)]),
-        ...statKinds(sportCodeId).map((kind) => counts[kind]),
+        ...statKindsOf(sportCodeId).map((kind) => counts[kind]),
       ],
     };
   });
@@ -198,14 +203,16 @@ export function cricketCells(
   return [...Object.values(bowling), ratio(runs, wickets), ratio(overs * 6, wickets)];
 }
 
-/** One of a player's best figures, with its place in the order. */
+/** One of the figures that are shown in large type, with its rank among them. */
 export interface Headline {
   type: string;
   count: number;
   rank: number;
 }
 
-/** The best figures, with the largest first. Overs are written as in a scorebook: 20.3 are 123 balls. */
+/**
+ * A player's most important figures, with the largest first. Overs are written as in a scorebook: 20.3 are 123 balls.
+ */
 export function headlines(
   { batting, bowling, fielding }: CricketPlayerStats,
   statType: StatType,

@@ -8,7 +8,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { type ChartType, type LeagueRow, startOfDay } from './fitness-league';
 
 /** Leaves time to load the photos on the card. */
-const DRAWN = 2000;
+const PHOTO_LOADING_MS = 2000;
 
 /** The best three members of a week. */
 export function podium(rows: readonly LeagueRow[], type: ChartType) {
@@ -47,7 +47,7 @@ export class ShareLeagueService {
     const results = { contactLabel, dates, ...winners };
     const draw = async () => {
       const drawn = await this.sharing.strivoLeaderBoard(results, type, application);
-      await wait(DRAWN);
+      await wait(PHOTO_LOADING_MS);
       return drawn;
     };
     const card = await this.loader.withLoader(draw, undefined, { offline: true });

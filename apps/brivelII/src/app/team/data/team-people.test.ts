@@ -3,7 +3,7 @@ import type { CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { keyContacts } from './team-people';
-import { isNews, teamReports } from './team-reports';
+import { hasRecentNews, teamReports } from './team-reports';
 
 const label = (contactLabelId: number, name: string, parentContactLabelId = 0, deletedDate = -1) =>
   ({ contactLabelId, name, parentContactLabelId, deletedDate, archiveSeasonId: 0 }) as ContactLabel;
@@ -45,5 +45,5 @@ it('hides news that are only for the team from others, and from people who have 
   expect(titles(member(1, [2, 'Player']))).toEqual(['Inside', 'Old']);
   expect(titles(member(1, [2, 'Player', 5]))).toEqual(['Old']);
   expect(titles({ voucherAdministrator: true })).toHaveLength(2);
-  expect(isNews([page('New', { createdTimestamp: 1 })], 604_800_002)).toBe(false);
+  expect(hasRecentNews([page('New', { createdTimestamp: 1 })], 604_800_002)).toBe(false);
 });

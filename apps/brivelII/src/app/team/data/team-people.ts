@@ -8,28 +8,28 @@ export interface KeyContact {
   teams: string;
 }
 
-export const GUARDIAN = 'Guardian';
+export const GUARDIAN_ROLE = 'Guardian';
 
-/** The places that a member currently has on a team or group. */
-export function placesOn(
+/** A member's current roles in a team or group. Empty if they aren't in it. */
+export function rolesInTeam(
   { addressLabels }: { addressLabels?: AddressLabel[] },
   { contactLabelId }: Pick<ContactLabel, 'contactLabelId'>,
 ): AddressLabel[] {
   return addressLabels?.filter((place) => isLive(place) && place.contactLabelId === contactLabelId) ?? [];
 }
 
-/** Whether somebody is on a team themselves, and not only for a child. */
-export function isMember(contact: Contact, label: ContactLabel): boolean {
+/** Whether somebody is a member of a team. Parents who are only listed for their child aren't. */
+export function isTeamMember(contact: Contact, label: ContactLabel): boolean {
   return (
     isLive(label) &&
     isInCurrentSeason(label) &&
-    placesOn(contact, label).some(({ clubRole }) => clubRole.name !== GUARDIAN)
+    rolesInTeam(contact, label).some(({ clubRole }) => clubRole.name !== GUARDIAN_ROLE)
   );
 }
 
 export function isOnlyGuardian(member: { addressLabels?: AddressLabel[] }, label: ContactLabel): boolean {
-  const places = placesOn(member, label);
-  return places.length > 0 && places.every(({ clubRole }) => clubRole.name === GUARDIAN);
+  const places = rolesInTeam(member, label);
+  return places.length > 0 && places.every(({ clubRole }) => clubRole.name === GUARDIAN_ROLE);
 }
 
 /** The managers of a team, followed by those of its section. Each person is listed once. */
@@ -42,7 +42,7 @@ export function keyContacts(
   const parent = labels.find((other) => other.contactLabelId === label.parentContactLabelId && isLive(other));
   const managersOf = (place: ContactLabel) =>
     contacts.flatMap((contact) => {
-      const role = placesOn(contact, place).find(({ clubRole }) => clubRole.isManager)?.clubRole;
+      const role = rolesInTeam(contact, place).find(({ clubRole }) => clubRole.isManager)?.clubRole;
       return role ? { contact, teams: `${nameOf(role.name)}, ${place.name}` } : [];
     });
   const all = [label, ...(parent ? [parent] : [])].flatMap(managersOf);

@@ -31,7 +31,6 @@ export class TeamPhotoService {
     if (way === 'change') return this.getNewImage(label, fileInput);
 
     const { contactLabelId } = label;
-    // If the server refuses, the photo stays as it was.
     if (way) {
       await this.loader.withLoader(() => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' }));
     }
@@ -39,8 +38,9 @@ export class TeamPhotoService {
   }
 
   private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement) {
-    // Ask first, because links to the team's matches also show the photo, even if the team has no page on the website.
-    if (!(await this.agreesToPublish())) return undefined;
+    // Ask first, because the photo will be public: links to the team's matches also show it, even if the team has no
+    // page on the website.
+    if (!(await this.confirmPublication())) return undefined;
 
     const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
     if (typeof crop !== 'object' || !crop.imageData) return undefined;
@@ -54,7 +54,7 @@ export class TeamPhotoService {
     return crop.imageData;
   }
 
-  private agreesToPublish(): Promise<boolean> {
+  private confirmPublication(): Promise<boolean> {
     return this.alerts.confirm('teamPage.publicPhoto', 'teamPage.publicPhotoMsg', 'teamPage.choosePhoto');
   }
 }

@@ -3,23 +3,23 @@ import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
-import { placesOn } from './team-people';
+import { rolesInTeam } from './team-people';
 
-const WEEK = 7 * DAY_MS;
+const WEEK_MS = 7 * DAY_MS;
 
 /** The news of a team that a person may read, with the newest first. */
 export function teamReports(pages: readonly SitePage[], label: ContactLabel, user: CurrentUser): SitePage[] {
   const isInside =
-    placesOn(user, label).length > 0 || !!user.voucherAdministrator || !!user.address?.isWebmaster;
+    rolesInTeam(user, label).length > 0 || !!user.voucherAdministrator || !!user.address?.isWebmaster;
   return pages
     .filter((page) => isLivePage(page) && !page.data.isDraft && !!page.title)
     .filter(({ data: { visible } }) => isInside || (!!visible && visible !== 'teamOnly'))
-    .sort((one, other) => timeOf(other) - timeOf(one));
+    .sort((one, other) => creationTime(other) - creationTime(one));
 }
 
-/** Whether there is news from this week, to show it first. */
-export function isNews([newest]: readonly SitePage[], now = Date.now()): boolean {
-  return !!newest && timeOf(newest) > now - WEEK;
+/** Whether the newest article is less than a week old. */
+export function hasRecentNews([newest]: readonly SitePage[], now = Date.now()): boolean {
+  return !!newest && creationTime(newest) > now - WEEK_MS;
 }
 
-const timeOf = ({ data }: SitePage) => data.createdTimestamp ?? 0;
+const creationTime = ({ data }: SitePage) => data.createdTimestamp ?? 0;

@@ -8,7 +8,7 @@ export interface TeamSection {
   teams: ContactLabel[];
 }
 
-export function sectionsOf(entries: readonly TeamListEntry[]): TeamSection[] {
+export function groupIntoSections(entries: readonly TeamListEntry[]): TeamSection[] {
   const sections: TeamSection[] = [];
   for (const entry of entries) {
     const last = sections.at(-1);

@@ -18,21 +18,21 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { SeasonPeriodService } from './season-period.service';
 import {
-  columnsOf,
+  columnKeys,
   type CompType,
+  countResults,
   cricketCells,
-  hasComps,
+  filterMatches,
+  hasCompetitionMatches,
+  hiddenColumns,
+  incompleteScorecardCounts,
   isCricket,
-  matchesOf,
   type MemberRow,
   memberRows,
-  missingOf,
-  performanceOf,
   type StatType,
-  type Told,
-  untold,
+  type VisibleMatches,
 } from './season-stats';
-import { placesOn } from './team-people';
+import { rolesInTeam } from './team-people';
 
 interface MemberTable {
   columns: string[];
@@ -42,17 +42,20 @@ interface MemberTable {
   scorecards?: Scorecards;
 }
 
-const hasFigures = (figures: object) => Object.values(figures).some(Boolean);
+const hasNonZeroFigure = (figures: object) => Object.values(figures).some(Boolean);
 
-/** What the reader may see of each match. Managers see everything, and others what the match shows its players. */
-function toldOf(
+/**
+ * The matches for which the signed-in person may see the answers and the selected team. Managers see everything, and
+ * other people what the match shows to its players.
+ */
+function findVisibleMatches(
   matches: readonly EventFixture[],
   invited: ReadonlyMap<number, readonly EventUser[]>,
   managed: ReadonlySet<number>,
-): Told {
+): VisibleMatches {
   const shows = (isShown: (match: EventFixture) => boolean) =>
     matches.filter((match) => managed.has(match.eventFixtureId) || isShown(match));
-  // People who aren't invited get the answers without names.
+  // People who aren't invited get the answers without names. Such answers have negative ids.
   const isNamed = ({ eventFixtureId }: EventFixture) =>
     !invited.get(eventFixtureId)?.some(({ userAccountId }) => userAccountId < 0);
   return {
@@ -74,11 +77,14 @@ export class TeamStatsService {
   private readonly season = inject(SeasonPeriodService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
-  /** A new record of the same team doesn't load anything again. */
+  /** The shown team. A new record of the same team isn't a change, so it doesn't load everything again. */
   readonly team = signal<ContactLabel | undefined>(undefined, {
     equal: (one, other) => one?.contactLabelId === other?.contactLabelId,
   });
-  /** Reset for each team and season, because another one may have no competitions, and then the filter is hidden. */
+  /**
+   * The filter by competitions. It is reset for each team and season, because a season without competitions hides the
+   * filter.
+   */
   readonly compType = linkedSignal<unknown, CompType>({
     source: () => [this.team(), this.season.period()],
     computation: () => 'all',
@@ -92,8 +98,8 @@ export class TeamStatsService {
     return calcSportCode(this.clubs.getCurrentClub(), team && [team]);
   });
 
-  /** After several quick changes, only the last one is used. */
-  private readonly found = resource({
+  /** The team's matches in the season. */
+  private readonly matchesResource = resource({
     params: shallowEqualComputed(() => {
       const [team, period] = [this.team(), this.season.period()];
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
@@ -102,14 +108,16 @@ export class TeamStatsService {
       this.events.getClubEvents(start, end, ['Fixture'], this.labels.allSeasonMatchingContactLabelsIds(team)),
   });
   /** The matches, or false if the server has refused. */
-  private readonly known = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
-  readonly hasFailed = computed(() => this.known() === false);
-  private readonly latest = toSignal(inject(EventUserMapService).getClubCalendarEvents());
-  /** The current results of these matches, because a manager may enter one and then return to this page. */
-  private readonly results = computed(
+  private readonly loadedMatches = computed(() =>
+    this.matchesResource.hasValue() ? this.matchesResource.value() : undefined,
+  );
+  readonly hasFailed = computed(() => this.loadedMatches() === false);
+  private readonly currentEvents = toSignal(inject(EventUserMapService).getClubCalendarEvents());
+  /** The current results of the loaded matches, because a manager may have entered one since then. */
+  private readonly currentResults = computed(
     () =>
-      (this.known() || []).map(({ eventFixtureId }) => {
-        const event = this.latest()?.get(eventFixtureId);
+      (this.loadedMatches() || []).map(({ eventFixtureId }) => {
+        const event = this.currentEvents()?.get(eventFixtureId);
         return (
           event && { ...resultOf(event), cancelledDate: event.cancelledDate, deletedDate: event.deletedDate }
         );
@@ -117,20 +125,20 @@ export class TeamStatsService {
     { equal: isDeepEqual },
   );
   readonly clubEvents = computed(() => {
-    const events = this.known();
-    return events ? events.map((event, at) => ({ ...event, ...this.results()[at] })) : undefined;
+    const events = this.loadedMatches();
+    return events ? events.map((event, at) => ({ ...event, ...this.currentResults()[at] })) : undefined;
   });
-  readonly showFilter = computed(() => hasComps(this.clubEvents() ?? []));
+  readonly showFilter = computed(() => hasCompetitionMatches(this.clubEvents() ?? []));
   private readonly matches = computed(() => {
     const events = this.clubEvents();
-    return events && matchesOf(events, this.compType());
+    return events && filterMatches(events, this.compType());
   });
   readonly performance = computed(() => {
     const matches = this.matches();
-    return matches && performanceOf(matches);
+    return matches && countResults(matches);
   });
 
-  private readonly table = resource({
+  private readonly memberTableResource = resource({
     params: shallowEqualComputed(() => {
       const [team, matches] = [this.team(), this.matches()];
       if (!team || !matches || !this.playerDetail()) return undefined;
@@ -144,11 +152,11 @@ export class TeamStatsService {
       const ids = matches.map(({ eventFixtureId }) => eventFixtureId);
       const none = new Map<number, EventUser[]>();
       const invited = ids.length ? await this.events.getEventFixturesUsers(ids) : none;
-      const members = await this.players(team, [...invited.values()].flat());
-      const told = toldOf(matches, invited, new Set(managed));
+      const members = await this.loadPlayers(team, [...invited.values()].flat());
+      const told = findVisibleMatches(matches, invited, new Set(managed));
       const rows = memberRows(members, matches, invited, sportCodeId, told);
-      const columns = columnsOf(sportCodeId, statType);
-      const hidden = matches.length ? untold(told) : [];
+      const columns = columnKeys(sportCodeId, statType);
+      const hidden = matches.length ? hiddenColumns(told) : [];
       const isShown = (_: unknown, at: number) => !hidden.includes(columns[at] ?? '');
       const table = (all: MemberRow[]) => ({
         columns: columns.filter(isShown),
@@ -158,10 +166,10 @@ export class TeamStatsService {
 
       const club = this.clubs.getCurrentClub();
       const scorecards = await this.leagues.scorecardsOf(matches, club);
-      void scorecards.late?.then((hasMore) => hasMore && this.table.reload());
+      void scorecards.late?.then((hasMore) => hasMore && this.memberTableResource.reload());
       const scored = await this.leagues.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
       // Without scorecards, there are no cricket figures to show.
-      const isScored = scored.some(({ stats }) => Object.values(stats).some(hasFigures));
+      const isScored = scored.some(({ stats }) => Object.values(stats).some(hasNonZeroFigure));
       if (!isScored) return { ...table(rows), columns: columns.slice(0, 2).filter(isShown), scorecards };
 
       const withFigures = rows.map((row, at) => {
@@ -171,24 +179,28 @@ export class TeamStatsService {
       return { ...table(withFigures), isScored, scorecards };
     },
   });
-  private readonly shown = computed(() => (this.table.hasValue() ? this.table.value() : undefined));
-  readonly isScored = computed(() => !!this.shown()?.isScored);
-  readonly missing = computed(() => missingOf(this.shown()?.scorecards));
-  /** The keys of the headings. */
-  readonly columns = computed(() => this.shown()?.columns ?? []);
+  private readonly memberTable = computed(() =>
+    this.memberTableResource.hasValue() ? this.memberTableResource.value() : undefined,
+  );
+  readonly isScored = computed(() => !!this.memberTable()?.isScored);
+  readonly missingScorecards = computed(() => incompleteScorecardCounts(this.memberTable()?.scorecards));
+  /** The keys of the table's headings. */
+  readonly columns = computed(() => this.memberTable()?.columns ?? []);
   /** The members with their figures. False if the answers and selections couldn't be loaded. */
-  readonly teamMembers = computed(() => this.shown()?.rows ?? (!this.table.error() && undefined));
+  readonly teamMembers = computed(
+    () => this.memberTable()?.rows ?? (!this.memberTableResource.error() && undefined),
+  );
 
-  lookAgain(): void {
-    this.found.reload();
+  reload(): void {
+    this.matchesResource.reload();
   }
 
-  lookForMembers(): void {
-    this.table.reload();
+  reloadMembers(): void {
+    this.memberTableResource.reload();
   }
 
   /** The players of the team, and others who were selected for one of its matches. */
-  private async players(team: ContactLabel, invited: readonly EventUser[]): Promise<Contact[]> {
+  private async loadPlayers(team: ContactLabel, invited: readonly EventUser[]): Promise<Contact[]> {
     await this.addressBook.waitForAllMembers();
     const contacts = this.addressBook.getViewAddressBook();
     const picked = new Set(invited.filter(isSelected).map(({ userAccountId }) => userAccountId));
@@ -196,7 +208,7 @@ export class TeamStatsService {
       contacts.filter(
         (contact) =>
           picked.has(contact.userAccountId) ||
-          (!isWaiting(contact) && placesOn(contact, team).some(({ clubRole }) => clubRole.isPlayer)),
+          (!isWaiting(contact) && rolesInTeam(contact, team).some(({ clubRole }) => clubRole.isPlayer)),
       ),
     );
   }

@@ -50,7 +50,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         }
       }
       @if (rights().canSetUpClub) {
-        <ion-button expand="block" fill="outline" (click)="edit()">
+        <ion-button expand="block" fill="outline" (click)="openTeamEditor()">
           <ion-icon slot="start" name="create-outline" />
           {{ 'teamsPage.edit' | translate }}
         </ion-button>
@@ -70,7 +70,7 @@ export class AllTeamsPage {
   protected readonly rights = inject(RightsService).rights;
 
   protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  /** Teams without a section come first. */
+  /** The club's sections with their teams. Teams without a section come first. */
   protected readonly sections = computed(() => {
     const { roots } = buildLabelTree((this.labels() ?? []).filter(isInCurrentSeason));
     const alone = roots.filter(({ childLabels }) => !childLabels?.length);
@@ -83,7 +83,7 @@ export class AllTeamsPage {
   });
 
   /** Opens the page on which teams are added, renamed and sorted. */
-  protected async edit(): Promise<void> {
+  protected async openTeamEditor(): Promise<void> {
     const wide = this.resolution.isMobileResolution ? '' : 'md/';
     await this.navigation.navigateForward(`/app/manage/${wide}editTeams`);
   }

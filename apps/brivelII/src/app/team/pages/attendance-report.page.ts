@@ -42,9 +42,9 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, fromEvent, skip } from 'rxjs';
-import { attendanceRows, attendedEvents, membersThen, withRegister } from '../data/attendance';
+import { attendanceRows, attendedEvents, eventsWithAttendance, membersInSeason } from '../data/attendance';
 import { SeasonPeriodService } from '../data/season-period.service';
-import { isMember } from '../data/team-people';
+import { isTeamMember } from '../data/team-people';
 
 /** How often each member of a team was present in a season. */
 @Component({
@@ -77,28 +77,28 @@ export class AttendanceReportComponent {
   protected readonly season = inject(SeasonPeriodService);
   protected readonly onDevice = inject(PlatformService).isNative;
 
-  /** The team, if the page is opened on the club's stack. */
+  /** The team, if the page opens beside the club's dashboard. */
   readonly contactLabel = input<ContactLabel>();
-  /** The team's id, if the page is opened by its address. */
+  /** The team's id, if the page has a URL of its own. */
   readonly contactLabelId = input<string | number>();
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly allLabels = toSignal(this.labels.currentContactLabels);
   private readonly addressBook = inject(AddressBookService);
-  private readonly everybody = toSignal(this.addressBook.watchViewAddressBook());
-  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
-  private readonly contacts = computed(() => (this.isWhole() ? this.everybody() : undefined));
+  private readonly allContacts = toSignal(this.addressBook.watchViewAddressBook());
+  private readonly isAddressBookComplete = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly contacts = computed(() => (this.isAddressBookComplete() ? this.allContacts() : undefined));
   protected readonly team = computed(
     () =>
       this.contactLabel() ??
       this.allLabels()?.find(({ contactLabelId }) => contactLabelId === Number(this.contactLabelId())),
   );
   /** The team's record for the chosen season, if that isn't the current one. */
-  private readonly teamThen = signal<ContactLabel | undefined>(undefined);
-  protected readonly isUnknown = computed(() => !!this.allLabels() && !this.team());
+  private readonly teamInSeason = signal<ContactLabel | undefined>(undefined);
+  protected readonly isTeamMissing = computed(() => !!this.allLabels() && !this.team());
   protected readonly incSelection = signal(false);
 
-  protected readonly found = resource({
+  protected readonly attendanceResource = resource({
     params: shallowEqualComputed(() => {
       const [team, period] = [this.team(), this.season.period()];
       return team && period ? { team: team.contactLabelId, ...period } : undefined;
@@ -113,24 +113,30 @@ export class AttendanceReportComponent {
       const invited = past.length
         ? await this.events.getEventFixturesUsers(past.map(({ eventFixtureId }) => eventFixtureId))
         : new Map<number, EventUser[]>();
-      return { past: withRegister(past, invited), invited };
+      return { past: eventsWithAttendance(past, invited), invited };
     },
   });
-  private readonly data = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
+  private readonly attendanceData = computed(() =>
+    this.attendanceResource.hasValue() ? this.attendanceResource.value() : undefined,
+  );
   protected readonly clubEvents = computed((): EventFixture[] | undefined => {
-    const data = this.data();
+    const data = this.attendanceData();
     return data && attendedEvents(data.past, this.incSelection());
   });
   protected readonly teamMembers = computed(() => {
-    const [team, data, events] = [this.teamThen() ?? this.team(), this.data(), this.clubEvents()];
+    const [team, data, events] = [
+      this.teamInSeason() ?? this.team(),
+      this.attendanceData(),
+      this.clubEvents(),
+    ];
     const contacts = this.contacts();
     if (!team || !data || !events || !contacts) return undefined;
 
     const isNow = isInCurrentSeason(team);
     const then = () =>
-      membersThen(contacts, team, events, data.invited, (id) => this.addressBook.getContactSync(id));
+      membersInSeason(contacts, team, events, data.invited, (id) => this.addressBook.getContactSync(id));
     const members = this.contactUtils.sortPlayers(
-      isNow ? contacts.filter((contact) => isMember(contact, team)) : then(),
+      isNow ? contacts.filter((contact) => isTeamMember(contact, team)) : then(),
       team.contactLabelId,
     );
     // People whom the club has yet to accept aren't invited, so leave them out.
@@ -138,19 +144,19 @@ export class AttendanceReportComponent {
       ({ contact, selectedTotal }) => selectedTotal || !isWaiting(contact),
     );
   });
-  private readonly required = resource({
+  private readonly requirementsResource = resource({
     params: shallowEqualComputed(() => {
       const [team, contacts] = [this.team(), this.contacts()];
-      return team && contacts && { team, members: contacts.filter((contact) => isMember(contact, team)) };
+      return team && contacts && { team, members: contacts.filter((contact) => isTeamMember(contact, team)) };
     }),
     loader: ({ params: { team, members } }) =>
       this.teamRequirements.getRequirements([team.contactLabelId], members),
   });
   /** The memberships that the team requires. */
   protected readonly requirements = computed(() =>
-    this.required.hasValue() ? this.required.value() : undefined,
+    this.requirementsResource.hasValue() ? this.requirementsResource.value() : undefined,
   );
-  private readonly byId = computed(
+  private readonly contactsById = computed(
     () => new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact])),
   );
 
@@ -159,8 +165,8 @@ export class AttendanceReportComponent {
   constructor() {
     void this.addressBook.waitForAllMembers();
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    // Load the report again when the person returns, because they may have marked attendance. On the club's stack,
-    // Ionic sends this event to the page that contains the stack.
+    // Load the report again when the person returns, because they may have marked attendance. If this page stands
+    // beside the club's dashboard, Ionic sends the event to the page that contains both.
     fromEvent(document, 'ionViewDidEnter', { capture: true })
       .pipe(
         filter(({ target }) => (target as Element).contains(host)),
@@ -168,7 +174,7 @@ export class AttendanceReportComponent {
         skip(1),
         takeUntilDestroyed(),
       )
-      .subscribe(() => this.found.reload());
+      .subscribe(() => this.attendanceResource.reload());
     // Scroll to the last dates, because they matter most.
     afterRenderEffect(() => {
       const element = this.table()?.nativeElement;
@@ -176,7 +182,7 @@ export class AttendanceReportComponent {
         element.scrollLeft = element.scrollWidth;
       }
     });
-    // Only managers may use this page, even if others know its address.
+    // Only managers may use this page. Send everybody else to the page of the team.
     effect(() => {
       const team = this.team();
       const { addressLabels } = this.user();
@@ -186,18 +192,18 @@ export class AttendanceReportComponent {
     });
   }
 
-  protected readonly marked = withCheckedMembership;
+  protected readonly withCheckedMembership = withCheckedMembership;
 
   protected roleOf(contact: Contact): string {
     const team = this.team();
-    return team ? this.roles.describeRolesInTeam(contact, team, this.byId()) : '';
+    return team ? this.roles.describeRolesInTeam(contact, team, this.contactsById()) : '';
   }
 
   protected async changeSeason(): Promise<void> {
     const team = this.team();
-    if (!team || !(await this.season.change())) return;
-    const then = await this.season.teamInSeason(team);
-    this.teamThen.set(then);
+    if (!team || !(await this.season.chooseSeason())) return;
+    const then = await this.season.findTeamInSeason(team);
+    this.teamInSeason.set(then);
     if (!then) {
       void this.toasts.presentToast('teamPage.attendance.noTeam');
     }

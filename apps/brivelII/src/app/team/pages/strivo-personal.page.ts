@@ -20,26 +20,26 @@ import { StrivoHeaderComponent } from '../components/strivo-header.component';
 import { StrivoWeekBarComponent } from '../components/strivo-week-bar.component';
 import {
   type ChartType,
-  daysFrom,
-  dayText,
-  goals,
+  consecutiveDays,
+  dailyGoals,
+  formatDay,
   hasMixOfPlayers,
-  isRunning,
+  isLeagueRunning,
   type LeagueFilter,
   leagueMembers,
-  ranking,
+  rankMembers,
   startOfDay,
   startOfWeek,
-  summaryOf,
+  summariseActivity,
 } from '../data/fitness-league';
-import { FitnessWeek, type Section } from '../data/fitness-week';
+import { FitnessWeek, type PeriodType } from '../data/fitness-week';
 import { HealthService } from '../data/health.service';
 import { LeagueChoicesService } from '../data/league-choices.service';
-import { placesOn } from '../data/team-people';
+import { rolesInTeam } from '../data/team-people';
 
-/** The number of days that are shown at first, and that each tap on "more" adds. */
-const FIRST = 14;
-const MORE = 7;
+/** The number of days that are shown at first, and that are added when the person scrolls to the end. */
+const INITIAL_DAY_COUNT = 14;
+const ADDED_DAY_COUNT = 7;
 
 interface DayRow extends Record<ChartType, number> {
   day: number;
@@ -60,7 +60,7 @@ interface DayRow extends Record<ChartType, number> {
   styleUrl: './strivo.css',
 })
 export class StrivoPersonalPage {
-  private readonly choices = inject(LeagueChoicesService);
+  private readonly leagueChoices = inject(LeagueChoicesService);
   private readonly health = inject(HealthService);
   private readonly language = inject(LanguageService);
   private readonly stack = inject(IonNav, { optional: true });
@@ -70,7 +70,7 @@ export class StrivoPersonalPage {
   private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
   readonly userAccountId = input.required<number>();
-  /** The week from the team's page, to return to it. */
+  /** The week that the previous page has shown. */
   readonly startOfWeek = input<number>();
   readonly shownFilter = input<LeagueFilter>('');
   readonly shownTeam = input<ContactLabel>();
@@ -84,26 +84,26 @@ export class StrivoPersonalPage {
   });
   protected readonly canSync = computed(() => this.userAccountId() === this.me().userAccountId);
   protected readonly week = new FitnessWeek(this.startOfWeek);
-  protected readonly currentTab = signal<Section>('weeks');
+  protected readonly currentTab = signal<PeriodType>('weeks');
   protected readonly chartType = signal<ChartType>('steps');
   protected readonly types: ChartType[] = ['steps', 'minutes'];
 
-  protected readonly found = resource({
+  protected readonly weekResource = resource({
     params: shallowEqualComputed(() => ({ id: this.userAccountId(), start: this.week.start() })),
-    loader: ({ params: { id, start } }) => this.recordsOf(id, daysFrom(start)),
+    loader: ({ params: { id, start } }) => this.loadRecords(id, consecutiveDays(start)),
   });
   protected readonly personalResults = computed(() => {
-    if (!this.found.hasValue()) return [];
-    const records = this.found.value();
+    if (!this.weekResource.hasValue()) return [];
+    const records = this.weekResource.value();
     return this.types.map((type) => ({
       type,
-      ...summaryOf(records, type),
-      daysOfWeek: daysFrom(this.week.start()).map((day) => {
+      ...summariseActivity(records, type),
+      daysOfWeek: consecutiveDays(this.week.start()).map((day) => {
         const done = records.find(({ activityDate }) => activityDate === day)?.[type] ?? 0;
         return {
           day,
-          initial: dayText(day, this.language.current(), { weekday: 'narrow' }),
-          text: `${this.number(done)} ${this.language.text(`strivo.${type}`)}`,
+          initial: formatDay(day, this.language.current(), { weekday: 'narrow' }),
+          text: `${this.formatNumber(done)} ${this.language.text(`strivo.${type}`)}`,
           share: this.share(type, done),
         };
       }),
@@ -113,9 +113,9 @@ export class StrivoPersonalPage {
   protected readonly dayData = signal<readonly DayRow[] | undefined>(undefined);
   protected readonly loadDays = new Task(async () => {
     const rows = this.dayData() ?? [];
-    const count = rows.length ? MORE : FIRST;
-    const days = daysFrom(startOfDay(Date.now(), 1 - rows.length - count), count).reverse();
-    const records = await this.recordsOf(this.userAccountId(), days);
+    const count = rows.length ? ADDED_DAY_COUNT : INITIAL_DAY_COUNT;
+    const days = consecutiveDays(startOfDay(Date.now(), 1 - rows.length - count), count).reverse();
+    const records = await this.loadRecords(this.userAccountId(), days);
     const more = days.map((day) => {
       const { steps = 0, minutes = 0 } = records.find(({ activityDate }) => activityDate === day) ?? {};
       return { day, steps, minutes };
@@ -127,9 +127,9 @@ export class StrivoPersonalPage {
   protected readonly usersTeamWithStrivo = computed(() => {
     const contact = this.contact();
     const labels = this.labels()?.filter(
-      (label) => isLive(label) && isInCurrentSeason(label) && isRunning(label),
+      (label) => isLive(label) && isInCurrentSeason(label) && isLeagueRunning(label),
     );
-    return contact ? (labels ?? []).filter((label) => placesOn(contact, label).length) : [];
+    return contact ? (labels ?? []).filter((label) => rolesInTeam(contact, label).length) : [];
   });
   private readonly chosenTeam = linkedSignal(() => this.shownTeam()?.contactLabelId);
   protected readonly team = computed(() => {
@@ -137,12 +137,12 @@ export class StrivoPersonalPage {
     return teams.find(({ contactLabelId }) => contactLabelId === chosen) ?? teams[0];
   });
   protected readonly filter = linkedSignal(() => this.shownFilter());
-  protected readonly hasMix = computed(() => {
+  protected readonly hasMixOfPlayers = computed(() => {
     const team = this.team();
     return !!team && hasMixOfPlayers(this.contacts() ?? [], team);
   });
   /** The team's activity in the shown week and in the previous one. */
-  protected readonly positions = resource({
+  protected readonly positionsResource = resource({
     params: shallowEqualComputed(() => {
       const [team, contacts] = [this.team(), this.contacts()];
       return team && contacts
@@ -153,7 +153,7 @@ export class StrivoPersonalPage {
       const ids = members.map(({ userAccountId }) => userAccountId);
       const weeks = [start, startOfWeek(start, -1)];
       const found = await Promise.all(
-        weeks.map((monday) => this.health.findFitnessActivity(ids, daysFrom(monday))),
+        weeks.map((monday) => this.health.findFitnessActivity(ids, consecutiveDays(monday))),
       );
       return found.map((activity, at) => {
         if (!activity) throw new UserFacingError();
@@ -162,16 +162,16 @@ export class StrivoPersonalPage {
     },
   });
   protected readonly teamPositionData = computed(() => {
-    if (!this.positions.hasValue()) return [];
+    if (!this.positionsResource.hasValue()) return [];
     const type = this.chartType();
-    return this.positions.value().map(({ members, activity, start }) => {
-      const own = ranking(members, activity, type).find(
+    return this.positionsResource.value().map(({ members, activity, start }) => {
+      const own = rankMembers(members, activity, type).find(
         (row) => row.contact.userAccountId === this.userAccountId() && row[type] > 0,
       );
       return {
         start,
         position: own?.position,
-        ...this.week.nameOf(start),
+        ...this.week.describePeriod(start),
         weekInComplete: startOfDay(start, 7) > Date.now(),
       };
     });
@@ -179,18 +179,18 @@ export class StrivoPersonalPage {
 
   /** Reads the shown week from the phone again. */
   protected readonly syncWeek = new Task(async () => {
-    if (!this.health.canRead) return this.sayOnlyApp();
+    if (!this.health.canRead) return this.explainOnlyInApp();
     const start = this.week.start();
     const days = await this.health.getHealth(start, Math.min(Date.now(), startOfDay(start, 7) - 1));
     if (days?.length && start === this.week.start()) {
-      this.found.set(days);
+      this.weekResource.set(days);
     }
   });
 
-  /** The day of the list that is being read again, with the six days after it. */
+  /** The first day that is being read from the phone again, or 0. The next six days are read, too. */
   protected readonly syncing = signal(0);
   protected readonly syncDay = new Task(async (day: number) => {
-    if (!this.health.canRead) return this.sayOnlyApp();
+    if (!this.health.canRead) return this.explainOnlyInApp();
 
     this.syncing.set(day);
     const read = await this.health.getHealth(day, Math.min(Date.now(), startOfDay(day, 7) - 1));
@@ -201,20 +201,20 @@ export class StrivoPersonalPage {
     this.dayData.update((rows) => rows?.map((row) => ({ ...row, ...byDay.get(row.day) })));
   });
 
-  protected number(value: number): string {
+  protected formatNumber(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());
   }
 
   protected dayName(day: number): string {
-    return dayText(day, this.language.current(), { weekday: 'short', day: 'numeric', month: 'short' });
+    return formatDay(day, this.language.current(), { weekday: 'short', day: 'numeric', month: 'short' });
   }
 
   protected share(type: ChartType, done: number): number {
-    return Math.min(100, Math.round((done / goals[type]) * 100));
+    return Math.min(100, Math.round((done / dailyGoals[type]) * 100));
   }
 
   protected changeSection(section: unknown): void {
-    this.currentTab.set(section as Section);
+    this.currentTab.set(section as PeriodType);
     if (section === 'days' && !this.dayData()) {
       void this.loadDays.run();
     }
@@ -230,14 +230,14 @@ export class StrivoPersonalPage {
   }
 
   protected async changeTeam(): Promise<void> {
-    const team = await this.choices.team(this.usersTeamWithStrivo(), this.team());
+    const team = await this.leagueChoices.chooseTeam(this.usersTeamWithStrivo(), this.team());
     if (team) {
       this.chosenTeam.set(team.contactLabelId);
     }
   }
 
   protected async filterTeam(): Promise<void> {
-    const filter = await this.choices.filter(this.filter());
+    const filter = await this.leagueChoices.chooseFilter(this.filter());
     if (filter !== undefined) {
       this.filter.set(filter);
     }
@@ -249,14 +249,14 @@ export class StrivoPersonalPage {
     await this.stack?.push(StrivoTeamLeaguePage, { contactLabel, ...inputs });
   }
 
-  private async recordsOf(userAccountId: number, days: number[]) {
+  private async loadRecords(userAccountId: number, days: number[]) {
     const found = await this.health.findFitnessActivity([userAccountId], days);
-    // The person has already been told why this failed.
+    // The service has already shown an error message.
     if (!found) throw new UserFacingError();
     return found[0]?.fitnessActivity ?? [];
   }
 
-  private sayOnlyApp(): Promise<void> {
+  private explainOnlyInApp(): Promise<void> {
     return this.toasts.presentToast('strivo.onlyApp');
   }
 }

@@ -26,16 +26,16 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { StrivoHeaderComponent } from '../components/strivo-header.component';
 import { StrivoWeekBarComponent } from '../components/strivo-week-bar.component';
 import {
+  canSeeLeague,
   type ChartType,
-  daysFrom,
+  consecutiveDays,
   hasMixOfPlayers,
   type LeagueFilter,
   leagueMembers,
-  ranking,
-  seesLeague,
+  rankMembers,
   startOfWeek,
 } from '../data/fitness-league';
-import { FitnessWeek, type Section } from '../data/fitness-week';
+import { FitnessWeek, type PeriodType } from '../data/fitness-week';
 import { HealthService } from '../data/health.service';
 import { LeagueChoicesService } from '../data/league-choices.service';
 import { ShareLeagueService } from '../data/share-league.service';
@@ -59,7 +59,7 @@ import { ShareLeagueService } from '../data/share-league.service';
             <app-user-image slot="icon-only" [contact]="contact" size="small" />
           </ion-button>
         }
-        @if (hasMix()) {
+        @if (hasMixOfPlayers()) {
           <ion-button
             fill="clear"
             [attr.aria-label]="'strivo.filter.title' | translate"
@@ -68,7 +68,7 @@ import { ShareLeagueService } from '../data/share-league.service';
             <ion-icon slot="icon-only" [name]="filter() ? 'funnel' : 'funnel-outline'" />
           </ion-button>
         }
-        @if (showShare && week.section() === 'weeks') {
+        @if (showShare && week.periodType() === 'weeks') {
           <ion-button
             fill="clear"
             [disabled]="!viewTeam()?.length"
@@ -81,7 +81,7 @@ import { ShareLeagueService } from '../data/share-league.service';
       </app-strivo-header>
     </ion-header>
     <ion-content>
-      <ion-segment [value]="week.section()" (ionChange)="changeSection($event.detail.value)">
+      <ion-segment [value]="week.periodType()" (ionChange)="changeSection($event.detail.value)">
         <ion-segment-button value="weeks">{{ 'strivo.weeks' | translate }}</ion-segment-button>
         <ion-segment-button value="days">{{ 'strivo.days' | translate }}</ion-segment-button>
       </ion-segment>
@@ -98,7 +98,7 @@ import { ShareLeagueService } from '../data/share-league.service';
             <span class="what">
               <strong class="clip">{{ row.contact.firstName }} {{ row.contact.lastName }}</strong>
               @if (row.steps || row.minutes) {
-                <span>{{ number(row[chartType()]) }} {{ 'strivo.' + chartType() | translate }}</span>
+                <span>{{ formatNumber(row[chartType()]) }} {{ 'strivo.' + chartType() | translate }}</span>
                 <span class="bar"><span [style.inline-size.%]="row.share"></span></span>
               } @else {
                 <span class="soft">{{ 'strivo.noData' | translate }}</span>
@@ -107,9 +107,9 @@ import { ShareLeagueService } from '../data/share-league.service';
           </button>
         } @empty {
           @if (viewTeam()) {
-            <p class="empty">{{ (isTold() ? 'strivo.nobody' : 'strivo.onlyTeam') | translate }}</p>
+            <p class="empty">{{ (canSeeLeague() ? 'strivo.nobody' : 'strivo.onlyTeam') | translate }}</p>
           } @else {
-            <app-loading-state [value]="found" (retry)="found.reload()">
+            <app-loading-state [value]="activityResource" (retry)="activityResource.reload()">
               <div class="wait"><ion-skeleton-text /><ion-skeleton-text /><ion-skeleton-text /></div>
             </app-loading-state>
           }
@@ -120,7 +120,7 @@ import { ShareLeagueService } from '../data/share-league.service';
   styleUrl: './strivo.css',
 })
 export class StrivoTeamLeaguePage {
-  private readonly choices = inject(LeagueChoicesService);
+  private readonly leagueChoices = inject(LeagueChoicesService);
   private readonly health = inject(HealthService);
   private readonly language = inject(LanguageService);
   private readonly sharing = inject(ShareLeagueService);
@@ -130,9 +130,9 @@ export class StrivoTeamLeaguePage {
   protected readonly showShare = !inject(PlatformService).isNative;
 
   readonly contactLabel = input.required<ContactLabel>();
-  /** The member for whom the page was opened, to find their place. */
+  /** The member whose own page a button in the header opens. */
   readonly contact = input<Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'>>();
-  /** The week from the previous page. */
+  /** The week that the previous page has shown. */
   readonly startOfWeek = input<number>();
 
   readonly shownFilter = input<LeagueFilter>('');
@@ -140,44 +140,46 @@ export class StrivoTeamLeaguePage {
   protected readonly week = new FitnessWeek(this.startOfWeek);
   protected readonly chartType = signal<ChartType>('steps');
   protected readonly filter = linkedSignal(() => this.shownFilter());
-  protected readonly hasMix = computed(() => hasMixOfPlayers(this.contacts() ?? [], this.contactLabel()));
+  protected readonly hasMixOfPlayers = computed(() =>
+    hasMixOfPlayers(this.contacts() ?? [], this.contactLabel()),
+  );
   private readonly members = computed(() => {
     const contacts = this.contacts();
     return contacts && leagueMembers(contacts, this.contactLabel(), this.filter());
   });
 
-  /** If the person moves through the weeks quickly, only the last one is used. */
-  protected readonly found = resource({
+  /** The members' activity in the shown week or on the shown day. */
+  protected readonly activityResource = resource({
     params: shallowEqualComputed(() => {
       const members = this.members();
-      const [start, section] = [this.week.start(), this.week.section()];
-      return members ? { members, days: section === 'weeks' ? daysFrom(start) : [start] } : undefined;
+      const [start, section] = [this.week.start(), this.week.periodType()];
+      return members ? { members, days: section === 'weeks' ? consecutiveDays(start) : [start] } : undefined;
     }),
     loader: async ({ params: { members, days } }) => {
       const ids = members.map(({ userAccountId }) => userAccountId);
       const activity = await this.health.findFitnessActivity(ids, days);
-      // The person has already been told why this failed.
+      // The service has already shown an error message.
       if (!activity) throw new UserFacingError();
       return { members, activity };
     },
   });
   protected readonly viewTeam = computed(() => {
-    if (this.found.isLoading() || !this.found.hasValue()) return undefined;
-    const { members, activity } = this.found.value();
-    return ranking(members, activity, this.chartType());
+    if (this.activityResource.isLoading() || !this.activityResource.hasValue()) return undefined;
+    const { members, activity } = this.activityResource.value();
+    return rankMembers(members, activity, this.chartType());
   });
 
   private readonly me = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  protected readonly isTold = computed(() => seesLeague(this.me(), this.contactLabel()));
+  protected readonly canSeeLeague = computed(() => canSeeLeague(this.me(), this.contactLabel()));
 
   protected readonly fullName = fullName;
 
-  protected number(value: number): string {
+  protected formatNumber(value: number): string {
     return Math.round(value).toLocaleString(this.language.current());
   }
 
   protected changeSection(section: unknown): void {
-    this.week.setSection(section as Section);
+    this.week.setPeriodType(section as PeriodType);
   }
 
   protected async openContactStats({ userAccountId }: Pick<Contact, 'userAccountId'>): Promise<void> {
@@ -191,7 +193,7 @@ export class StrivoTeamLeaguePage {
   }
 
   protected async filterTeam(): Promise<void> {
-    const filter = await this.choices.filter(this.filter());
+    const filter = await this.leagueChoices.chooseFilter(this.filter());
     if (filter !== undefined) {
       this.filter.set(filter);
     }

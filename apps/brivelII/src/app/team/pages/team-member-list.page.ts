@@ -18,9 +18,9 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { isMember, placesOn } from '../data/team-people';
+import { isTeamMember, rolesInTeam } from '../data/team-people';
 
-/** The members of a team with their roles. A tap opens a member on the same stack. */
+/** The members of a team with their roles. A tap opens the page of a member. */
 @Component({
   selector: 'app-team-member-list',
   imports: [ionic, ModalHeadComponent, ContactRowComponent, RequiredTeamProductsComponent, TranslatePipe],
@@ -37,12 +37,12 @@ import { isMember, placesOn } from '../data/team-people';
         </ion-list>
       }
       <div class="card list">
-        @for (contact of shown(); track contact.userAccountId) {
+        @for (contact of shownMembers(); track contact.userAccountId) {
           <app-contact
             [noTeams]="true"
-            [contact]="marked(contact, requirements())"
+            [contact]="withCheckedMembership(contact, requirements())"
             [roleInTeam]="contactLabel().contactLabelId"
-            [members]="byId()"
+            [members]="contactsById()"
             [checkedMembership]="isManager()"
             [requiredTeamProducts]="requirements()?.members?.get(contact.userAccountId)?.products"
             (click)="openContact(contact)"
@@ -73,31 +73,33 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
   private readonly adding = inject(AddContactService);
   private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly contactUtils = inject(ContactUtilsService);
-  private readonly newest = toSignal(inject(AddressBookService).watchViewAddressBook());
+  private readonly latestContacts = toSignal(inject(AddressBookService).watchViewAddressBook());
 
   readonly contactLabel = input.required<ContactLabel>();
   readonly isManager = input.required<boolean>();
   readonly allContacts = input.required<Contact[]>();
 
   protected readonly showGuardians = signal(false);
-  private readonly contacts = computed(() => this.newest() ?? this.allContacts());
-  protected readonly byId = computed(
+  private readonly contacts = computed(() => this.latestContacts() ?? this.allContacts());
+  protected readonly contactsById = computed(
     () => new Map(this.contacts().map((contact) => [contact.userAccountId, contact])),
   );
-  private readonly everybody = computed(() =>
+  private readonly membersAndGuardians = computed(() =>
     this.contactUtils.sortPlayers(
-      this.contacts().filter((contact) => placesOn(contact, this.contactLabel()).length),
+      this.contacts().filter((contact) => rolesInTeam(contact, this.contactLabel()).length),
       this.contactLabel().contactLabelId,
     ),
   );
   private readonly members = computed(() =>
-    this.everybody().filter((contact) => isMember(contact, this.contactLabel())),
+    this.membersAndGuardians().filter((contact) => isTeamMember(contact, this.contactLabel())),
   );
-  protected readonly hasGuardians = computed(() => this.members().length < this.everybody().length);
-  protected readonly shown = computed(() => (this.showGuardians() ? this.everybody() : this.members()));
+  protected readonly hasGuardians = computed(() => this.members().length < this.membersAndGuardians().length);
+  protected readonly shownMembers = computed(() =>
+    this.showGuardians() ? this.membersAndGuardians() : this.members(),
+  );
 
   /** The memberships that the team requires. Only managers see them. */
-  private readonly required = resource({
+  private readonly requirementsResource = resource({
     params: shallowEqualComputed(() => {
       const [label, members] = [this.contactLabel(), this.members()];
       return this.isManager() && members.length ? { label, members } : undefined;
@@ -106,10 +108,10 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
       this.teamRequirements.getRequirements([label.contactLabelId], members),
   });
   protected readonly requirements = computed(() =>
-    this.required.hasValue() ? this.required.value() : undefined,
+    this.requirementsResource.hasValue() ? this.requirementsResource.value() : undefined,
   );
 
-  protected readonly marked = withCheckedMembership;
+  protected readonly withCheckedMembership = withCheckedMembership;
 
   protected async openContact({ userAccountId }: Contact): Promise<void> {
     await this.stack?.push(await contactDetail(), { contactId: userAccountId });

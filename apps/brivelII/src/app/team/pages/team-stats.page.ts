@@ -34,7 +34,7 @@ import type { ChosenStats } from '../data/season-stats';
       </ion-buttons>
     </app-modal-head>
     <ion-content>
-      <app-team-stats-box fullStats [contactLabel]="contactLabel()" [chosen]="chosen()" />
+      <app-team-stats-box fullStats [contactLabel]="contactLabel()" [chosenStats]="chosen()" />
     </ion-content>
   `,
   styles: `

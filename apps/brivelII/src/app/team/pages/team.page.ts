@@ -64,16 +64,16 @@ import { TeamMessagingComponent } from '../components/team-messaging.component';
 import { TeamReportsComponent } from '../components/team-reports.component';
 import { TeamStatsBoxComponent } from '../components/team-stats-box.component';
 import type { ChosenStats } from '../data/season-stats';
-import { isMember, isOnlyGuardian, placesOn } from '../data/team-people';
+import { isOnlyGuardian, isTeamMember, rolesInTeam } from '../data/team-people';
 import { hasPhoto, TeamPhotoService } from '../data/team-photo.service';
-import { isNews, teamReports } from '../data/team-reports';
+import { hasRecentNews, teamReports } from '../data/team-reports';
 import { attendanceReport, teamMembers, teamStats } from '../team.screens';
 
 type Section = 'compStats' | 'reports' | 'messaging' | 'members';
 
-const PULLED = 3000;
-/** After half an hour, the page is loaded again. */
-const FRESH = 30 * MINUTE_MS;
+const REFRESH_SPINNER_MS = 3000;
+/** How often the page loads its events and results again. */
+const RELOAD_INTERVAL_MS = 30 * MINUTE_MS;
 
 /** The page of a team, group or section, with its events, results, news, managers and members. */
 @Component({
@@ -116,20 +116,20 @@ export class TeamPage extends LinkedModalScreen {
   private readonly stackPages = inject(TeamPagesService);
   private readonly browser = inject(SafariViewControllerService);
 
-  /** The team's id, if the page is opened by its address. */
+  /** The team's id, if the page has a URL of its own. */
   readonly contactLabelId = input<string | number>();
-  /** The team, if the page is opened on the club's stack. */
+  /** The team, if the page opens beside the club's dashboard. */
   readonly contactLabel = input<ContactLabel>();
   readonly currentClub = input<ClubRecord>();
   readonly inModal = input(false, { transform: booleanAttribute });
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  private readonly presentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly club = computed(() => this.currentClub() ?? this.presentClub());
+  private readonly openClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
+  protected readonly club = computed(() => this.currentClub() ?? this.openClub());
   protected readonly allLabels = toSignal(this.labels.currentContactLabels);
   private readonly addressBook = inject(AddressBookService);
   protected readonly contacts = toSignal(this.addressBook.watchViewAddressBook());
-  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly isAddressBookComplete = toSignal(this.addressBook.full2022AddressBookReady);
 
   /** Whether this is the tab of a club with one team, which has no previous page. */
   protected readonly noBack = computed(() => !this.contactLabelId() && !this.contactLabel());
@@ -179,21 +179,21 @@ export class TeamPage extends LinkedModalScreen {
   });
   /** Whether the club has yet to accept the person, and therefore shows them no events and members. */
   protected readonly isWaiting = computed(() => isWaiting(this.currentUser()));
-  protected readonly isInside = computed(() => {
+  protected readonly isInTeam = computed(() => {
     const label = this.label();
-    return !!label && placesOn(this.currentUser(), label).length > 0;
+    return !!label && rolesInTeam(this.currentUser(), label).length > 0;
   });
   /**
    * Whether the person can subscribe to the team's calendar. It says where children will be, so it is only for members
    * of the team and their families.
    */
-  protected readonly canFollow = computed(() => {
+  protected readonly canSubscribe = computed(() => {
     const label = this.label();
     if (!label?.displayTeam || this.isWaiting()) return false;
-    if (this.isManager() || this.isInside()) return true;
+    if (this.isManager() || this.isInTeam()) return true;
     const family = new Set(relativeIds(this.currentUser().dependants, this.club().addressBookId));
     return !!this.contacts()?.some(
-      (contact) => family.has(contact.userAccountId) && placesOn(contact, label).length > 0,
+      (contact) => family.has(contact.userAccountId) && rolesInTeam(contact, label).length > 0,
     );
   });
   protected readonly isGuardian = computed(() => {
@@ -201,23 +201,23 @@ export class TeamPage extends LinkedModalScreen {
     return !!label && isOnlyGuardian(this.currentUser(), label);
   });
   /** Whether members can see who is in the group. In a closed group, they only see its managers. */
-  protected readonly isOpen = computed(() => this.label()?.displayCommunications !== false);
+  protected readonly isOpenGroup = computed(() => this.label()?.displayCommunications !== false);
   protected readonly members = computed(() => {
     const label = this.label();
-    return label && this.isWhole()
-      ? this.contacts()?.filter((contact) => isMember(contact, label))
+    return label && this.isAddressBookComplete()
+      ? this.contacts()?.filter((contact) => isTeamMember(contact, label))
       : undefined;
   });
-  private readonly listed = toSignal(inject(ContactsListService).members);
+  private readonly listedMembers = toSignal(inject(ContactsListService).members);
   /** The number of members, without people whom the club has yet to accept. */
   protected readonly memberCount = computed(() => {
     const label = this.label();
-    return label && this.isWhole()
-      ? this.listed()?.filter((contact) => isMember(contact, label)).length
+    return label && this.isAddressBookComplete()
+      ? this.listedMembers()?.filter((contact) => isTeamMember(contact, label)).length
       : undefined;
   });
 
-  private readonly found = resource({
+  private readonly reportsResource = resource({
     params: shallowEqualComputed(() => {
       const label = this.label();
       return label && reportsOn(this.club()) ? { id: label.contactLabelId } : undefined;
@@ -227,50 +227,54 @@ export class TeamPage extends LinkedModalScreen {
   });
   protected readonly reports = computed(() => {
     const label = this.label();
-    return label && this.found.hasValue() ? teamReports(this.found.value(), label, this.currentUser()) : [];
+    return label && this.reportsResource.hasValue()
+      ? teamReports(this.reportsResource.value(), label, this.currentUser())
+      : [];
   });
 
   /**
-   * Whether to show events and results. Outside a group, people only see its managers. The same goes for sections,
-   * because their teams have their own pages.
+   * Whether to show events and results. Everybody sees those of a team. A group shows them only to its members and
+   * managers.
    */
-  private readonly hasPlans = computed(
-    () => !!this.label()?.displayTeam || this.isInside() || (this.isManager() && !this.isSection()),
+  private readonly showsEvents = computed(
+    () => !!this.label()?.displayTeam || this.isInTeam() || (this.isManager() && !this.isSection()),
   );
   protected readonly sections = computed((): Section[] => [
-    ...(this.hasPlans() ? (['compStats'] as const) : []),
+    ...(this.showsEvents() ? (['compStats'] as const) : []),
     ...(this.reports().length ? (['reports'] as const) : []),
     'messaging',
-    ...((this.isOpen() && this.isInside()) || this.isManager() ? (['members'] as const) : []),
+    ...((this.isOpenGroup() && this.isInTeam()) || this.isManager() ? (['members'] as const) : []),
   ]);
-  private readonly chosen = signal<Section | undefined>(undefined);
-  /** If there is news from this week, it is shown first. */
+  private readonly chosenSection = signal<Section | undefined>(undefined);
+  /** The section that the person has chosen. Until then, the news if it is new. */
   protected readonly currentSection = computed(
-    () => this.chosen() ?? (isNews(this.reports()) ? 'reports' : this.hasPlans() ? 'compStats' : 'messaging'),
+    () =>
+      this.chosenSection() ??
+      (hasRecentNews(this.reports()) ? 'reports' : this.showsEvents() ? 'compStats' : 'messaging'),
   );
 
   protected readonly memberList = lazySignal(groupMembers);
-  protected readonly strip = lazySignal(upcomingEvents);
+  protected readonly upcomingEventsComponent = lazySignal(upcomingEvents);
   /** The team's next matches, for people outside it. False if the server refuses. */
-  protected readonly nextWeeks = resource({
+  protected readonly comingMatches = resource({
     params: shallowEqualComputed(() => {
       const label = this.label();
-      const isStranger = !!label?.displayTeam && !this.isInside();
+      const isStranger = !!label?.displayTeam && !this.isInTeam();
       return isStranger ? { id: label.contactLabelId } : undefined;
     }),
-    loader: ({ params: { id } }) => this.loadNextWeeks(id),
+    loader: ({ params: { id } }) => this.loadComingMatches(id),
   });
-  private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents());
+  private readonly calendarEvents = toSignal(inject(EventUserMapService).getClubCalendarEvents());
   /** The team's next matches, with everything that has changed since they were loaded. */
   private readonly clubEvents = computed(() => {
-    const events = this.nextWeeks.hasValue() && this.nextWeeks.value();
+    const events = this.comingMatches.hasValue() && this.comingMatches.value();
     if (!events) return undefined;
-    const latest = events.map((event) => this.known()?.get(event.eventFixtureId) ?? event);
+    const latest = events.map((event) => this.calendarEvents()?.get(event.eventFixtureId) ?? event);
     return this.eventUtils.eventSort(latest.map((event) => this.eventUtils.fixTimes(event, true)));
   });
-  protected readonly stripInputs = computed(() => {
+  protected readonly upcomingEventsInputs = computed(() => {
     const contactLabelId = this.label()?.contactLabelId;
-    if (this.isInside()) return { contactLabelId, daysAhead: 28, noCap: true };
+    if (this.isInTeam()) return { contactLabelId, daysAhead: 28, noCap: true };
     const clubEvents = this.clubEvents();
     return this.label()?.displayTeam && clubEvents ? { contactLabelId, clubEvents } : undefined;
   });
@@ -280,13 +284,14 @@ export class TeamPage extends LinkedModalScreen {
     void this.addressBook.waitForAllMembers();
     inject(SiteNewsService)
       .changed.pipe(takeUntilDestroyed())
-      .subscribe(() => this.found.reload());
-    // People outside the team aren't told of its results, and the page may stay open for days.
+      .subscribe(() => this.reportsResource.reload());
+    // Load the page again every half hour, because it may stay open for days. People outside the team don't receive new
+    // results automatically.
     let loaded = 0;
     effect(() => {
-      const time = Math.floor(this.dates.now() / FRESH);
+      const time = Math.floor(this.dates.now() / RELOAD_INTERVAL_MS);
       if (loaded && time !== loaded) {
-        untracked(() => this.lookAgain());
+        untracked(() => this.reloadData());
       }
       loaded = time;
     });
@@ -294,14 +299,14 @@ export class TeamPage extends LinkedModalScreen {
     effect(() => {
       const id = this.label()?.contactLabelId ?? 0;
       if (shown && id !== shown) {
-        this.chosen.set(undefined);
+        this.chosenSection.set(undefined);
       }
       shown = id;
     });
   }
 
-  protected choose(section: unknown): void {
-    this.chosen.set(section as Section);
+  protected chooseSection(section: unknown): void {
+    this.chosenSection.set(section as Section);
   }
 
   protected async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<void> {
@@ -370,7 +375,7 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async openStats(contactLabel: ContactLabel, chosen: ChosenStats): Promise<void> {
     const inputs = { contactLabel, currentClub: this.club(), chosen };
-    // In a modal, don't use the club's stack, because its pages would change behind the modal.
+    // If this page is a modal, open another modal. A page beside the club's dashboard would be hidden behind it.
     if (this.inModal() || !(await this.stackPages.push(teamStats, inputs))) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
     }
@@ -387,7 +392,7 @@ export class TeamPage extends LinkedModalScreen {
   }
 
   /** Subscribes the device's calendar to the team's events. */
-  protected async follow({ contactLabelId }: ContactLabel): Promise<void> {
+  protected async subscribeToCalendar({ contactLabelId }: ContactLabel): Promise<void> {
     if (!(await this.alerts.confirm('teamPage.follow.title', 'teamPage.follow.text', 'teamPage.follow.sync')))
       return;
     const calendar = await this.labelUtils.getTeamCalendar({ contactLabelId });
@@ -401,20 +406,20 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
     this.labels.getLatestContactLabels();
-    this.found.reload();
-    this.lookAgain();
-    await wait(PULLED);
+    this.reportsResource.reload();
+    this.reloadData();
+    await wait(REFRESH_SPINNER_MS);
     await target.complete();
   }
 
-  private lookAgain(): void {
-    this.nextWeeks.reload();
-    this.statsBox()?.lookAgain();
-    this.strivoBox()?.lookAgain();
+  private reloadData(): void {
+    this.comingMatches.reload();
+    this.statsBox()?.reload();
+    this.strivoBox()?.reload();
   }
 
   /** Loads the matches from the Saturday before last week until the end of the third week from now. */
-  private loadNextWeeks(contactLabelId: number) {
+  private loadComingMatches(contactLabelId: number) {
     const now = this.dates.getLocal();
     const start = now.startOf('week').minus({ days: 9 }).toMillis();
     const end = now.plus({ weeks: 3 }).endOf('week').toMillis();

@@ -9,7 +9,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { ionic } from '@app/shared/ionic';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { sectionsOf } from '../data/team-sections';
+import { groupIntoSections } from '../data/team-sections';
 
 /** The person's teams and groups, those of their children, and then all of the club's. */
 @Component({
@@ -79,10 +79,10 @@ export class TeamsListComponent {
   private readonly rights = inject(RightsService).rights;
   protected readonly pages = inject(TeamPagesService);
 
-  /** The club, if the page is opened on its stack. */
+  /** The club, if the page opens beside its dashboard. */
   readonly currentClub = input<ClubRecord>();
 
   protected readonly entries = toSignal(inject(ClubTeamsService).teams);
-  protected readonly sections = computed(() => sectionsOf(this.entries() ?? []));
+  protected readonly sections = computed(() => groupIntoSections(this.entries() ?? []));
   protected readonly isAdmin = computed(() => this.rights().clubAdmin);
 }
