@@ -20,7 +20,7 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { findReachableMembers, isActiveMember, type PickerContext } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
 import { TeamPaymentsService } from '@app/payments/invoices/data/team-payments.service';
-import { isOnTeam } from '@app/payments/products/data/offered-products';
+import { isOnAnyTeam } from '@app/payments/products/data/offered-products';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -216,7 +216,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
    */
   private readonly mayGet = computed(() => {
     const teams = this.productTypeId() && !this.reachesAll() && this.teamPayments.chargeableLabelIds();
-    return (contact: Contact) => !teams || isOnTeam(contact, teams);
+    return (contact: Contact) => !teams || isOnAnyTeam(contact, teams);
   });
   private readonly contacts = computed(() => {
     const labels = this.labels();

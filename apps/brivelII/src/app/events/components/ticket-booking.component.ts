@@ -18,10 +18,10 @@ import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-optio
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import {
+  getOptionName,
+  getPaymentTerms,
+  getPriceOptions,
   isConcession,
-  optionName,
-  orderedOptions,
-  termsOf,
 } from '@app/payments/products/data/ordered-options';
 import { deferredExplainer } from '@app/payments/products/products.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -106,7 +106,7 @@ export class TicketBookingComponent {
 
   protected readonly chargedAmount = chargedAmount;
   protected readonly canWithdrawOrder = canWithdrawOrder;
-  protected readonly optionName = optionName;
+  protected readonly optionName = getOptionName;
   protected readonly isConcession = isConcession;
   /** The id of the invoice that is being paid at the moment. */
   protected readonly payingInvoiceId = signal(0);
@@ -161,7 +161,7 @@ export class TicketBookingComponent {
     if (!product || !prices.length) return '';
 
     const later = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
-    const terms = termsOf(product, { cost: this.subTotal(), instalmentCost: sumAmounts(later) });
+    const terms = getPaymentTerms(product, { cost: this.subTotal(), instalmentCost: sumAmounts(later) });
     return this.plans.describeInstalments(terms, this.currency(), true);
   });
 
@@ -279,10 +279,10 @@ export class TicketBookingComponent {
 
   /** Lets the person choose a full or reduced price, or remove the ticket. */
   protected async unPaidUserOptions(row: BookingRow): Promise<void> {
-    const all = orderedOptions(this.ticketProduct());
+    const all = getPriceOptions(this.ticketProduct());
     const options = all.length > 1 ? all : [];
     const label = (price: Price) =>
-      `${isConcession(price) ? optionName(price) : price.title} ${this.money.format(price.cost, this.currency())}`;
+      `${isConcession(price) ? getOptionName(price) : price.title} ${this.money.format(price.cost, this.currency())}`;
     const header = `events.tickets.${options.length ? 'changeConcession' : 'editTicket'}`;
     const chosen = await this.sheets.choose<Price | 'remove'>(
       this.language.text(header, { contact: this.nameOf(row) }),
@@ -343,7 +343,7 @@ export class TicketBookingComponent {
     }
     // The booking may have failed because the price has changed, so load the price again.
     if (!invoices) {
-      await this.cps.soldNow(product);
+      await this.cps.reloadProduct(product);
     }
     this.changed.emit();
   }

@@ -10,7 +10,7 @@ import { QuickLinksService } from '@app/payments/invoices/data/quick-links.servi
 import { chooseProduct, donationFine } from '@app/payments/invoices/invoices.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { type MatchFees, MatchFeesService } from '@app/payments/products/data/match-fees.service';
-import { isFor, withLabelsAbove } from '@app/payments/products/data/offered-products';
+import { addParentSections, isProductForTeams } from '@app/payments/products/data/offered-products';
 import { productEditor, type ProductInput, seasonEditor } from '@app/payments/products/products.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -467,10 +467,11 @@ export class EventFeesService {
   }
 
   private async loadFines(event: EventFixture | undefined): Promise<Product[]> {
-    const teams = event && withLabelsAbove(event.contactLabelIds, this.labels.getSeasonContactLabelsById(0));
+    const teams =
+      event && addParentSections(event.contactLabelIds, this.labels.getSeasonContactLabelsById(0));
     const products = (await this.initProducts()) || [];
     return products.filter(
-      (product) => product.productType?.key === 'fine' && (!teams || isFor(product, teams)),
+      (product) => product.productType?.key === 'fine' && (!teams || isProductForTeams(product, teams)),
     );
   }
 

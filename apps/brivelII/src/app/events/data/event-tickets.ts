@@ -1,4 +1,4 @@
-import { orderedOptions } from '@app/payments/products/data/ordered-options';
+import { getPriceOptions } from '@app/payments/products/data/ordered-options';
 import {
   firstInstalments,
   isOnSale,
@@ -184,7 +184,7 @@ export function bookingRows(
   previousRows: readonly BookingRow[],
   ticksAlone: boolean,
 ): BookingRow[] {
-  const prices = orderedOptions(product);
+  const prices = getPriceOptions(product);
   const withCurrentPrice = (row: BookingRow) => {
     const { stripeProductId } = row.ticketProduct;
     const price = prices.find((option) => option.stripeProductId === stripeProductId);

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { type EventPurpose, isEventFor, MAX_EVENT_AGE_MS } from '@app/payments/invoices/data/quick-entries';
-import { isOnTeam } from '@app/payments/products/data/offered-products';
+import { isOnAnyTeam } from '@app/payments/products/data/offered-products';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
@@ -153,6 +153,6 @@ export class EventSelectorComponent extends ModalScreen<void> {
   /** The members of the team, because only managers see who was invited. */
   private onTeam(): Contact[] {
     const team = new Set([this.myTeam().contactLabelId]);
-    return this.addressBook.getViewAddressBook().filter((contact) => isOnTeam(contact, team));
+    return this.addressBook.getViewAddressBook().filter((contact) => isOnAnyTeam(contact, team));
   }
 }

@@ -35,7 +35,7 @@ export class DeclinedPaymentsService {
     if (!userAccountIds.length || !(await this.rights.hasAnyRight('canManagePayments'))) return new Map();
     const history = this.wss.request('getPaymentHistory', { userAccountIds, productTypeKeys: [] });
     const [answer, seasons] = await Promise.all([
-      this.requests.quietly(history),
+      this.requests.falseOnError(history),
       this.products.getAllClubSeasons({ remembered: true }),
     ]);
     if (!answer || !seasons) return new Map();

@@ -68,7 +68,7 @@ export const passView: ModalLoader<
   void
 > = () => import('./pages/pass-view.page').then((m) => m.PassViewComponent);
 
-export type ProductChoice =
+export type SeasonMenuChoice =
   | 'createNewSeason'
   | 'editSeason'
   | 'editConcessionList'
@@ -77,10 +77,8 @@ export type ProductChoice =
   | 'archiveSeason'
   | 'setDeferredLimits';
 
-export const productOptions: ModalLoader<
-  { seasonCount: number; showDeferred: boolean },
-  ProductChoice
-> = () => import('./pages/product-options.page').then((m) => m.ProductOptionsComponent);
+export const seasonMenu: ModalLoader<{ seasonCount: number; showDeferred: boolean }, SeasonMenuChoice> = () =>
+  import('./pages/product-options.page').then((m) => m.ProductOptionsComponent);
 
 export const copyProducts: ModalLoader<{ currentSeason: ClubSeason; seasons: ClubSeason[] }, 'reload'> = () =>
   import('./pages/copy-products.page').then((m) => m.CopyProductsModalComponent);

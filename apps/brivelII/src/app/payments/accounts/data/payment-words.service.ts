@@ -17,7 +17,7 @@ import type { PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { soldIds } from '../../products/data/ordered-options';
+import { getSellableIds } from '../../products/data/ordered-options';
 import { deferredPayments } from '../accounts.screens';
 
 /** The texts before and after a payment, by card or by direct debit. */
@@ -81,7 +81,7 @@ export class PaymentWordsService {
     const products = await this.products.getProducts(-1, false, true);
     if (!products) return false;
 
-    const ids = new Set(products.flatMap((one) => (one.canDefer ? soldIds(one) : [])));
+    const ids = new Set(products.flatMap((one) => (one.canDefer ? getSellableIds(one) : [])));
     const waiting = invoices.filter(
       (one) => !isDeferredInvoice(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
     );

@@ -21,7 +21,7 @@ import { debounceTime, merge } from 'rxjs';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
 import { ProductGroupService } from '../../products/data/product-group.service';
-import { productPicture } from '../../products/data/product-picture';
+import { getProductPictureUrl } from '../../products/data/product-picture';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { MembershipsNeededService, type PersonNeedingMembership } from '../data/memberships-needed.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
@@ -117,7 +117,7 @@ export class MembershipOptionsComponent {
     });
     // The needed memberships change when the user orders one on another page, even if it isn't paid yet, and when the
     // club begins a new season.
-    merge(inject(ClubInvoicesService).invoiceChanges, this.cps.changed)
+    merge(inject(ClubInvoicesService).invoiceChanges, this.cps.productChanges)
       .pipe(debounceTime(SETTLED), takeUntilDestroyed())
       .subscribe(() => void this.refresh());
   }
@@ -168,7 +168,7 @@ export class MembershipOptionsComponent {
   }
 
   protected picture(media: ClubMedia | null | undefined): string | undefined {
-    return media && media.totalStorageSize > 0 ? productPicture([media]) : undefined;
+    return media && media.totalStorageSize > 0 ? getProductPictureUrl([media]) : undefined;
   }
 
   /** Shows for whom a membership is, unless it can only be for the user. */

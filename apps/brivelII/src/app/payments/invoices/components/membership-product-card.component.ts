@@ -12,7 +12,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { productPicture } from '../../products/data/product-picture';
+import { getProductPictureUrl } from '../../products/data/product-picture';
 import type { InvoicedMembership } from '../data/buy-product.service';
 
 /** A product as a card, with its picture, name and price. */
@@ -140,7 +140,7 @@ export class MembershipProductCardComponent {
     const product = this.product();
     return { ...product, displayOptions: product.displayOptions ?? undefined };
   });
-  protected readonly picture = computed(() => productPicture(this.product().clubMedias));
+  protected readonly picture = computed(() => getProductPictureUrl(this.product().clubMedias));
   protected readonly teams = computed(() => this.namesOf(this.product().contactLabelIds));
   protected readonly joins = computed(() => this.namesOf(this.product().boughtContactLabelIds ?? []));
 

@@ -40,8 +40,12 @@ import {
   timer,
 } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
-import { MoneyRequestsService, noRequired, SHARED } from '../../products/data/money-requests.service';
-import { refused } from '../../products/data/told-as';
+import {
+  MoneyRequestsService,
+  requiredProductsErrorKey,
+  SHORT_CACHE_MS,
+} from '../../products/data/money-requests.service';
+import { REFUSAL_TOAST_ID } from '../../products/data/told-as';
 import { mergeInvoiceChanges } from './merged-invoices';
 import { SettlementService } from './settlement.service';
 
@@ -128,7 +132,7 @@ export class ClubInvoicesService {
   }
 
   async allEventFixtureInvoices(eventFixtureId: number): Promise<Invoice[] | false> {
-    return this.requests.told(this.requestEventInvoices(eventFixtureId));
+    return this.requests.toastOnError(this.requestEventInvoices(eventFixtureId));
   }
 
   /**
@@ -193,7 +197,9 @@ export class ClubInvoicesService {
   async getPredictedMatchFeeProducts(
     request: Request<'getPredictedMatchFeeProducts'>,
   ): Promise<Record<string, Price> | false> {
-    const answer = await this.requests.told(this.wss.request('getPredictedMatchFeeProducts', request));
+    const answer = await this.requests.toastOnError(
+      this.wss.request('getPredictedMatchFeeProducts', request),
+    );
     return answer ? answer.predictedProducts : false;
   }
 
@@ -228,7 +234,7 @@ export class ClubInvoicesService {
 
   /** Undoes a payment that was recorded by mistake. */
   async clearPayment(stripeInvoiceId: number): Promise<Invoice | false> {
-    const errorText = this.requests.after(noRequired);
+    const errorText = this.requests.prefixErrorWith(requiredProductsErrorKey);
     const answer = await this.sendChange('clearPaymentData', { stripeInvoiceId }, { errorText });
     return answer ? answer.stripeInvoice : false;
   }
@@ -237,7 +243,7 @@ export class ClubInvoicesService {
     const lookup = this.recordedPaymentLookup(payment, payerId, 'CASH', (invoice) => ({
       markedPaid: invoice,
     }));
-    const errorText = this.requests.after(noRequired);
+    const errorText = this.requests.prefixErrorWith(requiredProductsErrorKey);
     const answer = await this.sendChange('markCashPayment', payment, { errorText, lookup });
     return answer ? answer.markedPaid : false;
   }
@@ -246,7 +252,7 @@ export class ClubInvoicesService {
     const lookup = this.recordedPaymentLookup(payment, payerId, 'POS', (invoice) => ({
       stripeInvoice: invoice,
     }));
-    const errorText = this.requests.after(noRequired);
+    const errorText = this.requests.prefixErrorWith(requiredProductsErrorKey);
     const answer = await this.sendChange('paidByPOS', payment, { errorText, lookup });
     return answer ? answer.stripeInvoice : false;
   }
@@ -255,7 +261,7 @@ export class ClubInvoicesService {
     const lookup = this.recordedPaymentLookup(payment, payerId, 'BACS', (invoice) => ({
       stripeInvoice: invoice,
     }));
-    const errorText = this.requests.after(noRequired);
+    const errorText = this.requests.prefixErrorWith(requiredProductsErrorKey);
     const answer = await this.sendChange('paidByBACS', payment, { errorText, lookup });
     return answer ? answer.stripeInvoice : false;
   }
@@ -326,7 +332,9 @@ export class ClubInvoicesService {
     request: Request<'recordPartPayment'>,
     creditedInvoice: Invoice,
   ): Promise<Reply<'recordPartPayment'> | undefined> {
-    const paidInvoices = await this.requests.quietly(this.requestPaidInvoices(creditedInvoice.userAccountId));
+    const paidInvoices = await this.requests.falseOnError(
+      this.requestPaidInvoices(creditedInvoice.userAccountId),
+    );
     const usesPaidInvoice = request.existingStripeInvoiceId > 0;
     const settledInvoice = (paidInvoices || []).find(
       (invoice) =>
@@ -340,13 +348,13 @@ export class ClubInvoicesService {
   /** Records that the member has received what they ordered, and who gave it to them. */
   async markAsFulfilled(stripeInvoiceId: number, targetUserAccountId: number): Promise<Invoice | false> {
     const fields = { stripeInvoiceId, targetUserAccountId };
-    const errorText = this.requests.after(noRequired);
+    const errorText = this.requests.prefixErrorWith(requiredProductsErrorKey);
     const answer = await this.sendChange('invoiceFulfilled', fields, { errorText });
     return answer ? answer.stripeInvoice : false;
   }
 
   async getDeferredBalances(userAccountIds: number[]): Promise<DeferredBalance[] | false> {
-    const answer = await this.requests.told(this.wss.request('deferredBalances', { userAccountIds }));
+    const answer = await this.requests.toastOnError(this.wss.request('deferredBalances', { userAccountIds }));
     return answer ? answer.deferredBalances : false;
   }
 
@@ -356,7 +364,10 @@ export class ClubInvoicesService {
     if (!hasRecipient) return 'success';
 
     const request = this.wss.request('cmSmartEmail', mail);
-    const answer = await this.requests.told(request, this.requests.after(noRequired));
+    const answer = await this.requests.toastOnError(
+      request,
+      this.requests.prefixErrorWith(requiredProductsErrorKey),
+    );
     return answer ? 'success' : false;
   }
 
@@ -370,7 +381,7 @@ export class ClubInvoicesService {
   ): Promise<Invoice[] | false> {
     if (!this.hasPayments()) return [];
 
-    const answer = await this.requests.told(this.requestPaymentsDue(payerIds, force));
+    const answer = await this.requests.toastOnError(this.requestPaymentsDue(payerIds, force));
     if (!answer) return false;
 
     const isForCurrentUser = !payerIds || payerIds === this.currentUserId;
@@ -394,7 +405,7 @@ export class ClubInvoicesService {
     productTypeKeys: ProductTypeRecord['key'][],
   ): Promise<Reply<'getPaymentHistory'> | false> {
     const fields = { productTypeKeys, ...this.payerFields(payerIds) };
-    return this.requests.told(this.wss.request('getPaymentHistory', fields));
+    return this.requests.toastOnError(this.wss.request('getPaymentHistory', fields));
   }
 
   /** Emits how many payments of the user are overdue, or undefined until that is known. */
@@ -413,7 +424,7 @@ export class ClubInvoicesService {
     if (!isConnected) return false;
 
     const method = filter.deferredCollections ? 'deferredCollections' : 'invoiceReport';
-    const answer = await this.requests.quietly(this.wss.request(method, filter));
+    const answer = await this.requests.falseOnError(this.wss.request(method, filter));
     return answer ? answer.stripeInvoices : false;
   }
 
@@ -421,7 +432,7 @@ export class ClubInvoicesService {
     const isConnected = await this.requests.isConnected();
     if (!isConnected) return false;
 
-    return this.requests.quietly(this.wss.request('getOutstandingFees', { clubSeasonId }));
+    return this.requests.falseOnError(this.wss.request('getOutstandingFees', { clubSeasonId }));
   }
 
   /**
@@ -444,13 +455,13 @@ export class ClubInvoicesService {
     eventFixtureId: number,
     refresh = false,
   ): Promise<EventInvoiceSummary[] | false> {
-    const request = this.requests.shared(
+    const request = this.requests.requestCached(
       'getEventInvoiceSummary',
       { eventFixtureId, refresh },
       eventFixtureId,
-      refresh ? 0 : SHARED,
+      refresh ? 0 : SHORT_CACHE_MS,
     );
-    const answer = await this.requests.told(request);
+    const answer = await this.requests.toastOnError(request);
     if (!answer) return false;
     return answer.summary?.length ? answer.summary : [EMPTY_EVENT_SUMMARY];
   }
@@ -470,7 +481,10 @@ export class ClubInvoicesService {
   ): Promise<EventFeeSummary[] | false> {
     const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds, eventType } as const;
     const request = this.wss.request('managerTicketSummary', fields);
-    const answer = await this.requests.told(request, this.requests.after(noRequired));
+    const answer = await this.requests.toastOnError(
+      request,
+      this.requests.prefixErrorWith(requiredProductsErrorKey),
+    );
     return answer ? (answer.summary ?? []) : false;
   }
 
@@ -481,7 +495,10 @@ export class ClubInvoicesService {
     const contactLabelIds = teamIds.filter((id): id is number => !!id);
     const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds } as const;
     const request = this.wss.request('managerMatchFeeSummary', fields);
-    const answer = await this.requests.told(request, this.requests.after(noRequired));
+    const answer = await this.requests.toastOnError(
+      request,
+      this.requests.prefixErrorWith(requiredProductsErrorKey),
+    );
     return answer ? (answer.summary ?? []) : false;
   }
 
@@ -495,7 +512,7 @@ export class ClubInvoicesService {
   }
 
   private clearCachedInvoices(): void {
-    this.requests.forget('getPaymentsDue', 'getEventInvoiceSummary', 'getUsersHaveProduct');
+    this.requests.clearCache('getPaymentsDue', 'getEventInvoiceSummary', 'getUsersHaveProduct');
     this.invoiceChangesSubject.next();
   }
 
@@ -525,11 +542,11 @@ export class ClubInvoicesService {
   ): Promise<Reply<M> | false> {
     const { errorText, lookup } = options;
     const messageId = errorMessageId(method, fields);
-    this.requests.triedAgain(messageId);
-    this.requests.triedAgain(refused);
+    this.requests.dismissError(messageId);
+    this.requests.dismissError(REFUSAL_TOAST_ID);
     const request = this.wss.request(method, fields);
     const result = lookup ? this.waitForAnswerOrResult(request, lookup) : request;
-    const answer = await this.requests.told(result, errorText, messageId);
+    const answer = await this.requests.toastOnError(result, errorText, messageId);
     this.clearCachedInvoices();
     return answer;
   }
@@ -557,7 +574,7 @@ export class ClubInvoicesService {
   }
 
   private async lookUpResult<M extends ChangeMethod>(lookup: ResultLookup<M>): Promise<Reply<M> | undefined> {
-    const invoices = await this.requests.quietly(lookup.loadInvoices());
+    const invoices = await this.requests.falseOnError(lookup.loadInvoices());
     return invoices ? lookup.findResult(invoices) : undefined;
   }
 
@@ -589,14 +606,14 @@ export class ClubInvoicesService {
     const payerFields = this.payerFields(payerIds);
     const fields = { livemode: this.livemode, ...payerFields };
     const cacheKey = JSON.stringify(payerFields);
-    return this.requests.shared('getPaymentsDue', fields, cacheKey, force ? 0 : SHARED);
+    return this.requests.requestCached('getPaymentsDue', fields, cacheKey, force ? 0 : SHORT_CACHE_MS);
   }
 
   private async refreshOverdueCount(force: boolean): Promise<void> {
     const isSignedIn = this.currentUserId > 0;
     if (!this.hasPayments() || !isSignedIn) return;
 
-    const answer = await this.requests.quietly(this.requestPaymentsDue(CURRENT_USER, force));
+    const answer = await this.requests.falseOnError(this.requestPaymentsDue(CURRENT_USER, force));
     if (answer) {
       await this.updateOverdueCount(answer.paymentsDue);
     }
@@ -637,7 +654,7 @@ export class ClubInvoicesService {
       ...filter,
       ...(cachedReport && { syncTimestamp: cachedReport.lastEditedTimestamp }),
     });
-    const answer = await this.requests.quietly(request);
+    const answer = await this.requests.falseOnError(request);
     if (!answer) return false;
 
     const report = updatedReport(cachedReport, answer.stripeInvoices);
@@ -664,7 +681,7 @@ export class ClubInvoicesService {
     if (!isConnected) return false;
 
     const fields = { ...otherFilters, ...(contactLabelIds && { contactLabelIds }) };
-    const answer = await this.requests.quietly(this.wss.request(method, fields));
+    const answer = await this.requests.falseOnError(this.wss.request(method, fields));
     return answer ? (answer.summary ?? []) : false;
   }
 }

@@ -1,7 +1,7 @@
 import { isOnSale } from '@common/invoices';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Concession, Product, ProductDisplayOptions } from '@common/wire/payments/products';
-import { isConcession, orderedOptions } from '../../products/data/ordered-options';
+import { getPriceOptions, isConcession } from '../../products/data/ordered-options';
 
 /** A product at one of its prices: the full price or a concession. */
 export interface MembershipOption extends Pick<
@@ -31,7 +31,7 @@ export interface MembershipOption extends Pick<
 
 /** The prices of a product in the club's order. Members don't see those that only treasurers can assign. */
 export function priceOptionsOf(product: Product, isAdminView: boolean): MembershipOption[] {
-  const options = orderedOptions(product).map((price) =>
+  const options = getPriceOptions(product).map((price) =>
     isConcession(price) ? createOption(product, price) : createOption(product),
   );
   return options.filter((option) => isAdminView || !option.treasurerProduct);

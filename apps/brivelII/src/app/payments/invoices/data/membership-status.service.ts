@@ -17,7 +17,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
+import { getTeamIds, isActiveProduct, isInTeamAsParent } from '../../products/data/offered-products';
 import { ClubInvoicesService, filterForMembers } from './club-invoices.service';
 import { checkMembership } from './membership-status';
 import { SettlementService } from './settlement.service';
@@ -35,8 +35,8 @@ export class MembershipStatusService {
 
   /** Checks one member. If the club has no season, or the request fails, no membership is required. */
   async checkMembershipStatusNow(contact: Contact, labels: ContactLabel[]): Promise<MembershipCheck> {
-    const ownAssignments = contact.addressLabels.filter((assignment) => !isForChild(assignment));
-    const teamIds = liveLabelIds(ownAssignments);
+    const ownAssignments = contact.addressLabels.filter((assignment) => !isInTeamAsParent(assignment));
+    const teamIds = getTeamIds(ownAssignments);
     const teams = labels.filter(({ contactLabelId }) => teamIds.has(contactLabelId));
     const sectionIds = teams.flatMap((team) => this.getParentSection(team, labels)?.contactLabelId ?? []);
     const [checkedContact] = await this.addMembershipChecks([contact], new Set([...teamIds, ...sectionIds]));
@@ -83,8 +83,8 @@ export class MembershipStatusService {
     const managedIds = new Set([...currentManagerLabelIds(addressLabels ?? [], labels), ...treasurerIds]);
     return (contact) => {
       if (familyIds.has(contact.userAccountId)) return true;
-      const ownAssignments = contact.addressLabels?.filter((assignment) => !isForChild(assignment));
-      return managesAnyLabel(managedIds, liveLabelIds(ownAssignments), labels);
+      const ownAssignments = contact.addressLabels?.filter((assignment) => !isInTeamAsParent(assignment));
+      return managesAnyLabel(managedIds, getTeamIds(ownAssignments), labels);
     };
   }
 
@@ -115,7 +115,7 @@ export class MembershipStatusService {
       club,
       clubSeason,
       products: seasonProducts.filter(
-        (product) => product.stripeProductTypeId === ProductType.Membership && isForSale(product),
+        (product) => product.stripeProductTypeId === ProductType.Membership && isActiveProduct(product),
       ),
       requiringTeamIds: requiredProducts.stripeProductLabels.map(({ contactLabelId }) => contactLabelId),
       invoicesById: invoicesByRecipient(invoices),
@@ -136,8 +136,8 @@ export class MembershipStatusService {
     const canCheck = invoices.length > 0 || season.canSeePaymentsOf(contact);
     if (!canCheck) return { hasMembership: false, notRequired: true, isUnknown: true };
 
-    const memberTeamIds = teamIds ?? liveLabelIds(contact.addressLabels);
-    const childTeamIds = liveLabelIds(contact.addressLabels?.filter(isForChild));
+    const memberTeamIds = teamIds ?? getTeamIds(contact.addressLabels);
+    const childTeamIds = getTeamIds(contact.addressLabels?.filter(isInTeamAsParent));
     const isRequired = season.requiringTeamIds.some((id) => memberTeamIds.has(id) && !childTeamIds.has(id));
     const isSettled = (invoice: Invoice) =>
       this.settlement.isSettledOnline(invoice, season.club) ||

@@ -6,7 +6,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, RequiredProduct } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { isForChild, liveLabelIds } from '../../products/data/offered-products';
+import { getTeamIds, isInTeamAsParent } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
 import { isOfferedToMember } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
@@ -79,8 +79,8 @@ export class MembershipsNeededService {
     requiredProducts: RequiredProduct[],
   ): PersonNeedingMembership | undefined {
     // A parent who is in a team only because of their child doesn't have to buy what it requires.
-    const ownAssignments = contact.addressLabels?.filter((assignment) => !isForChild(assignment));
-    const labelIds = liveLabelIds(ownAssignments, this.labels.getSeasonContactLabelsById(0));
+    const ownAssignments = contact.addressLabels?.filter((assignment) => !isInTeamAsParent(assignment));
+    const labelIds = getTeamIds(ownAssignments, this.labels.getSeasonContactLabelsById(0));
     const offeredMemberships = memberships.filter((product) =>
       isOfferedToMember(product, labelIds, ageOf(contact.dob)),
     );

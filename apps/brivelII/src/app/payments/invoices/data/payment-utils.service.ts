@@ -26,13 +26,13 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import {
-  buyingLabelIds,
-  hasCards,
-  isFor,
-  isForChild,
-  liveLabelIds,
-  offeredBeside,
-  offeredTo,
+  findOfferedProducts,
+  findProductsForBasket,
+  getBuyerTeamIds,
+  getTeamIds,
+  hasProductCards,
+  isInTeamAsParent,
+  isProductForTeams,
 } from '../../products/data/offered-products';
 import { ClubInvoicesService } from './club-invoices.service';
 import {
@@ -216,7 +216,7 @@ export class PaymentUtilsService {
   ): Promise<Product[]> {
     const products = await this.cps.getProducts(clubSeasonId);
     const club = this.clubs.getCurrentClub();
-    return offeredBeside(products || [], invoiceProduct, this.buyerLabelIds(buyer), club);
+    return findProductsForBasket(products || [], invoiceProduct, this.buyerLabelIds(buyer), club);
   }
 
   /** Returns the donations that are offered on the page of payments. */
@@ -226,7 +226,7 @@ export class PaymentUtilsService {
     return products.filter((product) => {
       const isDonation = product.stripeProductTypeId === ProductType.Donation;
       const isForPaymentPage = !!product.displayOptions?.paymentPage;
-      return isDonation && isForPaymentPage && isOnSale(product) && isFor(product, labelIds);
+      return isDonation && isForPaymentPage && isOnSale(product) && isProductForTeams(product, labelIds);
     });
   }
 
@@ -236,7 +236,7 @@ export class PaymentUtilsService {
     place: ProductPlace,
   ): Promise<boolean> {
     const products = await this.getLatestProducts();
-    return hasCards(products, this.currentLabelIds(addressLabels), place);
+    return hasProductCards(products, this.currentLabelIds(addressLabels), place);
   }
 
   /**
@@ -288,11 +288,15 @@ export class PaymentUtilsService {
     place: ProductPlace,
   ): Promise<Product[]> {
     const { userAccountId, addressLabels } = member;
-    const ownLabelIds = this.currentLabelIds(addressLabels?.filter((assignment) => !isForChild(assignment)));
-    const offeredProducts = offeredTo(products, this.currentLabelIds(addressLabels), place);
+    const ownLabelIds = this.currentLabelIds(
+      addressLabels?.filter((assignment) => !isInTeamAsParent(assignment)),
+    );
+    const offeredProducts = findOfferedProducts(products, this.currentLabelIds(addressLabels), place);
     const otherProducts = offeredProducts.filter((product) => !isPass(product));
     // A pass for a team is for its members, and not for their parents.
-    const passes = offeredProducts.filter((product) => isPass(product) && isFor(product, ownLabelIds));
+    const passes = offeredProducts.filter(
+      (product) => isPass(product) && isProductForTeams(product, ownLabelIds),
+    );
     if (!passes.length) return otherProducts;
 
     const passIds = passes.map(({ stripeProductId }) => stripeProductId);
@@ -398,14 +402,14 @@ export class PaymentUtilsService {
 
   /** The ids of a member's teams and sections in the current season. */
   private currentLabelIds(addressLabels: readonly AddressLabel[] | undefined): Set<number> {
-    return liveLabelIds(addressLabels, this.labels.getSeasonContactLabelsById(0));
+    return getTeamIds(addressLabels, this.labels.getSeasonContactLabelsById(0));
   }
 
   private buyerLabelIds(buyer: Buyer): Set<number> {
     if ('contactLabelIds' in buyer) return new Set(buyer.contactLabelIds);
 
     const contact = this.addressBook.getContactSync(buyer.userAccountId) ?? this.account.getCurrentUser();
-    return buyingLabelIds(this.contactUtils.getUserContactLabels(contact, buyer.contactLabels));
+    return getBuyerTeamIds(this.contactUtils.getUserContactLabels(contact, buyer.contactLabels));
   }
 
   private async findContact(userAccountId: number): Promise<Contact | undefined> {

@@ -2,7 +2,7 @@ import { ProductType } from '@common/product-type';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
-import { isFor, withLabelsAbove } from '../../products/data/offered-products';
+import { addParentSections, isProductForTeams } from '../../products/data/offered-products';
 
 /**
  * The products that an event can sell: those for its teams, and those that it already sells. An event without teams can
@@ -15,9 +15,9 @@ export function productsForEvent(
   labels: readonly ContactLabel[],
 ): Product[] {
   const { contactLabelIds, stripeProductIds = [] } = event;
-  const teamAndSectionIds = contactLabelIds && withLabelsAbove(contactLabelIds, labels);
+  const teamAndSectionIds = contactLabelIds && addParentSections(contactLabelIds, labels);
   const isForEvent = (product: Product) => {
-    const isForItsTeams = !teamAndSectionIds || isFor(product, teamAndSectionIds);
+    const isForItsTeams = !teamAndSectionIds || isProductForTeams(product, teamAndSectionIds);
     return isForItsTeams || stripeProductIds.includes(product.stripeProductId);
   };
   // Passes can be used instead of tickets.

@@ -7,7 +7,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventType } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
-import { soldIds } from '../../products/data/ordered-options';
+import { getSellableIds } from '../../products/data/ordered-options';
 
 /** An invoice in a report, with the members that it concerns. */
 export interface ReportInvoice extends Invoice {
@@ -67,7 +67,7 @@ export function filteredInvoices<Row extends Invoice>(invoices: readonly Row[], 
   const matchesPayment = matchesPaymentFilter[filter.payment];
   if (filter.payment === 'refunded') return invoices.filter(matchesPayment);
 
-  const selectedProductIds = new Set(filter.products.flatMap(soldIds));
+  const selectedProductIds = new Set(filter.products.flatMap(getSellableIds));
   const matchesProduct = (invoice: Row) =>
     !selectedProductIds.size || productIdsOf(invoice).some((id) => selectedProductIds.has(id));
   const matchesProductType = (invoice: Row) =>
@@ -274,7 +274,7 @@ export function accountsReferenceOf(
   products: readonly Product[],
 ): string {
   const references = invoiceProducts.flatMap(({ stripeProductId }) => {
-    const product = products.find((other) => soldIds(other).includes(stripeProductId));
+    const product = products.find((other) => getSellableIds(other).includes(stripeProductId));
     const concession = product?.concessionaryProducts.find((row) => row.stripeProductId === stripeProductId);
     return concession?.accountsReference || product?.accountsReference || [];
   });

@@ -3,7 +3,7 @@ import { ProductType } from '@common/product-type';
 import type { Contact, MembershipCheck } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { isForChild, liveLabelIds } from '../../products/data/offered-products';
+import { getTeamIds, isInTeamAsParent } from '../../products/data/offered-products';
 import { MembershipStatusService } from './membership-status.service';
 
 /** What a member's details show about their membership. */
@@ -62,7 +62,7 @@ function playedTeamIds({ addressLabels = [] }: Contact): Set<number> {
   const playerAssignments = addressLabels.filter((assignment) => {
     const { isManager, isPlayer } = assignment.clubRole;
     const isOnlyManager = isManager && !isPlayer;
-    return !isForChild(assignment) && !isOnlyManager;
+    return !isInTeamAsParent(assignment) && !isOnlyManager;
   });
-  return liveLabelIds(playerAssignments);
+  return getTeamIds(playerAssignments);
 }

@@ -41,7 +41,7 @@ import { DeferredService } from '../../accounts/data/deferred.service';
 import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { soldIds } from '../../products/data/ordered-options';
+import { getSellableIds } from '../../products/data/ordered-options';
 import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
 import { leavePageWhenClubChanges } from '../data/centre-club';
 import { createColumns, type TableColumns, withStoredVisibility } from '../data/centre-columns';
@@ -239,7 +239,7 @@ export class PaymentCentreReportsPage {
   protected readonly productsFilter = computed(() => {
     const invoiceLines = (this.foundInvoices() || []).flatMap(({ invoiceProducts }) => invoiceProducts);
     const invoicedIds = new Set(invoiceLines.map(({ stripeProductId }) => stripeProductId));
-    return this.allProducts().filter((product) => soldIds(product).some((id) => invoicedIds.has(id)));
+    return this.allProducts().filter((product) => getSellableIds(product).some((id) => invoicedIds.has(id)));
   });
 
   protected readonly currentSort = signal<ReportSort>('createdDate');

@@ -20,7 +20,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { orderedOptions } from '../../products/data/ordered-options';
+import { getPriceOptions } from '../../products/data/ordered-options';
 import { type BasketLine as ProductSelection, productCards } from '../../products/products.screens';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { type PaymentMethod, type PaymentResult, PaymentUtilsService } from '../data/payment-utils.service';
@@ -215,7 +215,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       description: line.name || product.title,
       invoiceItems: Array.from({ length: line.quantity }, () => item),
     };
-    const price = orderedOptions(product).find(
+    const price = getPriceOptions(product).find(
       (option) => option.currentStripeInvoiceProductId === productId,
     );
     return this.unpaidOrders.placeOrder(request, price ?? product);
@@ -230,12 +230,12 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       await this.leaveWithoutPaying(orderedInvoices);
       return;
     }
-    const currentProduct = await this.cps.soldNow(product);
+    const currentProduct = await this.cps.reloadProduct(product);
     if (!currentProduct) return;
 
     const selectedPriceId = this.basket().get(product.stripeProductId)?.productId;
     const isStillSold = isOnSale(currentProduct);
-    const hasSamePrice = orderedOptions(currentProduct).some(
+    const hasSamePrice = getPriceOptions(currentProduct).some(
       (option) => option.currentStripeInvoiceProductId === selectedPriceId,
     );
     if (isStillSold && hasSamePrice) return;

@@ -17,7 +17,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { termsOf } from '../../products/data/ordered-options';
+import { getPaymentTerms } from '../../products/data/ordered-options';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { UnpaidOrdersService } from '../data/unpaid-orders.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
@@ -79,7 +79,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   /** The amount and the instalments, because some donations are monthly. */
   protected readonly paymentTerms = computed(() => {
     const product = this.product();
-    return product ? termsOf(product, { ...product, cost: this.amount() }) : undefined;
+    return product ? getPaymentTerms(product, { ...product, cost: this.amount() }) : undefined;
   });
   protected readonly message = linkedSignal(() => this.tempInvoice()?.message ?? '');
   protected readonly isValid = computed(() => {
@@ -142,7 +142,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
    * stays in the form.
    */
   private async recheckProduct(product: Product): Promise<void> {
-    const currentProduct = await this.cps.soldNow(product);
+    const currentProduct = await this.cps.reloadProduct(product);
     if (!currentProduct) return;
 
     const typedName = this.name();

@@ -13,7 +13,7 @@ import { mergeChanges } from '@common/merge-changes';
 import { isValidPrice } from '@common/money';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
-import { inDecimals, inForm, typedNumber } from '../../products/data/plan-prices';
+import { formatAmount, formatWithDecimals, parseTypedNumber } from '../../products/data/plan-prices';
 import type { ChangedAmounts, Save } from '../invoices.screens';
 
 const ERROR_DURATION_MS = 2000;
@@ -81,9 +81,9 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   protected readonly fields: PriceField[] = ['cardCost', 'cashCost'];
   private readonly savedPrices = computed(() => {
     const { amount, amountCash = amount, currency } = this.currentInvoice()();
-    return { cardCost: inForm(amount, currency), cashCost: inForm(amountCash, currency) };
+    return { cardCost: formatAmount(amount, currency), cashCost: formatAmount(amountCash, currency) };
   });
-  protected readonly exampleAmount = computed(() => inForm(12.5, this.invoice().currency));
+  protected readonly exampleAmount = computed(() => formatAmount(12.5, this.invoice().currency));
   /** The prices in the form. If the invoice changes meanwhile, the prices that the user has edited stay. */
   protected readonly typedPrices = linkedSignal<Record<PriceField, string>, Record<PriceField, string>>({
     source: this.savedPrices,
@@ -176,8 +176,8 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
  * undefined if the text isn't a valid amount.
  */
 function formatTypedAmount(text: string, currency: string): string | undefined {
-  const amount = typedNumber(text.trim() || '0', currency);
-  const roundedAmount = Number(inDecimals(amount, currency));
+  const amount = parseTypedNumber(text.trim() || '0', currency);
+  const roundedAmount = Number(formatWithDecimals(amount, currency));
   const isValid = isValidPrice(amount) && amount === roundedAmount;
   return isValid ? amount.toFixed(2) : undefined;
 }

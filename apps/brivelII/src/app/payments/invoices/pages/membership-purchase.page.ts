@@ -43,10 +43,10 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { removeMatchingProducts } from '../../products/data/folded-products';
-import { isForChild, isForSale, liveLabelIds } from '../../products/data/offered-products';
-import { soldIds } from '../../products/data/ordered-options';
+import { getTeamIds, isActiveProduct, isInTeamAsParent } from '../../products/data/offered-products';
+import { getSellableIds } from '../../products/data/ordered-options';
 import { ProductGroupService } from '../../products/data/product-group.service';
-import { productPicture } from '../../products/data/product-picture';
+import { getProductPictureUrl } from '../../products/data/product-picture';
 import { productEditor } from '../../products/products.screens';
 import { MembershipProductCardComponent } from '../components/membership-product-card.component';
 import { MembershipProductComponent, type TeamChoice } from '../components/membership-product.component';
@@ -239,13 +239,13 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private productsForSale(): Product[] {
     const products = this.loadedProducts()?.products ?? [];
     const typeId = this.onlyShowProductTypeId() ?? ProductType.Membership;
-    return products.filter((product) => isForSale(product) && product.stripeProductTypeId === typeId);
+    return products.filter((product) => isActiveProduct(product) && product.stripeProductTypeId === typeId);
   }
 
   private productsForMember(member: Contact): Product[] {
     // What the club offers to a team isn't for the parents of its players.
-    const ownLabels = member.addressLabels?.filter((label) => !isForChild(label));
-    const labelIds = liveLabelIds(ownLabels, this.contactLabels());
+    const ownLabels = member.addressLabels?.filter((label) => !isInTeamAsParent(label));
+    const labelIds = getTeamIds(ownLabels, this.contactLabels());
     const memberships = this.productsForSale().filter((product) =>
       isOfferedToMember(product, labelIds, ageOf(member.dob)),
     );
@@ -289,7 +289,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
 
   protected readonly product = computed(() => {
     const productId = this.productId();
-    const isRequested = (product: Product) => soldIds(product).includes(productId);
+    const isRequested = (product: Product) => getSellableIds(product).includes(productId);
     // In a preview, the product may be unsaved. Then it is only in the group that is passed to this page.
     const linkedProducts = this.productGroup()?.linkedProducts ?? [];
     const previewedProducts = linkedProducts.flatMap(({ product }) => product ?? []);
@@ -310,10 +310,10 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     return this.onlyShowProductTypeId() === ProductType.Pass ? 'pass' : 'membership';
   });
   protected readonly picture = computed(() => {
-    if (this.isShowOptions()) return productPicture(this.product()?.clubMedias);
+    if (this.isShowOptions()) return getProductPictureUrl(this.product()?.clubMedias);
 
     const groupMedia = this.group()?.clubMedia;
-    return productPicture(groupMedia ? [groupMedia] : []);
+    return getProductPictureUrl(groupMedia ? [groupMedia] : []);
   });
   protected readonly justRegistered = inject(UserAccountService).justRegistered;
   private readonly destroyRef = inject(DestroyRef);
@@ -426,7 +426,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const product = this.product();
     if (!product) return;
 
-    const currentProduct = await this.cps.soldNow(product);
+    const currentProduct = await this.cps.reloadProduct(product);
     if (!currentProduct) return;
 
     this.seasonProducts.update((loaded) => {
@@ -513,7 +513,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     notify: boolean,
   ): Promise<MembershipOutcome | undefined> {
     if (this.multiSelect()) {
-      const listedIds = this.cps.shownInvoices();
+      const listedIds = this.cps.selectedInvoiceIds();
       const byMember = await this.setting.assignToMembers(option, members, clubSeasonId, notify, listedIds);
       return byMember.size ? { byMember } : undefined;
     }

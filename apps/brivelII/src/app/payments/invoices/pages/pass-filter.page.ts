@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { productPicture } from '../../products/data/product-picture';
+import { getProductPictureUrl } from '../../products/data/product-picture';
 
 /** Lets the user choose which passes a list shows. */
 @Component({
@@ -77,7 +77,7 @@ export class PassFilterModalComponent extends ModalScreen<{ selected: number[] }
   protected readonly hasSelectedAll = computed(() =>
     this.passProducts().every(({ stripeProductId }) => this.selected().has(stripeProductId)),
   );
-  protected readonly picture = productPicture;
+  protected readonly picture = getProductPictureUrl;
 
   protected setAllSelected(isSelected: boolean): void {
     // The checkbox also reports a change when the app ticks it because all passes were selected one by one.

@@ -36,7 +36,7 @@ import type { InfiniteScrollCustomEvent, SearchbarCustomEvent } from '@ionic/ang
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { soldIds } from '../../products/data/ordered-options';
+import { getSellableIds } from '../../products/data/ordered-options';
 import { InvoiceMarkComponent } from '../components/invoice-mark.component';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
@@ -195,7 +195,7 @@ export class TeamHoldersPage {
     const listsEverybody = this.listsEverybody() || !!searchText;
     if (!this.isPasses()) return groupByMembershipStatus(foundHolders, listsEverybody);
 
-    const selectedIds = new Set(this.selectedPasses().flatMap(soldIds));
+    const selectedIds = new Set(this.selectedPasses().flatMap(getSellableIds));
     const isForSelectedPass = ({ invoiceProducts: [line] }: Invoice) =>
       !selectedIds.size || selectedIds.has(line?.stripeProductId ?? 0);
     const holdersOfSelected = foundHolders.map((holder) => ({

@@ -19,29 +19,29 @@ import type { Concession, ConcessionType, Product } from '@common/wire/payments/
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
+  adaptConcessionsToPlan,
+  addMatchingCashPrices,
   type ConcessionRow,
-  concessionWords,
-  entryOf,
+  concessionTextPrefix,
+  createConcessionRow,
   hasCashPrices,
-  hasOtherPrices,
-  hasTwins,
-  isAskedFor,
-  isChanged,
+  hasChangedPrices,
+  hasDuplicateTitles,
+  isActiveConcession,
+  isRowChanged,
   isRowValid,
-  newRow,
-  pricesOf,
-  rowOf,
-  sharedOut,
-  withCash,
+  pickPrices,
+  toConcession,
+  toConcessionRow,
 } from '../data/concession-rows';
-import { balanced, isAmount, type PlanPrices, tidied, typedNumber } from '../data/plan-prices';
+import { balancePrices, isValidAmount, parseTypedNumber, reformatAmount } from '../data/plan-prices';
 import { ProductFormService } from '../data/product-form.service';
 import { ProductTeamsService } from '../data/product-teams.service';
 import { chooseConcession } from '../products.screens';
 import { ExplainComponent } from './explain.component';
 import { SelectTextDirective } from './select-text.directive';
 
-type Price = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
+type PriceField = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
 
 /** The list in which an administrator edits the concessions of a product, such as a lower price for students. */
 @Component({
@@ -60,55 +60,70 @@ export class ConcessionRowsComponent implements OnInit {
   readonly allContactLabels = input.required<ContactLabel[]>();
   readonly currentClub = input.required<ClubRecord>();
   readonly productType = input.required<string>();
-  protected readonly words = computed(() => concessionWords(this.productType()));
+  protected readonly textPrefix = computed(() => concessionTextPrefix(this.productType()));
   /** The product with the price that is being edited on the same page. Without it, the stored price is used. */
-  readonly pricedLike = input<Product>();
+  readonly productWithNewPrice = input<Product>();
   /** Emitted when the last concession has been removed. */
-  readonly allGone = output();
+  readonly lastRemoved = output();
   /** If given, the list opens with a new concession of this name. */
   readonly selectedConcession = input<string>();
 
   protected readonly localProduct = { ...this.forms.fullProduct.value } as Product;
   /** The product whose price the concessions are compared with. */
-  private readonly base = computed(() => this.pricedLike() ?? this.localProduct);
-  protected readonly hasInstalments = computed(() => this.base().instalmentCount > 1);
-  private readonly hasCashPrices = computed(() =>
-    [this.base(), ...this.localProduct.concessionaryProducts.filter(isAskedFor)].some(hasCashPrices),
-  );
-  protected readonly prices = computed<Price[]>(() => [
-    ...(this.hasInstalments() ? (['totalCost', 'cost', 'instalmentCost'] as const) : (['cost'] as const)),
-    ...(this.hasCashPrices() ? (['costCash'] as const) : []),
-    ...(this.hasCashPrices() && this.hasInstalments() ? (['instalmentCostCash'] as const) : []),
-  ]);
+  private readonly pricedProduct = computed(() => this.productWithNewPrice() ?? this.localProduct);
+  protected readonly hasInstalments = computed(() => this.pricedProduct().instalmentCount > 1);
+  private readonly hasCashPrices = computed(() => {
+    const concessions = this.localProduct.concessionaryProducts.filter(isActiveConcession);
+    return [this.pricedProduct(), ...concessions].some(hasCashPrices);
+  });
+  protected readonly priceFields = computed(() => {
+    const fields: PriceField[] = this.hasInstalments() ? ['totalCost', 'cost', 'instalmentCost'] : ['cost'];
+    if (this.hasCashPrices()) {
+      fields.push('costCash');
+    }
+    if (this.hasCashPrices() && this.hasInstalments()) {
+      fields.push('instalmentCostCash');
+    }
+    return fields;
+  });
   protected readonly symbol = computed(() => currencySymbol(this.currentClub().currency || 'gbp'));
   protected readonly rows = signal<ConcessionRow[]>(
-    this.localProduct.concessionaryProducts.filter(isAskedFor).map((row) => rowOf(row, this.localProduct)),
+    this.localProduct.concessionaryProducts
+      .filter(isActiveConcession)
+      .map((concession) => toConcessionRow(concession, this.localProduct)),
   );
   protected readonly filteredConcessions = computed(() => {
-    const used = new Set(this.rows().map(({ title }) => title.toLowerCase()));
-    return this.allConcessions().filter(({ concessionType }) => !used.has(concessionType.toLowerCase()));
+    const usedTitles = new Set(this.rows().map(({ title }) => title.toLowerCase()));
+    return this.allConcessions().filter(
+      ({ concessionType }) => !usedTitles.has(concessionType.toLowerCase()),
+    );
   });
-  protected readonly isSpecial = computed(
+  protected readonly canChooseTeams = computed(
     () => this.mpus.isSpecial(this.currentClub()) && this.productType() === 'membership',
   );
   readonly isValid = computed(() => this.rows().every(isRowValid));
   protected readonly isRowValid = isRowValid;
-  protected readonly isAmount = isAmount;
+  protected readonly isAmount = isValidAmount;
 
-  /** The concessions as they were in the product, until somebody edits their prices. */
-  private readonly untouched = new Map(this.rows().map(({ key, entry }) => [key, entry]));
+  /**
+   * The original concessions, by the key of their row. Concessions are removed from here when somebody edits their
+   * prices.
+   */
+  private readonly originalConcessions = new Map(
+    this.rows().map(({ key, savedConcession }) => [key, savedConcession]),
+  );
 
   constructor() {
     effect(() => {
-      const product = this.base();
-      untracked(() => this.rows.update((rows) => rows.map((row) => this.inPlan(row, product))));
+      const product = this.pricedProduct();
+      untracked(() => this.rows.update((rows) => rows.map((row) => this.adaptToPlan(row, product))));
     });
   }
 
   ngOnInit(): void {
     const name = this.selectedConcession();
     if (name) {
-      this.addAnother(name);
+      this.addConcession(name);
     }
   }
 
@@ -116,82 +131,100 @@ export class ConcessionRowsComponent implements OnInit {
    * Adapts a concession to a new number of instalments. It still costs the same in total, unless somebody has typed its
    * prices.
    */
-  private inPlan(row: ConcessionRow, product: Product): ConcessionRow {
-    const before = this.untouched.get(row.key);
-    const next = { ...row };
-    if (row.entry && before) {
-      const [shared = before] = sharedOut([before], this.localProduct, product);
-      const entry: Concession = { ...row.entry, ...pricesOf(shared) };
-      if (!hasOtherPrices(row, product)) {
-        Object.assign(next, pricesOf(rowOf(entry, product)));
+  private adaptToPlan(row: ConcessionRow, product: Product): ConcessionRow {
+    const adaptedRow = { ...row };
+    const originalConcession = this.originalConcessions.get(row.key);
+    if (row.savedConcession && originalConcession) {
+      const [adaptedConcession = originalConcession] = adaptConcessionsToPlan(
+        [originalConcession],
+        this.localProduct,
+        product,
+      );
+      const concession: Concession = { ...row.savedConcession, ...pickPrices(adaptedConcession) };
+      if (!hasChangedPrices(row, product)) {
+        Object.assign(adaptedRow, pickPrices(toConcessionRow(concession, product)));
       }
-      next.entry = entry;
+      adaptedRow.savedConcession = concession;
     }
-    return { ...next, ...balanced(next, Math.max(product.instalmentCount, 1), 'count', product.currency) };
+    const instalmentCount = Math.max(product.instalmentCount, 1);
+    const newTotal = balancePrices(adaptedRow, instalmentCount, 'count', product.currency);
+    return { ...adaptedRow, ...newTotal };
   }
 
-  protected labelOf(field: Price): string {
+  protected getPriceLabelKey(field: PriceField): string {
     return this.hasInstalments() ? `rowPrices.${field}` : field;
   }
 
   protected async selectConcession(): Promise<void> {
-    const name = await this.modals.open(chooseConcession, {
+    const selectedName = await this.modals.open(chooseConcession, {
       allConcessions: this.filteredConcessions(),
       productType: this.productType(),
     });
-    if (name) {
-      this.addAnother(name);
+    if (selectedName) {
+      this.addConcession(selectedName);
     }
   }
 
-  protected change(row: ConcessionRow, changes: Partial<ConcessionRow>): void {
-    this.rows.update((rows) => rows.map((one) => (one.key === row.key ? { ...one, ...changes } : one)));
+  protected updateRow(changedRow: ConcessionRow, changes: Partial<ConcessionRow>): void {
+    this.rows.update((rows) =>
+      rows.map((row) => (row.key === changedRow.key ? { ...row, ...changes } : row)),
+    );
   }
 
   /** Whether the later instalments alone cost more than the total, so that the first one would be negative. */
-  protected isBelowZero(row: ConcessionRow, field: Price): boolean {
-    return field === 'cost' && this.hasInstalments() && typedNumber(row.cost) < 0;
+  protected isFirstInstalmentNegative(row: ConcessionRow, field: PriceField): boolean {
+    return field === 'cost' && this.hasInstalments() && parseTypedNumber(row.cost) < 0;
   }
 
-  protected typePrice(row: ConcessionRow, field: Price, text: string | null | undefined): void {
+  protected updatePrice(row: ConcessionRow, field: PriceField, text: string | null | undefined): void {
     const changes = { [field]: text ?? '' };
-    const isCash = field === 'costCash' || field === 'instalmentCostCash';
-    const next = { ...row, ...changes };
-    if (this.hasInstalments() && !isCash) {
-      Object.assign(
-        changes,
-        balanced(next, this.base().instalmentCount, field as keyof PlanPrices, this.base().currency),
-      );
+    if (field === 'costCash' || field === 'instalmentCostCash') {
+      this.updateRow(row, changes);
+      return;
     }
-    this.change(row, isCash ? changes : withCash(row, changes));
+
+    if (this.hasInstalments()) {
+      const { instalmentCount, currency } = this.pricedProduct();
+      const balancedPrices = balancePrices({ ...row, ...changes }, instalmentCount, field, currency);
+      Object.assign(changes, balancedPrices);
+    }
+    this.updateRow(row, addMatchingCashPrices(row, changes));
   }
 
-  protected correctValues(row: ConcessionRow, field: Price): void {
-    const right = tidied(row[field], this.base().currency);
-    if (right !== row[field]) {
-      this.typePrice(row, field, right);
+  protected correctValues(row: ConcessionRow, field: PriceField): void {
+    const formattedPrice = reformatAmount(row[field], this.pricedProduct().currency);
+    if (formattedPrice !== row[field]) {
+      this.updatePrice(row, field, formattedPrice);
     }
   }
 
   protected async saveConcession(row: ConcessionRow): Promise<void> {
-    if (await this.refuseTwins()) return;
-    this.lock([row]);
+    const hasDuplicates = await this.refuseDuplicateTitles();
+    if (!hasDuplicates) {
+      this.confirmRows([row]);
+    }
   }
 
   protected editConcession(row: ConcessionRow): void {
-    this.change(row, { saved: false });
+    this.updateRow(row, { isConfirmed: false });
   }
 
   /** Restores the row as it was last saved. A new row is removed. */
-  protected async cancel(row: ConcessionRow): Promise<void> {
-    if (row.entry) return this.change(row, { ...rowOf(row.entry, this.base()), key: row.key });
-    await this.without(row);
+  protected async cancelEditing(row: ConcessionRow): Promise<void> {
+    if (row.savedConcession) {
+      const savedRow = toConcessionRow(row.savedConcession, this.pricedProduct());
+      this.updateRow(row, { ...savedRow, key: row.key });
+    } else {
+      await this.removeRow(row);
+    }
   }
 
-  protected async discard(row: ConcessionRow): Promise<void> {
-    const isStored = (row.entry?.stripeProductId ?? -1) > 0;
-    if (isStored && !(await this.concessionWarning())) return;
-    await this.without(row);
+  protected async deleteConcession(row: ConcessionRow): Promise<void> {
+    const storedId = row.savedConcession?.stripeProductId ?? -1;
+    const isStoredOnServer = storedId > 0;
+    if (isStoredOnServer && !(await this.confirmDeletion())) return;
+
+    await this.removeRow(row);
   }
 
   protected async showTeams(row: ConcessionRow): Promise<void> {
@@ -200,82 +233,89 @@ export class ConcessionRowsComponent implements OnInit {
       this.allContactLabels(),
     );
     if (boughtContactLabelIds) {
-      this.change(row, { boughtContactLabelIds });
+      this.updateRow(row, { boughtContactLabelIds });
     }
   }
 
-  protected teamNames({ boughtContactLabelIds }: ConcessionRow): string {
+  protected getTeamNames({ boughtContactLabelIds }: ConcessionRow): string {
     return this.mpus.getTeamNames(boughtContactLabelIds, this.allContactLabels()).join(', ');
   }
 
   /** Whether any row is being edited. */
-  readonly isOpen = computed(() => this.rows().some(({ saved }) => !saved));
-  /** Whether any open row has changes that aren't in the product yet. */
+  readonly isEditing = computed(() => this.rows().some(({ isConfirmed }) => !isConfirmed));
+  /** Whether any row that is being edited has changes. */
   hasChanges(): boolean {
-    return this.rows().some((row) => !row.saved && isChanged(row, this.base()));
+    return this.rows().some((row) => !row.isConfirmed && isRowChanged(row, this.pricedProduct()));
   }
 
   /** The concessions of all rows that have been saved. */
-  readonly entries = computed(() => this.rows().flatMap(({ entry }) => entry ?? []));
+  readonly savedConcessions = computed(() =>
+    this.rows().flatMap(({ savedConcession }) => savedConcession ?? []),
+  );
 
   /** Saves all rows. Returns false and shows an alert if two concessions have the same name. */
   async saveAllConcessions(): Promise<boolean> {
-    if (await this.refuseTwins()) return false;
-    this.lock(this.rows());
+    const hasDuplicates = await this.refuseDuplicateTitles();
+    if (hasDuplicates) return false;
+
+    this.confirmRows(this.rows());
     return true;
   }
 
-  private addAnother(name: string): void {
-    this.rows.update((rows) => [...rows, newRow(name, this.base())]);
+  private addConcession(name: string): void {
+    this.rows.update((rows) => [...rows, createConcessionRow(name, this.pricedProduct())]);
   }
 
-  private lock(changed: readonly ConcessionRow[]): void {
-    const keys = new Set(changed.map(({ key }) => key));
-    for (const row of changed) {
-      if (hasOtherPrices(row, this.base())) {
-        this.untouched.delete(row.key);
+  private confirmRows(rowsToConfirm: readonly ConcessionRow[]): void {
+    for (const row of rowsToConfirm) {
+      if (hasChangedPrices(row, this.pricedProduct())) {
+        this.originalConcessions.delete(row.key);
       }
     }
-    this.rows.update((rows) =>
-      rows.map((row) =>
-        keys.has(row.key)
-          ? {
-              ...row,
-              saved: true,
-              entry: entryOf(row, this.base(), this.allConcessions(), this.hasCashPrices()),
-            }
-          : row,
-      ),
-    );
-    this.publish();
+    const keys = new Set(rowsToConfirm.map(({ key }) => key));
+    this.rows.update((rows) => rows.map((row) => (keys.has(row.key) ? this.toConfirmedRow(row) : row)));
+    this.updateSharedProduct();
   }
 
-  private async without(row: ConcessionRow): Promise<void> {
-    this.rows.update((rows) => rows.filter(({ key }) => key !== row.key));
-    if (row.entry) {
-      this.publish();
+  private toConfirmedRow(row: ConcessionRow): ConcessionRow {
+    const savedConcession = toConcession(
+      row,
+      this.pricedProduct(),
+      this.allConcessions(),
+      this.hasCashPrices(),
+    );
+    return { ...row, isConfirmed: true, savedConcession };
+  }
+
+  private async removeRow(removedRow: ConcessionRow): Promise<void> {
+    this.rows.update((rows) => rows.filter((row) => row.key !== removedRow.key));
+    if (removedRow.savedConcession) {
+      this.updateSharedProduct();
     }
     if (!this.rows().length) {
-      this.allGone.emit();
+      this.lastRemoved.emit();
     }
   }
 
-  /** Updates the shared product. Rows that are still being edited are left out. */
-  private publish(): void {
-    const concessionaryProducts = this.rows().flatMap(({ entry }) => entry ?? []);
+  /** Updates the product that all pages of the editor share. Changes that aren't confirmed yet are left out. */
+  private updateSharedProduct(): void {
     const product = this.forms.fullProduct.value ?? this.localProduct;
+    const concessionaryProducts = this.savedConcessions();
     this.forms.fullProduct.next({ ...product, concessionaryProducts });
   }
 
-  private async refuseTwins(): Promise<boolean> {
-    if (!hasTwins(this.rows())) return false;
-    void this.alerts.showMessage(undefined, `${this.words()}twins`);
-    return true;
+  /** Shows an alert if two concessions have the same name. Returns whether that is so. */
+  private async refuseDuplicateTitles(): Promise<boolean> {
+    const hasDuplicates = hasDuplicateTitles(this.rows());
+    if (hasDuplicates) {
+      void this.alerts.showMessage(undefined, `${this.textPrefix()}twins`);
+    }
+    return hasDuplicates;
   }
 
-  private concessionWarning(): Promise<boolean> {
+  private confirmDeletion(): Promise<boolean> {
     return this.alerts.confirm(
-      `${this.words()}deleteConcession`,
+      `${this.textPrefix()}deleteConcession`,
       'productEditor.deleteConcessionMessage',
       'productEditor.delete',
     );

@@ -10,31 +10,36 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubMedia } from '@common/wire/media';
-import type { ClubSeason, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import type {
+  ClubSeason,
+  Product,
+  ProductDisplayOptions,
+  ProductTypeRecord,
+} from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { map } from 'rxjs';
-import { typedNumber } from '../data/plan-prices';
-import { type DetailsForm, LONGEST_DESCRIPTION, ProductFormService } from '../data/product-form.service';
+import { parseTypedNumber } from '../data/plan-prices';
+import { type DetailsForm, MAX_DESCRIPTION_LENGTH, ProductFormService } from '../data/product-form.service';
 import {
-  iconOf,
+  iconByType,
   isTemplate,
   kindIcons,
   type ProductKey,
   type ProductOption,
   productOptions,
+  resetUnusedFields,
   type Template,
   templates,
-  withoutUnwanted,
 } from '../data/product-kinds';
 import { SeasonSettingsService } from '../data/season-settings.service';
 import { ExplainComponent } from './explain.component';
 import { ProductImagesComponent } from './product-images.component';
 
 /** From this length on, the description shows how many characters are used. */
-const NEARLY_FULL = 250;
+const COUNTER_MIN_LENGTH = 250;
 
-/** The form for a product's type, name, pictures and season. It begins with the product in `ProductFormService`. */
+/** The form for a product's type, name, pictures and season. At first, it shows the product in `ProductFormService`. */
 @Component({
   selector: 'app-detail-fields',
   imports: [ionic, ExplainComponent, ProductImagesComponent, ReactiveFormsModule, TranslatePipe],
@@ -54,7 +59,7 @@ export class DetailFieldsComponent implements OnInit {
   readonly event = input<Partial<EventFixture>>();
   readonly fromFixture = input(false);
   /** The type that is selected at first. The person can still choose another one. */
-  readonly wanted = input<ProductKey>();
+  readonly initialType = input<ProductKey>();
 
   /** The id of the form, so that a button elsewhere on the page can submit it. */
   readonly formId = input('details');
@@ -62,8 +67,7 @@ export class DetailFieldsComponent implements OnInit {
 
   protected readonly productOptions = productOptions;
   protected readonly templates = templates;
-  protected readonly iconOf = iconOf;
-  protected readonly longest = LONGEST_DESCRIPTION;
+  protected readonly iconByType = iconByType;
 
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly localProduct: Product;
@@ -84,17 +88,20 @@ export class DetailFieldsComponent implements OnInit {
   });
 
   protected readonly season = computed(() => this.editedSeason() ?? this.currentSeason());
-  readonly key = computed<ProductKey | undefined>(() => {
-    const kind = this.selectedProduct();
-    return kind === 'other' ? this.template() : kind;
+  readonly typeKey = computed<ProductKey | undefined>(() => {
+    const selectedProduct = this.selectedProduct();
+    return selectedProduct === 'other' ? this.template() : selectedProduct;
   });
   protected readonly clubCurrency = computed(() => {
-    const { currency } = this.club();
-    if (!hasCurrency(this.club())) return '';
-    return [...new Set([currencySymbol(currency), currency.toUpperCase()])].join(' ');
+    const club = this.club();
+    if (!hasCurrency(club)) return '';
+
+    const code = club.currency.toUpperCase();
+    const symbol = currencySymbol(club.currency);
+    return symbol === code ? code : `${symbol} ${code}`;
   });
   readonly hasImages = computed(() => this.values().clubMedias.length > 0);
-  protected readonly isLocked = computed(
+  protected readonly isTypeFixed = computed(
     () =>
       !this.isNew ||
       this.localProduct.instalmentCount > 1 ||
@@ -103,14 +110,17 @@ export class DetailFieldsComponent implements OnInit {
       ['Fixture', 'Training', 'Social'].includes(this.event()?.eventType ?? ''),
   );
   /** Match fees and tickets have no pictures, and no period of sale of their own. */
-  protected readonly isForEvents = computed(() => this.key() === 'matchfee' || this.key() === 'ticket');
-  protected readonly counter = computed(() => {
+  protected readonly isForEvents = computed(
+    () => this.typeKey() === 'matchfee' || this.typeKey() === 'ticket',
+  );
+  protected readonly descriptionCounter = computed(() => {
     const { length } = this.values().description;
-    if (length > LONGEST_DESCRIPTION) return { key: 'productEditor.tooLong', length };
-    return length > NEARLY_FULL ? { key: 'productEditor.ofLongest', length } : undefined;
+    if (length > MAX_DESCRIPTION_LENGTH) return { key: 'productEditor.tooLong', length };
+    if (length > COUNTER_MIN_LENGTH) return { key: 'productEditor.ofLongest', length };
+    return undefined;
   });
   readonly canSave = computed(
-    () => this.values().isValid && !!this.key() && !this.uploading() && !!this.clubCurrency(),
+    () => this.values().isValid && !!this.typeKey() && !this.uploading() && !!this.clubCurrency(),
   );
 
   /** Whether the name is long enough. */
@@ -135,124 +145,147 @@ export class DetailFieldsComponent implements OnInit {
 
     this.localProduct = { ...product };
     this.isNew = !(product.stripeProductId > 0);
-    this.productDetailForm = this.forms.configureMembershipForm(product);
-    const state = () => ({
-      ...this.productDetailForm.getRawValue(),
-      isValid: this.productDetailForm.valid,
-      isTitleShort: this.productDetailForm.controls.title.hasError('minlength'),
-      isPeriodWrong: this.productDetailForm.hasError('period'),
-      isAgeWrong: this.productDetailForm.hasError('age'),
+    const form = this.forms.configureMembershipForm(product);
+    this.productDetailForm = form;
+    this.values = toSignal(form.events.pipe(map(() => getFormState(form))), {
+      initialValue: getFormState(form),
     });
-    this.values = toSignal(this.productDetailForm.events.pipe(map(state)), { initialValue: state() });
-    this.show(product.productType?.key);
+    this.selectType(product.productType?.key);
   }
 
   ngOnInit(): void {
     if (!this.selectedProduct()) {
-      this.show(this.wanted());
+      this.selectType(this.initialType());
     }
     if (!this.clubCurrency()) {
-      void this.noCurrency();
+      void this.askForCurrency();
     }
   }
 
   protected openProductOptions(): void {
-    if (!this.isLocked()) {
+    if (!this.isTypeFixed()) {
       this.productListOpen.update((isOpen) => !isOpen);
     }
   }
 
-  protected selectProduct(kind: ProductOption): void {
-    this.selectedProduct.set(kind);
+  protected selectProduct(productOption: ProductOption): void {
+    this.selectedProduct.set(productOption);
     this.template.set(undefined);
     this.productListOpen.set(false);
-    this.forgetHidden();
+    this.resetHiddenFields();
   }
 
   protected setTemplateType(template: Template): void {
     this.template.set(template);
-    this.forgetHidden();
+    this.resetHiddenFields();
   }
 
   /** Suggests a period of one month from today, unless the product already has one. */
-  protected setDateValues(isOn: boolean): void {
-    const { availableFromTimestamp: from, availableUntilTimestamp: until } = this.productDetailForm.controls;
-    if (!isOn || this.localProduct.availableFromTimestamp > -1 || from.value) return;
+  protected setDateValues(isLimitedPeriod: boolean): void {
+    const { availableFromTimestamp, availableUntilTimestamp } = this.productDetailForm.controls;
+    const hasPeriod = this.localProduct.availableFromTimestamp > -1 || !!availableFromTimestamp.value;
+    if (!isLimitedPeriod || hasPeriod) return;
 
-    const [today, later] = [new Date(), new Date()];
-    later.setMonth(later.getMonth() + 1);
-    from.setValue(isoDay(today));
-    until.setValue(isoDay(later));
+    const today = new Date();
+    const nextMonth = new Date(today);
+    nextMonth.setMonth(today.getMonth() + 1);
+    availableFromTimestamp.setValue(toIsoDate(today));
+    availableUntilTimestamp.setValue(toIsoDate(nextMonth));
   }
 
-  protected noteRemoved(clubMediaId: number): void {
-    const queued = this.forms.deleteProductIds.value ?? [];
-    this.forms.deleteProductIds.next([...queued, clubMediaId]);
+  protected queuePictureDeletion(clubMediaId: number): void {
+    const queuedIds = this.forms.deleteProductIds.value ?? [];
+    this.forms.deleteProductIds.next([...queuedIds, clubMediaId]);
   }
 
   /** Asks for the club's currency, because nothing can be sold without one. */
-  protected async noCurrency(): Promise<void> {
+  protected async askForCurrency(): Promise<void> {
     await this.currencies.ensure();
   }
 
   protected async editSeason(): Promise<void> {
     const season = this.season();
-    const saved = await this.seasonSettings.createEditClubSeason(season && { ...season });
-    if (saved) {
-      this.editedSeason.set(saved);
+    const savedSeason = await this.seasonSettings.createEditClubSeason(season && { ...season });
+    if (savedSeason) {
+      this.editedSeason.set(savedSeason);
     }
   }
 
   /** Returns the given product with the values of this form. */
-  described(before: Product): Product {
-    const key = this.key();
-    const type = this.productTypes().find((record) => record.key === key);
-    const values = this.productDetailForm.getRawValue();
-    const { isLimitedPeriod, minAgeToggled, minAge, title, displayName, ...fields } = values;
-    const from = this.dates.fromISO(fields.availableFromTimestamp).startOf('day');
-    const until = this.dates.fromISO(fields.availableUntilTimestamp).endOf('day');
-    const displayOptions = { ...before.displayOptions };
-    if (minAgeToggled) {
-      displayOptions.minimumAge = typedNumber(minAge);
-    } else {
-      delete displayOptions.minimumAge;
-    }
-    const product: Product = {
-      ...before,
-      ...fields,
-      title: title.trim(),
-      displayName: displayName.trim() || null,
-      availableFromTimestamp: isLimitedPeriod && from.isValid ? from.toMillis() : -1,
-      availableUntilTimestamp: isLimitedPeriod && until.isValid ? until.toMillis() : -1,
-      displayOptions,
-      clubSeasonId: this.editedSeason()?.clubSeasonId ?? before.clubSeasonId,
-      currency: (before.currency || this.club().currency || 'gbp').toLowerCase(),
-      ...(type && { productType: type, stripeProductTypeId: type.stripeProductTypeId }),
+  applyDetails(product: Product): Product {
+    const typeKey = this.typeKey();
+    const productType = this.productTypes().find(({ key }) => key === typeKey);
+    const formValues = this.productDetailForm.getRawValue();
+    const { isLimitedPeriod, minAgeToggled, minAge, ...productFields } = formValues;
+    const firstDay = this.dates.fromISO(productFields.availableFromTimestamp).startOf('day');
+    const lastDay = this.dates.fromISO(productFields.availableUntilTimestamp).endOf('day');
+    const minimumAge = minAgeToggled ? parseTypedNumber(minAge) : undefined;
+    const changedProduct: Product = {
+      ...product,
+      ...productFields,
+      title: productFields.title.trim(),
+      displayName: productFields.displayName.trim() || null,
+      availableFromTimestamp: isLimitedPeriod && firstDay.isValid ? firstDay.toMillis() : -1,
+      availableUntilTimestamp: isLimitedPeriod && lastDay.isValid ? lastDay.toMillis() : -1,
+      displayOptions: setMinimumAge(product.displayOptions, minimumAge),
+      clubSeasonId: this.editedSeason()?.clubSeasonId ?? product.clubSeasonId,
+      currency: (product.currency || this.club().currency || 'gbp').toLowerCase(),
     };
-    return key ? withoutUnwanted(product, key) : product;
+    if (productType) {
+      changedProduct.productType = productType;
+      changedProduct.stripeProductTypeId = productType.stripeProductTypeId;
+    }
+    return typeKey ? resetUnusedFields(changedProduct, typeKey) : changedProduct;
   }
 
-  private show(key: ProductKey | undefined): void {
-    if (!key) return;
-    this.selectedProduct.set(isTemplate(key) ? 'other' : key);
-    if (isTemplate(key)) {
-      this.template.set(key);
+  private selectType(typeKey: ProductKey | undefined): void {
+    if (!typeKey) return;
+
+    if (isTemplate(typeKey)) {
+      this.selectedProduct.set('other');
+      this.template.set(typeKey);
+    } else {
+      this.selectedProduct.set(typeKey);
     }
   }
 
   /** Resets the fields that are hidden for this type of product. */
-  private forgetHidden(): void {
+  private resetHiddenFields(): void {
     const { isLimitedPeriod, minAgeToggled, treasurerProduct } = this.productDetailForm.controls;
     if (this.isForEvents()) {
       isLimitedPeriod.setValue(false);
     }
-    if (this.key() === 'membership') return;
-    minAgeToggled.setValue(false);
-    treasurerProduct.setValue(false);
+    if (this.typeKey() !== 'membership') {
+      minAgeToggled.setValue(false);
+      treasurerProduct.setValue(false);
+    }
   }
 }
 
-const isoDay = (date: Date) =>
-  [date.getFullYear(), date.getMonth() + 1, date.getDate()]
-    .map((part) => String(part).padStart(2, '0'))
-    .join('-');
+const getFormState = (form: DetailsForm) => ({
+  ...form.getRawValue(),
+  isValid: form.valid,
+  isTitleShort: form.controls.title.hasError('minlength'),
+  isPeriodWrong: form.hasError('period'),
+  isAgeWrong: form.hasError('age'),
+});
+
+function setMinimumAge(
+  displayOptions: Product['displayOptions'],
+  minimumAge: number | undefined,
+): ProductDisplayOptions {
+  const changedOptions = { ...displayOptions };
+  if (minimumAge === undefined) {
+    delete changedOptions.minimumAge;
+  } else {
+    changedOptions.minimumAge = minimumAge;
+  }
+  return changedOptions;
+}
+
+/** Formats a date as "2027-01-31", in the time zone of the device. */
+function toIsoDate(date: Date): string {
+  const month = String(date.getMonth() + 1).padStart(2, '0');
+  const day = String(date.getDate()).padStart(2, '0');
+  return `${date.getFullYear()}-${month}-${day}`;
+}

@@ -13,7 +13,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     <ion-button
       fill="clear"
       [attr.aria-label]="'productEditor.moreAbout' | translate: { name }"
-      (click)="show($event)"
+      (click)="openExplanation($event)"
     >
       <ion-icon slot="icon-only" name="information-circle-outline" />
     </ion-button>
@@ -26,19 +26,19 @@ export class ExplainComponent {
   readonly about = input.required<string>();
 
   protected get name(): string {
-    return this.text('heading');
+    return this.getText('heading');
   }
 
-  protected async show(event: Event): Promise<void> {
+  protected async openExplanation(event: Event): Promise<void> {
     event.stopPropagation();
     await this.moreInfo.moreInfo(event, {
-      heading: this.text('heading'),
-      message: `<p>${this.text('message')}</p>`,
+      heading: this.getText('heading'),
+      message: `<p>${this.getText('message')}</p>`,
       cssClass: 'more-info-contact-popover',
     });
   }
 
-  private text(part: 'heading' | 'message'): string {
+  private getText(part: 'heading' | 'message'): string {
     return this.language.text(`productEditor.explain.${this.about()}.${part}`);
   }
 }

@@ -18,8 +18,10 @@ import { TranslatePipe } from '@ngx-translate/core';
   imports: [ionic, LoadingStateComponent, TranslatePipe],
   template: `
     <div class="card">
-      @if (!known.hasValue()) {
-        <app-loading-state [value]="known" (retry)="known.reload()"><ion-skeleton-text /></app-loading-state>
+      @if (!charityIdResource.hasValue()) {
+        <app-loading-state [value]="charityIdResource" (retry)="charityIdResource.reload()"
+          ><ion-skeleton-text
+        /></app-loading-state>
       } @else if (charityId(); as id) {
         <p class="connected">
           <ion-icon name="checkmark-circle" aria-hidden="true" />
@@ -29,7 +31,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         <ion-icon class="picture" name="gift-outline" aria-hidden="true" />
         <p>{{ 'giftAid.explain' | translate }}</p>
         <div class="buttons">
-          @if (pages.login) {
+          @if (giftAidPages.login) {
             <ion-button fill="outline" (click)="openSwiftAidLogin()">{{
               'giftAid.setUp' | translate
             }}</ion-button>
@@ -38,8 +40,10 @@ import { TranslatePipe } from '@ngx-translate/core';
             'giftAid.connect' | translate
           }}</ion-button>
         </div>
-        @if (pages.learnMore) {
-          <a target="_blank" rel="noopener" [href]="pages.learnMore">{{ 'giftAid.more' | translate }}</a>
+        @if (giftAidPages.learnMore) {
+          <a target="_blank" rel="noopener" [href]="giftAidPages.learnMore">{{
+            'giftAid.more' | translate
+          }}</a>
         }
       }
     </div>
@@ -79,33 +83,38 @@ export class GiftAidComponent {
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
 
-  protected readonly pages = Environment.giftAid;
+  protected readonly giftAidPages = Environment.giftAid;
   protected readonly charityId = signal('');
-  protected readonly known = resource({
+  protected readonly charityIdResource = resource({
     loader: async () => {
       const { attributes } = await this.api.getCharityId();
-      this.charityId.set(attributes.at(-1)?.value ?? '');
+      const latestId = attributes.at(-1)?.value;
+      this.charityId.set(latestId ?? '');
       return true;
     },
   });
 
   protected async openSwiftAidLogin(): Promise<void> {
-    await this.browser.browserOpenUrl(this.pages.login);
+    await this.browser.browserOpenUrl(this.giftAidPages.login);
   }
 
   protected async connectSwiftAid(): Promise<void> {
-    const field = { placeholder: 'giftAid.number' };
-    const number = await this.alerts.prompt(
+    const charityId = await this.alerts.prompt(
       'giftAid.connectHeader',
       'giftAid.enterNumber',
-      field,
+      { placeholder: 'giftAid.number' },
       'giftAid.connectNow',
     );
-    if (number === undefined) return;
-    if (!number) return this.tellNotConnected();
+    const isCancelled = charityId === undefined;
+    if (isCancelled) return;
+    if (!charityId) {
+      await this.showNotConnected();
+      return;
+    }
+
     try {
-      await this.loader.withLoader(() => this.api.setCharityId(number));
-      this.charityId.set(number);
+      await this.loader.withLoader(() => this.api.setCharityId(charityId));
+      this.charityId.set(charityId);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
@@ -114,7 +123,7 @@ export class GiftAidComponent {
     }
   }
 
-  private async tellNotConnected(): Promise<void> {
+  private async showNotConnected(): Promise<void> {
     void this.alerts.showMessage('giftAid.notConnected');
   }
 }

@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-long-text',
   imports: [ionic, SafePipe, TranslatePipe],
   template: `
-    <p #words class="linked" [class.short]="!isOpen()" [innerHTML]="linked() | safe: 'html'"></p>
+    <p #words class="linked" [class.short]="!isOpen()" [innerHTML]="textWithLinks() | safe: 'html'"></p>
     @if (isLong()) {
       <ion-button fill="clear" size="small" [attr.aria-expanded]="isOpen()" (click)="isOpen.set(!isOpen())">{{
         'productPurchase.' + (isOpen() ? 'showLess' : 'showMore') | translate
@@ -44,23 +44,28 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class LongTextComponent {
   readonly text = input.required<string>();
-  protected readonly linked = computed(() => linkText(escapeMarkup(this.text())));
+  protected readonly textWithLinks = computed(() => linkText(escapeMarkup(this.text())));
 
-  private readonly words = viewChild.required<ElementRef<HTMLElement>>('words');
+  private readonly paragraph = viewChild.required<ElementRef<HTMLElement>>('words');
   protected readonly isOpen = signal(false);
   protected readonly isLong = signal(false);
 
   constructor() {
     afterRenderEffect((onCleanup) => {
+      // Checks the length again when the text changes.
       this.text();
-      const { nativeElement } = this.words();
-      const observer = new ResizeObserver(() => {
-        if (!this.isOpen()) {
-          this.isLong.set(nativeElement.scrollHeight > nativeElement.clientHeight + 1);
-        }
-      });
+      const { nativeElement } = this.paragraph();
+      const observer = new ResizeObserver(() => this.checkLength(nativeElement));
       observer.observe(nativeElement);
       onCleanup(() => observer.disconnect());
     });
+  }
+
+  /** Checks whether a part of the text is hidden. An open text is shown completely, so it stays as it is. */
+  private checkLength(paragraph: HTMLElement): void {
+    if (this.isOpen()) return;
+
+    const isCut = paragraph.scrollHeight > paragraph.clientHeight + 1;
+    this.isLong.set(isCut);
   }
 }

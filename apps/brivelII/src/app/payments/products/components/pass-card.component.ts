@@ -25,7 +25,7 @@ import { isOnSale, isPaid } from '@common/invoices';
 import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import type { Invoice } from '@common/wire/payments/invoices';
+import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { JoinedTeamsService } from '../../invoices/data/joined-teams.service';
@@ -33,17 +33,18 @@ import { priceOptionsOf } from '../../invoices/data/membership-options';
 import { type PaymentResult, PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { UnpaidOrdersService } from '../../invoices/data/unpaid-orders.service';
 import { ClubProductsService } from '../data/club-products.service';
-import { isAskedFor } from '../data/concession-rows';
-import { optionName, orderedOptions, termsOf } from '../data/ordered-options';
+import { isActiveConcession } from '../data/concession-rows';
+import { getOptionName, getPaymentTerms, getPriceOptions } from '../data/ordered-options';
 import { PassBuyersService } from '../data/pass-buyers.service';
 import { PassService } from '../data/pass.service';
-import { productPicture } from '../data/product-picture';
+import { getProductPictureUrl } from '../data/product-picture';
 import { ProductTeamsService } from '../data/product-teams.service';
 
 /** The card lists this many events, and only counts the others. */
-const SHOWN = 4;
+const MAX_LISTED_EVENTS = 4;
 
-const isFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) => spacesTaken >= spacesAvailable;
+const isEventFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) =>
+  spacesTaken >= spacesAvailable;
 
 /** Shows a pass: its events, the family members who have it, and a button to buy it for somebody in the family. */
 @Component({
@@ -62,37 +63,42 @@ const isFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) => space
 })
 export class PassCardComponent {
   private readonly account = inject(UserAccountService);
-  private readonly buyersOf = inject(PassBuyersService);
+  private readonly buyerFinder = inject(PassBuyersService);
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
-  private readonly joined = inject(JoinedTeamsService);
+  private readonly joinedTeams = inject(JoinedTeamsService);
   private readonly passes = inject(PassService);
   private readonly pus = inject(PaymentUtilsService);
-  private readonly teamsOf = inject(ProductTeamsService);
+  private readonly mpus = inject(ProductTeamsService);
   private readonly toasts = inject(ToastService);
   private readonly unpaidOrders = inject(UnpaidOrdersService);
 
   readonly pass = model.required<Product>();
   readonly passEvents = input<EventFixture[]>([]);
-  /** Whether the card is on the page of an event. There, it links to the page of the pass. */
+  /** Whether the card is on the page of an event. Its title then opens the details of the pass. */
   readonly inEvent = input(false);
   readonly previewFromProducts = input(false);
-  /** On the page of an event: the members who haven't paid for it. The pass is only offered to them. */
+  /**
+   * On the page of an event, the ids of the members who haven't paid for the event. The pass is only offered to them.
+   */
   readonly eventUsersNotPaid = input<readonly number[]>();
   readonly passComplete = output();
 
-  protected readonly optionName = optionName;
+  protected readonly getOptionName = getOptionName;
   protected readonly buyers = resource({
     // If only the price changes, the buyers stay the same and don't have to be loaded again.
     params: () => this.pass().stripeProductId,
-    loader: () => this.buyersOf.find(this.pass()),
+    loader: () => this.buyerFinder.findBuyers(this.pass()),
   });
-  protected readonly known = computed(
+  protected readonly loadedBuyers = computed(
     () => (this.buyers.hasValue() && this.buyers.value()) || { holders: [], usersCanBuy: [] },
   );
   protected readonly usersCanBuy = computed(() => {
-    const needing = this.eventUsersNotPaid();
-    return this.known().usersCanBuy.filter(({ userAccountId }) => needing?.includes(userAccountId) ?? true);
+    const { usersCanBuy } = this.loadedBuyers();
+    const unpaidIds = this.eventUsersNotPaid();
+    return unpaidIds
+      ? usersCanBuy.filter(({ userAccountId }) => unpaidIds.includes(userAccountId))
+      : usersCanBuy;
   });
   /**
    * With several family members nobody is selected at first, so that a parent doesn't buy the pass for the wrong
@@ -106,103 +112,146 @@ export class PassCardComponent {
     ),
     computation: () => {
       const members = untracked(this.usersCanBuy);
-      return members.length > 1 ? undefined : members[0];
+      const hasChoice = members.length > 1;
+      return hasChoice ? undefined : members[0];
     },
   });
-  /** The only person who can get the pass, if it isn't the user. The card then names them, such as the user's child. */
+  /**
+   * The only family member who can get the pass, unless that is the user. The card shows the name, for example that of
+   * a child.
+   */
   protected readonly onlyRelative = computed(() => {
-    const [member, another] = this.usersCanBuy();
+    const buyers = this.usersCanBuy();
+    const [firstBuyer] = buyers;
     const { userAccountId } = this.account.getCurrentUser();
-    return !another && member?.userAccountId !== userAccountId ? member : undefined;
+    const isOnlyOther = buyers.length === 1 && firstBuyer?.userAccountId !== userAccountId;
+    return isOnlyOther ? firstBuyer : undefined;
   });
-  protected readonly options = computed(() => orderedOptions(this.pass()));
-  protected readonly hasOptions = computed(() => this.pass().concessionaryProducts.some(isAskedFor));
-  protected readonly option = linkedSignal(() => (this.hasOptions() ? undefined : this.options()[0]));
-  protected readonly terms = computed(() => termsOf(this.pass(), this.option() ?? this.pass()));
-  protected readonly days = computed(() => this.passEvents().slice(0, SHOWN));
-  protected readonly more = computed(() => this.passEvents().length - this.days().length);
-  protected readonly isAvailable = computed(() => isOnSale(this.pass()));
-  private readonly withPlaces = computed(() =>
+  protected readonly options = computed(() => getPriceOptions(this.pass()));
+  protected readonly hasOptions = computed(() => this.pass().concessionaryProducts.some(isActiveConcession));
+  protected readonly selectedOption = linkedSignal(() => (this.hasOptions() ? undefined : this.options()[0]));
+  protected readonly paymentTerms = computed(() =>
+    getPaymentTerms(this.pass(), this.selectedOption() ?? this.pass()),
+  );
+  protected readonly listedEvents = computed(() => this.passEvents().slice(0, MAX_LISTED_EVENTS));
+  protected readonly unlistedEventCount = computed(
+    () => this.passEvents().length - this.listedEvents().length,
+  );
+  protected readonly isPassOnSale = computed(() => isOnSale(this.pass()));
+  private readonly eventsWithLimitedPlaces = computed(() =>
     this.passEvents().filter(({ spacesAvailable = 0 }) => spacesAvailable > 0),
   );
-  protected readonly full = computed(() => this.withPlaces().filter(isFull).length);
-  /** How many events have a limited number of places, and some left. */
-  protected readonly limited = computed(() => this.withPlaces().length - this.full());
-  protected readonly picture = computed(() => productPicture(this.pass().clubMedias));
+  protected readonly fullEventCount = computed(
+    () => this.eventsWithLimitedPlaces().filter(isEventFull).length,
+  );
+  /** The number of events that have a limited number of places and aren't full yet. */
+  protected readonly limitedEventCount = computed(
+    () => this.eventsWithLimitedPlaces().length - this.fullEventCount(),
+  );
+  protected readonly pictureUrl = computed(() => getProductPictureUrl(this.pass().clubMedias));
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  protected readonly teams = computed(() =>
-    this.teamsOf.getTeamNames(this.pass().contactLabelIds, this.labels() ?? []).join(', '),
+  protected readonly teamNames = computed(() =>
+    this.mpus.getTeamNames(this.pass().contactLabelIds, this.labels() ?? []).join(', '),
   );
 
-  protected readonly buy = new Task(async () => {
-    const [member, option] = [this.selectedUser(), this.option()];
+  protected readonly buy = new Task(() => this.buyPass());
+
+  private async buyPass(): Promise<void> {
+    const member = this.selectedUser();
+    const option = this.selectedOption();
     if (!member || !option || this.previewFromProducts()) return;
-    if (!(await this.isNeeded(member))) return void this.buyers.reload();
+
+    const isPassNeeded = await this.checkPassIsNeeded(member);
+    if (!isPassNeeded) {
+      this.buyers.reload();
+      return;
+    }
 
     const teams = await this.chooseTeams(option);
-    if (!teams || !(await this.pus.confirmOrder({ ...this.pass(), cost: option.cost }))) return;
+    if (!teams) return;
 
-    const { userAccountId: memberId, firstName: memberName } = member;
-    const joined = teams.length ? { userTeams: [{ userAccountId: memberId, teams }] } : {};
-    const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
-    const name = fullName({ firstName, lastName });
-    const description = this.language.text('payments.memberships.purchasedBy', { name });
-    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = option;
-    const wish = {
-      targetUserAccountId: userAccountId,
-      eventFixtureId: -1,
-      description,
-      paymentDueDate: -1,
-      invoiceItems: [{ stripeInvoiceProductId, userAccountId: memberId, notes: description }],
-      // The order already names the teams, because free passes and those paid directly to the club skip the checkout.
-      ...joined,
-    };
-    const takesPayments = this.pus.canBePaidInApp(this.pass());
-    const invoices = await this.unpaidOrders.placeOrder(wish, option);
-    if (!invoices) return this.lookAgain();
+    const isConfirmed = await this.pus.confirmOrder({ ...this.pass(), cost: option.cost });
+    if (!isConfirmed) return;
+
+    await this.orderPass(member, option, teams);
+  }
+
+  private async orderPass(member: Contact, option: Price, teams: number[]): Promise<void> {
+    const canBePaidInApp = this.pus.canBePaidInApp(this.pass());
+    const teamsToJoin = teams.length ? { userTeams: [{ userAccountId: member.userAccountId, teams }] } : {};
+    // The order already names the teams, because free passes and those paid directly to the club skip the checkout.
+    const order = { ...this.createOrder(member, option), ...teamsToJoin };
+    const invoices = await this.unpaidOrders.placeOrder(order, option);
+    if (!invoices) {
+      await this.reloadPass();
+      return;
+    }
 
     const [invoice] = invoices;
     if (!invoice) return;
 
-    if (!takesPayments && !isPaid(invoice)) {
-      void this.toasts.presentToast(this.language.text('pass.ordered', { name: memberName }));
+    if (!canBePaidInApp && !isPaid(invoice)) {
+      void this.toasts.presentToast(this.language.text('pass.ordered', { name: member.firstName }));
     }
-    const hasPaid = takesPayments && (await this.pay({ ...invoice, ...joined }));
+    const hasPaid = canBePaidInApp && (await this.payInvoice({ ...invoice, ...teamsToJoin }));
     this.buyers.reload();
     if (hasPaid) {
       this.passComplete.emit();
     }
-  });
+  }
+
+  /** The order for a pass. The user pays, even if the pass is for another member of the family. */
+  private createOrder(member: Contact, option: Price): CreateInvoicesRequest {
+    const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
+    const payerName = fullName({ firstName, lastName });
+    const description = this.language.text('payments.memberships.purchasedBy', { name: payerName });
+    return {
+      targetUserAccountId: userAccountId,
+      eventFixtureId: -1,
+      description,
+      paymentDueDate: -1,
+      invoiceItems: [
+        {
+          stripeInvoiceProductId: option.currentStripeInvoiceProductId,
+          userAccountId: member.userAccountId,
+          notes: description,
+        },
+      ],
+    };
+  }
 
   /** Lets the person choose the teams that come with the pass. Returns undefined if they cancel. */
   private async chooseTeams({ stripeProductId }: Price): Promise<number[] | undefined> {
-    const chosen = priceOptionsOf(this.pass(), true).find(
-      (option) => option.stripeProductId === stripeProductId,
-    );
-    return chosen ? this.joined.chooseTeams(chosen) : [];
+    const options = priceOptionsOf(this.pass(), true);
+    const selectedOption = options.find((option) => option.stripeProductId === stripeProductId);
+    return selectedOption ? this.joinedTeams.chooseTeams(selectedOption) : [];
   }
 
   /**
    * Checks that the member doesn't have the pass yet. The other parent may have bought it since the card was opened.
    */
-  private async isNeeded({ userAccountId, firstName: name }: Contact): Promise<boolean> {
-    const ids = this.options().map(({ stripeProductId }) => stripeProductId);
-    const held = await this.pus.userHasProduct(userAccountId, ids);
-    if (held) {
-      void this.toasts.presentToast(this.language.text('pass.held', { name }));
+  private async checkPassIsNeeded({ userAccountId, firstName }: Contact): Promise<boolean> {
+    const optionIds = this.options().map(({ stripeProductId }) => stripeProductId);
+    const hasPass = await this.pus.userHasProduct(userAccountId, optionIds);
+    if (hasPass) {
+      void this.toasts.presentToast(this.language.text('pass.held', { name: firstName }));
     }
-    return held === false;
+    const hasRequestFailed = hasPass === undefined;
+    return !hasPass && !hasRequestFailed;
   }
 
-  private async lookAgain(): Promise<void> {
-    const now = await this.cps.soldNow(this.pass());
-    if (!now) return;
-    this.pass.set(now);
-    const id = this.option()?.stripeProductId;
-    this.option.set(this.options().find(({ stripeProductId }) => stripeProductId === id));
+  /** Loads the pass again after an order has failed, because its price may have changed. */
+  private async reloadPass(): Promise<void> {
+    const latestPass = await this.cps.reloadProduct(this.pass());
+    if (!latestPass) return;
+
+    this.pass.set(latestPass);
+    // If the pass has only one price left, this price is selected by now.
+    const selectedId = this.selectedOption()?.stripeProductId;
+    this.selectedOption.set(this.options().find(({ stripeProductId }) => stripeProductId === selectedId));
   }
 
-  private async pay(invoice: Invoice): Promise<PaymentResult> {
+  private async payInvoice(invoice: Invoice): Promise<PaymentResult> {
     const result = await this.pus.payNow(invoice, true);
     if (!result) {
       await this.unpaidOrders.offerToCancelOrders(invoice);
@@ -210,7 +259,7 @@ export class PassCardComponent {
     return result;
   }
 
-  protected async open(): Promise<void> {
+  protected async openPass(): Promise<void> {
     if (!this.inEvent()) return;
     await this.passes.openPass(this.pass(), { eventUsersNotPaid: this.eventUsersNotPaid() });
     this.buyers.reload();

@@ -11,7 +11,7 @@ import {
   signal,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { ReactiveFormsModule } from '@angular/forms';
+import { type FormControl, ReactiveFormsModule } from '@angular/forms';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
@@ -27,28 +27,28 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { MAX_INSTALMENTS, type ReceivingAccounts } from '@common/invoices';
-import type { Product } from '@common/wire/payments/products';
+import type { Product, ProductDisplayOptions } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, startWith, switchMap } from 'rxjs';
 import {
-  balanced,
-  fitted,
-  fixedDates,
+  balancePrices,
+  createDueDates,
+  fitDueDates,
+  parseAmount,
+  parseTypedNumber,
   type PlanPrices,
-  tidied,
-  toAmount,
-  typedNumber,
+  reformatAmount,
 } from '../data/plan-prices';
 import { type PaymentForm, ProductFormService } from '../data/product-form.service';
 import { ExplainComponent } from './explain.component';
 import { GiftAidComponent } from './gift-aid.component';
 import { SelectTextDirective } from './select-text.directive';
 
-type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
+type AmountField = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
 
 /**
- * The form for a product's price, its instalments and the account that receives the money. It begins with the product
- * in `ProductFormService`.
+ * The form for a product's price, its instalments and the account that receives the money. At first, it shows the
+ * product in `ProductFormService`.
  */
 @Component({
   selector: 'app-payment-fields',
@@ -67,10 +67,10 @@ type Amount = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 't
 export class PaymentFieldsComponent {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly cards = inject(StripeAccountService);
+  private readonly stripeAccounts = inject(StripeAccountService);
   private readonly dates = inject(DateTimeService);
   private readonly destroyRef = inject(DestroyRef);
-  private readonly debits = inject(GoCardlessService);
+  private readonly goCardless = inject(GoCardlessService);
   private readonly forms = inject(ProductFormService);
   private readonly modals = inject(ModalService);
   private readonly tutorials = inject(TutorialOpenerService);
@@ -81,8 +81,8 @@ export class PaymentFieldsComponent {
   readonly allowPlan = input(false);
   readonly submitted = output();
 
-  protected readonly most = MAX_INSTALMENTS;
-  protected readonly units = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'] as const;
+  protected readonly maxInstalments = MAX_INSTALMENTS;
+  protected readonly periodUnits = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'] as const;
   protected readonly localProduct: Product;
   protected readonly productType: string;
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
@@ -95,59 +95,64 @@ export class PaymentFieldsComponent {
     switchMap((form) =>
       form.events.pipe(
         startWith(undefined),
-        map(() => stateOf(form)),
+        map(() => getFormState(form)),
       ),
     ),
   );
-  private readonly changed = toSignal(this.formState);
+  private readonly latestFormState = toSignal(this.formState);
   readonly isValid = computed(() => this.values().isValid);
-  protected readonly values = computed(() => this.changed() ?? stateOf(this.paymentDetailForm()));
+  protected readonly values = computed(
+    () => this.latestFormState() ?? getFormState(this.paymentDetailForm()),
+  );
 
   /** The due date of each instalment, if the club has set fixed dates. */
   protected readonly fixedInstalmentDates = signal<number[] | undefined>(undefined);
-  protected readonly days = computed(() =>
+  protected readonly fixedInstalmentDays = computed(() =>
     this.fixedInstalmentDates()?.map((time) => this.dates.toFormat(time, 'yyyy-MM-dd')),
   );
   protected readonly canChoosePlan: boolean;
-  protected readonly isFree: boolean;
+  protected readonly hasGuidePrice: boolean;
 
-  private readonly autoPayKnown = resource({ loader: () => this.autoPay.checkClubAutoPay(this.club()) });
+  private readonly autoPayResource = resource({ loader: () => this.autoPay.checkClubAutoPay(this.club()) });
   protected readonly autoPayEnabled = computed(
-    () => this.autoPayKnown.hasValue() && this.autoPayKnown.value(),
+    () => this.autoPayResource.hasValue() && this.autoPayResource.value(),
   );
   /** The club's accounts for card payments: undefined while they load, and false if that failed. */
-  private readonly cardAccounts = resource({
+  private readonly cardAccountsResource = resource({
     loader: async () => {
-      const accounts = await this.cards.getClubConnectedAccounts();
-      this.preset('stripeConnectedAccountId', accounts && accounts[0]?.stripeConnectedAccountId);
+      const accounts = await this.stripeAccounts.getClubConnectedAccounts();
+      const [firstAccount] = accounts || [];
+      this.preselectAccount('stripeConnectedAccountId', firstAccount?.stripeConnectedAccountId);
       return accounts;
     },
   });
   protected readonly stripeConnectedAccounts = computed(() =>
-    this.cardAccounts.hasValue() ? this.cardAccounts.value() : undefined,
+    this.cardAccountsResource.hasValue() ? this.cardAccountsResource.value() : undefined,
   );
-  private readonly debitAccounts = resource({
+  private readonly debitAccountsResource = resource({
     loader: async () => {
-      const all = await this.debits.getClubConnectedAccounts();
-      const accounts = all && all.filter(({ deleted }) => deleted < 1);
-      this.preset('goCardlessAccountId', accounts && accounts[0]?.goCardlessAccountId);
+      const allAccounts = await this.goCardless.getClubConnectedAccounts();
+      if (!allAccounts) return allAccounts;
+
+      const accounts = allAccounts.filter(({ deleted }) => deleted < 1);
+      this.preselectAccount('goCardlessAccountId', accounts[0]?.goCardlessAccountId);
       return accounts;
     },
   });
   protected readonly goCardlessConnectedAccounts = computed(() =>
-    this.debitAccounts.hasValue() ? this.debitAccounts.value() : undefined,
+    this.debitAccountsResource.hasValue() ? this.debitAccountsResource.value() : undefined,
   );
   /** The account that the product already uses, even if the club no longer offers it. */
   protected readonly selectedGoCardless = computed(() => {
-    const accounts = this.goCardlessConnectedAccounts();
-    const id = this.localProduct.goCardlessAccountId;
-    return (accounts || []).find(({ goCardlessAccountId }) => goCardlessAccountId === id);
+    const accounts = this.goCardlessConnectedAccounts() || [];
+    const selectedId = this.localProduct.goCardlessAccountId;
+    return accounts.find(({ goCardlessAccountId }) => goCardlessAccountId === selectedId);
   });
   /** Once a product is saved, its account for card payments can't be changed, except in the developers' app. */
-  protected readonly isCardFixed = computed(
+  protected readonly isCardAccountFixed = computed(
     () => this.isSaved && (this.localProduct.stripeConnectedAccountId ?? 0) > 0 && !Environment.devApp,
   );
-  protected readonly isDebitFixed = computed(
+  protected readonly isDebitAccountFixed = computed(
     () =>
       this.isSaved &&
       (this.localProduct.goCardlessAccountId ?? 0) > 0 &&
@@ -167,13 +172,14 @@ export class PaymentFieldsComponent {
   /** Opens the payment accounts in a modal, so that the form keeps what was typed. */
   protected async openAccounts(): Promise<void> {
     await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });
-    const accounts = await this.cards.getClubConnectedAccounts();
-    this.cardAccounts.set(accounts);
-    const [connected] = accounts || [];
-    const { stripeConnectedAccountId: chosen } = this.paymentDetailForm().controls;
+    const accounts = await this.stripeAccounts.getClubConnectedAccounts();
+    this.cardAccountsResource.set(accounts);
+    const [connectedAccount] = accounts || [];
+    const accountControl = this.paymentDetailForm().controls.stripeConnectedAccountId;
+    const hasSelectedAccount = !!Number(accountControl.value);
     // The person has just connected an account, so it is selected for this product.
-    if (connected && !Number(chosen.value)) {
-      chosen.setValue(connected.stripeConnectedAccountId);
+    if (connectedAccount && !hasSelectedAccount) {
+      accountControl.setValue(connectedAccount.stripeConnectedAccountId);
     }
   }
 
@@ -184,54 +190,48 @@ export class PaymentFieldsComponent {
     this.localProduct = { ...product };
     this.productType = product.productType?.key ?? '';
     this.isSaved = product.stripeProductId > 0;
-    this.canChoosePlan = ['', 'membership'].includes(this.productType) && (!product.cost || !this.isSaved);
-    this.isFree = this.productType === 'donation' || this.productType === 'fine';
-    const days = product.displayOptions?.fixedInstalmentDates;
-    if (days?.length) {
-      this.fixedInstalmentDates.set([...days]);
+    const canHaveInstalments = this.productType === '' || this.productType === 'membership';
+    const hasStoredPrice = this.isSaved && !!product.cost;
+    this.canChoosePlan = canHaveInstalments && !hasStoredPrice;
+    this.hasGuidePrice = this.productType === 'donation' || this.productType === 'fine';
+    const fixedDates = product.displayOptions?.fixedInstalmentDates;
+    if (fixedDates?.length) {
+      this.fixedInstalmentDates.set([...fixedDates]);
     }
     this.configurePaymentForm(product.instalmentCount, product);
   }
 
   /** Selects the account that has been loaded, unless the product has one or the person has chosen one. */
-  private preset(kind: keyof ReceivingAccounts, account: number | false | undefined): void {
+  private preselectAccount(kind: keyof ReceivingAccounts, accountId: number | undefined): void {
     const control = this.paymentDetailForm().controls[kind];
-    const isOpen = this.localProduct[kind] === undefined && control.pristine && !Number(control.value);
-    if (account && isOpen) {
-      control.setValue(account);
+    const hasProductAccount = this.localProduct[kind] !== undefined;
+    const hasSelectedAccount = !control.pristine || !!Number(control.value);
+    if (accountId && !hasProductAccount && !hasSelectedAccount) {
+      control.setValue(accountId);
     }
   }
 
   /** Disables the selects of accounts that can't be changed. Selects in a form take this from their control. */
   private readonly lockAccounts = effect(() => {
     const { stripeConnectedAccountId, goCardlessAccountId } = this.paymentDetailForm().controls;
-    const locks = [
-      [stripeConnectedAccountId, this.isCardFixed()],
-      [goCardlessAccountId, this.isDebitFixed()],
-    ] as const;
-    for (const [control, isFixed] of locks) {
-      if (isFixed) {
-        control.disable({ emitEvent: false });
-      } else {
-        control.enable({ emitEvent: false });
-      }
-    }
+    setDisabled(stripeConnectedAccountId, this.isCardAccountFixed());
+    setDisabled(goCardlessAccountId, this.isDebitAccountFixed());
   });
 
-  protected configurePaymentForm(count: number, product: Product): void {
-    this.selectedPayment.set(count);
-    const { stripeConnectedAccountId, goCardlessAccountId } = this.club();
-    const known = {
+  protected configurePaymentForm(instalmentCount: number, product: Product): void {
+    this.selectedPayment.set(instalmentCount);
+    const club = this.club();
+    const productWithAccounts = {
       ...product,
       // 0 means that the product can't be paid in this way, so it must not be replaced.
-      stripeConnectedAccountId: product.stripeConnectedAccountId ?? stripeConnectedAccountId,
-      goCardlessAccountId: product.goCardlessAccountId ?? goCardlessAccountId,
+      stripeConnectedAccountId: product.stripeConnectedAccountId ?? club.stripeConnectedAccountId,
+      goCardlessAccountId: product.goCardlessAccountId ?? club.goCardlessAccountId,
     };
-    const form =
-      count > 1
-        ? this.forms.configureInstallmentsPaymentForm(known)
-        : this.forms.configureOneoffPaymentForm(known);
-    this.sameInCash(form);
+    const hasInstalments = instalmentCount > 1;
+    const form = hasInstalments
+      ? this.forms.configureInstallmentsPaymentForm(productWithAccounts)
+      : this.forms.configureOneoffPaymentForm(productWithAccounts);
+    this.syncCashPrices(form);
     this.paymentDetailForm.set(form);
   }
 
@@ -239,116 +239,137 @@ export class PaymentFieldsComponent {
    * Copies the card price to the cash price until somebody changes the cash price. Otherwise an overlooked cash price
    * could be too low.
    */
-  private sameInCash({ controls }: PaymentForm): void {
-    for (const [card, cash] of [
-      [controls.cost, controls.costCash],
-      [controls.instalmentCost, controls.instalmentCostCash],
-    ] as const) {
-      if (card.value !== cash.value) continue;
-      card.valueChanges
-        .pipe(takeUntilDestroyed(this.destroyRef))
-        .subscribe((price) => cash.pristine && cash.setValue(price));
-    }
+  private syncCashPrices({ controls }: PaymentForm): void {
+    this.syncCashPrice(controls.cost, controls.costCash);
+    this.syncCashPrice(controls.instalmentCost, controls.instalmentCostCash);
+  }
+
+  private syncCashPrice(cardPrice: FormControl<string>, cashPrice: FormControl<string>): void {
+    const areDifferent = cardPrice.value !== cashPrice.value;
+    if (areDifferent) return;
+
+    cardPrice.valueChanges.pipe(takeUntilDestroyed(this.destroyRef)).subscribe((newPrice) => {
+      if (cashPrice.pristine) {
+        cashPrice.setValue(newPrice);
+      }
+    });
   }
 
   /** Switches between one payment and instalments, and keeps what was entered. */
   protected getSelectedPaymentType(isPlan: boolean): void {
-    if (isPlan === this.selectedPayment() > 1) return;
+    const wasPlan = this.selectedPayment() > 1;
+    if (isPlan === wasPlan) return;
 
-    const before = this.paymentDetailForm();
-    const { cost, costCash, cardCharges, isVatApplicable, vat, ...values } = before.getRawValue();
+    const enteredValues = this.paymentDetailForm().getRawValue();
+    const cost = this.parseAmount(enteredValues.cost);
     // Without a separate price for cash, the cash price is the same as the card price.
-    const inCash = this.toAmount(cardCharges ? costCash : cost);
+    const costCash = enteredValues.cardCharges ? this.parseAmount(enteredValues.costCash) : cost;
     const instalmentCount = isPlan ? Math.max(this.localProduct.instalmentCount, 2) : 1;
     if (!isPlan) {
       this.fixedInstalmentDates.set(undefined);
     }
-    this.configurePaymentForm(instalmentCount, {
-      ...this.localProduct,
-      instalmentCount,
-      cost: this.toAmount(cost),
-      costCash: inCash,
-    });
-    const { canDefer, autoPay, stripeConnectedAccountId, goCardlessAccountId } = values;
+    this.configurePaymentForm(instalmentCount, { ...this.localProduct, instalmentCount, cost, costCash });
+    this.restoreOtherValues(enteredValues);
+  }
+
+  /** Copies the values that don't depend on the number of instalments to the new form. */
+  private restoreOtherValues(enteredValues: ReturnType<PaymentForm['getRawValue']>): void {
     const form = this.paymentDetailForm();
-    form.patchValue({ cardCharges, isVatApplicable, vat, canDefer, autoPay });
-    form.patchValue({ stripeConnectedAccountId, goCardlessAccountId });
+    form.patchValue({
+      cardCharges: enteredValues.cardCharges,
+      isVatApplicable: enteredValues.isVatApplicable,
+      vat: enteredValues.vat,
+      canDefer: enteredValues.canDefer,
+      autoPay: enteredValues.autoPay,
+      stripeConnectedAccountId: enteredValues.stripeConnectedAccountId,
+      goCardlessAccountId: enteredValues.goCardlessAccountId,
+    });
     form.markAsDirty();
   }
 
-  protected changeInstalmentType(kind: unknown): void {
-    if (kind !== 'fixed') return this.fixedInstalmentDates.set(undefined);
+  protected changeInstalmentType(instalmentType: unknown): void {
+    if (instalmentType !== 'fixed') {
+      this.fixedInstalmentDates.set(undefined);
+      return;
+    }
     if (this.fixedInstalmentDates()) return;
+
     const { instalmentPeriod, instalmentPeriodType } = this.paymentDetailForm().getRawValue();
-    const period = Math.round(typedNumber(instalmentPeriod)) || 1;
-    this.fixedInstalmentDates.set(fixedDates(this.dates, this.count(), period, instalmentPeriodType));
+    const period = Math.round(parseTypedNumber(instalmentPeriod)) || 1;
+    const dueDates = createDueDates(this.dates, this.getInstalmentCount(), period, instalmentPeriodType);
+    this.fixedInstalmentDates.set(dueDates);
   }
 
-  protected setFixed(at: number, day: string | number | null | undefined): void {
+  protected setInstalmentDate(changedIndex: number, day: string | number | null | undefined): void {
     const date = this.dates.fromISO(String(day ?? ''));
     if (!date.isValid) return;
-    this.fixedInstalmentDates.update((list) =>
-      list?.map((time, index) => (index === at ? date.plus({ hours: 12 }).toMillis() : time)),
+
+    const noon = date.plus({ hours: 12 }).toMillis();
+    this.fixedInstalmentDates.update((dueDates) =>
+      dueDates?.map((dueDate, index) => (index === changedIndex ? noon : dueDate)),
     );
   }
 
   /** Updates the total when an instalment changes, and the first instalment when the total changes. */
-  protected updateTotals(changed: keyof PlanPrices | 'count'): void {
+  protected updateTotals(changedField: keyof PlanPrices | 'count'): void {
     const form = this.paymentDetailForm();
-    form.patchValue(balanced(form.getRawValue(), this.count(), changed, this.localProduct.currency));
+    const { currency } = this.localProduct;
+    form.patchValue(balancePrices(form.getRawValue(), this.getInstalmentCount(), changedField, currency));
     // Fields show their errors only after they were touched.
-    if (this.isBelowZero()) {
+    if (this.isFirstInstalmentNegative()) {
       form.controls.cost.markAsTouched();
     }
-    if (this.isTooMany()) {
+    if (this.hasTooManyInstalments()) {
       form.controls.instalmentCount.markAsTouched();
     }
-    const days = this.fixedInstalmentDates();
-    if (days && days.length !== this.count()) {
-      this.fixedInstalmentDates.set(fitted(days, this.count()));
+    const dueDates = this.fixedInstalmentDates();
+    const instalmentCount = this.getInstalmentCount();
+    if (dueDates && dueDates.length !== instalmentCount) {
+      this.fixedInstalmentDates.set(fitDueDates(dueDates, instalmentCount));
     }
   }
 
-  protected correctValues(field: Amount | 'instalmentCount'): void {
+  protected correctValues(field: AmountField | 'instalmentCount'): void {
     const control = this.paymentDetailForm().controls[field];
-    const count = typedNumber(control.value);
-    const right =
-      field !== 'instalmentCount'
-        ? tidied(control.value, this.localProduct.currency)
-        : Number.isFinite(count)
-          ? String(Math.round(count))
-          : control.value;
-    if (right === control.value) return;
+    const correctedValue =
+      field === 'instalmentCount'
+        ? roundTypedNumber(control.value)
+        : reformatAmount(control.value, this.localProduct.currency);
+    if (correctedValue === control.value) return;
 
-    control.setValue(right);
-    if (this.selectedPayment() > 1) {
+    control.setValue(correctedValue);
+    const hasInstalments = this.selectedPayment() > 1;
+    if (hasInstalments) {
       this.updateTotals(field === 'totalCost' ? 'totalCost' : 'cost');
     }
   }
 
   hasChanges(): boolean {
-    const { fixedInstalmentDates = [] } = this.localProduct.displayOptions ?? {};
-    const days = this.fixedInstalmentDates() ?? [];
-    return this.paymentDetailForm().dirty || days.join() !== fixedInstalmentDates.join();
+    const storedDates = this.localProduct.displayOptions?.fixedInstalmentDates ?? [];
+    const dueDates = this.fixedInstalmentDates() ?? [];
+    const haveDatesChanged = dueDates.join() !== storedDates.join();
+    return this.paymentDetailForm().dirty || haveDatesChanged;
   }
 
   /** Whether the later instalments alone cost more than the total, so that the first one would be negative. */
-  protected isBelowZero(): boolean {
-    return this.selectedPayment() > 1 && typedNumber(this.values().cost) < 0;
+  protected isFirstInstalmentNegative(): boolean {
+    return this.selectedPayment() > 1 && parseTypedNumber(this.values().cost) < 0;
   }
 
-  protected isTooMany(): boolean {
-    return typedNumber(this.values().instalmentCount) > MAX_INSTALMENTS;
+  protected hasTooManyInstalments(): boolean {
+    return parseTypedNumber(this.values().instalmentCount) > MAX_INSTALMENTS;
   }
 
   /**
    * Asks for confirmation if the first instalment is the full price and all others are free, because that is probably a
    * mistake.
    */
-  async agreesToFreeRest(): Promise<boolean> {
+  async confirmFreeInstalments(): Promise<boolean> {
     const { cost, instalmentCost } = this.values();
-    if (this.selectedPayment() < 2 || !(this.toAmount(cost) > 0) || this.toAmount(instalmentCost) > 0)
-      return true;
+    const hasInstalments = this.selectedPayment() > 1;
+    const isOnlyFirstPaid = this.parseAmount(cost) > 0 && this.parseAmount(instalmentCost) === 0;
+    if (!hasInstalments || !isOnlyFirstPaid) return true;
+
     return this.alerts.confirm(
       'productEditor.freeRest.header',
       'productEditor.freeRest.message',
@@ -357,20 +378,13 @@ export class PaymentFieldsComponent {
   }
 
   /** Returns the given product with the values of this form. */
-  priced(product: Product): Product {
+  applyPrices(product: Product): Product {
     const values = this.values();
-    const isPlan = this.selectedPayment() > 1;
-    const cost = this.toAmount(values.cost);
-    const instalmentCost = isPlan ? this.toAmount(values.instalmentCost) : 0;
-    const days = isPlan ? this.fixedInstalmentDates() : undefined;
-    const displayOptions = { ...product.displayOptions };
-    if (days) {
-      displayOptions.fixedInstalmentDates = days;
-    } else {
-      delete displayOptions.fixedInstalmentDates;
-    }
-    const cards = this.stripeConnectedAccounts();
-    const debits = this.goCardlessConnectedAccounts();
+    const hasInstalments = this.selectedPayment() > 1;
+    const hasInstalmentCashPrice = values.cardCharges && hasInstalments;
+    const cost = this.parseAmount(values.cost);
+    const instalmentCost = hasInstalments ? this.parseAmount(values.instalmentCost) : 0;
+    const fixedDates = hasInstalments ? this.fixedInstalmentDates() : undefined;
     return {
       ...product,
       cardCharges: values.cardCharges,
@@ -378,18 +392,25 @@ export class PaymentFieldsComponent {
       autoPay: values.autoPay,
       instalmentPeriodType: values.instalmentPeriodType,
       cost,
-      costCash: values.cardCharges ? this.toAmount(values.costCash) : cost,
-      instalmentCount: isPlan ? this.count() : 1,
-      instalmentPeriod: isPlan ? Math.round(typedNumber(values.instalmentPeriod)) : -1,
+      costCash: values.cardCharges ? this.parseAmount(values.costCash) : cost,
+      instalmentCount: hasInstalments ? this.getInstalmentCount() : 1,
+      instalmentPeriod: hasInstalments ? Math.round(parseTypedNumber(values.instalmentPeriod)) : -1,
       instalmentCost,
-      instalmentCostCash:
-        values.cardCharges && isPlan ? this.toAmount(values.instalmentCostCash) : instalmentCost,
-      vat: values.isVatApplicable ? Number((typedNumber(values.vat) / 100).toFixed(4)) : 0,
-      // If the club has no account left, the product can't keep one either.
-      stripeConnectedAccountId:
-        cards && !cards.length ? 0 : this.account('stripeConnectedAccountId', product),
-      goCardlessAccountId: debits && !debits.length ? 0 : this.account('goCardlessAccountId', product),
-      displayOptions,
+      instalmentCostCash: hasInstalmentCashPrice
+        ? this.parseAmount(values.instalmentCostCash)
+        : instalmentCost,
+      vat: values.isVatApplicable ? parseVatRate(values.vat) : 0,
+      stripeConnectedAccountId: this.getAccountToSave(
+        'stripeConnectedAccountId',
+        product,
+        this.stripeConnectedAccounts(),
+      ),
+      goCardlessAccountId: this.getAccountToSave(
+        'goCardlessAccountId',
+        product,
+        this.goCardlessConnectedAccounts(),
+      ),
+      displayOptions: setFixedDates(product.displayOptions, fixedDates),
     };
   }
 
@@ -397,25 +418,66 @@ export class PaymentFieldsComponent {
    * The account to save. It stays undefined, which stands for the club's own account, until somebody chooses another
    * one.
    */
-  private account(kind: keyof ReceivingAccounts, product: Product) {
-    const chosen = Number(this.values()[kind]);
-    const isLeft = this.isSaved && product[kind] === undefined && chosen === (this.club()[kind] ?? 0);
-    return isLeft ? undefined : chosen;
+  private getAccountToSave(
+    kind: keyof ReceivingAccounts,
+    product: Product,
+    clubAccounts: readonly object[] | false | undefined,
+  ): number | undefined {
+    const hasClubNoAccounts = clubAccounts && !clubAccounts.length;
+    // If the club has no account left, the product can't keep one either.
+    if (hasClubNoAccounts) return 0;
+
+    const selectedId = Number(this.values()[kind]);
+    const hadNoOwnAccount = this.isSaved && product[kind] === undefined;
+    const keepsClubAccount = hadNoOwnAccount && selectedId === (this.club()[kind] ?? 0);
+    return keepsClubAccount ? undefined : selectedId;
   }
 
-  private toAmount(text: string): number {
-    return toAmount(text, this.localProduct.currency);
+  private parseAmount(text: string): number {
+    return parseAmount(text, this.localProduct.currency);
   }
 
-  private count(): number {
-    const count = Math.round(typedNumber(this.paymentDetailForm().getRawValue().instalmentCount));
-    return Math.min(Math.max(count || 0, 2), MAX_INSTALMENTS);
+  private getInstalmentCount(): number {
+    const { instalmentCount } = this.paymentDetailForm().getRawValue();
+    const typedCount = Math.round(parseTypedNumber(instalmentCount)) || 0;
+    return Math.min(Math.max(typedCount, 2), MAX_INSTALMENTS);
   }
 }
 
-const stateOf = (form: PaymentForm) => ({
+const getFormState = (form: PaymentForm) => ({
   ...form.getRawValue(),
   isValid: form.valid,
   isRateWrong: form.hasError('vat'),
   isRateTyped: form.controls.vat.touched || form.controls.vat.dirty,
 });
+
+function setDisabled(control: FormControl<number>, isDisabled: boolean): void {
+  if (isDisabled) {
+    control.disable({ emitEvent: false });
+  } else {
+    control.enable({ emitEvent: false });
+  }
+}
+
+/** Rounds a typed number. Any other text stays, so that the person can correct it. */
+function roundTypedNumber(text: string): string {
+  const number = parseTypedNumber(text);
+  return Number.isFinite(number) ? String(Math.round(number)) : text;
+}
+
+/** Turns a typed rate such as "17.5" into 0.175. */
+const parseVatRate = (percentText: string): number =>
+  Number((parseTypedNumber(percentText) / 100).toFixed(4));
+
+function setFixedDates(
+  displayOptions: Product['displayOptions'],
+  fixedDates: number[] | undefined,
+): ProductDisplayOptions {
+  const changedOptions = { ...displayOptions };
+  if (fixedDates) {
+    changedOptions.fixedInstalmentDates = fixedDates;
+  } else {
+    delete changedOptions.fixedInstalmentDates;
+  }
+  return changedOptions;
+}

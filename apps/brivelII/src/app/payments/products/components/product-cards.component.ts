@@ -35,15 +35,15 @@ import { ClubProductsService } from '../data/club-products.service';
 import { PassService } from '../data/pass.service';
 import { ProductGroupService } from '../data/product-group.service';
 import { kindIcons } from '../data/product-kinds';
-import { productPicture } from '../data/product-picture';
-import { newsfeedCards, plainCards, type ShownCards } from '../data/shown-cards';
+import { getProductPictureUrl } from '../data/product-picture';
+import { createNewsfeedCards, createPlainCards, type ProductCards } from '../data/shown-cards';
 import { type BasketLine, productGroupView, productPurchase, type PurchaseResult } from '../products.screens';
 
-const kinds: Record<number, { tag: string; icon: keyof typeof kindIcons }> = {
+const cardKinds: Record<number, { tag: string; icon: keyof typeof kindIcons }> = {
   [ProductType.Donation]: { tag: 'donation', icon: 'heart-outline' },
   [ProductType.Pass]: { tag: 'pass', icon: 'albums-outline' },
 };
-const goods = { tag: 'merchandise', icon: 'shirt-outline' } as const;
+const merchandiseKind = { tag: 'merchandise', icon: 'shirt-outline' } as const;
 
 /** The club's products as a row of cards, for example in the newsfeed and on the page of payments. */
 @Component({
@@ -65,12 +65,12 @@ export class ProductCardsComponent {
   private readonly pgs = inject(ProductGroupService);
   private readonly pus = inject(PaymentUtilsService);
   private readonly resolution = inject(ResolutionService);
-  private readonly openClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
+  private readonly fallbackClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  /** The newsfeed passes its club. Elsewhere, it is the current club. */
+  /** The club whose products are shown. Without it, these are the products of the current club. */
   readonly currentClub = input<ClubRecord>();
-  private readonly club = computed(() => this.currentClub() ?? this.openClub());
+  private readonly club = computed(() => this.currentClub() ?? this.fallbackClub());
   /** The place in which the cards are shown. Clubs choose the places for each product. */
   readonly promotionType = input<ProductPlace>('newsfeed');
   /** Shows these products instead of those that the club offers in this place. */
@@ -79,136 +79,159 @@ export class ProductCardsComponent {
   readonly navToHistory = input<() => void>();
   /** Whether the user sells the products to other members. */
   readonly toSell = input(false);
-  /** At the checkout: what is in the basket, by the id of the product. */
+  /** At the checkout, the items in the basket, by the id of their product. */
   readonly basket = input<ReadonlyMap<number, BasketLine>>();
   /** Called when a product is put into the basket, changed or removed. */
   readonly updateBasket = input<(product: Product, line?: BasketLine) => void>();
   /** Disables the cards while the basket is being paid. */
   readonly isBusy = input(false);
 
-  private readonly list = resource({
+  private readonly cardsResource = resource({
     params: shallowEqualComputed(() => ({
       club: this.club().club,
-      id: this.user().userAccountId,
+      userAccountId: this.user().userAccountId,
       place: this.promotionType(),
-      given: this.gotProductsToShow(),
+      givenProducts: this.gotProductsToShow(),
     })),
-    loader: ({ params: { id, place, given } }) => this.load(id, place, given),
+    loader: ({ params }) => this.loadCards(params.userAccountId, params.place, params.givenProducts),
   });
-  protected readonly cards = computed<ShownCards>(() =>
-    this.list.hasValue() ? this.list.value() : { groups: [], products: [] },
+  protected readonly cards = computed<ProductCards>(() =>
+    this.cardsResource.hasValue() ? this.cardsResource.value() : { groups: [], products: [] },
   );
 
-  protected readonly heading = computed(
+  protected readonly headingKey = computed(
     () => `productCards.${this.toSell() ? 'selling' : this.promotionType()}`,
   );
-  protected readonly picture = productPicture;
+  protected readonly getPictureUrl = getProductPictureUrl;
   private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
-  protected readonly canGoBack = signal(false);
-  protected readonly canGoOn = signal(false);
+  protected readonly canScrollBack = signal(false);
+  protected readonly canScrollForward = signal(false);
 
   constructor() {
     addIcons(kindIcons);
     // The newsfeed can stay open for days, and the products may change meanwhile.
-    this.cps.changed.pipe(takeUntilDestroyed()).subscribe(() => this.list.reload());
+    this.cps.productChanges.pipe(takeUntilDestroyed()).subscribe(() => this.cardsResource.reload());
     effect((onCleanup) => {
       const strip = this.strip()?.nativeElement;
       if (!strip) return;
-      const observer = new ResizeObserver(() => this.measure());
+      const observer = new ResizeObserver(() => this.updateScrollButtons());
       observer.observe(strip);
       onCleanup(() => observer.disconnect());
     });
   }
 
   /** Checks whether the row can be scrolled back or on. */
-  protected measure(): void {
+  protected updateScrollButtons(): void {
     const strip = this.strip()?.nativeElement;
     if (!strip) return;
+
     const { scrollLeft, clientWidth, scrollWidth } = strip;
-    this.canGoBack.set(scrollLeft > 1);
-    this.canGoOn.set(scrollLeft + clientWidth < scrollWidth - 1);
+    const visibleEnd = scrollLeft + clientWidth;
+    this.canScrollBack.set(scrollLeft > 1);
+    this.canScrollForward.set(visibleEnd < scrollWidth - 1);
   }
 
-  /** Scrolls by as many cards as fit on the screen. */
-  protected slide(way: 1 | -1): void {
+  /** Scrolls back or forward by as many cards as fit on the screen. */
+  protected slide(direction: 1 | -1): void {
     const strip = this.strip()?.nativeElement;
-    const card = strip?.querySelector<HTMLElement>('.product')?.offsetWidth;
-    if (!strip || !card) return;
-    const step = Math.max(Math.floor(strip.clientWidth / card), 1) * card;
-    strip.scrollBy({ left: way * step, behavior: 'smooth' });
+    const cardWidth = strip?.querySelector<HTMLElement>('.product')?.offsetWidth;
+    if (!strip || !cardWidth) return;
+
+    const visibleCardCount = Math.max(Math.floor(strip.clientWidth / cardWidth), 1);
+    strip.scrollBy({ left: direction * visibleCardCount * cardWidth, behavior: 'smooth' });
   }
 
-  protected kind({ stripeProductTypeId }: Product) {
-    return kinds[stripeProductTypeId] ?? goods;
+  protected getCardKind({ stripeProductTypeId }: Product) {
+    return cardKinds[stripeProductTypeId] ?? merchandiseKind;
   }
 
-  protected actionOf(product: Product): string {
+  protected getActionKey(product: Product): string {
     if (this.toSell()) return 'share';
+
+    const isDonation = product.stripeProductTypeId === ProductType.Donation;
     const isAtCheckout = this.promotionType() === 'checkout';
-    if (product.stripeProductTypeId === ProductType.Donation) return isAtCheckout ? 'addDonation' : 'donate';
-    return isAtCheckout ? 'toBasket' : 'purchase';
+    if (isAtCheckout) return isDonation ? 'addDonation' : 'toBasket';
+    return isDonation ? 'donate' : 'purchase';
   }
 
-  protected sumOf({ amount, quantity }: BasketLine): number {
+  protected getLineTotal({ amount, quantity }: BasketLine): number {
     return fromMinorUnits(toMinorUnits(amount) * quantity);
   }
 
   protected async addToBasket(product: Product): Promise<void> {
-    if (this.toSell()) return this.sell(product);
-    if (product.stripeProductTypeId === ProductType.Donation) return this.donate(product);
-    if (product.stripeProductTypeId === ProductType.Pass) {
+    if (this.toSell()) {
+      await this.sell(product);
+    } else if (product.stripeProductTypeId === ProductType.Donation) {
+      await this.donate(product);
+    } else if (product.stripeProductTypeId === ProductType.Pass) {
       const isFromNewsfeedPromo = this.promotionType() === 'newsfeed';
-      return this.passes.openPass(product, { isFromNewsfeedPromo });
+      await this.passes.openPass(product, { isFromNewsfeedPromo });
+    } else {
+      await this.openProduct(product);
     }
+  }
 
+  private async openProduct(product: Product): Promise<void> {
     const forCheckout = !!this.gotProductsToShow();
     const result = await this.modals.open(productPurchase, { product, forCheckout }, sidePanel);
-    if (result && 'productId' in result) return this.updateBasket()?.(product, result);
-    await this.goOn(result);
+    if (result && 'productId' in result) {
+      this.updateBasket()?.(product, result);
+    } else {
+      await this.openPageAfterPurchase(result);
+    }
   }
 
   protected async clearTempInvoice(product: Product): Promise<void> {
-    const question = 'productCards.takeOutAsk';
-    if (await this.alerts.confirm('productCards.clearInvoice', question, 'productPurchase.yes')) {
+    const isConfirmed = await this.alerts.confirm(
+      'productCards.clearInvoice',
+      'productCards.takeOutAsk',
+      'productPurchase.yes',
+    );
+    if (isConfirmed) {
       this.updateBasket()?.(product);
     }
   }
 
   protected async openProductGroup(productGroup: ProductGroup): Promise<void> {
     const products = productGroup.linkedProducts.flatMap(({ product }) => product ?? []);
-    await this.goOn(await this.modals.open(productGroupView, { productGroup, products }, sidePanel));
+    const result = await this.modals.open(productGroupView, { productGroup, products }, sidePanel);
+    await this.openPageAfterPurchase(result);
   }
 
   private async sell(product: Product): Promise<void> {
     const isAdministrator = this.rights().clubAdmin;
     const message = isAdministrator ? 'productCards.assignOrEdit' : 'productCards.assignOnly';
-    const way = await this.alerts.ask('productCards.assignOrConfigure', message, {
+    const choice = await this.alerts.ask('productCards.assignOrConfigure', message, {
       cancel: 'Cancel',
       configure: isAdministrator ? 'productCards.configure' : undefined,
       assign: 'productCards.assign',
     });
-    if (way === 'assign') {
+    if (choice === 'assign') {
       await this.modals.open(productPurchase, { product, assignProduct: true }, sidePanel);
     }
-    if (way !== 'configure') return;
-
-    const pane = this.resolution.isMobileResolution ? '' : 'md/';
-    await this.navigation.navigateForward(
-      `/app/manage/${pane}products/manage-product/${product.stripeProductId}`,
-    );
+    if (choice === 'configure') {
+      const isMobile = this.resolution.isMobileResolution;
+      const productsUrl = isMobile ? '/app/manage/products' : '/app/manage/md/products';
+      await this.navigation.navigateForward(`${productsUrl}/manage-product/${product.stripeProductId}`);
+    }
   }
 
-  private async load(id: number, place: ProductPlace, given: Product[] | undefined): Promise<ShownCards> {
-    if (given) return plainCards(given);
+  private async loadCards(
+    userAccountId: number,
+    place: ProductPlace,
+    givenProducts: Product[] | undefined,
+  ): Promise<ProductCards> {
+    if (givenProducts) return createPlainCards(givenProducts);
 
-    const [contact] = await this.addressBook.getMissingContact(id);
+    const [contact] = await this.addressBook.getMissingContact(userAccountId);
     const products = contact ? await this.pus.getProductsToDisplay(contact, place) : [];
-    if (place !== 'newsfeed') return plainCards(products);
+    if (place !== 'newsfeed') return createPlainCards(products);
 
     const season = await this.cps.getLatestClubSeason();
+    const answer = season ? await this.pgs.getClubProductGroups(season.clubSeasonId) : undefined;
     // If the groups can't be loaded, the products are shown without them.
-    const answer = season && (await this.pgs.getClubProductGroups(season.clubSeasonId));
-    return newsfeedCards(products, answer ? answer.productGroups : []);
+    const groups = answer ? answer.productGroups : [];
+    return createNewsfeedCards(products, groups);
   }
 
   private async donate(selectedProduct: Product): Promise<void> {
@@ -225,15 +248,17 @@ export class ProductCardsComponent {
     }
   }
 
-  private async goOn(result: PurchaseResult | undefined): Promise<void> {
+  private async openPageAfterPurchase(result: PurchaseResult | undefined): Promise<void> {
     if (!result || !('navTo' in result)) return;
-    const link = { appPath: `/app/${result.navTo}` };
-    if (this.promotionType() !== 'newsfeed') {
-      if (result.navTo === 'payments#history') {
-        this.navToHistory()?.();
+
+    const isInNewsfeed = this.promotionType() === 'newsfeed';
+    if (isInNewsfeed) {
+      const link = { appPath: `/app/${result.navTo}` };
+      if (this.pageOpener.leads(link)) {
+        await this.pageOpener.open(link);
       }
-    } else if (this.pageOpener.leads(link)) {
-      await this.pageOpener.open(link);
+    } else if (result.navTo === 'payments#history') {
+      this.navToHistory()?.();
     }
   }
 }

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
-import { inOrder } from '../data/product-picture';
+import { sortPictures } from '../data/product-picture';
 
 /** The pictures of a product, to swipe through. */
 @Component({
@@ -13,25 +13,25 @@ import { inOrder } from '../data/product-picture';
   template: `
     <div #strip class="strip" tabindex="0" role="group" [attr.aria-label]="name()" (scroll)="onSlideChange()">
       @for (item of pictures(); track item.clubMediaId) {
-        <img [src]="address(item)" [alt]="name()" />
+        <img [src]="getPictureUrl(item)" [alt]="name()" />
       }
     </div>
-    @if (current() > 0) {
+    @if (currentIndex() > 0) {
       <ion-button
         class="back"
         color="light"
         [attr.aria-label]="'productPurchase.previous' | translate"
-        (click)="slide(-1)"
+        (click)="scrollPictures(-1)"
       >
         <ion-icon slot="icon-only" name="chevron-back" />
       </ion-button>
     }
-    @if (current() < pictures().length - 1) {
+    @if (currentIndex() < pictures().length - 1) {
       <ion-button
         class="on"
         color="light"
         [attr.aria-label]="'productPurchase.next' | translate"
-        (click)="slide(1)"
+        (click)="scrollPictures(1)"
       >
         <ion-icon slot="icon-only" name="chevron-forward" />
       </ion-button>
@@ -78,21 +78,24 @@ export class ProductGalleryComponent {
   readonly name = input.required<string>();
 
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
-  protected readonly current = signal(0);
-  protected readonly pictures = computed(() => inOrder(this.clubMedias()));
+  protected readonly currentIndex = signal(0);
+  protected readonly pictures = computed(() => sortPictures(this.clubMedias()));
 
-  protected address({ thumbsDirectory, originalFileLocation, mimeType }: ClubMedia): string {
-    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/original.png`;
+  protected getPictureUrl({ thumbsDirectory, originalFileLocation, mimeType }: ClubMedia): string {
+    const isVectorGraphic = mimeType.includes('svg');
+    const path = isVectorGraphic ? originalFileLocation : `${thumbsDirectory}/original.png`;
     return `${Environment.mediaStorage}/${path}`;
   }
 
-  protected slide(steps: number): void {
+  protected scrollPictures(steps: number): void {
     const { nativeElement: strip } = this.strip();
-    strip.scrollTo({ left: (this.current() + steps) * strip.clientWidth, behavior: 'smooth' });
+    const newIndex = this.currentIndex() + steps;
+    strip.scrollTo({ left: newIndex * strip.clientWidth, behavior: 'smooth' });
   }
 
   protected onSlideChange(): void {
     const { scrollLeft, clientWidth } = this.strip().nativeElement;
-    this.current.set(Math.round(scrollLeft / Math.max(clientWidth, 1)));
+    const pictureWidth = Math.max(clientWidth, 1);
+    this.currentIndex.set(Math.round(scrollLeft / pictureWidth));
   }
 }

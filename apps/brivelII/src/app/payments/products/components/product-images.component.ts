@@ -7,14 +7,15 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
+import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
+import { getThumbnailUrl } from '../data/product-picture';
 
-const MOST = 5;
+const MAX_PICTURES = 5;
 
 /** Lets the user add, remove and reorder the pictures of a product. Lists show only the first one. */
 @Component({
@@ -40,37 +41,41 @@ export class ProductImagesComponent {
   readonly removed = output<number>();
 
   protected readonly progress = signal<number | undefined>(undefined);
-  private onItsWay = new AbortController();
+  private uploadController = new AbortController();
   protected readonly canAdd = computed(() => !this.single() || !this.clubMedias().length);
 
-  protected picture({ thumbsDirectory, mimeType, originalFileLocation }: ClubMedia): string {
-    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
-    return `${Environment.mediaStorage}/${path}`;
-  }
+  protected readonly getPictureUrl = getThumbnailUrl;
 
-  protected async choose(field: HTMLInputElement): Promise<void> {
-    if (this.clubMedias().length >= MOST) {
-      await this.tooManyAlert();
+  /** Opens the file chooser, unless the product already has as many pictures as it can have. */
+  protected async choosePictures(fileInput: HTMLInputElement): Promise<void> {
+    if (this.clubMedias().length >= MAX_PICTURES) {
+      await this.showTooManyPictures();
     } else {
-      field.click();
+      fileInput.click();
     }
   }
 
-  protected async addMedia(field: HTMLInputElement): Promise<void> {
-    const files = [...(field.files ?? [])];
-    field.value = '';
-    const room = (this.single() ? 1 : MOST) - this.clubMedias().length;
-    if (files.length > room) {
-      await this.tooManyAlert();
+  protected async addMedia(fileInput: HTMLInputElement): Promise<void> {
+    const files = [...(fileInput.files ?? [])];
+    fileInput.value = '';
+    const maxPictures = this.single() ? 1 : MAX_PICTURES;
+    const remainingCount = maxPictures - this.clubMedias().length;
+    if (files.length > remainingCount) {
+      await this.showTooManyPictures();
     }
+    await this.uploadPictures(files.slice(0, remainingCount));
+  }
+
+  /** Uploads the files one after another, until all have arrived or the user cancels. */
+  private async uploadPictures(files: readonly File[]): Promise<void> {
     this.uploading.emit(true);
-    this.onItsWay = new AbortController();
-    const { signal } = this.onItsWay;
-    const givenUp = new Promise((resolve) => signal.addEventListener('abort', resolve));
+    this.uploadController = new AbortController();
+    const { signal } = this.uploadController;
+    const cancellation = new Promise((resolve) => signal.addEventListener('abort', resolve));
     try {
-      for (const file of files.slice(0, room)) {
+      for (const file of files) {
         if (!signal.aborted) {
-          await Promise.race([this.add(file, signal), givenUp]);
+          await Promise.race([this.uploadPicture(file, signal), cancellation]);
         }
       }
     } finally {
@@ -80,62 +85,90 @@ export class ProductImagesComponent {
   }
 
   /** Cancels the upload, which can take long on a bad connection. */
-  protected giveUp(): void {
-    this.onItsWay.abort();
+  protected cancelUpload(): void {
+    this.uploadController.abort();
   }
 
-  protected async removeMedia(item: ClubMedia): Promise<void> {
-    const { clubMediaId, originalFileName, totalStorageSize } = item;
-    const keys = 'Vimbly.builder.components.editMedia.deleteAlert';
-    const isSure = await this.alerts.confirm(
-      `${keys}Header`,
-      this.language.text(`${keys}Message`, { fileName: originalFileName }),
-      `${keys}Delete`,
+  protected async removeMedia(picture: ClubMedia): Promise<void> {
+    const { clubMediaId, originalFileName, totalStorageSize } = picture;
+    const textKey = 'Vimbly.builder.components.editMedia.deleteAlert';
+    const isConfirmed = await this.alerts.confirm(
+      `${textKey}Header`,
+      this.language.text(`${textKey}Message`, { fileName: originalFileName }),
+      `${textKey}Delete`,
     );
-    if (!isSure) return;
+    if (!isConfirmed) return;
 
-    if (totalStorageSize > 0) {
+    const isStored = totalStorageSize > 0;
+    if (isStored) {
       this.removed.emit(clubMediaId);
-    } else if (!(await this.discard(clubMediaId))) return;
-    this.publish(this.clubMedias().filter((other) => other !== item));
+    } else {
+      const isDeleted = await this.deleteUnsavedPicture(clubMediaId);
+      if (!isDeleted) return;
+    }
+    this.updatePictures(this.clubMedias().filter((otherPicture) => otherPicture !== picture));
   }
 
   protected reorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    const list = [...this.clubMedias()];
-    moveItemInArray(list, previousIndex, currentIndex);
-    this.publish(list);
+    const pictures = [...this.clubMedias()];
+    moveItemInArray(pictures, previousIndex, currentIndex);
+    this.updatePictures(pictures);
   }
 
-  private publish(list: ClubMedia[]): void {
-    this.clubMedias.set(list.map((item, orderIndex) => ({ ...item, orderIndex })));
+  /** Stores the pictures, and numbers them in their new order. */
+  private updatePictures(pictures: ClubMedia[]): void {
+    this.clubMedias.set(pictures.map((picture, orderIndex) => ({ ...picture, orderIndex })));
   }
 
-  private async add(file: File, signal: AbortSignal): Promise<void> {
+  private async uploadPicture(file: File, signal: AbortSignal): Promise<void> {
     this.progress.set(0);
     try {
       const upload = await this.clubMedia.uploadImgSelected(file, undefined, 'PRODUCT');
-      if (!upload) return void this.toasts.presentToast('productEditor.onlyImages');
-      if (signal.aborted) return void this.clubMedia.cancelUpload(upload);
-      const stop = () => void this.clubMedia.cancelUpload(upload);
-      signal.addEventListener('abort', stop);
-      const progress = upload
-        .getUploadProgress()
-        .pipe(takeUntilDestroyed(this.destroyRef))
-        .subscribe((fraction) => !signal.aborted && this.progress.set(fraction));
-      const stored = await this.clubMedia.whenAddedOrCancelled(upload);
-      progress.unsubscribe();
-      signal.removeEventListener('abort', stop);
+      if (!upload) {
+        void this.toasts.presentToast('productEditor.onlyImages');
+        return;
+      }
+      if (signal.aborted) {
+        void this.clubMedia.cancelUpload(upload);
+        return;
+      }
+
+      const picture = await this.waitForUpload(upload, signal);
       if (signal.aborted) return;
-      if (!stored) return void this.toasts.presentToast(upload.error() || 'productEditor.notUploaded');
-      this.publish([...this.clubMedias(), stored]);
+
+      if (picture) {
+        this.updatePictures([...this.clubMedias(), picture]);
+      } else {
+        void this.toasts.presentToast(upload.error() || 'productEditor.notUploaded');
+      }
     } catch (error) {
       if (signal.aborted) return;
       void this.toasts.presentToast(error instanceof Error ? error.message : 'productEditor.notUploaded');
     }
   }
 
-  private async discard(clubMediaId: number): Promise<boolean> {
-    if ((await this.offlineCheck.checkNow()).offline) return false;
+  /** Shows the progress until the picture has arrived. Returns undefined if the upload fails. */
+  private async waitForUpload(upload: ClubMediaUpload, signal: AbortSignal): Promise<ClubMedia | undefined> {
+    const cancelUpload = () => void this.clubMedia.cancelUpload(upload);
+    signal.addEventListener('abort', cancelUpload);
+    const progressUpdates = upload
+      .getUploadProgress()
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe((fraction) => {
+        if (!signal.aborted) {
+          this.progress.set(fraction);
+        }
+      });
+    const picture = await this.clubMedia.whenAddedOrCancelled(upload);
+    progressUpdates.unsubscribe();
+    signal.removeEventListener('abort', cancelUpload);
+    return picture;
+  }
+
+  private async deleteUnsavedPicture(clubMediaId: number): Promise<boolean> {
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
     const deletion = this.loader.withLoader(async () => {
       await this.clubMedia.rmClubMedia(clubMediaId);
       return true;
@@ -143,8 +176,9 @@ export class ProductImagesComponent {
     return toastOnError(this.toasts, deletion);
   }
 
-  private tooManyAlert(): Promise<void> {
-    const message = this.language.text('productEditor.tooMany', { count: this.single() ? 1 : MOST });
+  private showTooManyPictures(): Promise<void> {
+    const maxPictures = this.single() ? 1 : MAX_PICTURES;
+    const message = this.language.text('productEditor.tooMany', { count: maxPictures });
     return this.alerts.showMessage(undefined, message);
   }
 }

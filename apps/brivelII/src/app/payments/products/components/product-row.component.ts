@@ -9,9 +9,9 @@ import { planTotal } from '@common/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
-import { isAskedFor } from '../data/concession-rows';
-import { iconOf, kindIcons } from '../data/product-kinds';
-import { productPicture } from '../data/product-picture';
+import { isActiveConcession } from '../data/concession-rows';
+import { iconByType, kindIcons } from '../data/product-kinds';
+import { getProductPictureUrl } from '../data/product-picture';
 
 /** A product in a treasurer's list. */
 @Component({
@@ -19,21 +19,25 @@ import { productPicture } from '../data/product-picture';
   imports: [ionic, MoneyPipe, TranslatePipe],
   template: `
     <ion-item lines="none" [button]="canOpen()" (click)="canOpen() && open.emit()">
-      @if (picture(); as address) {
+      @if (pictureUrl(); as address) {
         <img slot="start" alt="" [src]="address" />
       } @else {
-        <ion-icon slot="start" aria-hidden="true" [name]="iconOf[product().productType?.key ?? 'other']" />
+        <ion-icon
+          slot="start"
+          aria-hidden="true"
+          [name]="iconByType[product().productType?.key ?? 'other']"
+        />
       }
       <ion-label>
         <h3>{{ name() || product().title }}</h3>
         <p>
           {{
-            isPlain() && !total()
+            isFineOrDonation() && !totalPrice()
               ? ('productCards.anyAmount' | translate)
-              : (total() | money: product().currency : true)
+              : (totalPrice() | money: product().currency : true)
           }}
-          @if (!isPlain()) {
-            · {{ 'clubProducts.options' | translate: { count: options() } }}
+          @if (!isFineOrDonation()) {
+            · {{ 'clubProducts.options' | translate: { count: concessionCount() } }}
           }
         </p>
       </ion-label>
@@ -45,22 +49,22 @@ import { productPicture } from '../data/product-picture';
         />
       }
     </ion-item>
-    @if (tools()) {
+    @if (buttonCount()) {
       <div>
-        @if (lost().length) {
+        @if (missingTeams().length) {
           <ion-button
             fill="clear"
             [attr.aria-label]="'clubProducts.otherSeason' | translate"
-            (click)="showError()"
+            (click)="showMissingTeams()"
           >
             <ion-icon slot="icon-only" name="alert-circle-outline" />
           </ion-button>
         }
-        @if (lacksCode()) {
+        @if (showsMissingCode()) {
           <ion-button
             fill="clear"
             [attr.aria-label]="'clubProducts.noAccountCode' | translate"
-            (click)="askForCode()"
+            (click)="suggestAccountCode()"
           >
             <ion-icon slot="icon-only" name="calculator-outline" />
           </ion-button>
@@ -83,7 +87,7 @@ import { productPicture } from '../data/product-picture';
       color: var(--maybe);
     }
   `,
-  host: { class: 'row-and-button', '[style.--tools]': 'tools()' },
+  host: { class: 'row-and-button', '[style.--tools]': 'buttonCount()' },
 })
 export class ProductRowComponent {
   private readonly alerts = inject(AlertsService);
@@ -94,39 +98,48 @@ export class ProductRowComponent {
   readonly name = input<string>();
   readonly autoPayEnabled = input(false);
   /** The names of the product's teams that don't exist in this season any more. */
-  readonly lost = input<string[]>([]);
+  readonly missingTeams = input<string[]>([]);
   /** Whether the product lacks the code that sorts its income in the club's accounting software. */
   readonly lacksAccountCode = input(false);
   /** False for people who can see the products but not edit them. */
   readonly canOpen = input(true);
   readonly open = output();
 
-  protected readonly iconOf = iconOf;
-  protected readonly total = computed(() => planTotal(this.product()));
-  protected readonly options = computed(() => this.product().concessionaryProducts.filter(isAskedFor).length);
-  protected readonly isPlain = computed(() =>
+  protected readonly iconByType = iconByType;
+  protected readonly totalPrice = computed(() => planTotal(this.product()));
+  protected readonly concessionCount = computed(
+    () => this.product().concessionaryProducts.filter(isActiveConcession).length,
+  );
+  protected readonly isFineOrDonation = computed(() =>
     ['fine', 'donation'].includes(this.product().productType?.key ?? ''),
   );
-  protected readonly lacksCode = computed(() => this.lacksAccountCode() && this.canOpen());
-  /** How many buttons are placed over the row. */
-  protected readonly tools = computed(() => Number(this.lost().length > 0) + Number(this.lacksCode()));
-  protected readonly picture = computed(() => productPicture(this.product().clubMedias));
+  protected readonly showsMissingCode = computed(() => this.lacksAccountCode() && this.canOpen());
+  /** The number of warning buttons in the row. */
+  protected readonly buttonCount = computed(
+    () => Number(this.missingTeams().length > 0) + Number(this.showsMissingCode()),
+  );
+  protected readonly pictureUrl = computed(() => getProductPictureUrl(this.product().clubMedias));
 
   constructor() {
     addIcons({ ...kindIcons });
   }
 
-  protected async showError(): Promise<void> {
-    const text = (key: string) => this.language.text(`clubProducts.${key}`);
+  protected async showMissingTeams(): Promise<void> {
+    const translate = (key: string) => this.language.text(`clubProducts.${key}`);
+    const teamNames = this.missingTeams().join(', ');
     void this.alerts.showMessage(
       'clubProducts.otherSeason',
-      markup`${text('notInSeason')} <strong>${this.lost().join(', ')}</strong>. ${text('mayTrouble')}`,
+      markup`${translate('notInSeason')} <strong>${teamNames}</strong>. ${translate('mayTrouble')}`,
     );
   }
 
-  protected async askForCode(): Promise<void> {
-    const text = 'clubProducts.noAccountCode';
-    if (await this.alerts.confirm(text, `${text}Text`, 'clubProducts.chooseCode')) {
+  protected async suggestAccountCode(): Promise<void> {
+    const shouldChooseCode = await this.alerts.confirm(
+      'clubProducts.noAccountCode',
+      'clubProducts.noAccountCodeText',
+      'clubProducts.chooseCode',
+    );
+    if (shouldChooseCode) {
       this.open.emit();
     }
   }

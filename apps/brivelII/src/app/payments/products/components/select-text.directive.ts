@@ -10,6 +10,7 @@ export class SelectTextDirective {
   private readonly field = inject(IonInput);
 
   protected async select(): Promise<void> {
-    (await this.field.getInputElement()).select();
+    const inputElement = await this.field.getInputElement();
+    inputElement.select();
   }
 }

@@ -15,10 +15,10 @@ import { TranslatePipe } from '@ngx-translate/core';
           <ion-button
             fill="clear"
             [disabled]="busy()"
-            [attr.aria-label]="(closes() ? 'Close' : 'Back') | translate"
+            [attr.aria-label]="(closesModal() ? 'Close' : 'Back') | translate"
             (click)="back.emit()"
           >
-            <ion-icon slot="icon-only" [name]="closes() ? 'close' : 'chevron-back'" />
+            <ion-icon slot="icon-only" [name]="closesModal() ? 'close' : 'chevron-back'" />
           </ion-button>
         </ion-buttons>
         <ion-title>
@@ -39,7 +39,7 @@ export class StepHeaderComponent {
   readonly first = input(false);
   readonly back = output();
 
-  protected closes(): boolean {
+  protected closesModal(): boolean {
     return this.inModal && this.first();
   }
 }

@@ -21,9 +21,14 @@ import type { ClubRecord } from '@common/wire/session';
 import type { Reply, Request } from '@common/wire/wire';
 import { BehaviorSubject, map, type Observable, Subject } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
-import { LONG, MoneyRequestsService, noRequired, SHARED } from './money-requests.service';
-import { inOrder } from './product-picture';
-import { type EditedConcession, sentConcession, sentProduct } from './sent-product';
+import {
+  LONG_CACHE_MS,
+  MoneyRequestsService,
+  requiredProductsErrorKey,
+  SHORT_CACHE_MS,
+} from './money-requests.service';
+import { sortPictures } from './product-picture';
+import { type EditedConcession, toSentConcession, toSentProduct } from './sent-product';
 
 /** A member who has to choose one of several required products. */
 export interface ProductNeed {
@@ -35,12 +40,21 @@ export interface ProductNeed {
 /** A selected row of a table: a member, or a record that belongs to a member, such as invoices. */
 export type SelectedRow = Contact | { contact: Contact; invoices?: readonly Invoice[] };
 
-const SEASONS_HOLD = 10_000;
+export interface SeasonOptions {
+  /** Returns the seasons that were loaded before, if there are any. */
+  remembered?: boolean;
+  /** Returns an empty list, and not false, if there is no connection. */
+  emptyOffline?: boolean;
+  /** Sends a new request, even if the last answer has only just arrived. */
+  force?: boolean;
+}
+
+const SEASONS_CACHE_MS = 10_000;
 /** The latest season is read again after this time, because the app can stay open for weeks. */
-const LATEST_HOLDS = HOUR_MS;
+const LATEST_SEASON_CACHE_MS = HOUR_MS;
 /** A shorter time limit for reading a price again, because the buyer is waiting for it. */
-const SHORT = 5000;
-const noSeason = 'socketErrors.errorGettingLatestClubSeason';
+const PRICE_TIMEOUT_MS = 5000;
+const seasonErrorKey = 'socketErrors.errorGettingLatestClubSeason';
 
 /** The club's seasons, and the products that it sells in them. */
 @Injectable({ providedIn: 'root' })
@@ -48,123 +62,138 @@ export class ClubProductsService {
   private readonly requests = inject(MoneyRequestsService);
   private readonly wss = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
-  private readonly stripe = inject(StripeService);
+  private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
   private readonly alerts = inject(AlertsService);
 
   private readonly seasons = this.clubs.createClubState<ClubSeason[]>();
-  private readonly latest = this.clubs.createClubState<ClubSeason>();
-  private latestAsked = 0;
-  private readonly current = this.clubs.createClubState<ClubSeason | false | null>();
+  private readonly latestSeason = this.clubs.createClubState<ClubSeason>();
+  private latestSeasonRequestedAt = 0;
+  private readonly currentSeason = this.clubs.createClubState<ClubSeason | false | null>();
   private productTypes?: ProductTypeRecord[];
-  /** Whether a club sells memberships. Remembered for one club only. */
-  private memberships?: { dravoVoucherId: number; areSold: boolean };
+  /** Whether the club sells memberships, remembered only for the club that was checked last. */
+  private membershipSales?: { dravoVoucherId: number; areSold: boolean };
 
-  private readonly changes = new Subject<void>();
+  private readonly productChangeSubject = new Subject<void>();
   /** Emits when the club's products have changed, on this device or elsewhere. */
-  readonly changed = this.changes.asObservable();
+  readonly productChanges = this.productChangeSubject.asObservable();
 
   /** The season that the user is looking at: null if the club has none, and undefined until it was first loaded. */
-  readonly currentClubSeason: Observable<Loadable<ClubSeason | null>> = this.current;
+  readonly currentClubSeason: Observable<Loadable<ClubSeason | null>> = this.currentSeason;
 
-  /** Returns the season that the user is looking at, or false after a failed request, which shows a message. */
+  /**
+   * Returns the season that the user is looking at, or null if the club has none. If the request fails, it shows a
+   * message and returns false.
+   */
   async getCurrentClubSeason(): Promise<ClubSeason | null | false> {
-    const known = this.current.value;
-    // The user has opened another season than the latest one, so they stay there.
-    if (known && known !== this.latest.value) return known;
+    const selectedSeason = this.currentSeason.value;
+    // The user has chosen another season than the latest one, so keep it.
+    if (selectedSeason && selectedSeason !== this.latestSeason.value) return selectedSeason;
 
     const { club } = this.clubs.getCurrentClub();
-    const season = await this.getLatestClubSeason();
-    if (known && (season === known || season === false)) return known;
+    const latestSeason = await this.getLatestClubSeason();
+    const hasNewSeason = latestSeason !== false && latestSeason !== selectedSeason;
+    if (selectedSeason && !hasNewSeason) return selectedSeason;
 
-    // If the user has changed to another club meanwhile, the season isn't theirs.
-    if (this.clubs.getCurrentClub().club === club) {
-      this.current.next(season);
+    // If the user has switched to another club meanwhile, this season belongs to the previous club.
+    const isSameClub = this.clubs.getCurrentClub().club === club;
+    if (isSameClub) {
+      this.currentSeason.next(latestSeason);
     }
-    return season;
+    return latestSeason;
   }
 
   setCurrentSeason(season: ClubSeason): void {
-    this.current.next(season);
+    this.currentSeason.next(season);
   }
 
   /** Returns to the latest season after the user has looked at another one. */
   leaveSeason(): void {
-    this.current.next(this.latest.value);
+    this.currentSeason.next(this.latestSeason.value);
   }
 
-  /** Returns the club's latest season. With `force` it is always read from the server. */
-  async getLatestClubSeason(force = false): Promise<ClubSeason | null | false> {
-    const known = this.latest.value;
-    if (!force && known && !(this.mayBeOver(known) && (await this.requests.isConnected()))) return known;
+  /** Returns the club's latest season, or null if it has none. With `forceReload`, it always asks the server. */
+  async getLatestClubSeason(forceReload = false): Promise<ClubSeason | null | false> {
+    const cachedSeason = this.latestSeason.value;
+    if (cachedSeason && !forceReload) {
+      const canReload = this.isLatestSeasonOutdated(cachedSeason) && (await this.requests.isConnected());
+      if (!canReload) return cachedSeason;
+    }
 
-    const request = this.requests.shared('latestClubSeason', {}, 'latest', force ? 0 : SHARED);
-    const answer = await this.requests.told(request, this.requests.after(noSeason));
+    const maxAge = forceReload ? 0 : SHORT_CACHE_MS;
+    const request = this.requests.requestCached('latestClubSeason', {}, 'latest', maxAge);
+    const answer = await this.requests.toastOnError(request, this.requests.prefixErrorWith(seasonErrorKey));
     if (!answer) return false;
 
-    const { clubSeason } = answer;
-    const before = this.latest.value;
-    const current = this.current.value;
-    this.latestAsked = Date.now();
-    this.latest.next(clubSeason);
-    // The club has begun its next season. Users who were looking at the latest one move on to it.
-    if (current && [before, clubSeason].some((one) => one?.clubSeasonId === current.clubSeasonId)) {
-      this.current.next(clubSeason ?? null);
-    }
-    return clubSeason ?? null;
+    this.latestSeasonRequestedAt = Date.now();
+    this.updateLatestSeason(answer.clubSeason);
+    return answer.clubSeason ?? null;
   }
 
-  private mayBeOver({ endTimestamp }: ClubSeason): boolean {
+  /** Stores the latest season. If the user was looking at the previous one, they now see the new one. */
+  private updateLatestSeason(latestSeason: ClubSeason | undefined): void {
+    const previousSeason = this.latestSeason.value;
+    const selectedSeason = this.currentSeason.value;
+    this.latestSeason.next(latestSeason);
+    if (!selectedSeason) return;
+
+    const latestSeasonIds = [previousSeason?.clubSeasonId, latestSeason?.clubSeasonId];
+    if (latestSeasonIds.includes(selectedSeason.clubSeasonId)) {
+      this.currentSeason.next(latestSeason ?? null);
+    }
+  }
+
+  private isLatestSeasonOutdated(season: ClubSeason): boolean {
     const now = Date.now();
-    const hasEnded = endTimestamp > 0 && endTimestamp < now && this.latestAsked <= endTimestamp;
-    return hasEnded || this.latestAsked < now - LATEST_HOLDS;
+    const isOver = season.endTimestamp > 0 && season.endTimestamp < now;
+    const wasRunningWhenRequested = this.latestSeasonRequestedAt <= season.endTimestamp;
+    const isCacheExpired = this.latestSeasonRequestedAt < now - LATEST_SEASON_CACHE_MS;
+    return isCacheExpired || (isOver && wasRunningWhenRequested);
   }
 
-  /**
-   * Returns all seasons. If the request fails, it returns false and shows a message. Offline, it returns false without
-   * one or, with `emptyOffline`, an empty list.
-   */
-  async getAllClubSeasons({ remembered = false, emptyOffline = false, force = false } = {}): Promise<
-    ClubSeason[] | false
-  > {
-    if (remembered && this.seasons.value?.length) return this.seasons.value;
-    if (!(await this.requests.isConnected())) return emptyOffline && [];
-    const answer = await this.requests.told(
-      this.requests.shared('getAllClubSeasons', {}, 'all', force ? 0 : SEASONS_HOLD),
-    );
-    if (answer) {
-      this.seasons.next(answer.clubSeasons);
-    }
-    return answer && answer.clubSeasons;
+  /** Returns all seasons of the club. If they can't be loaded, it shows a message and returns false. */
+  async getAllClubSeasons(options: SeasonOptions = {}): Promise<ClubSeason[] | false> {
+    const cachedSeasons = this.seasons.value;
+    if (options.remembered && cachedSeasons?.length) return cachedSeasons;
+
+    const isConnected = await this.requests.isConnected();
+    if (!isConnected) return options.emptyOffline ? [] : false;
+
+    const maxAge = options.force ? 0 : SEASONS_CACHE_MS;
+    const request = this.requests.requestCached('getAllClubSeasons', {}, 'all', maxAge);
+    const answer = await this.requests.toastOnError(request);
+    if (!answer) return false;
+
+    this.seasons.next(answer.clubSeasons);
+    return answer.clubSeasons;
   }
 
   /** Creates or changes a season, and makes it the current one. */
   async saveClubSeason(season: ClubSeason): Promise<ClubSeason | false> {
-    const { clubSeasonId, title, description = '', live } = season;
-    const fields = {
-      clubSeasonId,
-      description,
-      live,
-      startDate: season.startTimestamp,
-      endDate: season.endTimestamp,
-    };
-    const request =
-      clubSeasonId > 0
-        ? this.wss.request('editClubSeason', { ...fields, title })
-        : this.wss.request('createClubSeason', fields);
-    const answer = await this.requests.told(request, this.requests.after(noSeason));
+    const { clubSeasonId, title, description = '', live, startTimestamp, endTimestamp } = season;
+    const fields = { clubSeasonId, description, live, startDate: startTimestamp, endDate: endTimestamp };
+    const isExistingSeason = clubSeasonId > 0;
+    const request = isExistingSeason
+      ? this.wss.request('editClubSeason', { ...fields, title })
+      : this.wss.request('createClubSeason', fields);
+    const answer = await this.requests.toastOnError(request, this.requests.prefixErrorWith(seasonErrorKey));
     if (!answer) return false;
 
-    const saved = answer.clubSeason;
-    const others = this.seasons.value?.filter((other) => other.clubSeasonId !== saved.clubSeasonId);
-    if (others) {
-      this.seasons.next([...others, saved]);
-    }
-    this.latest.next(undefined);
-    this.requests.forget('latestClubSeason');
-    this.setCurrentSeason(saved);
+    const savedSeason = answer.clubSeason;
+    this.updateCachedSeasons(savedSeason);
+    this.latestSeason.next(undefined);
+    this.requests.clearCache('latestClubSeason');
+    this.setCurrentSeason(savedSeason);
     void this.getAllClubSeasons({ force: true });
-    return saved;
+    return savedSeason;
+  }
+
+  private updateCachedSeasons(savedSeason: ClubSeason): void {
+    const cachedSeasons = this.seasons.value;
+    if (!cachedSeasons) return;
+
+    const otherSeasons = cachedSeasons.filter((season) => season.clubSeasonId !== savedSeason.clubSeasonId);
+    this.seasons.next([...otherSeasons, savedSeason]);
   }
 
   /**
@@ -177,71 +206,83 @@ export class ClubProductsService {
     copy: boolean,
   ): Promise<Product[] | false> {
     const request = this.wss.request('archiveSeason', { oldClubSeasonId, clubSeasonId, copy });
-    const answer = await this.requests.told(request);
+    const answer = await this.requests.toastOnError(request);
     if (!answer) return false;
 
-    for (const held of [this.seasons, this.latest, this.current]) {
-      held.next(undefined);
-    }
-    this.requests.forget('latestClubSeason', 'getAllClubSeasons');
-    this.productsChanged();
+    this.seasons.next(undefined);
+    this.latestSeason.next(undefined);
+    this.currentSeason.next(undefined);
+    this.requests.clearCache('latestClubSeason', 'getAllClubSeasons');
+    this.invalidateProducts();
     return answer.skippedProducts;
   }
 
+  /**
+   * Copies the products of a season to another one. Returns the products that weren't copied, because the other season
+   * already has one with the same title.
+   */
   async copyProducts(oldClubSeasonId: number, clubSeasonId: number): Promise<Product[] | false> {
     const request = this.wss.request('copySeasonProducts', { oldClubSeasonId, clubSeasonId });
-    const answer = await this.requests.told(request);
-    if (answer) {
-      this.productsChanged();
-    }
-    return answer && answer.skippedProducts;
+    const answer = await this.requests.toastOnError(request);
+    if (!answer) return false;
+
+    this.invalidateProducts();
+    return answer.skippedProducts;
   }
 
   /**
-   * Returns the products of a season, or of all seasons for -1. With `forLong`, an answer may be reused for a minute.
+   * Returns the products of a season, or of all seasons if `clubSeasonId` is -1. With `useLongCache`, the answer can be
+   * up to a minute old.
    */
   async getProducts(
     clubSeasonId: number,
     includeDeleted = false,
-    forLong = false,
+    useLongCache = false,
   ): Promise<Product[] | false> {
     const fields = { clubSeasonId, includeDeleted };
+    const maxAge = useLongCache ? LONG_CACHE_MS : SHORT_CACHE_MS;
     const request = includeDeleted
       ? this.wss.request('getStripeClubProducts', fields)
-      : this.requests.shared('getStripeClubProducts', fields, clubSeasonId, forLong ? LONG : SHARED);
-    const answer = await this.requests.told(request);
-    return answer && answer.products;
+      : this.requests.requestCached('getStripeClubProducts', fields, clubSeasonId, maxAge);
+    const answer = await this.requests.toastOnError(request);
+    return answer ? answer.products : false;
   }
 
   /**
-   * Returns these products, even if they were deleted. After a failed request, it returns false and shows a message.
+   * Returns the products with these ids, including deleted ones. If the request fails, it shows a message and returns
+   * false.
    */
-  async getStripeProduct(stripeProductIds: number[], fresh = false): Promise<Product[] | false> {
-    if (fresh) {
-      this.requests.forget('stripeProduct');
+  async getStripeProduct(stripeProductIds: number[], forceReload = false): Promise<Product[] | false> {
+    if (forceReload) {
+      this.requests.clearCache('stripeProduct');
     }
-    const key = stripeProductIds.join('_');
-    const answer = await this.requests.told(
-      this.requests.shared('stripeProduct', { stripeProductIds }, key, SHARED),
+    const cacheKey = stripeProductIds.join('_');
+    const request = this.requests.requestCached(
+      'stripeProduct',
+      { stripeProductIds },
+      cacheKey,
+      SHORT_CACHE_MS,
     );
-    return answer && answer.stripeProducts;
+    const answer = await this.requests.toastOnError(request);
+    return answer ? answer.stripeProducts : false;
   }
 
   /**
    * Reads a product again after a purchase has failed, because its price may have changed. Returns undefined if it
    * can't be read.
    */
-  async soldNow({ stripeProductId }: Product): Promise<Product | undefined> {
-    this.productsChanged();
+  async reloadProduct({ stripeProductId }: Product): Promise<Product | undefined> {
+    this.invalidateProducts();
     const fields = { stripeProductIds: [stripeProductId] };
-    const request = this.wss.request('stripeProduct', fields, { timeLimit: SHORT });
-    const answer = await this.requests.quietly(request);
+    const request = this.wss.request('stripeProduct', fields, { timeLimit: PRICE_TIMEOUT_MS });
+    const answer = await this.requests.falseOnError(request);
     return answer ? answer.stripeProducts[0] : undefined;
   }
 
   async getCurrentClubSeasonProducts(): Promise<Product[] | false> {
     const season = await this.getCurrentClubSeason();
-    return season ? this.getProducts(season.clubSeasonId) : (season ?? []);
+    if (season === false) return false;
+    return season ? this.getProducts(season.clubSeasonId) : [];
   }
 
   /** Saves a product. If that fails, it shows the reason and returns false. */
@@ -251,19 +292,19 @@ export class ClubProductsService {
     clubMediaIds: number[],
   ): Promise<Reply<'saveStripeProduct'> | false> {
     const request = this.wss.request('saveStripeProduct', {
-      stripeProduct: sentProduct(product),
-      concessions: concessions.map(sentConcession),
+      stripeProduct: toSentProduct(product),
+      concessions: concessions.map(toSentConcession),
       clubMediaIds,
-      livemode: this.stripe.checkLiveMode(),
+      livemode: this.stripeKeys.checkLiveMode(),
     });
     try {
-      const saved = await request;
-      this.productsChanged();
-      return saved;
+      const answer = await request;
+      this.invalidateProducts();
+      return answer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason !== 'signedOut') {
-        await this.tellNotSaved(error.message);
+        await this.showSaveError(error.message);
       }
       void this.getAllClubSeasons({ force: true });
       return false;
@@ -274,33 +315,37 @@ export class ClubProductsService {
    * Changes some fields of a product. Reads it again first, so that no newer change, such as another price, gets lost.
    */
   async changeProduct({ stripeProductId }: Product, changes: Partial<Product>): Promise<boolean> {
-    const found = await this.getStripeProduct([stripeProductId], true);
-    const [latest] = found || [];
-    if (!latest) return false;
-    const medias = inOrder(latest.clubMedias).map(({ clubMediaId }) => clubMediaId);
-    return !!(await this.saveProduct({ ...latest, ...changes }, [], medias));
+    const forceReload = true;
+    const products = await this.getStripeProduct([stripeProductId], forceReload);
+    const [latestProduct] = products || [];
+    if (!latestProduct) return false;
+
+    const changedProduct = { ...latestProduct, ...changes };
+    const pictureIds = sortPictures(latestProduct.clubMedias).map(({ clubMediaId }) => clubMediaId);
+    const answer = await this.saveProduct(changedProduct, [], pictureIds);
+    return !!answer;
   }
 
   /** Deletes products or concessions by their ids, or restores them if `isDeleted` is false. */
   async markProductDeleted(stripeProductIds: number[], isDeleted: boolean): Promise<boolean> {
-    const fields = { stripeProductIds, delete: isDeleted };
-    const answer = await this.requests.told(this.wss.request('markProductsDeletedField', fields));
-    if (answer) {
-      this.productsChanged();
-    }
-    return !!answer;
+    const request = this.wss.request('markProductsDeletedField', { stripeProductIds, delete: isDeleted });
+    const answer = await this.requests.toastOnError(request);
+    if (!answer) return false;
+
+    this.invalidateProducts();
+    return true;
   }
 
-  /** Returns all types of products. They hardly ever change, so most callers can use the `remembered` ones. */
-  async getProductTypes(remembered = false): Promise<ProductTypeRecord[] | false> {
-    if (remembered && this.productTypes?.length) return this.productTypes;
-    const answer = await this.requests.told(
-      this.requests.shared('getAllProductTypes', { live: true }, 'all', SHARED),
-    );
-    if (answer) {
-      this.productTypes = answer.productTypes;
-    }
-    return answer && answer.productTypes;
+  /** Returns all types of products. They hardly ever change, so most callers can set `useCached`. */
+  async getProductTypes(useCached = false): Promise<ProductTypeRecord[] | false> {
+    if (useCached && this.productTypes?.length) return this.productTypes;
+
+    const request = this.requests.requestCached('getAllProductTypes', { live: true }, 'all', SHORT_CACHE_MS);
+    const answer = await this.requests.toastOnError(request);
+    if (!answer) return false;
+
+    this.productTypes = answer.productTypes;
+    return answer.productTypes;
   }
 
   /**
@@ -308,83 +353,85 @@ export class ClubProductsService {
    * loaded.
    */
   async getStripeConcessions(): Promise<ConcessionType[] | false> {
-    if (!(await this.requests.isConnected())) return false;
-    try {
-      return (await this.wss.request('getStripeConcessions', {})).stripeConcessions;
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-      return false;
-    }
+    const isConnected = await this.requests.isConnected();
+    if (!isConnected) return false;
+
+    const answer = await this.requests.falseOnError(this.wss.request('getStripeConcessions', {}));
+    return answer ? answer.stripeConcessions : false;
   }
 
+  /** Renames a type of concession, such as "Student", or deletes it. */
   async editConcession(
     stripeConcessionId: number,
     concessionType: string,
     isDeleted: boolean,
   ): Promise<ConcessionType | false> {
     const fields = { stripeConcessionId, concessionType, delete: isDeleted };
-    const answer = await this.requests.told(this.wss.request('editConcession', fields));
-    if (answer) {
-      this.productsChanged();
-    }
-    return answer && answer.stripeConcession;
+    const answer = await this.requests.toastOnError(this.wss.request('editConcession', fields));
+    if (!answer) return false;
+
+    this.invalidateProducts();
+    return answer.stripeConcession;
   }
 
+  /** Saves a group. `before` is the group as it was opened, so that the server keeps the changes of other people. */
   async saveProductGroup(
     productGroup: ProductGroup,
     before?: ProductGroup,
   ): Promise<Reply<'saveProductGroup'> | false> {
-    const sent = (group: ProductGroup): ProductGroup => ({
-      ...group,
-      linkedProducts: group.linkedProducts.map(({ stripeProductId, groupDisplayName }) => ({
-        stripeProductId,
-        groupDisplayName,
-      })),
-    });
     const request = this.wss.request('saveProductGroup', {
-      productGroup: sent(productGroup),
-      before: before && sent(before),
+      productGroup: toSentGroup(productGroup),
+      before: before ? toSentGroup(before) : undefined,
     });
-    const saved = await this.requests.told(request, this.requests.after('clubProducts.errorSavingGroup'));
-    if (!saved) {
+    const addErrorPrefix = this.requests.prefixErrorWith('clubProducts.errorSavingGroup');
+    const answer = await this.requests.toastOnError(request, addErrorPrefix);
+    if (!answer) {
       void this.getAllClubSeasons({ force: true });
     }
-    return saved;
+    return answer;
   }
 
-  /** Returns these members' invoices for the products, by member. Use -1 for all seasons. */
+  /**
+   * Returns the invoices of these members for these products, by member. A `clubSeasonId` of -1 stands for all seasons.
+   */
   async getUsersHaveProduct(
     stripeProductIds: number[],
     clubSeasonId: number,
     userAccountIds: number[],
   ): Promise<{ userInvoiceMap: UserInvoiceMap; userAccountIds: number[] } | false> {
     const fields = { stripeProductIds, clubSeasonId, userAccountIds };
-    const key = [stripeProductIds.join('_'), clubSeasonId, ...userAccountIds].join(' ');
-    const request =
-      userAccountIds.length === 1
-        ? this.requests.shared('getUsersHaveProduct', fields, key, SHARED)
-        : this.wss.request('getUsersHaveProduct', fields);
-    const answer = await this.requests.told(request, this.requests.after('socketErrors.requestError'));
-    return answer && { userInvoiceMap: answer.userInvoiceMap, userAccountIds };
+    const cacheKey = [stripeProductIds.join('_'), clubSeasonId, ...userAccountIds].join(' ');
+    const isForOneMember = userAccountIds.length === 1;
+    const request = isForOneMember
+      ? this.requests.requestCached('getUsersHaveProduct', fields, cacheKey, SHORT_CACHE_MS)
+      : this.wss.request('getUsersHaveProduct', fields);
+    const addErrorPrefix = this.requests.prefixErrorWith('socketErrors.requestError');
+    const answer = await this.requests.toastOnError(request, addErrorPrefix);
+    return answer ? { userInvoiceMap: answer.userInvoiceMap, userAccountIds } : false;
   }
 
   /** Returns which teams require a membership of their members. */
   async getSeasonRequiredProducts(clubSeasonId: number): Promise<Reply<'getSeasonRequiredProducts'> | false> {
-    const request = this.requests.shared('getSeasonRequiredProducts', { clubSeasonId }, clubSeasonId, SHARED);
-    return this.requests.told(request, this.requests.after(noRequired));
+    const request = this.requests.requestCached(
+      'getSeasonRequiredProducts',
+      { clubSeasonId },
+      clubSeasonId,
+      SHORT_CACHE_MS,
+    );
+    return this.requests.toastOnError(request, this.requests.prefixErrorWith(requiredProductsErrorKey));
   }
 
+  /** Sets the date until which members need the memberships that their teams require. */
   async setSeasonRequiredProducts(
     fields: Request<'setRequiredProductType'>,
   ): Promise<RequiredProduct[] | false> {
-    const answer = await this.requests.told(
-      this.wss.request('setRequiredProductType', fields),
-      this.requests.after(noRequired),
-    );
-    if (answer) {
-      this.productsChanged();
-    }
-    return answer && answer.stripeProductLabels;
+    const request = this.wss.request('setRequiredProductType', fields);
+    const addErrorPrefix = this.requests.prefixErrorWith(requiredProductsErrorKey);
+    const answer = await this.requests.toastOnError(request, addErrorPrefix);
+    if (!answer) return false;
+
+    this.invalidateProducts();
+    return answer.stripeProductLabels;
   }
 
   readonly personNeedingProduct = this.clubs.createClubState<ProductNeed>();
@@ -393,10 +440,10 @@ export class ClubProductsService {
   constructor() {
     this.clubs.beforeClubChange.subscribe(() => this.selectedUsers.next([]));
     this.wss.pushes('productsChanged').subscribe(() => {
-      // The club may have begun its next season, where the same products have other ids.
-      this.latestAsked = 0;
-      this.requests.forget('latestClubSeason');
-      this.productsChanged();
+      // The club may have started its next season, in which the products have new ids.
+      this.latestSeasonRequestedAt = 0;
+      this.requests.clearCache('latestClubSeason');
+      this.invalidateProducts();
     });
   }
 
@@ -405,8 +452,8 @@ export class ClubProductsService {
     this.selectedUsers.next(rows);
   }
 
-  /** The ids of the invoices in the selected rows. */
-  shownInvoices(): ReadonlySet<number> {
+  /** The ids of the invoices in the table rows that the user has selected. */
+  selectedInvoiceIds(): ReadonlySet<number> {
     const invoices = this.selectedUsers.value.flatMap((row) =>
       'contact' in row ? (row.invoices ?? []) : [],
     );
@@ -418,7 +465,8 @@ export class ClubProductsService {
     return this.selectedUsers.pipe(
       map((rows) => {
         const members = rows.map((row) => ('contact' in row ? row.contact : row));
-        return [...new Map(members.map((member) => [member.userAccountId, member])).values()];
+        const memberById = new Map(members.map((member) => [member.userAccountId, member]));
+        return [...memberById.values()];
       }),
     );
   }
@@ -435,52 +483,69 @@ export class ClubProductsService {
 
   /** Whether the club sells memberships and can receive payments. */
   async hasMembership({ dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Promise<boolean> {
-    const found = this.sellsMemberships(dravoVoucherId);
-    return this.isAcceptingPayments() && found;
+    // This also starts if the club can't receive payments yet, so that the answer is already known when it can.
+    const sellsMemberships = this.sellsMemberships(dravoVoucherId);
+    return this.isAcceptingPayments() ? sellsMemberships : false;
   }
 
   /** Clears the cached products, and tells other parts of the app that they have changed. */
-  private productsChanged(): void {
-    this.requests.forget('getStripeClubProducts', 'stripeProduct', 'getSeasonRequiredProducts');
-    this.memberships = undefined;
-    this.changes.next();
+  private invalidateProducts(): void {
+    this.requests.clearCache('getStripeClubProducts', 'stripeProduct', 'getSeasonRequiredProducts');
+    this.membershipSales = undefined;
+    this.productChangeSubject.next();
   }
 
   /**
-   * Looks up whether the club sells memberships. Failures are neither shown nor remembered, because the menu asks for
-   * this by itself.
+   * Checks whether the club sells memberships. If a request fails, it shows no message, because the menu checks this
+   * without being asked by the user.
    */
   private async sellsMemberships(dravoVoucherId: number): Promise<boolean> {
-    if (this.memberships?.dravoVoucherId === dravoVoucherId) return this.memberships.areSold;
+    if (this.membershipSales?.dravoVoucherId === dravoVoucherId) return this.membershipSales.areSold;
 
-    const { requests } = this;
-    const latest = this.latest.value
-      ? { clubSeason: this.latest.value }
-      : await requests.quietly(requests.shared('latestClubSeason', {}, 'latest', SHARED));
-    if (!latest || !latest.clubSeason) return false;
+    let season = this.latestSeason.value;
+    if (!season) {
+      const request = this.requests.requestCached('latestClubSeason', {}, 'latest', SHORT_CACHE_MS);
+      const seasonAnswer = await this.requests.falseOnError(request);
+      season = seasonAnswer ? seasonAnswer.clubSeason : undefined;
+    }
+    if (!season) return false;
 
-    const { clubSeasonId } = latest.clubSeason;
+    const { clubSeasonId } = season;
     const fields = { clubSeasonId, includeDeleted: false };
-    const answer = await requests.quietly(
-      requests.shared('getStripeClubProducts', fields, clubSeasonId, LONG),
+    const answer = await this.requests.falseOnError(
+      this.requests.requestCached('getStripeClubProducts', fields, clubSeasonId, LONG_CACHE_MS),
     );
     if (!answer) return false;
 
-    const areSold = answer.products.some(
-      ({ stripeProductTypeId, deletedTimestamp }) =>
-        stripeProductTypeId === ProductType.Membership && deletedTimestamp === -1,
-    );
-    this.memberships = { dravoVoucherId, areSold };
+    const areSold = answer.products.some(isMembershipOnSale);
+    this.membershipSales = { dravoVoucherId, areSold };
     return areSold;
   }
 
-  private async tellNotSaved(message: string): Promise<void> {
-    const isTwice = message.includes('duplicate key');
-    if (isTwice && message.includes('stripe_product_title_sk')) {
-      return void this.alerts.showMessage('clubProducts.errorSaving', 'clubProducts.titleTaken');
+  private async showSaveError(message: string): Promise<void> {
+    const isDuplicate = message.includes('duplicate key');
+    const isTitleTaken = isDuplicate && message.includes('stripe_product_title_sk');
+    if (isTitleTaken) {
+      void this.alerts.showMessage('clubProducts.errorSaving', 'clubProducts.titleTaken');
+      return;
     }
-    const cost = message.indexOf('value for Cost');
-    const reason = cost < 0 || isTwice ? message : message.slice(cost);
-    void this.toasts.presentToast(this.requests.after('clubProducts.errorSaving')(reason));
+
+    const costErrorStart = message.indexOf('value for Cost');
+    const isCostError = costErrorStart >= 0 && !isDuplicate;
+    const reason = isCostError ? message.slice(costErrorStart) : message;
+    const addErrorPrefix = this.requests.prefixErrorWith('clubProducts.errorSaving');
+    void this.toasts.presentToast(addErrorPrefix(reason));
   }
 }
+
+const isMembershipOnSale = (product: Product): boolean =>
+  product.stripeProductTypeId === ProductType.Membership && product.deletedTimestamp === -1;
+
+/** Removes the products from the links of a group, because the server only needs their ids. */
+const toSentGroup = (group: ProductGroup): ProductGroup => ({
+  ...group,
+  linkedProducts: group.linkedProducts.map(({ stripeProductId, groupDisplayName }) => ({
+    stripeProductId,
+    groupDisplayName,
+  })),
+});

@@ -22,7 +22,7 @@ import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { SettlementService } from '../../invoices/data/settlement.service';
 import { ClubProductsService } from './club-products.service';
 import { MatchFeesService } from './match-fees.service';
-import { sentProduct } from './sent-product';
+import { toSentProduct } from './sent-product';
 
 const season = (clubSeasonId: number, title = '') => ({ clubSeasonId, title, live: true }) as ClubSeason;
 const product = (fields: Partial<Product>) => ({ deletedTimestamp: -1, ...fields }) as Product;
@@ -117,9 +117,9 @@ it('sends a product in the format of the server', () => {
     clubMedias: [],
     displayOptions: { newsfeed: false, minimumAge: -1, displayOrder: [] },
   });
-  expect(sentProduct(edited)).toEqual({ deletedTimestamp: -1, displayname: 'Full', displayOptions: null });
+  expect(toSentProduct(edited)).toEqual({ deletedTimestamp: -1, displayname: 'Full', displayOptions: null });
   const ordered = product({ displayOptions: { newsfeed: false, displayOrder: [2, 1] } });
-  expect(sentProduct(ordered).displayOptions).toEqual({ displayOrder: [2, 1] });
+  expect(toSentProduct(ordered).displayOptions).toEqual({ displayOrder: [2, 1] });
 });
 
 it('makes a saved season the current one, and lists each season only once', async () => {

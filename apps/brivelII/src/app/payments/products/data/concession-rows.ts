@@ -1,9 +1,9 @@
 import { planTotal } from '@common/invoices';
-import { fromMinorUnits, toMinorUnits } from '@common/money';
+import { currencyDecimals, fromMinorUnits, toMinorUnits } from '@common/money';
 import type { Concession, ConcessionType, Price, Product } from '@common/wire/payments/products';
-import { inDecimals, inForm, isAmount, toAmount } from './plan-prices';
+import { formatAmount, isValidAmount, parseAmount } from './plan-prices';
 
-/** A concession in the form of the product editor. All amounts are still texts. */
+/** A concession in the form of the product editor. Its amounts are texts, as the user has typed them. */
 export interface ConcessionRow {
   /** Identifies the row, because new concessions have no id yet. */
   key: number;
@@ -20,76 +20,93 @@ export interface ConcessionRow {
   treasurerProduct: boolean;
   boughtContactLabelIds: number[];
   /** Whether the row has been confirmed. Rows that are still being edited aren't part of the product. */
-  saved: boolean;
+  isConfirmed: boolean;
   /** The concession as it is in the product. New rows have none. */
-  entry?: Concession;
+  savedConcession?: Concession;
 }
 
 /**
- * The beginning of the translation keys. Merchandise has texts of its own, because its options are sizes or colours.
+ * The beginning of the translation keys for concessions. Merchandise has its own texts, because its options are sizes
+ * or colours.
  */
-export const concessionWords = (productType: string): string =>
-  `productEditor.${productType === 'fixed' ? 'ofGoods.' : ''}`;
+export function concessionTextPrefix(productType: string): string {
+  const isMerchandise = productType === 'fixed';
+  return isMerchandise ? 'productEditor.ofGoods.' : 'productEditor.';
+}
 
-let lastKey = 0;
+let lastRowKey = 0;
 
-export const isAskedFor = ({ deletedTimestamp }: Pick<Concession, 'deletedTimestamp'>): boolean =>
+export const isActiveConcession = ({ deletedTimestamp }: Pick<Concession, 'deletedTimestamp'>): boolean =>
   !(deletedTimestamp > -1);
 
-export function rowOf(entry: Concession, { instalmentCount, currency }: Product): ConcessionRow {
-  const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = entry;
-  const total = fromMinorUnits(
-    toMinorUnits(cost) + Math.max(instalmentCount - 1, 0) * toMinorUnits(instalmentCost),
-  );
-  const written = (amount: number) => inForm(amount, currency);
+export function toConcessionRow(concession: Concession, product: Product): ConcessionRow {
+  const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = concession;
+  const laterInstalmentCount = Math.max(product.instalmentCount - 1, 0);
+  const totalCost = fromMinorUnits(toMinorUnits(cost) + laterInstalmentCount * toMinorUnits(instalmentCost));
+  const toText = (amount: number) => formatAmount(amount, product.currency);
+  lastRowKey += 1;
   return {
-    key: ++lastKey,
-    title: entry.concession.concessionType,
-    displayName: entry.displayName ?? '',
-    accountsReference: entry.accountsReference ?? '',
-    description: entry.description ?? '',
-    cost: written(cost),
-    costCash: written(costCash),
-    totalCost: written(total),
-    instalmentCost: written(instalmentCost),
-    instalmentCostCash: written(instalmentCostCash),
-    treasurerProduct: !!entry.treasurerProduct,
-    boughtContactLabelIds: entry.boughtContactLabelIds ?? [],
-    saved: true,
-    entry,
+    key: lastRowKey,
+    title: concession.concession.concessionType,
+    displayName: concession.displayName ?? '',
+    accountsReference: concession.accountsReference ?? '',
+    description: concession.description ?? '',
+    cost: toText(cost),
+    costCash: toText(costCash),
+    totalCost: toText(totalCost),
+    instalmentCost: toText(instalmentCost),
+    instalmentCostCash: toText(instalmentCostCash),
+    treasurerProduct: !!concession.treasurerProduct,
+    boughtContactLabelIds: concession.boughtContactLabelIds ?? [],
+    isConfirmed: true,
+    savedConcession: concession,
   };
 }
 
-/** Creates a row for a new concession, which begins with the full price. */
-export function newRow(title: string, product: Product): ConcessionRow {
+/** Creates a row for a new concession. At first, it has the full price of the product. */
+export function createConcessionRow(title: string, product: Product): ConcessionRow {
   const { cost, costCash, instalmentCost, instalmentCostCash } = product;
-  const concession = { stripeConcessionId: -1, concessionType: title };
-  const entry = { ...blank, cost, costCash, instalmentCost, instalmentCostCash, concession };
-  return { ...rowOf(entry, product), saved: false, entry: undefined };
+  const newConcession = {
+    ...emptyConcession,
+    cost,
+    costCash,
+    instalmentCost,
+    instalmentCostCash,
+    concession: { stripeConcessionId: -1, concessionType: title },
+  };
+  const row = toConcessionRow(newConcession, product);
+  return { ...row, isConfirmed: false, savedConcession: undefined };
 }
 
 /** Whether somebody has edited the row since it was last confirmed. */
-export function isChanged(row: ConcessionRow, product: Product): boolean {
-  const before = row.entry ? rowOf(row.entry, product) : newRow(row.title, product);
-  const { key, saved, entry } = row;
-  return JSON.stringify({ ...before, key, saved, entry }) !== JSON.stringify(row);
+export function isRowChanged(row: ConcessionRow, product: Product): boolean {
+  const originalRow = row.savedConcession
+    ? toConcessionRow(row.savedConcession, product)
+    : createConcessionRow(row.title, product);
+  // These fields aren't edited by the user, so they must not count as changes.
+  const { key, isConfirmed, savedConcession } = row;
+  const comparableRow = { ...originalRow, key, isConfirmed, savedConcession };
+  return JSON.stringify(comparableRow) !== JSON.stringify(row);
 }
 
 type Prices<Amount> = { cost: Amount } & {
   [field in 'costCash' | 'instalmentCost' | 'instalmentCostCash']?: Amount | undefined;
 };
 
-/** Picks the prices from a concession, or from its row in the form. */
-export const pricesOf = <Amount>(of: Prices<Amount>): Prices<Amount> => {
-  const { cost, costCash, instalmentCost, instalmentCostCash } = of;
+export const pickPrices = <Amount>(record: Prices<Amount>): Prices<Amount> => {
+  const { cost, costCash, instalmentCost, instalmentCostCash } = record;
   return { cost, costCash, instalmentCost, instalmentCostCash };
 };
 
 /** Whether the row has other prices than when it was last confirmed. */
-export const hasOtherPrices = (row: ConcessionRow, product: Product): boolean =>
-  !row.entry || JSON.stringify(pricesOf(row)) !== JSON.stringify(pricesOf(rowOf(row.entry, product)));
+export function hasChangedPrices(row: ConcessionRow, product: Product): boolean {
+  if (!row.savedConcession) return true;
 
-const blank = {
+  const savedRow = toConcessionRow(row.savedConcession, product);
+  return JSON.stringify(pickPrices(row)) !== JSON.stringify(pickPrices(savedRow));
+}
+
+const emptyConcession = {
   stripeProductId: -1,
   baseProductId: -1,
   title: '',
@@ -97,8 +114,11 @@ const blank = {
   deletedTimestamp: -1,
 };
 
-export const isRowValid = (row: ConcessionRow): boolean =>
-  !!row.title.trim() && [row.cost, row.costCash, row.instalmentCost, row.instalmentCostCash].every(isAmount);
+export function isRowValid(row: ConcessionRow): boolean {
+  const hasTitle = !!row.title.trim();
+  const prices = [row.cost, row.costCash, row.instalmentCost, row.instalmentCostCash];
+  return hasTitle && prices.every(isValidAmount);
+}
 
 /**
  * Whether the cash price differs from the card price. Products with `cardCharges` always have prices of their own for
@@ -113,72 +133,107 @@ export const hasCashPrices = (
   return !!price.cardCharges || costCash !== cost || instalmentCostCash !== instalmentCost;
 };
 
-type CardPrice = 'cost' | 'instalmentCost';
-const inCash = { cost: 'costCash', instalmentCost: 'instalmentCostCash' } as const;
+type CardPriceField = 'cost' | 'instalmentCost';
+const cashPriceFields = { cost: 'costCash', instalmentCost: 'instalmentCostCash' } as const;
 
-/** Adds the cash price to the changes of a row. It follows the card price until somebody edits it. */
-export function withCash(row: ConcessionRow, changes: Partial<ConcessionRow>): Partial<ConcessionRow> {
-  const followed = (Object.keys(inCash) as CardPrice[]).filter(
-    (field) => changes[field] !== undefined && row[field] === row[inCash[field]],
-  );
-  return { ...changes, ...Object.fromEntries(followed.map((field) => [inCash[field], changes[field]])) };
+/**
+ * Adds the cash prices to the changes of a row. A cash price changes together with the card price, as long as the two
+ * are the same.
+ */
+export function addMatchingCashPrices(
+  row: ConcessionRow,
+  changes: Partial<ConcessionRow>,
+): Partial<ConcessionRow> {
+  const allChanges = { ...changes };
+  for (const cardField of Object.keys(cashPriceFields) as CardPriceField[]) {
+    const cashField = cashPriceFields[cardField];
+    const newCardPrice = changes[cardField];
+    const hadSamePrices = row[cardField] === row[cashField];
+    if (newCardPrice !== undefined && hadSamePrices) {
+      allChanges[cashField] = newCardPrice;
+    }
+  }
+  return allChanges;
 }
 
 /**
- * Adapts the concessions when a product is paid in another number of instalments. Each still costs the same in total,
- * and is split in the same proportion as the product.
+ * Adapts the concessions when a product is paid in another number of instalments. Each concession still costs the same
+ * in total, and is split in the same proportion as the product.
  */
-export function sharedOut(rows: readonly Concession[], before: Product, now: Product): Concession[] {
-  if (before.instalmentCount === now.instalmentCount) return [...rows];
-  const whole = toMinorUnits(planTotal(now));
-  const penny = inDecimals(0, now.currency).includes('.') ? 1 : 100;
-  const share = (cost: number, instalmentCost: number): [number, number] => {
-    const total = toMinorUnits(planTotal({ cost, instalmentCost, instalmentCount: before.instalmentCount }));
-    const isPlan = now.instalmentCount > 1 && whole > 0;
-    const later = isPlan ? Math.floor((total * toMinorUnits(now.instalmentCost)) / whole / penny) * penny : 0;
-    return [fromMinorUnits(total - later * (now.instalmentCount - 1)), fromMinorUnits(later)];
-  };
-  return rows.map((row) => {
-    const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = row;
-    const [first, later] = share(cost, instalmentCost);
-    const [firstCash, laterCash] = share(costCash, instalmentCostCash);
+export function adaptConcessionsToPlan(
+  concessions: readonly Concession[],
+  previousProduct: Product,
+  product: Product,
+): Concession[] {
+  const { instalmentCount } = previousProduct;
+  if (instalmentCount === product.instalmentCount) return [...concessions];
+
+  return concessions.map((concession) => {
+    const { cost, costCash = cost, instalmentCost = 0, instalmentCostCash = instalmentCost } = concession;
+    const totalByCard = planTotal({ cost, instalmentCost, instalmentCount });
+    const totalInCash = planTotal({ cost: costCash, instalmentCost: instalmentCostCash, instalmentCount });
+    const cardPrices = splitLikeProduct(totalByCard, product);
+    const cashPrices = splitLikeProduct(totalInCash, product);
     return {
-      ...row,
-      cost: first,
-      costCash: firstCash,
-      instalmentCost: later,
-      instalmentCostCash: laterCash,
+      ...concession,
+      cost: cardPrices.cost,
+      costCash: cashPrices.cost,
+      instalmentCost: cardPrices.instalmentCost,
+      instalmentCostCash: cashPrices.instalmentCost,
     };
   });
 }
 
-/** Turns a row of the form into a concession. Without separate prices for cash, these are the same as for cards. */
-export function entryOf(
+/** Splits a total into a first payment and later instalments, in the same proportion as the price of the product. */
+function splitLikeProduct(totalCost: number, product: Product): { cost: number; instalmentCost: number } {
+  const { instalmentCount, currency } = product;
+  const total = toMinorUnits(totalCost);
+  const productTotal = toMinorUnits(planTotal(product));
+  let laterInstalment = 0;
+  if (instalmentCount > 1 && productTotal > 0) {
+    // Amounts in currencies without decimals, such as yen, must be whole units.
+    const smallestAmount = currencyDecimals(currency) > 0 ? 1 : 100;
+    const exactInstalment = (total * toMinorUnits(product.instalmentCost)) / productTotal;
+    laterInstalment = Math.floor(exactInstalment / smallestAmount) * smallestAmount;
+  }
+  const firstPayment = total - laterInstalment * (instalmentCount - 1);
+  return { cost: fromMinorUnits(firstPayment), instalmentCost: fromMinorUnits(laterInstalment) };
+}
+
+/**
+ * Turns a row of the form into a concession. The cash prices are the same as the card prices, unless there are separate
+ * ones.
+ */
+export function toConcession(
   row: ConcessionRow,
   product: Product,
   types: readonly ConcessionType[],
-  isCashOwn = hasCashPrices(product) || (!!row.entry && hasCashPrices(row.entry)),
+  hasSeparateCashPrices = hasCashPrices(product) ||
+    (!!row.savedConcession && hasCashPrices(row.savedConcession)),
 ): Concession {
-  const amountIn = (text: string) => toAmount(text, product.currency);
-  const [cost, instalmentCost] = [amountIn(row.cost), amountIn(row.instalmentCost)];
-  const known = types.find(({ concessionType }) => concessionType === row.title);
+  const parsePrice = (text: string) => parseAmount(text, product.currency);
+  const cost = parsePrice(row.cost);
+  const instalmentCost = parsePrice(row.instalmentCost);
+  const costCash = hasSeparateCashPrices ? parsePrice(row.costCash) : 0;
+  const instalmentCostCash = hasSeparateCashPrices ? parsePrice(row.instalmentCostCash) : 0;
+  const existingType = types.find(({ concessionType }) => concessionType === row.title);
   return {
-    ...(row.entry ?? { ...blank, baseProductId: product.stripeProductId }),
+    ...(row.savedConcession ?? { ...emptyConcession, baseProductId: product.stripeProductId }),
     title: row.title,
     displayName: row.displayName.trim() || null,
     accountsReference: row.accountsReference.trim(),
     description: row.description.trim(),
     cost,
-    costCash: (isCashOwn && amountIn(row.costCash)) || cost,
+    costCash: costCash || cost,
     instalmentCost,
-    instalmentCostCash: (isCashOwn && amountIn(row.instalmentCostCash)) || instalmentCost,
+    instalmentCostCash: instalmentCostCash || instalmentCost,
     treasurerProduct: row.treasurerProduct,
     boughtContactLabelIds: row.boughtContactLabelIds,
-    concession: { concessionType: row.title, stripeConcessionId: known?.stripeConcessionId ?? -1 },
+    concession: { concessionType: row.title, stripeConcessionId: existingType?.stripeConcessionId ?? -1 },
   };
 }
 
-/** Whether two rows have the same name. */
-export function hasTwins(rows: readonly ConcessionRow[]): boolean {
-  return new Set(rows.map(({ title }) => title.trim().toLowerCase())).size < rows.length;
+export function hasDuplicateTitles(rows: readonly ConcessionRow[]): boolean {
+  const titles = rows.map(({ title }) => title.trim().toLowerCase());
+  return new Set(titles).size < titles.length;
 }

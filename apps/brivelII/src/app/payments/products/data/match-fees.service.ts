@@ -35,36 +35,42 @@ export class MatchFeesService {
 
   /** Whether the user has seen the explanation of match fees since the app was started. */
   seenHowToAssignMatchFeesToday = false;
-  private endLastCheck?: () => void;
+  private cancelPreviousCheck?: () => void;
 
   /**
    * Returns the club's match fees, or only the one with the given id. If there are none, it explains how to create
    * them.
    */
   async checkHasMatchFees(stripeProductId?: number): Promise<MatchFees | false> {
-    if ((await this.offlineCheck.checkNow()).offline) return false;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
 
-    this.endLastCheck?.();
-    const ended = new Promise<'ended'>((end) => (this.endLastCheck = () => end('ended')));
-    const fees = await this.loader.withLoader(() => Promise.race([this.findMatchFees(), ended]), undefined, {
-      spinner: 'bubbles',
+    this.cancelPreviousCheck?.();
+    const cancellation = new Promise<'cancelled'>((resolve) => {
+      this.cancelPreviousCheck = () => resolve('cancelled');
     });
-    if (fees === 'ended') return false;
+    const fees = await this.loader.withLoader(
+      () => Promise.race([this.findMatchFees(), cancellation]),
+      undefined,
+      { spinner: 'bubbles' },
+    );
+    if (fees === 'cancelled') return false;
 
-    this.endLastCheck = undefined;
-    if (!fees) {
-      if (fees === undefined) {
-        await this.noMatchFeesSetup();
-      }
-      return false;
+    this.cancelPreviousCheck = undefined;
+    if (fees === undefined) {
+      await this.noMatchFeesSetup();
     }
+    if (!fees) return false;
 
-    const given = fees.matchFeeProducts.filter((product) => product.stripeProductId === stripeProductId);
-    return given.length ? { ...fees, matchFeeProducts: given } : fees;
+    const requestedFees = fees.matchFeeProducts.filter(
+      (product) => product.stripeProductId === stripeProductId,
+    );
+    return requestedFees.length ? { ...fees, matchFeeProducts: requestedFees } : fees;
   }
 
   async hasMatchFees(): Promise<boolean> {
-    return !!(await this.findMatchFees());
+    const fees = await this.findMatchFees();
+    return !!fees;
   }
 
   /** Returns the match fee to use. If the club has several, the user chooses one. */
@@ -75,19 +81,23 @@ export class MatchFeesService {
     if (!fees) return false;
 
     const { matchFeeProducts, season } = fees;
-    const [first] = matchFeeProducts;
-    let chosen = matchFeeProducts.length === 1 ? first : undefined;
-    if (chosen && stripeProductId) {
+    let selectedFee = matchFeeProducts.length === 1 ? matchFeeProducts[0] : undefined;
+    if (selectedFee && stripeProductId) {
       const text = this.language.text('clubProducts.matchFeeSet');
-      void this.toasts.presentToast(`${text}: ${chosen.title}`);
+      void this.toasts.presentToast(`${text}: ${selectedFee.title}`);
     }
-    if (!chosen) {
-      const inputs = { products: matchFeeProducts, productTypeId: ProductType.MatchFee, event: {} };
-      const [id] = (await this.modals.open(chooseProduct, inputs, sidePanel))?.selectedProductIds ?? [];
-      chosen = matchFeeProducts.find((product) => product.stripeProductId === id);
+    if (!selectedFee) {
+      selectedFee = await this.askForMatchFee(matchFeeProducts);
     }
-    const matchFeeProductId = chosen?.currentStripeInvoiceProductId;
+    const matchFeeProductId = selectedFee?.currentStripeInvoiceProductId;
     return matchFeeProductId ? { matchFeeProductId, clubSeasonId: season.clubSeasonId } : false;
+  }
+
+  private async askForMatchFee(matchFeeProducts: Product[]): Promise<Product | undefined> {
+    const inputs = { products: matchFeeProducts, productTypeId: ProductType.MatchFee, event: {} };
+    const result = await this.modals.open(chooseProduct, inputs, sidePanel);
+    const [selectedId] = result?.selectedProductIds ?? [];
+    return matchFeeProducts.find((product) => product.stripeProductId === selectedId);
   }
 
   /**
@@ -95,13 +105,21 @@ export class MatchFeesService {
    * administrator.
    */
   async noMatchFeesSetup(): Promise<void> {
-    const isAdministrator = this.rights().clubAdmin;
-    const way = { appPath: isAdministrator ? '/app/manage/products' : '/app/contacts/contactAdmins' };
-    const go = isAdministrator ? 'clubProducts.goToClubProducts' : 'clubProducts.showMeAdmins';
-    const message = isAdministrator ? 'clubProducts.productsMoreInfo' : 'clubProducts.contactClubAdmin';
-    const ways = { go };
-    if (await this.alerts.ask('clubProducts.noProductFound', message, ways)) {
-      await this.pageOpener.open(way);
+    const suggestion = this.rights().clubAdmin
+      ? {
+          message: 'clubProducts.productsMoreInfo',
+          button: 'clubProducts.goToClubProducts',
+          appPath: '/app/manage/products',
+        }
+      : {
+          message: 'clubProducts.contactClubAdmin',
+          button: 'clubProducts.showMeAdmins',
+          appPath: '/app/contacts/contactAdmins',
+        };
+    const buttons = { openPage: suggestion.button };
+    const answer = await this.alerts.ask('clubProducts.noProductFound', suggestion.message, buttons);
+    if (answer) {
+      await this.pageOpener.open({ appPath: suggestion.appPath });
     }
   }
 
@@ -113,14 +131,16 @@ export class MatchFeesService {
     ]);
     if (season === false || !productTypes) return false;
 
-    const fee = productTypes.find(({ key }) => key === 'matchfee');
-    if (!season || !fee) return undefined;
+    const matchFeeType = productTypes.find(({ key }) => key === 'matchfee');
+    if (!season || !matchFeeType) return undefined;
 
-    const products = await this.products.getProducts(season.clubSeasonId, false, true);
+    const includeDeleted = false;
+    const useLongCache = true;
+    const products = await this.products.getProducts(season.clubSeasonId, includeDeleted, useLongCache);
     if (!products) return false;
 
     const matchFeeProducts = products.filter(
-      ({ stripeProductTypeId }) => stripeProductTypeId === fee.stripeProductTypeId,
+      (product) => product.stripeProductTypeId === matchFeeType.stripeProductTypeId,
     );
     return matchFeeProducts.length ? { season, productTypes, products, matchFeeProducts } : undefined;
   }

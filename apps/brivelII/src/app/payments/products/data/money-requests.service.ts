@@ -6,12 +6,12 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { MINUTE_MS } from '@common/time';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
-import { toldAs } from './told-as';
+import { toastOnMoneyError } from './told-as';
 
-/** Requests within this time share an answer. */
-export const SHARED = 3000;
-/** The same for data that many screens need and that hardly ever changes. */
-export const LONG = MINUTE_MS;
+/** Identical requests within this time share one answer. */
+export const SHORT_CACHE_MS = 3000;
+/** A longer time for data that many screens need and that hardly ever changes. */
+export const LONG_CACHE_MS = MINUTE_MS;
 
 /**
  * Sends the requests about the club's money. It shares answers between screens, and shows a message if a request fails.
@@ -23,8 +23,8 @@ export class MoneyRequestsService {
   private readonly bsms = inject(SocketSubjectCacheService);
   private readonly language = inject(LanguageService);
 
-  /** The cache keys that were used for each method, so that `forget()` can clear them. */
-  private readonly asked = new Map<Method, Set<string | number>>();
+  /** The cache keys that were used for each method, so that `clearCache()` can find them. */
+  private readonly cacheKeys = new Map<Method, Set<string | number>>();
 
   /** Checks the connection without showing a message. */
   isConnected(): Promise<boolean> {
@@ -32,20 +32,24 @@ export class MoneyRequestsService {
   }
 
   /**
-   * Waits for an answer. If the request fails, it shows a message and returns false. `what` identifies the message, see
-   * `toldAs()`.
+   * Waits for an answer. If the request fails, it shows a message and returns false. `toastId` identifies the message,
+   * see `toastOnMoneyError()`.
    */
-  told<T>(answer: Promise<T>, words?: (message: string) => string, what?: string): Promise<T | false> {
-    return toldAs(this.toasts, answer, words, what);
+  toastOnError<T>(
+    answer: Promise<T>,
+    formatError?: (message: string) => string,
+    toastId?: string,
+  ): Promise<T | false> {
+    return toastOnMoneyError(this.toasts, answer, formatError, toastId);
   }
 
   /** Removes the message about the last attempt when the user tries again. */
-  triedAgain(what: string): void {
-    void this.toasts.dismiss(what);
+  dismissError(toastId: string): void {
+    void this.toasts.dismiss(toastId);
   }
 
   /** Waits for an answer. If the request fails, it returns false without a message. */
-  async quietly<T>(answer: Promise<T>): Promise<T | false> {
+  async falseOnError<T>(answer: Promise<T>): Promise<T | false> {
     try {
       return await answer;
     } catch (error) {
@@ -54,30 +58,36 @@ export class MoneyRequestsService {
     }
   }
 
-  /** Returns a function that puts this text before an error message, such as "Payment failed: No connection". */
-  readonly after = (key: string) => (message: string) => `${this.language.text(key)}: ${message}`;
+  /**
+   * Returns a function that puts a translated text before an error message, such as "Payment failed: No connection".
+   */
+  readonly prefixErrorWith = (key: string) => (message: string) => `${this.language.text(key)}: ${message}`;
 
-  /** Sends a request, or returns the answer to the same one if that was sent within `window` milliseconds. */
-  shared<M extends Method>(
+  /** Sends a request, or returns the answer to the same one if that was sent less than `maxAge` milliseconds ago. */
+  requestCached<M extends Method>(
     method: M,
     fields: Request<M>,
-    key: string | number,
-    window: number,
+    cacheKey: string | number,
+    maxAge: number,
   ): Promise<Reply<M>> {
-    this.asked.set(method, (this.asked.get(method) ?? new Set()).add(key));
-    return this.bsms.request(method, fields, key, window);
+    const usedKeys = this.cacheKeys.get(method) ?? new Set();
+    usedKeys.add(cacheKey);
+    this.cacheKeys.set(method, usedKeys);
+    return this.bsms.request(method, fields, cacheKey, maxAge);
   }
 
   /** Clears the cached answers of these methods. */
-  forget(...methods: Method[]): void {
+  clearCache(...methods: Method[]): void {
     for (const method of methods) {
-      for (const key of this.asked.get(method) ?? []) {
-        this.bsms.getSubject(method, key).lastStart = 0;
+      const usedKeys = this.cacheKeys.get(method) ?? [];
+      for (const cacheKey of usedKeys) {
+        // With this start time, the cached answer counts as outdated.
+        this.bsms.getSubject(method, cacheKey).lastStart = 0;
       }
-      this.asked.delete(method);
+      this.cacheKeys.delete(method);
     }
   }
 }
 
 /** The error text when the required memberships can't be loaded. */
-export const noRequired = 'socketErrors.getRequiredProductsError';
+export const requiredProductsErrorKey = 'socketErrors.getRequiredProductsError';

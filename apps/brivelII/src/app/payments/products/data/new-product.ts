@@ -41,11 +41,12 @@ export function setupNewProduct(club: ClubRecord, clubSeasonId: number, fastMode
 }
 
 /** Copies the number of instalments and the payment options of the product to its concessions. */
-export function inLine(product: Product): Product {
-  const { instalmentCount, canDefer, autoPay } = product;
-  const concessionaryProducts = product.concessionaryProducts.map((row) => ({
-    ...row,
-    instalmentCount: Math.max(instalmentCount, 1),
+export function copyPaymentTermsToConcessions(product: Product): Product {
+  const { canDefer, autoPay } = product;
+  const instalmentCount = Math.max(product.instalmentCount, 1);
+  const concessionaryProducts = product.concessionaryProducts.map((concession) => ({
+    ...concession,
+    instalmentCount,
     canDefer,
     autoPay,
   }));

@@ -5,108 +5,140 @@ import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts'
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product, ProductPlace } from '@common/wire/payments/products';
 
-const goods: number[] = [ProductType.Merchandise, ProductType.Donation];
+const merchandiseAndDonations: number[] = [ProductType.Merchandise, ProductType.Donation];
 
-export const isForSale = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) => deletedTimestamp === -1;
+export const isActiveProduct = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) =>
+  deletedTimestamp === -1;
 
 /** Passes are shown even outside their period of sale, because their card says when they can be bought. */
-const isOffered = (product: Product) =>
-  product.stripeProductTypeId === ProductType.Pass ? isForSale(product) : isOnSale(product);
+function isVisibleToBuyers(product: Product): boolean {
+  const isPass = product.stripeProductTypeId === ProductType.Pass;
+  return isPass ? isActiveProduct(product) : isOnSale(product);
+}
+
+/** Whether the club has chosen to show the product in this place, such as the newsfeed. */
+const isPromotedIn = (product: Product, place: ProductPlace): boolean => !!product.displayOptions?.[place];
+
+/** Whether the period in which the product is sold has begun and isn't over yet. */
+export function isInSalePeriod(product: Product, now: number): boolean {
+  const { availableFromTimestamp, availableUntilTimestamp } = product;
+  const hasBegun = availableFromTimestamp === -1 || availableFromTimestamp < now;
+  const isOver = availableUntilTimestamp !== -1 && availableUntilTimestamp <= now;
+  return hasBegun && !isOver;
+}
 
 /** Whether the product is for any of these teams. A product without teams is for everybody. */
-export const isFor = ({ contactLabelIds }: Pick<Product, 'contactLabelIds'>, labelIds: ReadonlySet<number>) =>
-  !contactLabelIds.length || contactLabelIds.some((id) => labelIds.has(id));
+export function isProductForTeams(
+  { contactLabelIds }: Pick<Product, 'contactLabelIds'>,
+  teamIds: ReadonlySet<number>,
+): boolean {
+  const isForEverybody = !contactLabelIds.length;
+  return isForEverybody || contactLabelIds.some((id) => teamIds.has(id));
+}
 
 /** Whether somebody is in a team only as the parent of a player. */
-export const isForChild = ({ clubRole }: AddressLabel): boolean => clubRole.name === 'Guardian';
+export const isInTeamAsParent = ({ clubRole }: AddressLabel): boolean => clubRole.name === 'Guardian';
 
 /** Whether somebody is in one of the teams, other than as a parent. */
-export const isOnTeam = ({ addressLabels }: Pick<Contact, 'addressLabels'>, teams: ReadonlySet<number>) =>
-  addressLabels.some((place) => teams.has(place.contactLabelId) && isLive(place) && !isForChild(place));
+export function isOnAnyTeam(
+  { addressLabels }: Pick<Contact, 'addressLabels'>,
+  teamIds: ReadonlySet<number>,
+): boolean {
+  return addressLabels.some(
+    (addressLabel) =>
+      teamIds.has(addressLabel.contactLabelId) && isLive(addressLabel) && !isInTeamAsParent(addressLabel),
+  );
+}
 
 /** The ids of a member's teams and groups. With the club's `labels`, the sections above them are included. */
-export function liveLabelIds(
+export function getTeamIds(
   addressLabels: readonly AddressLabel[] | undefined,
   labels: readonly ContactLabel[] = [],
 ): Set<number> {
-  const ids = addressLabels?.filter(isLive).map(({ contactLabelId }) => contactLabelId);
-  return withLabelsAbove(ids ?? [], labels);
+  const currentTeams = addressLabels?.filter(isLive) ?? [];
+  const teamIds = currentTeams.map(({ contactLabelId }) => contactLabelId);
+  return addParentSections(teamIds, labels);
 }
 
 /** Adds the sections above the given teams, because a product for a section is also for its teams. */
-export function withLabelsAbove(asked: Iterable<number>, labels: readonly ContactLabel[]): Set<number> {
-  const byId = labelsById(labels);
-  const ids = new Set(asked);
+export function addParentSections(labelIds: Iterable<number>, labels: readonly ContactLabel[]): Set<number> {
+  const labelById = labelsById(labels);
+  const allIds = new Set(labelIds);
   // The loop also visits the ids that are added to the set meanwhile.
-  for (const id of ids) {
-    const { parentContactLabelId: above = 0 } = byId.get(id) ?? {};
-    if (above > 0) {
-      ids.add(above);
+  for (const labelId of allIds) {
+    const { parentContactLabelId = 0 } = labelById.get(labelId) ?? {};
+    if (parentContactLabelId > 0) {
+      allIds.add(parentContactLabelId);
     }
   }
-  return ids;
+  return allIds;
 }
 
-const cards: Partial<Record<ProductPlace, number[]>> = {
+const cardTypesByPlace: Partial<Record<ProductPlace, number[]>> = {
   paymentPage: [ProductType.Merchandise],
-  newsfeed: [...goods, ProductType.Pass],
+  newsfeed: [...merchandiseAndDonations, ProductType.Pass],
 };
 
 /** Whether there are any product cards to show in this place. */
-export function hasCards(
+export function hasProductCards(
   products: readonly Product[],
   labelIds: ReadonlySet<number>,
   place: ProductPlace,
 ): boolean {
-  const shown = cards[place] ?? goods;
+  const shownTypes = cardTypesByPlace[place] ?? merchandiseAndDonations;
   return products.some(
     (product) =>
       isOnSale(product) &&
-      shown.includes(product.stripeProductTypeId) &&
-      !!product.displayOptions?.[place] &&
-      isFor(product, labelIds),
+      shownTypes.includes(product.stripeProductTypeId) &&
+      isPromotedIn(product, place) &&
+      isProductForTeams(product, labelIds),
   );
 }
 
-/** The products that a person can buy in this place. */
-export function offeredTo(
+/** The products that a member of these teams can buy in this place, such as the newsfeed. */
+export function findOfferedProducts(
   products: readonly Product[],
   labelIds: ReadonlySet<number>,
   place: ProductPlace,
 ): Product[] {
-  const kinds: number[] = [ProductType.Merchandise, ProductType.Pass];
+  const merchandiseAndPasses: number[] = [ProductType.Merchandise, ProductType.Pass];
+  const isTypeOffered = ({ stripeProductTypeId }: Product) =>
+    place === 'newsfeed' || merchandiseAndPasses.includes(stripeProductTypeId);
   return products.filter(
     (product) =>
-      isOffered(product) &&
-      (place === 'newsfeed' || kinds.includes(product.stripeProductTypeId)) &&
+      isVisibleToBuyers(product) &&
+      isTypeOffered(product) &&
       !product.treasurerProduct &&
-      !!product.displayOptions?.[place] &&
-      isFor(product, labelIds),
+      isPromotedIn(product, place) &&
+      isProductForTeams(product, labelIds),
   );
 }
 
-/** The products that can be added to the basket of an invoice. Their money has to go to the same accounts. */
-export function offeredBeside(
+/**
+ * The products that can be added to the basket when an invoice is paid. Their money has to go to the same accounts as
+ * that of the invoice.
+ */
+export function findProductsForBasket(
   products: readonly Product[],
   invoiceProduct: InvoiceProduct,
   labelIds: ReadonlySet<number>,
   club: ReceivingAccounts,
 ): Product[] {
-  const goal = receivingAccounts(invoiceProduct, club);
-  const isSame = (product: Product) => {
-    const own = receivingAccounts(product, club);
+  const invoiceAccounts = receivingAccounts(invoiceProduct, club);
+  const usesSameAccounts = (product: Product) => {
+    const productAccounts = receivingAccounts(product, club);
     return (
-      own.stripeConnectedAccountId === goal.stripeConnectedAccountId &&
-      own.goCardlessAccountId === goal.goCardlessAccountId
+      productAccounts.stripeConnectedAccountId === invoiceAccounts.stripeConnectedAccountId &&
+      productAccounts.goCardlessAccountId === invoiceAccounts.goCardlessAccountId
     );
   };
   return products.filter(
     (product) =>
       isOnSale(product) &&
-      goods.includes(product.stripeProductTypeId) &&
-      !!product.displayOptions?.checkout &&
-      isFor(product, labelIds) &&
-      isSame(product),
+      merchandiseAndDonations.includes(product.stripeProductTypeId) &&
+      isPromotedIn(product, 'checkout') &&
+      isProductForTeams(product, labelIds) &&
+      usesSameAccounts(product),
   );
 }
 
@@ -114,15 +146,17 @@ export function offeredBeside(
  * The ids of a member's teams and groups, and of the sections above them. Teams in which they are only a parent don't
  * count.
  */
-export function buyingLabelIds(
-  places: readonly { addressLabel: AddressLabel; contactLabel: ContactLabel }[],
+export function getBuyerTeamIds(
+  memberLabels: readonly { addressLabel: AddressLabel; contactLabel: ContactLabel }[],
 ): Set<number> {
-  const ids = places
-    .filter(({ addressLabel }) => !isForChild(addressLabel))
-    .flatMap(({ contactLabel }) => [
+  const ownLabels = memberLabels.filter(({ addressLabel }) => !isInTeamAsParent(addressLabel));
+  const ids = ownLabels.flatMap(({ contactLabel }) => {
+    const isTeamOrGroup = contactLabel.displayRegistration || contactLabel.displayTeam;
+    const sectionIds = [
       contactLabel.parentSectionContactLabelId,
       contactLabel.parentSubSectionContactLabelId ?? 0,
-      contactLabel.displayRegistration || contactLabel.displayTeam ? contactLabel.contactLabelId : 0,
-    ]);
+    ];
+    return isTeamOrGroup ? [...sectionIds, contactLabel.contactLabelId] : sectionIds;
+  });
   return new Set(ids.filter((id) => id > 0));
 }

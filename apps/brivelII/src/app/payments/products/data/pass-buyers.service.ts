@@ -3,10 +3,11 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { dependantIdsOf } from '@common/members';
-import type { AddressLabel, Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
-import { isFor, isForChild, liveLabelIds } from './offered-products';
+import { getTeamIds, isInTeamAsParent, isProductForTeams } from './offered-products';
+import { getSellableIds } from './ordered-options';
 
 export interface PassBuyers {
   /** The members of the family who already have the pass. */
@@ -23,27 +24,34 @@ export class PassBuyersService {
   private readonly labels = inject(ContactLabelService);
   private readonly pus = inject(PaymentUtilsService);
 
-  /** Returns false if the user's own record can't be found. */
-  async find(pass: Product): Promise<PassBuyers | false> {
-    const [me] = await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId);
-    if (!me) return false;
+  /** Returns false if a request fails, or if the user's own record can't be found. */
+  async findBuyers(pass: Product): Promise<PassBuyers | false> {
+    const { userAccountId } = this.account.getCurrentUser();
+    const [currentMember] = await this.addressBook.getMissingContact(userAccountId);
+    if (!currentMember) return false;
 
-    const children = await Promise.all(
-      dependantIdsOf(me, me.addressBookId).map((id) => this.addressBook.getMissingContact(id)),
-    );
-    const ids = [pass, ...pass.concessionaryProducts].map(({ stripeProductId }) => stripeProductId);
+    const dependantIds = dependantIdsOf(currentMember, currentMember.addressBookId);
+    const dependants = await Promise.all(dependantIds.map((id) => this.addressBook.getMissingContact(id)));
+    const passIds = getSellableIds(pass);
     const labels = this.labels.getSeasonContactLabelsById(0);
-    const isOwn = (place: AddressLabel) => !isForChild(place);
     const buyers: PassBuyers = { holders: [], usersCanBuy: [] };
-    for (const member of [me, ...children.flat()]) {
-      const held = await this.pus.userHasProduct(member.userAccountId, ids);
-      if (held === undefined) return false;
-      if (held) {
+    for (const member of [currentMember, ...dependants.flat()]) {
+      const hasPass = await this.pus.userHasProduct(member.userAccountId, passIds);
+      const hasRequestFailed = hasPass === undefined;
+      if (hasRequestFailed) return false;
+
+      if (hasPass) {
         buyers.holders.push(member);
-      } else if (isFor(pass, liveLabelIds(member.addressLabels.filter(isOwn), labels))) {
+      } else if (isPassForMember(pass, member, labels)) {
         buyers.usersCanBuy.push(member);
       }
     }
     return buyers;
   }
+}
+
+/** Whether the pass is for one of the member's teams. Teams in which they are only a parent don't count. */
+function isPassForMember(pass: Product, member: Contact, labels: readonly ContactLabel[]): boolean {
+  const ownLabels = member.addressLabels.filter((addressLabel) => !isInTeamAsParent(addressLabel));
+  return isProductForTeams(pass, getTeamIds(ownLabels, labels));
 }

@@ -14,9 +14,9 @@ export class PassProductUpdateService {
   }
 
   bumpPPPBSifPass(invoices: readonly Invoice[]): void {
-    const isPass = ({ stripeProductTypeId }: { stripeProductTypeId: number }) =>
-      stripeProductTypeId === ProductType.Pass;
-    if (invoices.some(({ invoiceProducts }) => invoiceProducts.some(isPass))) {
+    const invoiceProducts = invoices.flatMap((invoice) => invoice.invoiceProducts);
+    const includesPass = invoiceProducts.some((product) => product.stripeProductTypeId === ProductType.Pass);
+    if (includesPass) {
       this.bumpPPPBS();
     }
   }

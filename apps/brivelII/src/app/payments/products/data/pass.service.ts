@@ -7,6 +7,15 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import { passView } from '../products.screens';
+import { isInSalePeriod } from './offered-products';
+
+export interface PassOptions {
+  /** Shows the pass to a treasurer as members see it. It can't be bought there. */
+  isPreview?: boolean;
+  isFromNewsfeedPromo?: boolean;
+  /** If the pass is opened from an event, the ids of the members who haven't paid for this event. */
+  eventUsersNotPaid?: readonly number[] | undefined;
+}
 
 /** Shows passes. A pass is one product that includes several events. */
 @Injectable({ providedIn: 'root' })
@@ -17,35 +26,26 @@ export class PassService {
 
   /** Returns the passes that are on sale now. */
   filterForDisplay(products: readonly Product[] | undefined, now = Date.now()): Product[] {
-    return (products ?? []).filter(
-      ({ stripeProductTypeId, availableFromTimestamp: from, availableUntilTimestamp: until }) =>
-        stripeProductTypeId === ProductType.Pass &&
-        (from === -1 || from < now) &&
-        (until === -1 || until > now),
+    const passes = (products ?? []).filter(
+      ({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass,
     );
+    return passes.filter((pass) => isInSalePeriod(pass, now));
   }
 
-  /** Opens a pass in a modal. In a preview, it can't be bought. */
-  async openPass(
-    pass: Product,
-    {
-      isPreview = false,
-      isFromNewsfeedPromo = false,
-      eventUsersNotPaid = undefined as readonly number[] | undefined,
-    } = {},
-  ): Promise<void> {
+  /** Opens a pass in a modal. */
+  async openPass(pass: Product, options: PassOptions = {}): Promise<void> {
+    const { isPreview = false, isFromNewsfeedPromo = false, eventUsersNotPaid } = options;
     const inputs = { pass, previewFromProducts: isPreview, isFromNewsfeedPromo, eventUsersNotPaid };
     await this.modals.open(passView, inputs, { id: 'pass-modal-present' });
   }
 
   /** Returns the events of a pass by date, or an empty list if they can't be loaded. */
   async getLinkedPassEvents(stripeProductId: number): Promise<EventFixture[]> {
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('productEventFixtures', { stripeProductId }),
-    );
-    return ((answer && answer.eventFixtures) || [])
+    const request = this.wss.request('productEventFixtures', { stripeProductId });
+    const answer = await toastOnError(this.toasts, request);
+    const events = (answer && answer.eventFixtures) || [];
+    return events
       .filter(({ deletedDate }) => deletedDate === -1)
-      .sort((one, other) => one.startDate - other.startDate);
+      .sort((event, otherEvent) => event.startDate - otherEvent.startDate);
   }
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest';
-import { typedNumber } from './plan-prices';
+import { parseTypedNumber } from './plan-prices';
 
 afterEach(() => document.documentElement.removeAttribute('lang'));
 
@@ -18,5 +18,5 @@ it.each([
   ['en', '12.50.3', NaN],
 ])('reads a price in the usual formats: %s %s', (language, typed, amount) => {
   document.documentElement.lang = language;
-  expect(typedNumber(typed)).toBe(amount);
+  expect(parseTypedNumber(typed)).toBe(amount);
 });

@@ -20,13 +20,13 @@ import type {
   ProductTypeRecord,
 } from '@common/wire/payments/products';
 import { ClubProductsService } from './club-products.service';
-import { isAskedFor } from './concession-rows';
-import { mergedProduct, overruledPrice } from './merged-product';
+import { isActiveConcession } from './concession-rows';
+import { findConflictingPrice, mergeProduct } from './merged-product';
 import { setupNewProduct } from './new-product';
-import { isForSale } from './offered-products';
+import { isActiveProduct } from './offered-products';
 import { PassService } from './pass.service';
 import { ProductFormService } from './product-form.service';
-import { inOrder } from './product-picture';
+import { sortPictures } from './product-picture';
 import { ProductTeamsService } from './product-teams.service';
 
 /** A product, and the data that its editor needs. */
@@ -41,8 +41,11 @@ export interface ProductSetup {
   stripeConcessions: ConcessionType[];
 }
 
-/** Whether the editor was opened for an existing product, by its id. For a new one, it gets the type instead. */
-export const isStored = (asked: string): boolean => /^\d+$/.test(asked);
+/**
+ * Whether the editor was opened with the id of an existing product. For a new product, it gets a type such as
+ * "membership".
+ */
+export const isProductId = (idOrType: string): boolean => /^\d+$/.test(idOrType);
 
 /** Loads, saves and deletes products for the two editors. */
 @Injectable({ providedIn: 'root' })
@@ -65,9 +68,9 @@ export class ProductEditingService {
    * Loads the product with this id. Any other text stands for a new product. Returns false if the user has no right to
    * edit it, which shows a message, and undefined if it doesn't exist. Throws an error if the data can't be loaded.
    */
-  async load(asked: string, fastMode = false): Promise<ProductSetup | false | undefined> {
-    const isNew = !isStored(asked);
-    const [mayEdit, running, seasons, productTypes, stripeConcessions, allContactLabels, found] =
+  async load(idOrType: string, fastMode = false): Promise<ProductSetup | false | undefined> {
+    const isNew = !isProductId(idOrType);
+    const [canEdit, currentSeason, seasons, productTypes, concessionTypes, allContactLabels, products] =
       await Promise.all([
         // Treasurers can add products, but only administrators can change them.
         this.rights.hasAnyRight(isNew ? 'canManagePayments' : 'canEditProducts'),
@@ -76,120 +79,179 @@ export class ProductEditingService {
         this.cps.getProductTypes(true),
         this.cps.getStripeConcessions(),
         firstDefinedValue(this.labels.currentContactLabels),
-        isNew ? [] : this.cps.getStripeProduct([Number(asked)]),
+        isNew ? [] : this.cps.getStripeProduct([Number(idOrType)]),
       ]);
-    if (!mayEdit) {
+    if (!canEdit) {
       void this.toasts.presentToast('manageClub.editProduct.sorryNotAdminstrator');
       return false;
     }
 
-    const isKnown = !isNew || running !== false;
-    if (!productTypes || !seasons || !found || !isKnown) throw new Error('The product could not be loaded');
+    const isSeasonMissing = isNew && currentSeason === false;
+    if (!productTypes || !seasons || !products || isSeasonMissing) {
+      throw new Error('The product could not be loaded');
+    }
 
-    const [stored] = found;
-    if (!isNew && !stored) return undefined;
+    const stripeConcessions = (concessionTypes || []).filter(({ deleted = -1 }) => !(deleted > 0));
+    const editorData = { productTypes, allContactLabels, stripeConcessions };
+    if (isNew) return { ...editorData, ...this.setUpNewProduct(currentSeason || undefined, fastMode) };
 
-    const currentSeason = stored
-      ? seasons.find(({ clubSeasonId }) => clubSeasonId === stored.clubSeasonId)
-      : running;
-    const seasonId = (running && running.clubSeasonId) || -1;
-    const productType = productTypes.find((type) => type.stripeProductTypeId === stored?.stripeProductTypeId);
-    return {
-      product: stored
-        ? { ...stored, productType }
-        : setupNewProduct(this.clubs.getCurrentClub(), seasonId, fastMode),
-      ...(stored && { stored }),
-      ...(currentSeason && { currentSeason }),
-      productTypes,
-      allContactLabels,
-      stripeConcessions: (stripeConcessions || []).filter(({ deleted = -1 }) => !(deleted > 0)),
-    };
+    const [storedProduct] = products;
+    if (!storedProduct) return undefined;
+
+    return { ...editorData, ...setUpStoredProduct(storedProduct, seasons, productTypes) };
+  }
+
+  private setUpNewProduct(
+    currentSeason: ClubSeason | undefined,
+    fastMode: boolean,
+  ): Pick<ProductSetup, 'product' | 'currentSeason'> {
+    const clubSeasonId = currentSeason?.clubSeasonId || -1;
+    const product = setupNewProduct(this.clubs.getCurrentClub(), clubSeasonId, fastMode);
+    return currentSeason ? { product, currentSeason } : { product };
   }
 
   /**
-   * Deletes a product after a confirmation, which also names the number of events that use it. Returns false if it
-   * wasn't deleted.
+   * Deletes a product after a confirmation. If events use the product, the question says how many. Returns false if the
+   * product wasn't deleted.
    */
   async delete({ stripeProductId, title }: Pick<Product, 'stripeProductId' | 'title'>): Promise<boolean> {
     const events = await this.loader.withLoader(() => this.passes.getLinkedPassEvents(stripeProductId));
     const count = events.filter((event) => isUpcoming(event) && !isCancelled(event)).length;
-    const text = (key: string) => this.language.text(`manageClub.editProduct.${key}`, { name: title, count });
-    const lines = [text('deleteProductConfirm'), ...(count ? [text('deleteProductEvents')] : [])];
-    const isSure = await this.alerts.confirm(text('areYouSure'), lines.join('\n\n'), 'Ok');
-    if (!isSure) return false;
-
-    const isGone = await this.loader.withLoader(() => this.cps.markProductDeleted([stripeProductId], true));
-    if (isGone) {
-      void this.toasts.presentToast(text('productDeleted'));
+    const translate = (key: string) =>
+      this.language.text(`manageClub.editProduct.${key}`, { name: title, count });
+    let question = translate('deleteProductConfirm');
+    if (count) {
+      question += `\n\n${translate('deleteProductEvents')}`;
     }
-    return isGone;
+    const isConfirmed = await this.alerts.confirm(translate('areYouSure'), question, 'Ok');
+    if (!isConfirmed) return false;
+
+    const isDeleted = await this.loader.withLoader(() =>
+      this.cps.markProductDeleted([stripeProductId], true),
+    );
+    if (isDeleted) {
+      void this.toasts.presentToast(translate('productDeleted'));
+    }
+    return isDeleted;
   }
 
   /**
    * Saves a product, and deletes the concessions and pictures that were removed. Changes that another administrator has
-   * made meanwhile are kept. Returns false if it wasn't saved.
+   * made meanwhile are kept. Returns false if the product wasn't saved.
    */
   async save(edited: Product, stored: Product | undefined): Promise<Product | false> {
-    const found = stored ? await this.cps.getStripeProduct([stored.stripeProductId], true) : [];
-    if (!found) return false;
+    const product = stored ? await this.mergeWithLatest(edited, stored) : edited;
+    if (!product) return false;
 
-    const [latest] = found;
-    if (stored && !(await this.isStillThere(stored, latest))) return false;
-
-    const other = stored && latest && overruledPrice(edited, stored, latest);
-    if (other && !(await this.askToReplace(other, latest))) return false;
-
-    const product = stored && latest ? mergedProduct(edited, stored, latest) : edited;
-    const concessions = product.concessionaryProducts
-      .filter(isAskedFor)
-      .map((row) => ({ ...row, boughtContactLabelIds: this.joinedTeams(row, product, stored) }));
-    const medias = inOrder(product.clubMedias).map(({ clubMediaId }) => clubMediaId);
-    const answer = await this.cps.saveProduct(product, concessions, medias);
+    const concessions = product.concessionaryProducts.filter(isActiveConcession).map((concession) => ({
+      ...concession,
+      boughtContactLabelIds: this.getTeamsToJoin(concession, product, stored),
+    }));
+    const pictureIds = sortPictures(product.clubMedias).map(({ clubMediaId }) => clubMediaId);
+    const answer = await this.cps.saveProduct(product, concessions, pictureIds);
     if (!answer) return false;
 
-    const kept = new Set(concessions.map(({ stripeProductId }) => stripeProductId));
-    const dropped = (stored?.concessionaryProducts ?? [])
-      .filter((row) => isAskedFor(row) && !kept.has(row.stripeProductId))
-      .map(({ stripeProductId }) => stripeProductId);
-    const isWhole = !dropped.length || (await this.cps.markProductDeleted(dropped, true));
-    const gone = (this.forms.deleteProductIds.value ?? []).filter((id) => !medias.includes(id));
-    // A picture that can't be deleted does no harm.
-    if (gone.length) {
-      await this.clubMedia.rmClubMedias(gone).catch(() => undefined);
-    }
+    const areConcessionsDeleted = await this.deleteRemovedConcessions(stored, concessions);
+    await this.deleteRemovedPictures(pictureIds);
     // If a concession couldn't be deleted, the user already sees an error.
-    if (isWhole) {
+    if (areConcessionsDeleted) {
       void this.toasts.presentToast('productEditor.saved');
     }
     return answer.stripeProduct;
   }
 
-  private askToReplace({ cost }: Price, { currency }: Product): Promise<boolean> {
+  /**
+   * Adds the changes that another administrator has made since the editor was opened. Returns false if the product can't
+   * be saved, or if the user decides against it.
+   */
+  private async mergeWithLatest(edited: Product, stored: Product): Promise<Product | false> {
+    const forceReload = true;
+    const products = await this.cps.getStripeProduct([stored.stripeProductId], forceReload);
+    if (!products) return false;
+
+    const [latest] = products;
+    if (!latest) {
+      void this.toasts.presentToast('productEditor.notThere');
+      return false;
+    }
+
+    const isAvailable = await this.restoreIfDeleted(stored, latest);
+    if (!isAvailable) return false;
+
+    const conflictingPrice = findConflictingPrice(edited, stored, latest);
+    if (conflictingPrice && !(await this.confirmReplacingPrice(conflictingPrice, latest))) return false;
+
+    return mergeProduct(edited, stored, latest);
+  }
+
+  /** Returns false if a concession couldn't be deleted. */
+  private async deleteRemovedConcessions(
+    stored: Product | undefined,
+    savedConcessions: readonly Concession[],
+  ): Promise<boolean> {
+    const savedIds = new Set(savedConcessions.map(({ stripeProductId }) => stripeProductId));
+    const storedConcessions = stored?.concessionaryProducts.filter(isActiveConcession) ?? [];
+    const removedIds = storedConcessions
+      .map(({ stripeProductId }) => stripeProductId)
+      .filter((id) => !savedIds.has(id));
+    return removedIds.length ? this.cps.markProductDeleted(removedIds, true) : true;
+  }
+
+  private async deleteRemovedPictures(savedPictureIds: readonly number[]): Promise<void> {
+    const removedIds = this.forms.deleteProductIds.value ?? [];
+    const unusedIds = removedIds.filter((id) => !savedPictureIds.includes(id));
+    if (unusedIds.length) {
+      // A picture that can't be deleted does no harm.
+      await this.clubMedia.rmClubMedias(unusedIds).catch(() => undefined);
+    }
+  }
+
+  private confirmReplacingPrice({ cost }: Price, { currency }: Product): Promise<boolean> {
     const price = this.money.format(cost, currency);
     const text = this.language.text('productEditor.priceChanged', { price });
     return this.alerts.confirm(undefined, text, 'productEditor.replacePrice');
   }
 
-  /** Checks whether somebody has deleted the product meanwhile. If so, the user can restore it. */
-  private async isStillThere(stored: Product, latest: Product | undefined): Promise<boolean> {
-    if (!latest) {
-      void this.toasts.presentToast('productEditor.notThere');
-      return false;
-    }
-    if (!isForSale(stored) || isForSale(latest)) return true;
-    const text = (key: string) =>
+  /**
+   * If somebody has deleted the product since the editor was opened, the user can restore it. Returns false if the
+   * product stays deleted.
+   */
+  private async restoreIfDeleted(stored: Product, latest: Product): Promise<boolean> {
+    const wasDeletedMeanwhile = isActiveProduct(stored) && !isActiveProduct(latest);
+    if (!wasDeletedMeanwhile) return true;
+
+    const translate = (key: string) =>
       this.language.text(`productEditor.deletedMeanwhile.${key}`, { title: latest.title });
-    const isWanted = await this.alerts.confirm(text('header'), text('message'), text('yes'));
-    return isWanted && this.cps.markProductDeleted([latest.stripeProductId], false);
+    const shouldRestore = await this.alerts.confirm(
+      translate('header'),
+      translate('message'),
+      translate('yes'),
+    );
+    if (!shouldRestore) return false;
+
+    return this.cps.markProductDeleted([latest.stripeProductId], false);
   }
 
   /**
    * The teams that a buyer joins with this concession. Only a few clubs can choose other teams than for the product.
    */
-  private joinedTeams(row: Concession, product: Product, stored: Product | undefined): number[] {
-    const own = row.boughtContactLabelIds ?? [];
-    const isOwn = own.length > 0 && own.join() !== stored?.boughtContactLabelIds?.join();
-    const keeps = isOwn && this.teams.isSpecial(this.clubs.getCurrentClub());
-    return keeps ? own : (product.boughtContactLabelIds ?? []);
+  private getTeamsToJoin(concession: Concession, product: Product, stored: Product | undefined): number[] {
+    const concessionTeams = concession.boughtContactLabelIds ?? [];
+    const productTeams = product.boughtContactLabelIds ?? [];
+    const hasOwnTeams =
+      concessionTeams.length > 0 && concessionTeams.join() !== stored?.boughtContactLabelIds?.join();
+    const canHaveOwnTeams = this.teams.isSpecial(this.clubs.getCurrentClub());
+    return hasOwnTeams && canHaveOwnTeams ? concessionTeams : productTeams;
   }
+}
+
+function setUpStoredProduct(
+  stored: Product,
+  seasons: readonly ClubSeason[],
+  productTypes: readonly ProductTypeRecord[],
+): Pick<ProductSetup, 'product' | 'stored' | 'currentSeason'> {
+  const productType = productTypes.find((type) => type.stripeProductTypeId === stored.stripeProductTypeId);
+  const currentSeason = seasons.find((season) => season.clubSeasonId === stored.clubSeasonId);
+  const product = { ...stored, productType };
+  return currentSeason ? { product, stored, currentSeason } : { product, stored };
 }

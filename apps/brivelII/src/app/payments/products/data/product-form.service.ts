@@ -12,12 +12,12 @@ import { MAX_INSTALMENTS, planTotal } from '@common/invoices';
 import type { ClubMedia } from '@common/wire/media';
 import type { Product } from '@common/wire/payments/products';
 import { BehaviorSubject } from 'rxjs';
-import { inLine } from './new-product';
-import { inForm, isAmount, typedNumber } from './plan-prices';
-import { inOrder } from './product-picture';
+import { copyPaymentTermsToConcessions } from './new-product';
+import { formatAmount, isValidAmount, parseTypedNumber } from './plan-prices';
+import { sortPictures } from './product-picture';
 
-export const LONGEST_DESCRIPTION = 300;
-const SHORTEST_TITLE = 5;
+export const MAX_DESCRIPTION_LENGTH = 300;
+const MIN_TITLE_LENGTH = 5;
 
 export type PaymentForm = ReturnType<ProductFormService['configureOneoffPaymentForm']>;
 export type DetailsForm = ReturnType<ProductFormService['configureMembershipForm']>;
@@ -35,34 +35,34 @@ export class ProductFormService {
   openStep?: { back: () => Promise<void>; hasChanges: () => boolean };
 
   /** The product with the changes that aren't saved yet. */
-  readonly current = signal<Product | undefined>(undefined);
-  private before = '';
+  readonly editedProduct = signal<Product | undefined>(undefined);
+  private originalSnapshot = '';
 
-  /** Begins with another product, or with none. */
+  /** Discards all changes, and starts with the given product, if there is one. */
   reset(product?: Product): void {
     this.fullProduct.next(product);
     this.deleteProductIds.next(undefined);
-    this.current.set(undefined);
+    this.editedProduct.set(undefined);
     // A page of the previous editor may still exist in the background.
     this.openStep = undefined;
   }
 
   /** Remembers the product as it is now, to recognise unsaved changes. */
-  begin(product: Product): void {
-    this.before = essence(product);
+  rememberOriginal(product: Product): void {
+    this.originalSnapshot = toComparableText(product);
   }
 
-  isChanged(product = this.current()): boolean {
-    return !!product && essence(product) !== this.before;
+  differsFromOriginal(product = this.editedProduct()): boolean {
+    return !!product && toComparableText(product) !== this.originalSnapshot;
   }
 
   /** Whether there are unsaved changes, on the overview or on the page on top of it. */
   hasChanges(): boolean {
-    return this.isChanged() || !!this.openStep?.hasChanges();
+    return this.differsFromOriginal() || !!this.openStep?.hasChanges();
   }
 
   /** Asks for confirmation if there are unsaved changes. Returns whether they can be discarded. */
-  async mayDiscard(): Promise<boolean> {
+  async confirmDiscard(): Promise<boolean> {
     if (!this.hasChanges()) return true;
     return this.alerts.confirm(
       'productEditor.unsaved',
@@ -88,105 +88,137 @@ export class ProductFormService {
   }
 
   configureMembershipForm(product: Product) {
-    const { availableFromTimestamp: from, availableUntilTimestamp: until, displayOptions } = product;
-    const day = (time: number) => (time > -1 ? this.dates.toFormat(time, 'yyyy-MM-dd') : '');
+    const { availableFromTimestamp, availableUntilTimestamp, displayOptions } = product;
+    const isLimitedPeriod = availableFromTimestamp > -1 || availableUntilTimestamp > -1;
     const minimumAge = displayOptions?.minimumAge ?? -1;
+    const hasMinimumAge = minimumAge > 0;
+    const toDateInput = (time: number) => (time > -1 ? this.dates.toFormat(time, 'yyyy-MM-dd') : '');
     return new FormGroup(
       {
-        title: text(product.title, [Validators.required, Validators.minLength(SHORTEST_TITLE)]),
-        displayName: text(product.displayName),
-        description: text(product.description, [Validators.maxLength(LONGEST_DESCRIPTION)]),
-        accountsReference: text(product.accountsReference),
-        accountCode: text(product.accountCode),
-        treasurerProduct: toggle(product.treasurerProduct),
-        isLimitedPeriod: toggle(from > -1 || until > -1),
-        availableFromTimestamp: text(day(from)),
-        availableUntilTimestamp: text(day(until)),
-        minAgeToggled: toggle(minimumAge > 0),
-        minAge: text(minimumAge > 0 ? String(minimumAge) : ''),
-        clubMedias: new FormControl<ClubMedia[]>(inOrder(product.clubMedias), { nonNullable: true }),
+        title: createTextControl(product.title, [
+          Validators.required,
+          Validators.minLength(MIN_TITLE_LENGTH),
+        ]),
+        displayName: createTextControl(product.displayName),
+        description: createTextControl(product.description, [Validators.maxLength(MAX_DESCRIPTION_LENGTH)]),
+        accountsReference: createTextControl(product.accountsReference),
+        accountCode: createTextControl(product.accountCode),
+        treasurerProduct: createToggleControl(product.treasurerProduct),
+        isLimitedPeriod: createToggleControl(isLimitedPeriod),
+        availableFromTimestamp: createTextControl(toDateInput(availableFromTimestamp)),
+        availableUntilTimestamp: createTextControl(toDateInput(availableUntilTimestamp)),
+        minAgeToggled: createToggleControl(hasMinimumAge),
+        minAge: createTextControl(hasMinimumAge ? String(minimumAge) : ''),
+        clubMedias: new FormControl<ClubMedia[]>(sortPictures(product.clubMedias), { nonNullable: true }),
       },
-      { validators: [periodInOrder, ageGiven] },
+      { validators: [validateSalePeriod, validateMinimumAge] },
     );
   }
 
   private paymentForm(product: Product) {
-    const { cost, costCash = cost, instalmentCost, instalmentCostCash = instalmentCost, vat } = product;
-    const amount = amountIn(product.currency);
-    const isCashDifferent = costCash !== cost || instalmentCostCash !== instalmentCost;
+    const { cost, costCash = cost, instalmentCost, instalmentCostCash = instalmentCost } = product;
+    const hasCashPrices = costCash !== cost || instalmentCostCash !== instalmentCost;
+    const hasVat = product.vat > 0;
+    const createPriceControl = (amount: number) => createAmountControl(amount, product.currency);
+    const createAccountControl = (accountId: number | undefined) =>
+      new FormControl(accountId ?? 0, { nonNullable: true });
     return new FormGroup(
       {
-        cost: amount(cost),
-        costCash: amount(costCash),
-        cardCharges: toggle(product.cardCharges || isCashDifferent),
-        isVatApplicable: toggle(vat > 0),
-        vat: text(vat > 0 ? String(Number((vat * 100).toFixed(2))) : ''),
-        instalmentCount: text(String(product.instalmentCount)),
-        instalmentPeriod: text(String(product.instalmentPeriod)),
+        cost: createPriceControl(cost),
+        costCash: createPriceControl(costCash),
+        cardCharges: createToggleControl(product.cardCharges || hasCashPrices),
+        isVatApplicable: createToggleControl(hasVat),
+        vat: createTextControl(hasVat ? toPercentText(product.vat) : ''),
+        instalmentCount: createTextControl(String(product.instalmentCount)),
+        instalmentPeriod: createTextControl(String(product.instalmentPeriod)),
         instalmentPeriodType: new FormControl(product.instalmentPeriodType, { nonNullable: true }),
-        instalmentCost: amount(instalmentCost),
-        instalmentCostCash: amount(instalmentCostCash),
-        totalCost: amount(planTotal(product)),
-        stripeConnectedAccountId: new FormControl(product.stripeConnectedAccountId ?? 0, {
-          nonNullable: true,
-        }),
-        goCardlessAccountId: new FormControl(product.goCardlessAccountId ?? 0, { nonNullable: true }),
-        canDefer: toggle(product.canDefer),
-        autoPay: toggle(product.autoPay),
+        instalmentCost: createPriceControl(instalmentCost),
+        instalmentCostCash: createPriceControl(instalmentCostCash),
+        totalCost: createPriceControl(planTotal(product)),
+        stripeConnectedAccountId: createAccountControl(product.stripeConnectedAccountId),
+        goCardlessAccountId: createAccountControl(product.goCardlessAccountId),
+        canDefer: createToggleControl(product.canDefer),
+        autoPay: createToggleControl(product.autoPay),
       },
-      { validators: rateGiven },
+      { validators: validateVatRate },
     );
   }
 }
 
 /** The product as a text to compare, without the values that the editor fills in by itself. */
-const essence = (product: Product): string => JSON.stringify(bare(inLine(product)));
+function toComparableText(product: Product): string {
+  const comparableProduct = copyPaymentTermsToConcessions(product);
+  return JSON.stringify(removeEmptyFields(comparableProduct));
+}
 
 /** Removes empty fields, because an empty text means the same as none. */
-function bare(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(bare);
+function removeEmptyFields(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(removeEmptyFields);
   if (typeof value !== 'object' || !value) return value;
-  return Object.entries(value)
-    .map(([name, field]) => [name, bare(field)] as const)
-    .filter(([, field]) => (Array.isArray(field) ? field.length : field && field !== -1))
-    .sort(([one], [other]) => one.localeCompare(other));
+
+  const fields = Object.entries(value).map(([name, field]) => [name, removeEmptyFields(field)] as const);
+  return fields
+    .filter(([, field]) => !isEmptyField(field))
+    .sort(([name], [otherName]) => name.localeCompare(otherName));
 }
 
-const text = (value: string | null | undefined, validators: (typeof Validators.required)[] = []) =>
-  new FormControl(value ?? '', { nonNullable: true, validators });
+function isEmptyField(field: unknown): boolean {
+  return Array.isArray(field) ? !field.length : !field || field === -1;
+}
 
-const toggle = (isOn: boolean | undefined) => new FormControl(!!isOn, { nonNullable: true });
+const createTextControl = (
+  value: string | null | undefined,
+  validators: (typeof Validators.required)[] = [],
+) => new FormControl(value ?? '', { nonNullable: true, validators });
 
-const amountIn = (currency: string) => (value: number) =>
-  new FormControl(inForm(value, currency), {
+const createToggleControl = (isOn: boolean | undefined) => new FormControl(!!isOn, { nonNullable: true });
+
+const createAmountControl = (amount: number, currency: string) =>
+  new FormControl(formatAmount(amount, currency), {
     nonNullable: true,
-    validators: (control: AbstractControl<string>) => (isAmount(control.value) ? null : { amount: true }),
+    validators: (control: AbstractControl<string>) =>
+      isValidAmount(control.value) ? null : { amount: true },
   });
 
+/** A VAT rate of 0.175 is shown as "17.5". */
+const toPercentText = (rate: number): string => String(Number((rate * 100).toFixed(2)));
+
 const atLeast =
-  (least: number) =>
+  (minimum: number) =>
   ({ value }: AbstractControl<string>): ValidationErrors | null =>
-    typedNumber(value) >= least ? null : { least: true };
+    parseTypedNumber(value) >= minimum ? null : { least: true };
 
 const atMost =
-  (most: number) =>
+  (maximum: number) =>
   ({ value }: AbstractControl<string>): ValidationErrors | null =>
-    typedNumber(value) > most ? { most: true } : null;
+    parseTypedNumber(value) > maximum ? { most: true } : null;
 
-type Values = AbstractControl<Record<string, unknown>>;
+type FormControlValues = AbstractControl<Record<string, unknown>>;
 
 /** Requires a valid VAT rate if VAT applies. */
-function rateGiven({ value: { isVatApplicable, vat } }: Values): ValidationErrors | null {
-  const rate = typedNumber(vat as string);
-  return !isVatApplicable || (rate > 0 && rate < 100) ? null : { vat: true };
+function validateVatRate({ value }: FormControlValues): ValidationErrors | null {
+  const { isVatApplicable, vat } = value;
+  if (!isVatApplicable) return null;
+
+  const rate = parseTypedNumber(vat as string);
+  const isValidRate = rate > 0 && rate < 100;
+  return isValidRate ? null : { vat: true };
 }
 
-function periodInOrder({ value }: Values): ValidationErrors | null {
-  const { isLimitedPeriod, availableFromTimestamp: from, availableUntilTimestamp: until } = value;
-  return isLimitedPeriod && from && until && String(until) < String(from) ? { period: true } : null;
+function validateSalePeriod({ value }: FormControlValues): ValidationErrors | null {
+  const { isLimitedPeriod, availableFromTimestamp: firstDay, availableUntilTimestamp: lastDay } = value;
+  if (!isLimitedPeriod || !firstDay || !lastDay) return null;
+
+  // Dates such as "2027-01-31" can be compared as texts.
+  const isWrongOrder = String(lastDay) < String(firstDay);
+  return isWrongOrder ? { period: true } : null;
 }
 
-function ageGiven({ value: { minAgeToggled, minAge } }: Values): ValidationErrors | null {
-  const age = typedNumber(minAge as string);
-  return !minAgeToggled || (Number.isInteger(age) && age > 0 && age < 120) ? null : { age: true };
+function validateMinimumAge({ value }: FormControlValues): ValidationErrors | null {
+  const { minAgeToggled, minAge } = value;
+  if (!minAgeToggled) return null;
+
+  const age = parseTypedNumber(minAge as string);
+  const isValidAge = Number.isInteger(age) && age > 0 && age < 120;
+  return isValidAge ? null : { age: true };
 }

@@ -4,12 +4,19 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { provideTranslateService } from '@ngx-translate/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { entryOf, hasTwins, newRow, rowOf, sharedOut, withCash } from './concession-rows';
-import { inLine, setupNewProduct } from './new-product';
-import { orderedOptions } from './ordered-options';
-import { balanced, fitted, fixedDates, tidied, toAmount } from './plan-prices';
+import {
+  adaptConcessionsToPlan,
+  addMatchingCashPrices,
+  createConcessionRow,
+  hasDuplicateTitles,
+  toConcession,
+  toConcessionRow,
+} from './concession-rows';
+import { copyPaymentTermsToConcessions, setupNewProduct } from './new-product';
+import { getPriceOptions } from './ordered-options';
+import { balancePrices, createDueDates, fitDueDates, parseAmount, reformatAmount } from './plan-prices';
 import { ProductFormService } from './product-form.service';
-import { withoutUnwanted } from './product-kinds';
+import { resetUnusedFields } from './product-kinds';
 
 const product = (fields: Partial<Product> = {}): Product => ({
   ...setupNewProduct({ currency: 'GBP' } as ClubRecord, 7, false),
@@ -36,31 +43,31 @@ it.each([
   ['60', '12,50', 4, 'totalCost', { cost: '22.50' }],
   ['10', '10.00', 3, 'totalCost', { cost: '-10.00' }],
 ] as const)('subtracts instalments from total %s', (totalCost, instalmentCost, count, changed, result) => {
-  expect(balanced({ cost: '0', instalmentCost, totalCost }, count, changed, 'gbp')).toEqual(result);
+  expect(balancePrices({ cost: '0', instalmentCost, totalCost }, count, changed, 'gbp')).toEqual(result);
 });
 
 it('calculates the total from the instalments', () => {
   const prices = { cost: '25', instalmentCost: '12', totalCost: '0' };
-  expect(balanced(prices, 3, 'instalmentCost', 'gbp')).toEqual({ totalCost: '49.00' });
+  expect(balancePrices(prices, 3, 'instalmentCost', 'gbp')).toEqual({ totalCost: '49.00' });
   for (const totalCost of ['', 'x']) {
-    expect(balanced({ ...prices, totalCost }, 3, 'totalCost', 'gbp')).toEqual({});
+    expect(balancePrices({ ...prices, totalCost }, 3, 'totalCost', 'gbp')).toEqual({});
   }
   const typed = ['10.125', '1.005', '7,5', 'x'];
-  expect(typed.map((text) => tidied(text, 'gbp'))).toEqual(['10.13', '1.00', '7.50', 'x']);
-  expect(['12,5', '-3', ''].map((text) => toAmount(text, 'gbp'))).toEqual([12.5, 0, 0]);
+  expect(typed.map((text) => reformatAmount(text, 'gbp'))).toEqual(['10.13', '1.00', '7.50', 'x']);
+  expect(['12,5', '-3', ''].map((text) => parseAmount(text, 'gbp'))).toEqual([12.5, 0, 0]);
   // Yen have no decimals.
-  expect([tidied('1000', 'jpy'), toAmount('333.4', 'jpy')]).toEqual(['1000', 333]);
-  expect(['20,000', '20.000'].map((text) => toAmount(text, 'jpy'))).toEqual([20_000, 20_000]);
+  expect([reformatAmount('1000', 'jpy'), parseAmount('333.4', 'jpy')]).toEqual(['1000', 333]);
+  expect(['20,000', '20.000'].map((text) => parseAmount(text, 'jpy'))).toEqual([20_000, 20_000]);
 });
 
 it('uses the last day of shorter months for instalments', () => {
   vi.useFakeTimers({ now: new Date('2027-01-31T12:00') });
   const dates = TestBed.inject(DateTimeService);
-  const list = fixedDates(dates, 3, 1, 'MONTHS');
+  const list = createDueDates(dates, 3, 1, 'MONTHS');
   const days = (times: number[]) => times.map((time) => dates.toFormat(time, 'd MMM'));
   expect(days(list)).toEqual(['31 Jan', '28 Feb', '28 Mar']);
-  expect(days(fitted(list, 5)).slice(2)).toEqual(['28 Mar', '28 Mar', '28 Mar']);
-  expect(fitted(list, 2)).toEqual(list.slice(0, 2));
+  expect(days(fitDueDates(list, 5)).slice(2)).toEqual(['28 Mar', '28 Mar', '28 Mar']);
+  expect(fitDueDates(list, 2)).toEqual(list.slice(0, 2));
 });
 
 it('rejects negative amounts, and VAT without a rate', () => {
@@ -87,23 +94,29 @@ it('keeps a separate price for cash, and those fields of concessions that only t
 
   const base = product({ stripeProductId: 1, cost: 10, costCash: 10 });
   const types = [{ stripeConcessionId: 1, concessionType: 'Student' }];
-  const row = { ...rowOf(student(5, 4), base), cost: '4,5' };
-  expect(entryOf(row, base, types)).toMatchObject({ stripeProductId: 5, cost: 4.5, costCash: 4.5 });
-  const added = newRow('Goalkeepers', base);
-  expect(entryOf(added, base, types)).toMatchObject({ cost: 10, concession: { stripeConcessionId: -1 } });
-  expect([hasTwins([row, added]), hasTwins([row, { ...added, title: 'student' }])]).toEqual([false, true]);
+  const row = { ...toConcessionRow(student(5, 4), base), cost: '4,5' };
+  expect(toConcession(row, base, types)).toMatchObject({ stripeProductId: 5, cost: 4.5, costCash: 4.5 });
+  const added = createConcessionRow('Goalkeepers', base);
+  expect(toConcession(added, base, types)).toMatchObject({
+    cost: 10,
+    concession: { stripeConcessionId: -1 },
+  });
+  expect([
+    hasDuplicateTitles([row, added]),
+    hasDuplicateTitles([row, { ...added, title: 'student' }]),
+  ]).toEqual([false, true]);
 });
 
 it('shows options in the order of the club, with new ones last', () => {
   const base = { stripeProductId: 1, concessionaryProducts: [student(5, 4), student(6, 3), student(7, 2)] };
   const ids = (displayOrder?: number[]) =>
-    orderedOptions(product({ ...base, displayOptions: displayOrder && { displayOrder } })).map(
+    getPriceOptions(product({ ...base, displayOptions: displayOrder && { displayOrder } })).map(
       ({ stripeProductId }) => stripeProductId,
     );
   expect(ids()).toEqual([1, 5, 6, 7]);
   expect(ids([6, 99, 1])).toEqual([6, 1, 5, 7]);
   expect(ids([6])).toEqual([6, 5, 7]);
-  expect(orderedOptions(undefined)).toEqual([]);
+  expect(getPriceOptions(undefined)).toEqual([]);
 });
 
 it("clears the fields that another type of product doesn't use", () => {
@@ -114,34 +127,34 @@ it("clears the fields that another type of product doesn't use", () => {
     contactLabelIds: [3],
     concessionaryProducts: [{ ...student(5, 4), treasurerProduct: true }],
   });
-  expect(withoutUnwanted(before, 'membership')).toMatchObject({ treasurerProduct: true, canDefer: false });
-  expect(withoutUnwanted(before, 'ticket')).toMatchObject({
+  expect(resetUnusedFields(before, 'membership')).toMatchObject({ treasurerProduct: true, canDefer: false });
+  expect(resetUnusedFields(before, 'ticket')).toMatchObject({
     contactLabelIds: [],
     canDefer: true,
     concessionaryProducts: [{ treasurerProduct: false }],
   });
-  expect(withoutUnwanted(before, 'pass')).toMatchObject({ requiredByTeams: false });
-  expect(withoutUnwanted(before, 'fine')).toMatchObject({
+  expect(resetUnusedFields(before, 'pass')).toMatchObject({ requiredByTeams: false });
+  expect(resetUnusedFields(before, 'fine')).toMatchObject({
     concessionaryProducts: [],
     requiredByTeams: false,
   });
-  expect(inLine({ ...before, instalmentCount: 0 }).concessionaryProducts).toMatchObject([
-    { instalmentCount: 1, canDefer: true },
-  ]);
+  expect(
+    copyPaymentTermsToConcessions({ ...before, instalmentCount: 0 }).concessionaryProducts,
+  ).toMatchObject([{ instalmentCount: 1, canDefer: true }]);
 });
 
 it('keeps the cash price of a concession that nobody has changed', () => {
   const entry = { ...student(5, 4), costCash: 3 };
   const sold = product({ cost: 8, costCash: 6, concessionaryProducts: [entry] });
-  expect(entryOf(rowOf(entry, sold), sold, [])).toMatchObject({ cost: 4, costCash: 3 });
+  expect(toConcession(toConcessionRow(entry, sold), sold, [])).toMatchObject({ cost: 4, costCash: 3 });
   const same = product({ cost: 8, costCash: 8 });
-  const row = { ...newRow('Child', same), cost: '5' };
-  expect(entryOf(row, same, [])).toMatchObject({ cost: 5, costCash: 5 });
+  const row = { ...createConcessionRow('Child', same), cost: '5' };
+  expect(toConcession(row, same, [])).toMatchObject({ cost: 5, costCash: 5 });
   // A cash price that somebody has typed no longer follows the card price.
-  const cheaper = { ...row, ...withCash(newRow('Child', same), { cost: '4' }) };
+  const cheaper = { ...row, ...addMatchingCashPrices(createConcessionRow('Child', same), { cost: '4' }) };
   expect(cheaper.costCash).toBe('4');
-  expect(withCash({ ...cheaper, costCash: '3' }, { cost: '5' })).toEqual({ cost: '5' });
-  expect(entryOf({ ...cheaper, costCash: '3' }, same, [], true)).toMatchObject({ cost: 4, costCash: 3 });
+  expect(addMatchingCashPrices({ ...cheaper, costCash: '3' }, { cost: '5' })).toEqual({ cost: '5' });
+  expect(toConcession({ ...cheaper, costCash: '3' }, same, [], true)).toMatchObject({ cost: 4, costCash: 3 });
 });
 
 it.each([
@@ -152,8 +165,8 @@ it.each([
 ] as const)('keeps the total of a concession with %s', (_, fields, [cost, instalmentCost]) => {
   const plan = product({ cost: 40, instalmentCount: 3, instalmentCost: 40 });
   const rows = [{ ...student(5, 20), instalmentCost: 20.1 }];
-  const [row] = sharedOut(rows, plan, product({ cost: 120, ...fields }));
+  const [row] = adaptConcessionsToPlan(rows, plan, product({ cost: 120, ...fields }));
   expect(row).toMatchObject({ cost, instalmentCost, costCash: cost, instalmentCostCash: instalmentCost });
   // Concessions only change with the number of instalments.
-  expect(sharedOut(rows, plan, { ...plan, cost: 50 })).toEqual(rows);
+  expect(adaptConcessionsToPlan(rows, plan, { ...plan, cost: 50 })).toEqual(rows);
 });

@@ -3,7 +3,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Reply } from '@common/wire/wire';
-import { toldAs } from './told-as';
+import { toastOnMoneyError } from './told-as';
 
 /** Loads groups of products, which members see as one product. `folded-products.ts` puts products into their groups. */
 @Injectable({ providedIn: 'root' })
@@ -14,8 +14,8 @@ export class ProductGroupService {
 
   /** Returns the groups of a season. After a failed request, it returns false and shows a message. */
   getClubProductGroups(clubSeasonId: number): Promise<Reply<'clubProductGroups'> | false> {
-    const text = this.language.text('clubProducts.errorGettingGroup');
+    const errorPrefix = this.language.text('clubProducts.errorGettingGroup');
     const request = this.wss.request('clubProductGroups', { clubSeasonId });
-    return toldAs(this.toasts, request, (message) => `${text}: ${message}`);
+    return toastOnMoneyError(this.toasts, request, (message) => `${errorPrefix}: ${message}`);
   }
 }

@@ -20,7 +20,8 @@ export type ProductOption = (typeof productOptions)[number];
 export const templates = ['fixed', 'fine', 'donation'] as const;
 export type Template = (typeof templates)[number];
 
-export const isTemplate = (key: string | undefined): key is Template => templates.some((one) => one === key);
+export const isTemplate = (key: string | undefined): key is Template =>
+  templates.some((template) => template === key);
 
 export const kindIcons = {
   'id-card-outline': idCardOutline,
@@ -34,7 +35,7 @@ export const kindIcons = {
 };
 
 /** The icon of each type. All of them are in `kindIcons`. */
-export const iconOf: Record<ProductKey | 'other', keyof typeof kindIcons> = {
+export const iconByType: Record<ProductKey | 'other', keyof typeof kindIcons> = {
   membership: 'id-card-outline',
   matchfee: 'football-outline',
   ticket: 'ticket-outline',
@@ -46,7 +47,7 @@ export const iconOf: Record<ProductKey | 'other', keyof typeof kindIcons> = {
 };
 
 /** The type of product for each value that a caller can pass to the editor. */
-export const askedFor: Record<ProductInput, ProductKey> = {
+export const typeByInput: Record<ProductInput, ProductKey> = {
   membership: 'membership',
   matchFee: 'matchfee',
   ticket: 'ticket',
@@ -57,19 +58,28 @@ export const askedFor: Record<ProductInput, ProductKey> = {
 };
 
 /** Resets the fields that this type of product doesn't use, because the type may have changed. */
-export function withoutUnwanted(product: Product, key: ProductKey): Product {
-  const isPlain = key === 'fine' || key === 'donation';
-  const open = { treasurerProduct: false };
-  return {
-    ...product,
-    ...(key !== 'membership' && {
-      ...open,
-      requiredByTeams: false,
-      concessionaryProducts: product.concessionaryProducts.map((row) => ({ ...row, ...open })),
-    }),
-    ...(key !== 'matchfee' && key !== 'ticket' && { canDefer: false }),
-    ...(key === 'ticket' && { contactLabelIds: [] }),
-    ...((key === 'ticket' || isPlain) && { boughtContactLabelIds: [] }),
-    ...(isPlain && { concessionaryProducts: [] }),
-  };
+export function resetUnusedFields(product: Product, typeKey: ProductKey): Product {
+  const isFineOrDonation = typeKey === 'fine' || typeKey === 'donation';
+  const isForEvents = typeKey === 'matchfee' || typeKey === 'ticket';
+  const result = { ...product };
+  if (typeKey !== 'membership') {
+    result.treasurerProduct = false;
+    result.requiredByTeams = false;
+    result.concessionaryProducts = product.concessionaryProducts.map((concession) => ({
+      ...concession,
+      treasurerProduct: false,
+    }));
+  }
+  if (!isForEvents) {
+    result.canDefer = false;
+  }
+  if (typeKey === 'ticket') {
+    result.contactLabelIds = [];
+    result.boughtContactLabelIds = [];
+  }
+  if (isFineOrDonation) {
+    result.boughtContactLabelIds = [];
+    result.concessionaryProducts = [];
+  }
+  return result;
 }

@@ -1,14 +1,18 @@
 import { Environment } from '@common/environment';
 import type { ClubMedia } from '@common/wire/media';
 
-export const inOrder = (medias: readonly ClubMedia[] | undefined): ClubMedia[] =>
-  [...(medias ?? [])].sort((one, other) => one.orderIndex - other.orderIndex);
+export const sortPictures = (pictures: readonly ClubMedia[] | undefined): ClubMedia[] =>
+  [...(pictures ?? [])].sort((picture, otherPicture) => picture.orderIndex - otherPicture.orderIndex);
+
+/** The URL of a picture in the small size for lists. */
+export function getThumbnailUrl({ mimeType, originalFileLocation, thumbsDirectory }: ClubMedia): string {
+  const isVectorGraphic = mimeType.includes('svg');
+  const path = isVectorGraphic ? originalFileLocation : `${thumbsDirectory}/b.png`;
+  return `${Environment.mediaStorage}/${path}`;
+}
 
 /** The URL of a product's first picture, in the small size for lists. */
-export function productPicture(medias: readonly ClubMedia[] | undefined): string | undefined {
-  const [first] = inOrder(medias);
-  if (!first) return undefined;
-  const { mimeType, originalFileLocation, thumbsDirectory } = first;
-  const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
-  return `${Environment.mediaStorage}/${path}`;
+export function getProductPictureUrl(pictures: readonly ClubMedia[] | undefined): string | undefined {
+  const [firstPicture] = sortPictures(pictures);
+  return firstPicture ? getThumbnailUrl(firstPicture) : undefined;
 }

@@ -14,46 +14,62 @@ export class ProductPreviewService {
   private readonly modals = inject(ModalService);
   private readonly passes = inject(PassService);
 
-  canShow(key: ProductKey | undefined): boolean {
-    return key === 'fixed' || key === 'pass' || key === 'membership';
+  canPreview(typeKey: ProductKey | undefined): boolean {
+    return typeKey === 'fixed' || typeKey === 'pass' || typeKey === 'membership';
   }
 
-  async show(product: Product): Promise<void> {
-    const key = product.productType?.key;
-    if (key === 'pass') return this.passes.openPass(product, { isPreview: true });
-    if (key === 'membership' && product.stripeProductId > 0) return this.showAsMember(product);
-    if (key === 'membership') return this.showPrices(product);
-
-    const inputs = { product: numbered(product), productPreview: true };
-    await this.modals.open(productPurchase, inputs, sidePanel);
+  async openPreview(product: Product): Promise<void> {
+    const typeKey = product.productType?.key;
+    const isSaved = product.stripeProductId > 0;
+    if (typeKey === 'pass') {
+      await this.passes.openPass(product, { isPreview: true });
+    } else if (typeKey === 'membership' && isSaved) {
+      await this.previewAsMember(product);
+    } else if (typeKey === 'membership') {
+      await this.previewPrices(product);
+    } else {
+      const inputs = { product: addTemporaryIds(product), productPreview: true };
+      await this.modals.open(productPurchase, inputs, sidePanel);
+    }
   }
 
   /** Shows a membership with all its prices. */
-  async showPrices(product: Product): Promise<void> {
-    await this.modals.open(membershipPrices, { product: numbered(product) });
+  async previewPrices(product: Product): Promise<void> {
+    await this.modals.open(membershipPrices, { product: addTemporaryIds(product) });
   }
 
   /** Shows a saved membership in the pages where members choose one. */
-  async showAsMember(product: Product): Promise<void> {
+  async previewAsMember(product: Product): Promise<void> {
     const { stripeProductId, clubSeasonId, title, description } = product;
+    // The page shows a group of memberships, so this one becomes the only product of a group.
     const productGroup = {
       productGroupId: -1,
       clubSeasonId,
       heading: title,
       description,
-      linkedProducts: [{ stripeProductId, groupDisplayName: '', product: numbered(product) }],
+      linkedProducts: [{ stripeProductId, groupDisplayName: '', product: addTemporaryIds(product) }],
     };
-    const { userAccountId: targetUserAccountId } = this.account.getCurrentUser();
-    const inputs = { previewFromProducts: true, adminView: true, productGroup, targetUserAccountId };
+    const { userAccountId } = this.account.getCurrentUser();
+    const inputs = {
+      previewFromProducts: true,
+      adminView: true,
+      productGroup,
+      targetUserAccountId: userAccountId,
+    };
     await this.modals.open(membershipPurchase, inputs, { ...sidePanel, hasPageStack: true });
   }
 }
 
+const TEMPORARY_PRODUCT_ID = -2;
+const FIRST_TEMPORARY_CONCESSION_ID = -3;
+
 /** Gives temporary ids to a product and its concessions if they aren't saved yet, so that they can be selected. */
-const numbered = (product: Product): Product => ({
-  ...product,
-  stripeProductId: product.stripeProductId > 0 ? product.stripeProductId : -2,
-  concessionaryProducts: product.concessionaryProducts.map((row, at) =>
-    row.stripeProductId > 0 ? row : { ...row, stripeProductId: -3 - at },
-  ),
-});
+function addTemporaryIds(product: Product): Product {
+  const isSaved = product.stripeProductId > 0;
+  const stripeProductId = isSaved ? product.stripeProductId : TEMPORARY_PRODUCT_ID;
+  const concessionaryProducts = product.concessionaryProducts.map((concession, index) => {
+    if (concession.stripeProductId > 0) return concession;
+    return { ...concession, stripeProductId: FIRST_TEMPORARY_CONCESSION_ID - index };
+  });
+  return { ...product, stripeProductId, concessionaryProducts };
+}

@@ -2,8 +2,8 @@ import type { Product, ProductTypeRecord } from '@common/wire/payments/products'
 import type { ClubRecord } from '@common/wire/session';
 import { expect, it } from 'vitest';
 import { setupNewProduct } from './new-product';
-import { sectionsOf } from './product-sections';
-import { productsTable } from './products-table';
+import { createSections } from './product-sections';
+import { createProductsTable } from './products-table';
 
 const product = (
   stripeProductId: number,
@@ -26,10 +26,10 @@ const group = (productGroupId: number, ids: number[]) => ({
 
 it('shows a group in place of its products, and also groups with too few products', () => {
   const products = [product(1, 'pass'), product(2, 'pass'), product(3, 'fixed'), product(4, 'fine')];
-  const sections = sectionsOf(products, [group(1, [1, 2]), group(2, [3]), group(3, [])]);
+  const sections = createSections(products, [group(1, [1, 2]), group(2, [3]), group(3, [])]);
   const seen = sections
-    .filter(({ all, groups }) => all.length || groups.length)
-    .map(({ key, groups, products: own }) => [
+    .filter(({ allProducts, groups }) => allProducts.length || groups.length)
+    .map(({ key, groups, ungroupedProducts: own }) => [
       key,
       groups.map(({ productGroupId }) => productGroupId),
       own.map(({ stripeProductId }) => stripeProductId),
@@ -43,7 +43,7 @@ it('shows a group in place of its products, and also groups with too few product
 });
 
 it('shows a group with several types in each of their sections', () => {
-  const sections = sectionsOf([product(1, 'membership'), product(2, 'fixed')], [group(1, [1, 2])]);
+  const sections = createSections([product(1, 'membership'), product(2, 'fixed')], [group(1, [1, 2])]);
   expect(sections.flatMap(({ key, groups }) => (groups.length ? key : []))).toEqual([
     'memberships',
     'merchandise',
@@ -72,8 +72,8 @@ it('creates a row for each product, with enough columns for all concessions', ()
     }),
     product(2, 'fixed', { instalmentCost: 4, instalmentPeriod: 1, concessionaryProducts: [student] }),
   ];
-  const words = { teamSentence: (ids: number[] = []) => ids.join(', '), date: String };
-  const { header, rows } = productsTable(sectionsOf(products, []), words);
+  const words = { formatTeams: (ids: number[] = []) => ids.join(', '), formatDate: String };
+  const { header, rows } = createProductsTable(createSections(products, []), words);
   expect(header).toHaveLength(30 + 14);
   const cell = (row: number, name: string) => rows[row]?.[header.indexOf(name)];
   expect(rows.map(([type, title]) => [type, title])).toEqual([

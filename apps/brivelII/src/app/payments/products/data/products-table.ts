@@ -1,11 +1,11 @@
-import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
-import { isAskedFor } from './concession-rows';
-import { type ProductSection, typeOfSection } from './product-sections';
+import type { Concession, Product, ProductTypeRecord } from '@common/wire/payments/products';
+import { isActiveConcession } from './concession-rows';
+import { type ProductSection, typeBySection } from './product-sections';
 
 type Cell = string | number;
 
-/** The type of product in the first column. */
-const labels: Record<ProductTypeRecord['key'], string> = {
+/** The name of each product type, as it is shown in the first column. */
+const typeLabels: Record<ProductTypeRecord['key'], string> = {
   matchfee: 'Match Fee',
   membership: 'Membership',
   ticket: 'Ticket',
@@ -15,7 +15,7 @@ const labels: Record<ProductTypeRecord['key'], string> = {
   pass: 'Pass',
 };
 
-const columns = [
+const productColumns = [
   'Product Type',
   'Title',
   'Treasurer Only',
@@ -48,93 +48,125 @@ const columns = [
   'Promo. Webshop',
 ];
 
-export interface TableWords {
+export interface TableFormatters {
   /** Joins the names of teams to one text. */
-  teamSentence: (ids: number[] | undefined) => string;
-  date: (time: number) => string;
+  formatTeams: (ids: number[] | undefined) => string;
+  formatDate: (time: number) => string;
 }
 
 /**
  * Creates a spreadsheet of everything that is sold in a season, with a row for each product and seven columns for each
  * concession.
  */
-export function productsTable(sections: readonly ProductSection[], words: TableWords) {
-  const rows = sections.flatMap(({ key, all }) =>
-    all.map((product) => ({ label: labels[typeOfSection[key]], product })),
-  );
-  const most = Math.max(0, ...rows.map(({ product }) => concessionsOf(product).length));
-  const header = [...columns, ...Array.from({ length: most }, (_, at) => concessionColumns(at + 1)).flat()];
-  return { header, rows: rows.map(({ label, product }) => rowOf(label, product, words)) };
+export function createProductsTable(sections: readonly ProductSection[], formatters: TableFormatters) {
+  const products = sections.flatMap(({ allProducts }) => allProducts);
+  const concessionCounts = products.map((product) => getActiveConcessions(product).length);
+  const maxConcessionCount = Math.max(0, ...concessionCounts);
+  const header = [...productColumns];
+  for (let number = 1; number <= maxConcessionCount; number++) {
+    header.push(...getConcessionColumns(number));
+  }
+  const rows = sections.flatMap(({ key, allProducts }) => {
+    const typeLabel = typeLabels[typeBySection[key]];
+    return allProducts.map((product) => createProductRow(typeLabel, product, formatters));
+  });
+  return { header, rows };
 }
 
-const concessionsOf = ({ concessionaryProducts }: Product) => concessionaryProducts.filter(isAskedFor);
+const getActiveConcessions = ({ concessionaryProducts }: Product) =>
+  concessionaryProducts.filter(isActiveConcession);
 
-const concessionColumns = (number: number): string[] => [
-  ...['Name', 'Treasurer Only', 'Display Name', 'Description', 'Price', 'Cash Price'].map(
-    (name) => `Concession ${number} ${name}`,
-  ),
-  `Concession Installment ${number} Price`,
-];
+function getConcessionColumns(number: number): string[] {
+  const names = ['Name', 'Treasurer Only', 'Display Name', 'Description', 'Price', 'Cash Price'];
+  return [...names.map((name) => `Concession ${number} ${name}`), `Concession Installment ${number} Price`];
+}
 
-const yes = (isSo: unknown) => (isSo ? 'Yes' : '');
+const yesOrEmpty = (condition: unknown): string => (condition ? 'Yes' : '');
 
-function rowOf(label: string, product: Product, { teamSentence, date }: TableWords): Cell[] {
-  const { displayOptions: options, instalmentCount, boughtContactLabelIds: joined = [] } = product;
-  const isPlan = instalmentCount >= 2;
-  const concessions = concessionsOf(product);
-  const time = (at: number) => (at > 0 ? date(at) : '');
+/** The cells are in the order of `productColumns`, followed by those of each concession. */
+function createProductRow(typeLabel: string, product: Product, formatters: TableFormatters): Cell[] {
+  const concessions = getActiveConcessions(product);
   return [
-    label,
+    typeLabel,
     product.title,
-    yes(product.treasurerProduct),
+    yesOrEmpty(product.treasurerProduct),
     product.description,
     product.cost,
     product.vat || '',
     concessions.length || '',
     product.costCash,
-    isPlan ? instalmentCount : '',
-    isPlan ? product.instalmentCost : '',
-    isPlan ? (options?.fixedInstalmentDates?.length ? 'Fixed' : 'Periodic') : '',
-    isPlan ? product.instalmentPeriod : '',
-    isPlan ? product.instalmentPeriodType : '',
-    yes(product.autoPay),
+    ...createInstalmentCells(product),
+    yesOrEmpty(product.autoPay),
     product.accountCode ?? '',
     product.accountsReference ?? '',
-    teamSentence(product.contactLabelIds),
-    yes(product.requiredByTeams),
-    teamSentence(joined),
-    joined.length ? choices(options?.joinOnPurchase) : '',
-    time(product.availableFromTimestamp),
-    time(product.availableUntilTimestamp),
-    product.clubMedias?.length || '',
-    product.displayName ?? '',
-    options?.minimumAge ?? '',
-    yes(options?.paymentPage),
-    yes(options?.membershipOptions),
-    yes(options?.checkout),
-    yes(options?.newsfeed),
-    yes(options?.brivelshop),
-    ...concessions.flatMap((row): Cell[] => [
-      row.title,
-      yes(row.treasurerProduct),
-      row.displayName ?? '',
-      row.description ?? '',
-      row.cost,
-      row.costCash,
-      row.instalmentCost ?? 0,
-    ]),
+    ...createTeamCells(product, formatters),
+    ...createDisplayCells(product, formatters),
+    ...concessions.flatMap(createConcessionCells),
   ];
 }
 
-/** For example "Multiple, min 1, max 2, parent group". */
-function choices(join: NonNullable<Product['displayOptions']>['joinOnPurchase']): string {
-  const { selectMultiple, minJoinTeams, maxJoinTeams, joinParentGroup } = join ?? {};
+function createInstalmentCells(product: Product): Cell[] {
+  const hasInstalments = product.instalmentCount >= 2;
+  const hasFixedDates = !!product.displayOptions?.fixedInstalmentDates?.length;
+  const cells = [
+    product.instalmentCount,
+    product.instalmentCost,
+    hasFixedDates ? 'Fixed' : 'Periodic',
+    product.instalmentPeriod,
+    product.instalmentPeriodType,
+  ];
+  return hasInstalments ? cells : cells.map(() => '');
+}
+
+function createTeamCells(product: Product, { formatTeams }: TableFormatters): Cell[] {
+  const { contactLabelIds, requiredByTeams, boughtContactLabelIds = [], displayOptions } = product;
   return [
-    selectMultiple ? 'Multiple' : 'One',
-    selectMultiple && minJoinTeams ? `min ${minJoinTeams}` : '',
-    selectMultiple && maxJoinTeams ? `max ${maxJoinTeams}` : '',
-    joinParentGroup ? 'parent group' : '',
-  ]
-    .filter(Boolean)
-    .join(', ');
+    formatTeams(contactLabelIds),
+    yesOrEmpty(requiredByTeams),
+    formatTeams(boughtContactLabelIds),
+    boughtContactLabelIds.length ? describeTeamChoice(displayOptions?.joinOnPurchase) : '',
+  ];
+}
+
+function createDisplayCells(product: Product, { formatDate }: TableFormatters): Cell[] {
+  const { displayOptions } = product;
+  const formatOptionalDate = (time: number) => (time > 0 ? formatDate(time) : '');
+  return [
+    formatOptionalDate(product.availableFromTimestamp),
+    formatOptionalDate(product.availableUntilTimestamp),
+    product.clubMedias?.length || '',
+    product.displayName ?? '',
+    displayOptions?.minimumAge ?? '',
+    yesOrEmpty(displayOptions?.paymentPage),
+    yesOrEmpty(displayOptions?.membershipOptions),
+    yesOrEmpty(displayOptions?.checkout),
+    yesOrEmpty(displayOptions?.newsfeed),
+    yesOrEmpty(displayOptions?.brivelshop),
+  ];
+}
+
+const createConcessionCells = (concession: Concession): Cell[] => [
+  concession.title,
+  yesOrEmpty(concession.treasurerProduct),
+  concession.displayName ?? '',
+  concession.description ?? '',
+  concession.cost,
+  concession.costCash,
+  concession.instalmentCost ?? 0,
+];
+
+/** For example "Multiple, min 1, max 2, parent group". */
+function describeTeamChoice(joinOptions: NonNullable<Product['displayOptions']>['joinOnPurchase']): string {
+  const { selectMultiple, minJoinTeams, maxJoinTeams, joinParentGroup } = joinOptions ?? {};
+  const parts = [selectMultiple ? 'Multiple' : 'One'];
+  if (selectMultiple && minJoinTeams) {
+    parts.push(`min ${minJoinTeams}`);
+  }
+  if (selectMultiple && maxJoinTeams) {
+    parts.push(`max ${maxJoinTeams}`);
+  }
+  if (joinParentGroup) {
+    parts.push('parent group');
+  }
+  return parts.join(', ');
 }

@@ -10,12 +10,15 @@ import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import type { ClubSeason } from '@common/wire/payments/products';
-import { concessionList, copyProducts, deferredLimits, productOptions } from '../products.screens';
+import { concessionList, copyProducts, deferredLimits, seasonMenu } from '../products.screens';
 import { ClubProductsService } from './club-products.service';
 import type { ProductSection } from './product-sections';
 import { ProductTeamsService } from './product-teams.service';
-import { productsTable } from './products-table';
+import { createProductsTable } from './products-table';
 import { SeasonSettingsService } from './season-settings.service';
+
+/** The season to show now, or what else has changed. */
+export type SeasonMenuResult = ClubSeason | 'products' | 'archived' | undefined;
 
 /** The menu of a season, for example to copy its products or to archive it. */
 @Injectable({ providedIn: 'root' })
@@ -37,61 +40,79 @@ export class SeasonMenuService {
    * season has ended.
    */
   async open(
-    at: Event,
-    current: ClubSeason | undefined,
+    event: Event,
+    currentSeason: ClubSeason | undefined,
     sections: readonly ProductSection[],
-  ): Promise<ClubSeason | 'products' | 'archived' | undefined> {
-    if ((await this.offlineCheck.checkNow()).offline) return undefined;
+  ): Promise<SeasonMenuResult> {
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return undefined;
 
     const seasons = await this.cps.getAllClubSeasons();
     if (!seasons) return undefined;
 
-    const hasProducts = sections.some(({ all, groups }) => all.length || groups.length);
+    const hasProducts = sections.some(({ allProducts, groups }) => allProducts.length || groups.length);
     const inputs = {
       seasonCount: seasons.length,
       showDeferred: hasProducts && this.rights().canEditProducts,
     };
-    const choice = await this.modals.open(productOptions, inputs, { openedBy: at });
-    if (choice === 'createNewSeason') return this.createSeason();
-    if (choice === 'editSeason' && current) {
-      return (await this.seasonSettings.createEditClubSeason({ ...current })) || undefined;
+    const choice = await this.modals.open(seasonMenu, inputs, { openedBy: event });
+    switch (choice) {
+      case 'createNewSeason':
+        return this.createSeason();
+      case 'archiveSeason':
+        return this.archiveSeason();
+      case 'editSeason':
+        return currentSeason ? this.editSeason(currentSeason) : undefined;
+      case 'copyProducts':
+        return currentSeason ? this.copyProductsInto(currentSeason, seasons) : undefined;
+      case 'editConcessionList':
+        await this.modals.open(concessionList, {}, sidePanel);
+        return undefined;
+      case 'download':
+        await this.downloadProducts(sections);
+        return undefined;
+      case 'setDeferredLimits':
+        await this.modals.open(deferredLimits, {});
+        return undefined;
+      default:
+        return undefined;
     }
-    if (choice === 'copyProducts' && current) return this.copyInto(current, seasons);
-    if (choice === 'archiveSeason')
-      return (await this.seasonSettings.archiveSeason()) ? 'archived' : undefined;
-
-    if (choice === 'editConcessionList') {
-      await this.modals.open(concessionList, {}, sidePanel);
-    }
-    if (choice === 'download') {
-      await this.download(sections);
-    }
-    if (choice === 'setDeferredLimits') {
-      await this.modals.open(deferredLimits, {});
-    }
-    return undefined;
   }
 
   /** Lets the user copy products from another season, because clubs sell mostly the same every year. */
-  async copyInto(currentSeason: ClubSeason, seasons: ClubSeason[]): Promise<'products' | undefined> {
-    return (await this.modals.open(copyProducts, { currentSeason, seasons })) && 'products';
+  async copyProductsInto(currentSeason: ClubSeason, seasons: ClubSeason[]): Promise<'products' | undefined> {
+    const result = await this.modals.open(copyProducts, { currentSeason, seasons });
+    return result ? 'products' : undefined;
+  }
+
+  private async editSeason(season: ClubSeason): Promise<ClubSeason | undefined> {
+    const editedSeason = await this.seasonSettings.createEditClubSeason({ ...season });
+    return editedSeason || undefined;
+  }
+
+  private async archiveSeason(): Promise<'archived' | undefined> {
+    const isArchived = await this.seasonSettings.archiveSeason();
+    return isArchived ? 'archived' : undefined;
   }
 
   private async createSeason(): Promise<ClubSeason | undefined> {
-    const text = (key: string) => this.language.text(`clubProducts.newSeason.${key}`);
-    const isSure = await this.alerts.confirm(
+    const translate = (key: string) => this.language.text(`clubProducts.newSeason.${key}`);
+    const isConfirmed = await this.alerts.confirm(
       'clubProducts.newSeason.header',
-      markup`${text('message')}<br /><br />${text('support')}<br /><br />${text('note')}`,
+      markup`${translate('message')}<br /><br />${translate('support')}<br /><br />${translate('note')}`,
       'clubProducts.continue',
     );
-    return (isSure && (await this.seasonSettings.createEditClubSeason())) || undefined;
+    if (!isConfirmed) return undefined;
+
+    const newSeason = await this.seasonSettings.createEditClubSeason();
+    return newSeason || undefined;
   }
 
-  private async download(sections: readonly ProductSection[]): Promise<void> {
+  private async downloadProducts(sections: readonly ProductSection[]): Promise<void> {
     const labels = await firstDefinedValue(this.labels.allContactLabels);
-    const { header, rows } = productsTable(sections, {
-      teamSentence: (ids) => this.teams.getTeamNames(ids, labels).join(', '),
-      date: (time) => this.dates.toFormat(time, 'dd/MM/yy'),
+    const { header, rows } = createProductsTable(sections, {
+      formatTeams: (ids) => this.teams.getTeamNames(ids, labels).join(', '),
+      formatDate: (time) => this.dates.toFormat(time, 'dd/MM/yy'),
     });
     await this.downloads.makeCVS(header, rows, `club_products${Date.now()}`);
   }

@@ -21,7 +21,8 @@ export class SeasonSettingsService {
 
   /** Opens the editor for a new season, or for the given one. Returns false if the user cancels. */
   async createEditClubSeason(clubSeason?: ClubSeason): Promise<ClubSeason | false> {
-    return (await this.modals.open(seasonEditor, { clubSeason })) ?? false;
+    const savedSeason = await this.modals.open(seasonEditor, { clubSeason });
+    return savedSeason ?? false;
   }
 
   /**
@@ -33,21 +34,28 @@ export class SeasonSettingsService {
       Promise.all([this.account.getLatestDravoVoucher(club), this.cps.getAllClubSeasons({ force: true })]),
     );
     if (!currentClub) return false;
+
     const inputs = { currentClub, clubSeason, seasons: seasons || [clubSeason] };
     const isSaved = await this.modals.open(seasonOptIn, inputs);
-    return isSaved ? ((await this.account.getLatestDravoVoucher(club)) ?? false) : false;
+    if (!isSaved) return false;
+
+    const updatedClub = await this.account.getLatestDravoVoucher(club);
+    return updatedClub ?? false;
   }
 
   /** Lets the user end a season and begin the next one. Returns whether that was done. */
   async archiveSeason(): Promise<boolean> {
     const seasons = await this.cps.getAllClubSeasons({ force: true });
-    // Archived seasons can't follow the current one.
-    if (seasons && seasons.filter((season) => !isArchivedSeason(season)).length === 1) {
+    // An archived season can't follow the current one, so the club first has to create another season.
+    const activeSeasons = (seasons || []).filter((season) => !isArchivedSeason(season));
+    if (activeSeasons.length === 1) {
       void this.alerts.showMessage('clubProducts.archive.header', 'clubProducts.archive.message', 'Ok', {
         subHeader: 'clubProducts.archive.first',
       });
       return false;
     }
-    return (await this.modals.open(seasonArchive, {})) === 'reload';
+
+    const result = await this.modals.open(seasonArchive, {});
+    return result === 'reload';
   }
 }

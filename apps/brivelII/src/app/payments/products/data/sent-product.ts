@@ -11,51 +11,59 @@ import type {
 export type EditedConcession = Partial<Concession> & Partial<ConcessionType>;
 
 /** Creates the copy of a product that is sent to the server, without fields that only the app uses. */
-export function sentProduct(product: Product): SentProduct {
+export function toSentProduct(product: Product): SentProduct {
   const { instalmentPeriod, paymentDueDateTimestamp = -1 } = product;
-  const sent = {
-    ...product,
-    displayname: product.displayName?.trim() || null,
-    displayOptions: usedOptions(product.displayOptions),
-  };
-  const unsent: (keyof Product)[] = [
-    ...(['productType', 'concessionaryProducts', 'clubMedias', 'displayName', 'fastMode'] as const),
+  const unsentFields: (keyof Product)[] = [
+    'productType',
+    'concessionaryProducts',
+    'clubMedias',
+    'displayName',
+    'fastMode',
   ];
   if (instalmentPeriod === -1) {
-    unsent.push('instalmentPeriod');
+    unsentFields.push('instalmentPeriod');
   }
   if (paymentDueDateTimestamp === -1) {
-    unsent.push('paymentDueDateTimestamp');
+    unsentFields.push('paymentDueDateTimestamp');
   }
-  return without(sent, unsent);
+  const fields = {
+    ...product,
+    displayname: product.displayName?.trim() || null,
+    displayOptions: removeUnsetOptions(product.displayOptions),
+  };
+  return omitFields(fields, unsentFields);
 }
 
-export function sentConcession(row: EditedConcession): SentConcession {
-  const { concession, stripeConcessionId = -1, concessionType = '', displayName, displayOptions } = row;
-  const sent = {
-    ...row,
+export function toSentConcession(editedConcession: EditedConcession): SentConcession {
+  const { concession, stripeConcessionId = -1, concessionType = '' } = editedConcession;
+  const fields = {
+    ...editedConcession,
     stripeConcessionId,
     concessionType,
     ...concession,
-    displayname: displayName?.trim() || null,
-    displayOptions: usedOptions(displayOptions),
+    displayname: editedConcession.displayName?.trim() || null,
+    displayOptions: removeUnsetOptions(editedConcession.displayOptions),
   };
-  return without(sent, ['concession', 'baseProductId', 'displayName']);
+  return omitFields(fields, ['concession', 'baseProductId', 'displayName']);
 }
 
 /** Removes the options that aren't set. Returns null if none are left. */
-export function usedOptions(options: ProductDisplayOptions | null | undefined): ProductDisplayOptions | null {
-  const used = Object.entries(options ?? {}).filter(([name, value]) => {
-    if (name === 'minimumAge') return Number(value) > 0;
-    return Array.isArray(value) ? value.length > 0 : !!value;
-  });
-  return used.length ? Object.fromEntries(used) : null;
+export function removeUnsetOptions(
+  options: ProductDisplayOptions | null | undefined,
+): ProductDisplayOptions | null {
+  const setOptions = Object.entries(options ?? {}).filter(([name, value]) => isOptionSet(name, value));
+  return setOptions.length ? Object.fromEntries(setOptions) : null;
 }
 
-function without<Fields extends object>(record: Fields, names: (keyof Fields)[]): Fields {
-  const rest = { ...record };
+function isOptionSet(name: string, value: unknown): boolean {
+  if (name === 'minimumAge') return Number(value) > 0;
+  return Array.isArray(value) ? value.length > 0 : !!value;
+}
+
+function omitFields<Fields extends object>(record: Fields, names: (keyof Fields)[]): Fields {
+  const remainingFields = { ...record };
   for (const name of names) {
-    delete rest[name];
+    delete remainingFields[name];
   }
-  return rest;
+  return remainingFields;
 }

@@ -1,39 +1,51 @@
 import { ProductType } from '@common/product-type';
 import type { Product, ProductGroup } from '@common/wire/payments/products';
 import { removeMatchingProducts } from './folded-products';
+import { isInSalePeriod } from './offered-products';
 
-export interface ShownCards {
+export interface ProductCards {
   groups: ProductGroup[];
   products: Product[];
 }
 
-const isDonation = ({ stripeProductTypeId }: Product) => stripeProductTypeId === ProductType.Donation;
+const isDonation = ({ stripeProductTypeId }: Product): boolean =>
+  stripeProductTypeId === ProductType.Donation;
 
-const byTitle = (products: readonly Product[]) =>
-  [...products].sort((one, other) => one.title.localeCompare(other.title));
+const sortByTitle = (products: readonly Product[]): Product[] =>
+  [...products].sort((product, otherProduct) => product.title.localeCompare(otherProduct.title));
 
 /** The cards in the newsfeed: groups first, then products on sale, with a donation on every third card. */
-export function newsfeedCards(
+export function createNewsfeedCards(
   products: readonly Product[],
   groups: readonly ProductGroup[],
   now = Date.now(),
-): ShownCards {
-  const isOpen = ({ availableFromTimestamp: from, availableUntilTimestamp: until }: Product) =>
-    (from === -1 || from < now) && (until === -1 || until > now);
-  const goods = byTitle(products).filter(
-    (product) =>
-      product.stripeProductTypeId === ProductType.Merchandise ||
-      (product.stripeProductTypeId === ProductType.Pass && isOpen(product)),
+): ProductCards {
+  const merchandiseAndPasses = products.filter((product) => {
+    const isPassOnSale = product.stripeProductTypeId === ProductType.Pass && isInSalePeriod(product, now);
+    return isPassOnSale || product.stripeProductTypeId === ProductType.Merchandise;
+  });
+  const { matchedGroups, newProductList } = removeMatchingProducts(
+    groups,
+    sortByTitle(merchandiseAndPasses),
+    { trim: true },
   );
-  const { matchedGroups, newProductList } = removeMatchingProducts(groups, goods, { trim: true });
-  const cards = [...newProductList];
-  for (const [at, donation] of byTitle(products.filter(isDonation)).entries()) {
-    cards.splice(3 * at + 2, 0, donation);
-  }
-  return { groups: matchedGroups, products: cards };
+  const donations = sortByTitle(products.filter(isDonation));
+  return { groups: matchedGroups, products: insertDonations(newProductList, donations) };
 }
 
-export const plainCards = (products: readonly Product[]): ShownCards => ({
+/** Every third card in the newsfeed is a donation. */
+const DONATION_INTERVAL = 3;
+
+function insertDonations(products: readonly Product[], donations: readonly Product[]): Product[] {
+  const cards = [...products];
+  for (const [index, donation] of donations.entries()) {
+    const position = (index + 1) * DONATION_INTERVAL - 1;
+    cards.splice(position, 0, donation);
+  }
+  return cards;
+}
+
+export const createPlainCards = (products: readonly Product[]): ProductCards => ({
   groups: [],
-  products: byTitle(products),
+  products: sortByTitle(products),
 });

@@ -2,32 +2,41 @@ import type { ToastService } from '@app/platform/data/toast.service';
 import { RequestError } from '@app/session/data/websocket.service';
 
 /** The id of the message that says why the server refused to save something. */
-export const refused = 'not-written';
+export const REFUSAL_TOAST_ID = 'not-written';
 
 /**
- * Waits for an answer. If the request fails, it shows a message and returns false. If the connection was lost, nobody
- * knows whether the server did it. That message stays until the user closes it, or until `what` is dismissed. With
- * `what`, the reason for a refusal stays as well.
+ * Waits for an answer. If the request fails, it shows a message and returns false. With a `toastId`, the message about a
+ * refused request stays until the user closes it.
  */
-export async function toldAs<T>(
+export async function toastOnMoneyError<T>(
   toasts: ToastService,
   answer: Promise<T>,
-  words = (message: string) => message,
-  what?: string,
+  formatError = (message: string) => message,
+  toastId?: string,
 ): Promise<T | false> {
   try {
     return await answer;
   } catch (error) {
     if (!(error instanceof RequestError)) throw error;
-    // No message for "club": the user has changed to another club, but the server still does what they asked for. An
-    // error might make them pay twice.
-    if (error.reason === 'lost') {
-      void toasts.presentError(what ?? 'lost', error.message);
-    } else if (what && error.reason === 'refused') {
-      void toasts.presentError(refused, words(error.message));
-    } else if (!['signedOut', 'club'].includes(error.reason)) {
-      void toasts.presentToast(words(error.message));
-    }
+    showRequestError(toasts, error, formatError, toastId);
     return false;
+  }
+}
+
+function showRequestError(
+  toasts: ToastService,
+  { reason, message }: RequestError,
+  formatError: (message: string) => string,
+  toastId?: string,
+): void {
+  if (reason === 'lost') {
+    // The server may or may not have done what was asked, so this message stays until the user closes it.
+    void toasts.presentError(toastId ?? 'lost', message);
+  } else if (toastId && reason === 'refused') {
+    void toasts.presentError(REFUSAL_TOAST_ID, formatError(message));
+  } else if (reason !== 'signedOut' && reason !== 'club') {
+    // There is no message for the reason "club": the user has switched to another club, but the server still does what
+    // they asked for. An error might make them pay twice.
+    void toasts.presentToast(formatError(message));
   }
 }

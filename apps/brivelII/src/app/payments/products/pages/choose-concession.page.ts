@@ -4,14 +4,16 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import type { ConcessionType } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { concessionWords } from '../data/concession-rows';
+import { concessionTextPrefix } from '../data/concession-rows';
 
-/** Lets a treasurer choose the reason for a lower price, or enter a new one. Closes with its name. */
+/**
+ * Lets a treasurer choose the reason for a lower price, such as "Student", or enter a new one. Closes with this text.
+ */
 @Component({
   selector: 'app-choose-concession',
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
-    <app-modal-head [title]="words() + 'chooseConcession' | translate" />
+    <app-modal-head [title]="textPrefix() + 'chooseConcession' | translate" />
     <ion-content>
       @if (allConcessions().length) {
         <ion-list>
@@ -22,17 +24,17 @@ import { concessionWords } from '../data/concession-rows';
           }
         </ion-list>
       }
-      <form class="new" (submit)="add($event)">
+      <form class="new" (submit)="addConcession($event)">
         <ion-input
           labelPlacement="stacked"
           autocapitalize="sentences"
           maxlength="60"
-          [label]="words() + 'newConcession' | translate"
-          [placeholder]="words() + 'newConcessionHint' | translate"
+          [label]="textPrefix() + 'newConcession' | translate"
+          [placeholder]="textPrefix() + 'newConcessionHint' | translate"
           [value]="name()"
           (ionInput)="name.set($event.detail.value ?? '')"
         />
-        <ion-button type="submit" fill="outline" [disabled]="!wanted()">{{
+        <ion-button type="submit" fill="outline" [disabled]="!trimmedName()">{{
           'productEditor.add' | translate
         }}</ion-button>
       </form>
@@ -49,17 +51,19 @@ export class ChooseConcessionPage extends ModalScreen<string> {
   readonly allConcessions = input.required<ConcessionType[]>();
   readonly productType = input.required<string>();
 
-  protected readonly words = computed(() => concessionWords(this.productType()));
+  protected readonly textPrefix = computed(() => concessionTextPrefix(this.productType()));
 
   protected readonly name = signal('');
-  protected readonly wanted = computed(() => this.name().trim());
+  protected readonly trimmedName = computed(() => this.name().trim());
 
-  protected add(event: Event): void {
+  protected addConcession(event: Event): void {
     event.preventDefault();
-    const name = this.wanted().toLowerCase();
-    const known = this.allConcessions().find(({ concessionType }) => concessionType.toLowerCase() === name);
-    if (name) {
-      void this.close(known?.concessionType ?? this.wanted());
-    }
+    const name = this.trimmedName();
+    if (!name) return;
+
+    const existingConcession = this.allConcessions().find(
+      ({ concessionType }) => concessionType.toLowerCase() === name.toLowerCase(),
+    );
+    void this.close(existingConcession?.concessionType ?? name);
   }
 }

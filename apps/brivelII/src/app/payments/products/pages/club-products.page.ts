@@ -32,7 +32,8 @@ import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { firstDefinedValue } from '@common/loadable';
 import { isLive } from '@common/members';
-import type { ClubSeason, Product, ProductGroup } from '@common/wire/payments/products';
+import type { ContactLabel } from '@common/wire/contacts';
+import type { ClubSeason, Product, ProductGroup, RequiredProduct } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter } from 'rxjs';
@@ -41,14 +42,20 @@ import { ExplainComponent } from '../components/explain.component';
 import { ProductRowComponent } from '../components/product-row.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { ProductGroupService } from '../data/product-group.service';
-import { productPicture } from '../data/product-picture';
-import { lostTeams, sectionsOf, type ProductSection, type SectionKey } from '../data/product-sections';
+import { getProductPictureUrl } from '../data/product-picture';
+import {
+  addProductTypes,
+  createSections,
+  findMissingTeams,
+  type ProductSection,
+  type SectionKey,
+} from '../data/product-sections';
 import { SeasonMenuService } from '../data/season-menu.service';
 import { deferredExplainer, productGroupEditor } from '../products.screens';
 
 /** The sections whose products can be put into groups. */
-const grouped: SectionKey[] = ['memberships', 'passes', 'merchandise'];
-const SEEN = 'SEEN_DEFERRED_PAYMENTS';
+const groupableSections: SectionKey[] = ['memberships', 'passes', 'merchandise'];
+const SEEN_DEFERRED_PAYMENTS = 'SEEN_DEFERRED_PAYMENTS';
 
 /** Lists the products of a season, for treasurers and administrators. */
 @Component({
@@ -85,67 +92,82 @@ export class ClubProductsPage {
   private readonly xeroApiService = inject(XeroApiService);
 
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
-  protected readonly picture = productPicture;
+  protected readonly getPictureUrl = getProductPictureUrl;
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  protected readonly wanted = signal<SectionKey | 'productGroups' | ''>('');
-  private readonly chosen = signal<ClubSeason | undefined>(undefined);
-  private readonly seen = toSignal(this.attributes.hasAttribute(SEEN));
-  private readonly isHidden = signal(false);
+  protected readonly selectedFilter = signal<SectionKey | 'productGroups' | ''>('');
+  private readonly selectedSeason = signal<ClubSeason | undefined>(undefined);
+  private readonly hasSeenDeferred = toSignal(this.attributes.hasAttribute(SEEN_DEFERRED_PAYMENTS));
+  private readonly isSuggestionHidden = signal(false);
   private readonly filterBar = viewChild<ElementRef<HTMLElement>>('filterBar');
 
-  protected readonly list = resource({
-    params: shallowEqualComputed(() => ({ club: this.currentClub().club, season: this.chosen() })),
-    loader: ({ params: { season } }) => this.load(season),
+  protected readonly productsResource = resource({
+    params: shallowEqualComputed(() => ({ club: this.currentClub().club, season: this.selectedSeason() })),
+    loader: ({ params: { season } }) => this.loadPageData(season),
   });
   protected readonly xeroConnectedAccount = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: () => this.xeroApiService.getXeroConnectedAccount(true, false),
   });
-  protected readonly loaded = computed(() => (this.list.hasValue() ? this.list.value() : undefined));
-  protected readonly currentSeason = computed(() => this.loaded()?.season);
-  protected readonly sections = computed(() => this.loaded()?.sections ?? []);
+  protected readonly pageData = computed(() =>
+    this.productsResource.hasValue() ? this.productsResource.value() : undefined,
+  );
+  protected readonly currentSeason = computed(() => this.pageData()?.season);
+  protected readonly sections = computed(() => this.pageData()?.sections ?? []);
   protected readonly noProducts = computed(
-    () => !!this.loaded() && this.sections().every(({ all, groups }) => !all.length && !groups.length),
+    () =>
+      !!this.pageData() &&
+      this.sections().every(({ allProducts, groups }) => !allProducts.length && !groups.length),
   );
   /** The filters in alphabetical order. */
   protected readonly filters = computed(() =>
     this.sections()
-      .filter(({ all }) => all.length)
+      .filter(({ allProducts }) => allProducts.length)
       .map(({ key }) => key)
       .sort(),
   );
   protected readonly hasGroups = computed(() => this.sections().some(({ groups }) => groups.length));
-  /** The selected filter, as long as there is anything for it in this season. */
+  /** The selected filter, or an empty text if this season has no products for it. */
   protected readonly setFilter = computed(() => {
-    const wanted = this.wanted();
-    const isThere =
-      wanted === 'productGroups' ? this.hasGroups() : this.filters().some((key) => key === wanted);
-    return isThere ? wanted : '';
+    const selectedFilter = this.selectedFilter();
+    const hasProducts =
+      selectedFilter === 'productGroups'
+        ? this.hasGroups()
+        : this.filters().some((key) => key === selectedFilter);
+    return hasProducts ? selectedFilter : '';
   });
-  protected readonly shown = computed(() =>
-    this.sections().flatMap((section): ProductSection[] => {
-      const filter = this.setFilter();
-      if (filter === 'productGroups') return section.groups.length ? [{ ...section, products: [] }] : [];
-      const isShown = (!filter || filter === section.key) && (section.all.length || section.groups.length);
-      return isShown ? [section] : [];
-    }),
-  );
-  protected readonly productsVisible = computed(() => {
+  protected readonly visibleSections = computed<ProductSection[]>(() => {
     const filter = this.setFilter();
-    const counted = this.shown();
-    if (filter === 'productGroups') return new Set(counted.flatMap(({ groups }) => groups)).size;
-    return counted.reduce((sum, { all }) => sum + all.length, 0);
+    if (filter === 'productGroups') {
+      const sectionsWithGroups = this.sections().filter(({ groups }) => groups.length);
+      return sectionsWithGroups.map((section) => ({ ...section, ungroupedProducts: [] }));
+    }
+
+    const selectedSections = this.sections().filter(({ key }) => !filter || key === filter);
+    return selectedSections.filter(({ allProducts, groups }) => allProducts.length || groups.length);
+  });
+  protected readonly productsVisible = computed(() => {
+    const sections = this.visibleSections();
+    if (this.setFilter() === 'productGroups') {
+      const visibleGroups = new Set(sections.flatMap(({ groups }) => groups));
+      return visibleGroups.size;
+    }
+    return sections.reduce((count, { allProducts }) => count + allProducts.length, 0);
   });
   /** Whether to suggest deferred payments. Users who have seen the explanation don't get the suggestion again. */
-  protected readonly showsDeferred = computed(
-    () => !this.noProducts() && this.rights().canEditProducts && this.seen() === false && !this.isHidden(),
+  protected readonly suggestsDeferredPayments = computed(
+    () =>
+      !this.noProducts() &&
+      this.rights().canEditProducts &&
+      this.hasSeenDeferred() === false &&
+      !this.isSuggestionHidden(),
   );
 
   constructor() {
     const router = inject(Router);
     // The selected season only applies to the pages below /products.
-    const leave = () => {
-      if (!/\/products(\/|$|\?)/.test(router.url)) {
+    const forgetSeasonOnOtherPages = () => {
+      const isOnProductsPage = /\/products(\/|$|\?)/.test(router.url);
+      if (!isOnProductsPage) {
         this.cps.leaveSeason();
       }
     };
@@ -154,8 +176,8 @@ export class ClubProductsPage {
         filter((event) => event instanceof NavigationEnd),
         takeUntilDestroyed(),
       )
-      .subscribe(leave);
-    inject(DestroyRef).onDestroy(leave);
+      .subscribe(forgetSeasonOnOtherPages);
+    inject(DestroyRef).onDestroy(forgetSeasonOnOtherPages);
     effect(() => {
       const account = this.xeroConnectedAccount.value();
       const isLinked = !!account && account.linked > 0 && !(account.unlinked > 0);
@@ -167,27 +189,28 @@ export class ClubProductsPage {
 
   /** Explains that no account in the club's accounting software can receive payments yet. */
   protected async noXeroBankAccountAlert(): Promise<void> {
-    const text = 'clubProducts.noBankAccount';
-    const way = await this.alerts.ask(`${text}.header`, `${text}.message`, {
-      open: `${text}.open`,
-      refresh: `${text}.refresh`,
+    const textKey = 'clubProducts.noBankAccount';
+    const choice = await this.alerts.ask(`${textKey}.header`, `${textKey}.message`, {
+      open: `${textKey}.open`,
+      refresh: `${textKey}.refresh`,
     });
-    if (way === 'open') {
+    if (choice === 'open') {
       this.xeroApiService.openXeroChartOfAccountsTab();
     }
-    if (way) {
+    if (choice) {
       this.xeroConnectedAccount.reload();
     }
   }
 
   ionViewWillEnter(): void {
     this.manage.setChildOpen('products');
-    const chosen = this.chosen();
-    if (chosen) {
-      this.cps.setCurrentSeason(chosen);
+    const selectedSeason = this.selectedSeason();
+    if (selectedSeason) {
+      this.cps.setCurrentSeason(selectedSeason);
     }
-    if (this.loaded()) {
-      this.list.reload();
+    const isAlreadyLoaded = !!this.pageData();
+    if (isAlreadyLoaded) {
+      this.productsResource.reload();
     }
   }
 
@@ -195,36 +218,44 @@ export class ClubProductsPage {
     this.manage.setChildOpen('');
   }
 
-  protected change(season: ClubSeason): void {
+  protected selectSeason(season: ClubSeason): void {
     this.cps.setCurrentSeason(season);
-    this.chosen.set(season);
+    this.selectedSeason.set(season);
   }
 
-  protected canGroup({ key, products }: ProductSection): boolean {
-    return grouped.includes(key) && products.length > 1 && !this.loaded()?.lacksGroups;
+  protected canGroup({ key, ungroupedProducts }: ProductSection): boolean {
+    const areGroupsLoaded = !this.pageData()?.lacksGroups;
+    return groupableSections.includes(key) && ungroupedProducts.length > 1 && areGroupsLoaded;
   }
 
-  protected lost(product: Product): string[] {
-    return lostTeams(product, this.loaded()?.labels ?? []);
+  protected getMissingTeams(product: Product): string[] {
+    return findMissingTeams(product, this.pageData()?.labels ?? []);
   }
 
-  protected async openProduct(id: number | string): Promise<void> {
-    if (!this.rights().canEditProducts) return this.toasts.presentToast('clubProducts.onlyAdmins');
-    await this.navigation.navigateForward(`${this.base()}/manage-product/${id}`);
+  protected async openProduct(idOrType: number | string): Promise<void> {
+    if (this.rights().canEditProducts) {
+      await this.navigation.navigateForward(`${this.getProductsUrl()}/manage-product/${idOrType}`);
+    } else {
+      await this.toasts.presentToast('clubProducts.onlyAdmins');
+    }
   }
 
   protected async openGroup({ productGroupId }: ProductGroup): Promise<void> {
-    await this.navigation.navigateForward(`${this.base()}/manage-product-group/${productGroupId}`);
+    await this.navigation.navigateForward(`${this.getProductsUrl()}/manage-product-group/${productGroupId}`);
   }
 
   protected async openRequirements(): Promise<void> {
-    await this.navigation.navigateForward(`${this.base()}/memreq`);
+    await this.navigation.navigateForward(`${this.getProductsUrl()}/memreq`);
   }
 
-  protected async createAGroup({ products }: ProductSection): Promise<void> {
-    const currentSeasonId = this.currentSeason()?.clubSeasonId ?? -1;
-    if (await this.modals.open(productGroupEditor, { products, currentSeasonId }, sidePanel)) {
-      this.list.reload();
+  protected async createAGroup({ ungroupedProducts }: ProductSection): Promise<void> {
+    const inputs = {
+      products: ungroupedProducts,
+      currentSeasonId: this.currentSeason()?.clubSeasonId ?? -1,
+    };
+    const newGroup = await this.modals.open(productGroupEditor, inputs, sidePanel);
+    if (newGroup) {
+      this.productsResource.reload();
     }
   }
 
@@ -233,29 +264,33 @@ export class ClubProductsPage {
   }
 
   protected async explainDeferred(): Promise<void> {
-    void this.attributes.recordAttribute(SEEN, 'true');
+    void this.attributes.recordAttribute(SEEN_DEFERRED_PAYMENTS, 'true');
     await this.modals.open(deferredExplainer, {}, sidePanel);
     // The button that had the focus disappears, so the focus moves to the filters below it.
     this.filterBar()?.nativeElement.querySelector('button')?.focus({ preventScroll: true });
-    this.isHidden.set(true);
+    this.isSuggestionHidden.set(true);
   }
 
   protected async seasonOptions(event: Event): Promise<void> {
-    const outcome = await this.menu.open(event, this.currentSeason(), this.sections());
-    if (outcome === 'archived') {
-      this.chosen.set(undefined);
+    const result = await this.menu.open(event, this.currentSeason(), this.sections());
+    if (result === 'archived') {
+      this.selectedSeason.set(undefined);
     }
-    if (outcome === 'archived' || outcome === 'products') {
-      this.list.reload();
-    } else if (outcome) {
-      this.chosen.set(outcome);
+    if (result === 'archived' || result === 'products') {
+      this.productsResource.reload();
+    } else if (result) {
+      this.selectedSeason.set(result);
     }
   }
 
   protected async copyProducts(): Promise<void> {
-    const [season, { seasons = [] } = {}] = [this.currentSeason(), this.loaded()];
-    if (season && (await this.menu.copyInto(season, seasons))) {
-      this.list.reload();
+    const season = this.currentSeason();
+    const seasons = this.pageData()?.seasons ?? [];
+    if (!season) return;
+
+    const haveProductsChanged = await this.menu.copyProductsInto(season, seasons);
+    if (haveProductsChanged) {
+      this.productsResource.reload();
     }
   }
 
@@ -263,45 +298,55 @@ export class ClubProductsPage {
     await this.navigation.navigateBack('/app/manage');
   }
 
-  private base(): string {
-    return `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
+  private getProductsUrl(): string {
+    const isMobile = this.resolution.isMobileResolution;
+    return isMobile ? '/app/manage/products' : '/app/manage/md/products';
   }
 
-  private async load(wanted: ClubSeason | undefined) {
-    const [current, seasons, types, labels, hasAutoPay] = await Promise.all([
+  private async loadPageData(selectedSeason: ClubSeason | undefined) {
+    const [currentSeason, seasons, types, labels, hasAutoPay] = await Promise.all([
       this.cps.getCurrentClubSeason(),
       this.cps.getAllClubSeasons(),
       this.cps.getProductTypes(true),
       firstDefinedValue(this.labels.allContactLabels),
       this.autoPay.checkClubAutoPay(this.currentClub()),
     ]);
-    const season = wanted ?? (current || undefined);
-    const id = season?.clubSeasonId;
-    const [products, groups, required] = id
-      ? await Promise.all([
-          this.cps.getProducts(id),
-          this.pgs.getClubProductGroups(id),
-          this.cps.getSeasonRequiredProducts(id),
-        ])
-      : [[], false as const, false as const];
-    // An error is better than a list that looks empty.
-    if (!products || !types || (!season && current === false)) throw new Error('The products are not there');
+    const season = selectedSeason ?? (currentSeason || undefined);
+    const { products, groups, requirements } = season
+      ? await this.loadSeasonProducts(season)
+      : { products: [], groups: false as const, requirements: false as const };
+    const isSeasonUnknown = !season && currentSeason === false;
+    // Show an error, because an empty list would look as if the club had no products.
+    if (!products || !types || isSeasonUnknown) throw new Error('The products are not there');
 
-    const typed = products.map((product) => ({
-      ...product,
-      productType: types.find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
-    }));
-    const requiring =
-      required && new Set(required.stripeProductLabels.map(({ contactLabelId }) => contactLabelId));
     return {
       season,
       seasons: seasons || [],
       labels,
       hasAutoPay,
-      sections: sectionsOf(typed, groups ? groups.productGroups : []),
-      lacksGroups: !!id && !groups,
-      membershipsRequired:
-        requiring && labels.filter((label) => isLive(label) && requiring.has(label.contactLabelId)).length,
+      sections: createSections(addProductTypes(products, types), groups ? groups.productGroups : []),
+      lacksGroups: !!season && !groups,
+      membershipsRequired: requirements
+        ? countTeamsWithRequirement(requirements.stripeProductLabels, labels)
+        : false,
     };
   }
+
+  private async loadSeasonProducts({ clubSeasonId }: ClubSeason) {
+    const [products, groups, requirements] = await Promise.all([
+      this.cps.getProducts(clubSeasonId),
+      this.pgs.getClubProductGroups(clubSeasonId),
+      this.cps.getSeasonRequiredProducts(clubSeasonId),
+    ]);
+    return { products, groups, requirements };
+  }
+}
+
+/** Counts the teams that require a membership, without those that no longer exist. */
+function countTeamsWithRequirement(
+  requirements: readonly RequiredProduct[],
+  labels: readonly ContactLabel[],
+): number {
+  const teamIds = new Set(requirements.map(({ contactLabelId }) => contactLabelId));
+  return labels.filter((label) => isLive(label) && teamIds.has(label.contactLabelId)).length;
 }

@@ -19,7 +19,11 @@ import { ClubProductsService } from '../data/club-products.service';
     <app-modal-head [title]="'concessionList.title' | translate" />
     <ion-content>
       <p class="soft">{{ 'concessionList.explain' | translate }}</p>
-      <app-loading-state [value]="known()" emptyTitle="concessionList.none" (retry)="list.reload()" />
+      <app-loading-state
+        [value]="loadedTypes()"
+        emptyTitle="concessionList.none"
+        (retry)="typesResource.reload()"
+      />
       @if (types().length) {
         <ion-list>
           @for (type of types(); track type.stripeConcessionId) {
@@ -53,30 +57,41 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
   private readonly cps = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
 
-  protected readonly list = resource({ loader: () => this.cps.getStripeConcessions() });
-  protected readonly known = computed<Loadable<ConcessionType[]>>(() => {
-    const all = this.list.hasValue() ? this.list.value() : undefined;
-    return all && all.filter(({ deleted = -1 }) => !(deleted > 0));
+  protected readonly typesResource = resource({ loader: () => this.cps.getStripeConcessions() });
+  protected readonly loadedTypes = computed<Loadable<ConcessionType[]>>(() => {
+    const allTypes = this.typesResource.hasValue() ? this.typesResource.value() : undefined;
+    return allTypes && allTypes.filter(({ deleted = -1 }) => !(deleted > 0));
   });
-  protected readonly types = computed(() => this.known() || []);
+  protected readonly types = computed(() => this.loadedTypes() || []);
 
   protected async rename({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
-    const field = { value: concessionType, attributes: { maxlength: 60 } };
-    const name = await this.alerts.prompt('concessionList.newName', undefined, field, 'productEditor.save');
-    if (!name || name === concessionType) return;
-    if (await this.cps.editConcession(stripeConcessionId, name, false)) {
-      this.list.reload();
+    const newName = await this.alerts.prompt(
+      'concessionList.newName',
+      undefined,
+      { value: concessionType, attributes: { maxlength: 60 } },
+      'productEditor.save',
+    );
+    if (!newName || newName === concessionType) return;
+
+    const isDeleted = false;
+    const renamedType = await this.cps.editConcession(stripeConcessionId, newName, isDeleted);
+    if (renamedType) {
+      this.typesResource.reload();
     }
   }
 
   protected async remove({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
-    const isSure = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       this.language.text('concessionList.remove', { name: concessionType }),
       'concessionList.removeMessage',
       'productEditor.delete',
     );
-    if (isSure && (await this.cps.editConcession(stripeConcessionId, concessionType, true))) {
-      this.list.reload();
+    if (!isConfirmed) return;
+
+    const isDeleted = true;
+    const deletedType = await this.cps.editConcession(stripeConcessionId, concessionType, isDeleted);
+    if (deletedType) {
+      this.typesResource.reload();
     }
   }
 }

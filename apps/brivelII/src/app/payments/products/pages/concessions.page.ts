@@ -6,7 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ConcessionRowsComponent } from '../components/concession-rows.component';
 import { StepHeaderComponent } from '../components/step-header.component';
-import { concessionWords } from '../data/concession-rows';
+import { concessionTextPrefix } from '../data/concession-rows';
 import { EditorStep } from './editor-step';
 
 /** The page of the product editor for concessions, such as a lower price for students. */
@@ -14,7 +14,7 @@ import { EditorStep } from './editor-step';
   selector: 'app-concessions',
   imports: [ionic, ConcessionRowsComponent, StepHeaderComponent, TranslatePipe],
   template: `
-    <app-step-header [title]="words() + 'addConcessions'" (back)="back()" />
+    <app-step-header [title]="textPrefix() + 'addConcessions'" (back)="back()" />
     <ion-content>
       <app-concession-rows
         [allConcessions]="allConcessions()"
@@ -22,12 +22,12 @@ import { EditorStep } from './editor-step';
         [currentClub]="currentClub()"
         [productType]="productType()"
         [selectedConcession]="selectedConcession()"
-        (allGone)="stack.pop()"
+        (lastRemoved)="stack.pop()"
       />
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!rows().isValid()" (click)="saveAllConcessions()">{{
+        <ion-button expand="block" [disabled]="!concessionRows().isValid()" (click)="saveAllConcessions()">{{
           'productEditor.confirm' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -42,16 +42,17 @@ export class ConcessionsComponent extends EditorStep {
   /** If given, the page opens with a new concession of this name. */
   readonly selectedConcession = input<string>();
 
-  protected readonly words = computed(() => concessionWords(this.productType()));
-  protected readonly rows = viewChild.required(ConcessionRowsComponent);
+  protected readonly textPrefix = computed(() => concessionTextPrefix(this.productType()));
+  protected readonly concessionRows = viewChild.required(ConcessionRowsComponent);
 
   protected async saveAllConcessions(): Promise<void> {
-    if (await this.rows().saveAllConcessions()) {
+    const areSaved = await this.concessionRows().saveAllConcessions();
+    if (areSaved) {
       await this.stack.pop();
     }
   }
 
   protected hasChanges(): boolean {
-    return this.rows().hasChanges();
+    return this.concessionRows().hasChanges();
   }
 }

@@ -16,7 +16,7 @@ import { ClubProductsService } from '../data/club-products.service';
   template: `
     <app-modal-head [title]="'copyProducts.title' | translate" />
     <ion-content>
-      @if (skipped(); as skipped) {
+      @if (skippedProducts(); as skipped) {
         <h2>{{ 'copyProducts.complete' | translate }}</h2>
         <p role="status">
           {{
@@ -41,26 +41,26 @@ import { ClubProductsService } from '../data/club-products.service';
           interface="popover"
           [label]="'copyProducts.from' | translate"
           [placeholder]="'productEditor.pleaseSelect' | translate"
-          [value]="chosen()"
-          (ionChange)="chosen.set($event.detail.value)"
+          [value]="selectedSeason()"
+          (ionChange)="selectedSeason.set($event.detail.value)"
         >
-          @for (season of others(); track season.clubSeasonId) {
+          @for (season of otherSeasons(); track season.clubSeasonId) {
             <ion-select-option [value]="season"
               >{{ season.title }}
               {{ season.archived > 0 ? ('paymentCentre.archived' | translate) : '' }}</ion-select-option
             >
           }
         </ion-select>
-        @if (chosen(); as season) {
-          @if (count(); as count) {
+        @if (selectedSeason(); as season) {
+          @if (productCount(); as count) {
             <p>
               {{ 'copyProducts.ready' | translate: { count, from: season.title, to: currentSeason().title } }}
             </p>
           } @else {
             <app-loading-state
-              [value]="products"
+              [value]="productsResource"
               emptyTitle="copyProducts.nothing"
-              (retry)="products.reload()"
+              (retry)="productsResource.reload()"
             />
           }
         }
@@ -68,12 +68,12 @@ import { ClubProductsService } from '../data/club-products.service';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        @if (skipped()) {
+        @if (skippedProducts()) {
           <ion-button expand="block" (click)="close('reload')">{{
             'productEditor.done' | translate
           }}</ion-button>
         } @else {
-          <ion-button expand="block" [disabled]="!count() || copy.running()" (click)="copy.run()">{{
+          <ion-button expand="block" [disabled]="!productCount() || copy.running()" (click)="copy.run()">{{
             'copyProducts.copy' | translate
           }}</ion-button>
           <ion-button expand="block" fill="clear" (click)="close()">{{ 'Cancel' | translate }}</ion-button>
@@ -90,33 +90,39 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
   readonly seasons = input.required<ClubSeason[]>();
 
   /** Selects the previous season at first. */
-  protected readonly chosen = linkedSignal<ClubSeason | undefined>(
-    () =>
-      this.others()
-        .filter(({ startTimestamp }) => startTimestamp < this.currentSeason().startTimestamp)
-        .sort((a, b) => b.startTimestamp - a.startTimestamp)[0],
-  );
-  protected readonly skipped = signal<Product[] | undefined>(undefined);
-  protected readonly others = computed(() =>
+  protected readonly selectedSeason = linkedSignal<ClubSeason | undefined>(() => {
+    const { startTimestamp } = this.currentSeason();
+    const earlierSeasons = this.otherSeasons().filter((season) => season.startTimestamp < startTimestamp);
+    const [previousSeason] = earlierSeasons.sort(
+      (season, otherSeason) => otherSeason.startTimestamp - season.startTimestamp,
+    );
+    return previousSeason;
+  });
+  protected readonly skippedProducts = signal<Product[] | undefined>(undefined);
+  protected readonly otherSeasons = computed(() =>
     this.seasons().filter(({ clubSeasonId }) => clubSeasonId !== this.currentSeason().clubSeasonId),
   );
-  protected readonly products = resource({
-    params: shallowEqualComputed(() => this.chosen()),
+  protected readonly productsResource = resource({
+    params: shallowEqualComputed(() => this.selectedSeason()),
     loader: ({ params: { clubSeasonId } }) => this.cps.getProducts(clubSeasonId),
   });
-  protected readonly count = computed(() =>
-    this.products.hasValue() ? (this.products.value() || []).length : 0,
+  protected readonly productCount = computed(() =>
+    this.productsResource.hasValue() ? (this.productsResource.value() || []).length : 0,
   );
 
   protected readonly copy = new Task(async () => {
-    const from = this.chosen()?.clubSeasonId;
-    const skipped = from && (await this.cps.copyProducts(from, this.currentSeason().clubSeasonId));
-    if (skipped) {
-      this.skipped.set(skipped);
+    const sourceSeason = this.selectedSeason();
+    if (!sourceSeason) return;
+
+    const { clubSeasonId } = this.currentSeason();
+    const skippedProducts = await this.cps.copyProducts(sourceSeason.clubSeasonId, clubSeasonId);
+    if (skippedProducts) {
+      this.skippedProducts.set(skippedProducts);
     }
   });
 
   protected override resultOnDismiss(): 'reload' | undefined {
-    return this.skipped() && 'reload';
+    const areProductsCopied = !!this.skippedProducts();
+    return areProductsCopied ? 'reload' : undefined;
   }
 }

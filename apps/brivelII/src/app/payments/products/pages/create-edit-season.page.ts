@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
 
-type Edge = 'startTimestamp' | 'endTimestamp';
+type SeasonDateField = 'startTimestamp' | 'endTimestamp';
 
 /** Creates or edits a season: its dates, and whether members can see it yet. */
 @Component({
@@ -32,30 +32,30 @@ type Edge = 'startTimestamp' | 'endTimestamp';
           labelPlacement="stacked"
           [label]="'manageClub.clubSeason.seasonTitle' | translate"
           [value]="season().title"
-          (ionInput)="change({ title: $event.detail.value ?? '' })"
+          (ionInput)="changeSeason({ title: $event.detail.value ?? '' })"
         />
       }
       <div class="pair">
         <ion-input
           type="date"
           min="2018-01-01"
-          [max]="lastDay"
+          [max]="maxDate"
           labelPlacement="stacked"
           [label]="'manageClub.clubSeason.startMonth' | translate"
-          [value]="day(season().startTimestamp)"
+          [value]="toDateInput(season().startTimestamp)"
           (ionInput)="updateDate($event.detail.value, 'startTimestamp')"
         />
         <ion-input
           type="date"
           min="2018-01-01"
-          [max]="lastDay"
+          [max]="maxDate"
           labelPlacement="stacked"
           [label]="'manageClub.clubSeason.endMonth' | translate"
-          [value]="day(season().endTimestamp)"
+          [value]="toDateInput(season().endTimestamp)"
           (ionInput)="updateDate($event.detail.value, 'endTimestamp')"
         />
       </div>
-      @if (!isInOrder()) {
+      @if (!hasValidDates()) {
         <p class="soft" role="alert">{{ 'manageClub.clubSeason.wrongOrder' | translate }}</p>
       }
       <ion-textarea
@@ -64,7 +64,7 @@ type Edge = 'startTimestamp' | 'endTimestamp';
         autoGrow
         [label]="'manageClub.clubSeason.description' | translate"
         [value]="season().description"
-        (ionInput)="change({ description: $event.detail.value ?? '' })"
+        (ionInput)="changeSeason({ description: $event.detail.value ?? '' })"
       />
       <ion-list>
         <ion-item>
@@ -84,7 +84,7 @@ type Edge = 'startTimestamp' | 'endTimestamp';
       <ion-toolbar>
         <div class="buttons">
           <ion-button fill="outline" (click)="close()">{{ 'productEditor.cancel' | translate }}</ion-button>
-          <ion-button [disabled]="!isInOrder() || !hasTitle() || save.running()" (click)="save.run()">{{
+          <ion-button [disabled]="!hasValidDates() || !hasTitle() || save.running()" (click)="save.run()">{{
             'productEditor.confirm' | translate
           }}</ion-button>
         </div>
@@ -102,88 +102,101 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
   readonly clubSeason = input<ClubSeason>();
 
   private readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ remembered: true }) });
-  private readonly latestEnd = computed(() => {
+  private readonly latestSeasonEnd = computed(() => {
     const seasons = (this.seasons.hasValue() && this.seasons.value()) || [];
     return Math.max(0, ...seasons.map(({ endTimestamp }) => endTimestamp));
   });
 
-  /** Only what the user has changed, so that it stays when the other seasons have loaded. */
+  /**
+   * The fields that the user has changed. They are stored separately, so that they aren't lost when the other seasons
+   * have loaded.
+   */
   private readonly changes = signal<Partial<ClubSeason>>({});
   protected readonly season = computed<ClubSeason>(() => ({
-    ...(this.clubSeason() ?? this.nextYear(this.latestEnd())),
+    ...(this.clubSeason() ?? this.suggestNextSeason(this.latestSeasonEnd())),
     ...this.changes(),
   }));
   protected readonly isNew = computed(() => !(this.season().clubSeasonId > 0));
   protected readonly hasTitle = computed(() => this.isNew() || !!this.season().title.trim());
-  protected readonly isInOrder = computed(() => {
+  protected readonly hasValidDates = computed(() => {
     const { startTimestamp, endTimestamp } = this.season();
     return startTimestamp > 0 && (endTimestamp === -1 || endTimestamp > startTimestamp);
   });
   /** Once members can see a season, it can't be hidden again. */
   protected readonly isLiveEditable = computed(() => !this.clubSeason()?.live);
 
-  protected readonly lastDay = `${Math.max(2030, this.dates.getLocal().year + 4)}-12-31`;
+  protected readonly maxDate = `${Math.max(2030, this.dates.getLocal().year + 4)}-12-31`;
 
   protected readonly save = new Task(async () => {
     // Another administrator may have changed other fields of the season meanwhile.
     const seasons = this.isNew() ? [] : await this.cps.getAllClubSeasons({ force: true });
     if (!seasons) return;
-    const latest = seasons.find(({ clubSeasonId }) => clubSeasonId === this.season().clubSeasonId);
-    const saved = await this.cps.saveClubSeason({ ...this.season(), ...latest, ...this.changes() });
-    if (saved) {
-      await this.close(saved);
+
+    const latestVersion = seasons.find(({ clubSeasonId }) => clubSeasonId === this.season().clubSeasonId);
+    const editedSeason = { ...this.season(), ...latestVersion, ...this.changes() };
+    const savedSeason = await this.cps.saveClubSeason(editedSeason);
+    if (savedSeason) {
+      await this.close(savedSeason);
     }
   });
 
-  protected day(time: number): string {
+  protected toDateInput(time: number): string {
     return time > 0 ? this.dates.toFormat(time, 'yyyy-MM-dd') : '';
   }
 
-  protected change(changes: Partial<ClubSeason>): void {
-    this.changes.update((before) => ({ ...before, ...changes }));
+  protected changeSeason(newChanges: Partial<ClubSeason>): void {
+    this.changes.update((changes) => ({ ...changes, ...newChanges }));
   }
 
-  /** The end date includes the whole day. */
-  protected updateDate(day: string | null | undefined, edge: Edge): void {
+  /** Sets the first or the last day of the season. An empty last day means that the season has no end yet. */
+  protected updateDate(day: string | null | undefined, field: SeasonDateField): void {
     const date = this.dates.fromISO(day ?? '');
-    if (!date.isValid) {
-      if (edge === 'endTimestamp' && !day) {
-        this.change({ endTimestamp: -1 });
-      }
-      return;
+    if (date.isValid) {
+      const time = field === 'startTimestamp' ? date.startOf('day') : date.endOf('day');
+      this.changeSeason({ [field]: time.toMillis() });
+    } else if (field === 'endTimestamp' && !day) {
+      this.changeSeason({ endTimestamp: -1 });
     }
-    this.change({ [edge]: (edge === 'startTimestamp' ? date.startOf('day') : date.endOf('day')).toMillis() });
   }
 
   protected async setLive(live: boolean): Promise<void> {
-    this.change({ live });
+    this.changeSeason({ live });
     if (!live || this.isNew()) return;
-    const isSure = await this.alerts.confirm(
+
+    const isConfirmed = await this.alerts.confirm(
       'manageClub.clubSeason.goLive',
       'manageClub.clubSeason.goLiveExplain',
       'productEditor.confirm',
     );
-    if (!isSure) {
-      this.change({ live: false });
+    if (!isConfirmed) {
+      this.changeSeason({ live: false });
     }
   }
 
-  /** Suggests a season after the latest one. For the first season, it begins in the usual month of the club's sport. */
-  private nextYear(latestEnd: number): ClubSeason {
-    // From three months before that month, it suggests the coming season.
-    const soon = this.dates.getLocal().plus({ months: 3 });
-    const month = seasonStartMonth(this.clubs.getCurrentClub());
-    const start = soon.set({ month, day: 1 }).startOf('day');
-    const usual = start > soon ? start.minus({ years: 1 }) : start;
-    const first = latestEnd > 0 ? this.dates.fromMillis(latestEnd).plus({ days: 1 }).startOf('day') : usual;
+  /** Suggests a season of one year, which begins after the latest season. */
+  private suggestNextSeason(latestSeasonEnd: number): ClubSeason {
+    const hasEarlierSeason = latestSeasonEnd > 0;
+    const firstDay = hasEarlierSeason
+      ? this.dates.fromMillis(latestSeasonEnd).plus({ days: 1 }).startOf('day')
+      : this.getUsualSeasonStart();
+    const lastDay = firstDay.plus({ years: 1 }).minus({ days: 1 });
     return {
       clubSeasonId: -1,
       title: '',
       description: '',
       live: false,
       archived: -1,
-      startTimestamp: first.toMillis(),
-      endTimestamp: first.plus({ years: 1 }).minus({ days: 1 }).endOf('day').toMillis(),
+      startTimestamp: firstDay.toMillis(),
+      endTimestamp: lastDay.endOf('day').toMillis(),
     };
+  }
+
+  /** The first day of the month in which seasons of the club's sport usually begin. */
+  private getUsualSeasonStart() {
+    // During the three months before the usual month, suggest the next season and not the current one.
+    const inThreeMonths = this.dates.getLocal().plus({ months: 3 });
+    const month = seasonStartMonth(this.clubs.getCurrentClub());
+    const seasonStart = inThreeMonths.set({ month, day: 1 }).startOf('day');
+    return seasonStart > inThreeMonths ? seasonStart.minus({ years: 1 }) : seasonStart;
   }
 }

@@ -21,7 +21,7 @@ export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
   private readonly modals = inject(ModalService);
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  /** Shows administrators the explanation for members. */
+  /** Shows the explanation for members, even if the user is an administrator. */
   readonly forceUserView = input<boolean>();
 
   private readonly strip = viewChild.required<ElementRef<HTMLElement>>('strip');
@@ -34,16 +34,19 @@ export class DeferredPaymentsExplainerComponent extends ModalScreen<void> {
 
   protected slideNext(): void {
     const { nativeElement: strip } = this.strip();
-    strip.scrollTo({ left: (this.activeIndex() + 1) * strip.clientWidth, behavior: 'smooth' });
+    const nextIndex = this.activeIndex() + 1;
+    strip.scrollTo({ left: nextIndex * strip.clientWidth, behavior: 'smooth' });
   }
 
   protected slideChanged(): void {
     const { scrollLeft, clientWidth } = this.strip().nativeElement;
-    this.activeIndex.set(Math.round(scrollLeft / Math.max(clientWidth, 1)));
+    const slideWidth = Math.max(clientWidth, 1);
+    this.activeIndex.set(Math.round(scrollLeft / slideWidth));
   }
 
   protected async setLimits(): Promise<void> {
-    if (await this.modals.open(deferredLimits, {})) {
+    const areSaved = await this.modals.open(deferredLimits, {});
+    if (areSaved) {
       await this.close();
     }
   }

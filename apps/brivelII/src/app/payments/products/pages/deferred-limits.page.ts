@@ -7,10 +7,11 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fromMinorUnits, toMinorUnits } from '@common/money';
+import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The limits for clubs that haven't set any yet. */
-const USUAL = { limit: 30, days: 60 };
+const DEFAULT_LIMITS = { limit: 30, days: 60 };
 
 /** Sets how much members can defer, and for how many days. */
 @Component({
@@ -19,7 +20,7 @@ const USUAL = { limit: 30, days: 60 };
   template: `
     <app-modal-head [title]="'deferred.limits' | translate" />
     <ion-content>
-      @if (latest.isLoading()) {
+      @if (latestClub.isLoading()) {
         <ion-skeleton-text />
       } @else {
         <div class="fields">
@@ -55,38 +56,46 @@ const USUAL = { limit: 30, days: 60 };
 export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
   private readonly account = inject(UserAccountService);
   private readonly loader = inject(LoaderService);
-  private readonly held = this.account.clubService.getCurrentClub();
+  private readonly initialClub = this.account.clubService.getCurrentClub();
 
   /** Loads the club again, because another administrator may have changed the limits. */
-  protected readonly latest = resource({
+  protected readonly latestClub = resource({
     loader: async () => {
-      const fresh = await this.account.getLatestDravoVoucher(this.held.club);
-      if (fresh && !((fresh.deferredPaymentLimit ?? 0) > 0)) {
-        await this.saveLimits(USUAL.limit, USUAL.days);
+      const latestClub = await this.account.getLatestDravoVoucher(this.initialClub.club);
+      const hasNoLimit = latestClub && !((latestClub.deferredPaymentLimit ?? 0) > 0);
+      if (hasNoLimit) {
+        await this.saveLimits(DEFAULT_LIMITS.limit, DEFAULT_LIMITS.days);
       }
-      return fresh || this.held;
+      return latestClub || this.initialClub;
     },
   });
-  protected readonly currentClub = computed(() => (this.latest.hasValue() ? this.latest.value() : this.held));
+  protected readonly currentClub = computed(() =>
+    this.latestClub.hasValue() ? this.latestClub.value() : this.initialClub,
+  );
   protected readonly paymentLimit = linkedSignal(
-    () => Number(this.currentClub().deferredPaymentLimit) || USUAL.limit,
+    () => Number(this.currentClub().deferredPaymentLimit) || DEFAULT_LIMITS.limit,
   );
   protected readonly currentLimit = computed(() =>
-    String(toMinorUnits(Number(this.currentClub().deferredPaymentLimit) || USUAL.limit)),
+    String(toMinorUnits(Number(this.currentClub().deferredPaymentLimit) || DEFAULT_LIMITS.limit)),
   );
-  protected readonly expiryDays = linkedSignal(() => this.currentClub().deferredPaymentDays || USUAL.days);
+  protected readonly expiryDays = linkedSignal(
+    () => this.currentClub().deferredPaymentDays || DEFAULT_LIMITS.days,
+  );
   protected readonly isValid = computed(
     () =>
-      !this.latest.isLoading() &&
+      !this.latestClub.isLoading() &&
       this.paymentLimit() >= 1 &&
       Number.isInteger(this.expiryDays()) &&
       this.expiryDays() >= 1,
   );
 
   protected readonly save = new Task(async () => {
-    const saved = await this.loader.withLoader(() => this.saveLimits(this.paymentLimit(), this.expiryDays()));
+    const result = await this.loader.withLoader(() =>
+      this.saveLimits(this.paymentLimit(), this.expiryDays()),
+    );
+    const hasFailed = typeof result === 'string';
     // After an error, the modal stays open so that the user can try again.
-    if (typeof saved !== 'string') {
+    if (!hasFailed) {
       await this.close(true);
     }
   });
@@ -99,7 +108,12 @@ export class DeferredLimitsModalComponent extends ModalScreen<boolean> {
     this.paymentLimit.set(fromMinorUnits(amount));
   }
 
-  private saveLimits(deferredPaymentLimit: number, deferredPaymentDays: number) {
-    return this.account.updateClubWS({ deferredPaymentLimit, deferredPaymentDays }, this.held.club);
+  /** Returns the saved club, or the reason why the limits weren't saved. */
+  private saveLimits(
+    deferredPaymentLimit: number,
+    deferredPaymentDays: number,
+  ): Promise<ClubRecord | string> {
+    const { club } = this.initialClub;
+    return this.account.updateClubWS({ deferredPaymentLimit, deferredPaymentDays }, club);
   }
 }

@@ -1,9 +1,6 @@
 import { Component, computed, inject, input, resource, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubCurrencyService } from '@app/payments/accounts/data/club-currency.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
-import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { guardUnsavedChanges } from '@app/platform/data/unsaved-changes';
@@ -21,16 +18,21 @@ import { ConcessionRowsComponent } from '../components/concession-rows.component
 import { DetailFieldsComponent } from '../components/detail-fields.component';
 import { ExplainComponent } from '../components/explain.component';
 import { PaymentFieldsComponent } from '../components/payment-fields.component';
-import { ClubProductsService } from '../data/club-products.service';
-import { isStored, ProductEditingService } from '../data/product-editing.service';
+import { isProductId, ProductEditingService, type ProductSetup } from '../data/product-editing.service';
 import { ProductFormService } from '../data/product-form.service';
-import { askedFor, type ProductKey } from '../data/product-kinds';
+import { typeByInput, type ProductKey } from '../data/product-kinds';
 import { ProductPreviewService } from '../data/product-preview.service';
 import { ProductTeamsService } from '../data/product-teams.service';
 import type { ProductInput } from '../products.screens';
 
-type Teams = 'contactLabelIds' | 'boughtContactLabelIds';
-const actionOf: Partial<Record<ProductKey, string>> = { matchfee: 'MatchFee', membership: 'Membership' };
+type ProductTeams = Pick<Product, 'contactLabelIds' | 'boughtContactLabelIds' | 'requiredByTeams'>;
+type TeamsField = 'contactLabelIds' | 'boughtContactLabelIds';
+
+/** The part of the recorded action's name that stands for the type, as in "viewedMembership". */
+const actionNameByType: Partial<Record<ProductKey, string>> = {
+  matchfee: 'MatchFee',
+  membership: 'Membership',
+};
 
 /** Edits a whole product on one page. `ManageProductPage` does the same step by step. */
 @Component({
@@ -49,13 +51,9 @@ const actionOf: Partial<Record<ProductKey, string>> = { matchfee: 'MatchFee', me
 })
 export class EditProductPage {
   private readonly userActions = inject(UserActionService);
-  private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
   private readonly currencies = inject(ClubCurrencyService);
   private readonly editing = inject(ProductEditingService);
   private readonly forms = inject(ProductFormService);
-  private readonly language = inject(LanguageService);
-  private readonly loader = inject(LoaderService);
   private readonly mpus = inject(ProductTeamsService);
   private readonly navigation = inject(NavController);
   private readonly previews = inject(ProductPreviewService);
@@ -67,136 +65,156 @@ export class EditProductPage {
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly setup = resource({
-    params: shallowEqualComputed(() => ({ asked: this.productId(), club: this.currentClub().club })),
-    loader: async ({ params: { asked, club } }) => {
-      if (!club) return undefined;
-      if (!(await this.currencies.ensure())) return this.giveUp('currencyRequired');
-
-      // If the request fails, there is nothing to edit.
-      const setup = await this.editing.load(asked).catch(() => undefined);
-      if (!setup) return setup === false ? void this.onCancel() : this.giveUp('errorLoadingProduct');
-
-      const wanted = askedFor[asked as ProductInput];
-      const productType = setup.product.productType ?? setup.productTypes.find(({ key }) => key === wanted);
-      const stripeProductTypeId = productType?.stripeProductTypeId ?? 0;
-      const product: Product = { ...setup.product, productType, stripeProductTypeId };
-      this.forms.reset(product);
-      this.forms.begin(product);
-      this.teams.set(product);
-      const action = actionOf[productType?.key ?? 'fine'];
-      if (action) {
-        this.userActions.record(`viewed${action}`);
-      }
-      return { ...setup, product };
-    },
+    params: shallowEqualComputed(() => ({ idOrType: this.productId(), club: this.currentClub().club })),
+    loader: ({ params }) => (params.club ? this.loadSetup(params.idOrType) : Promise.resolve(undefined)),
   });
-  protected readonly loaded = computed(() => (this.setup.hasValue() ? this.setup.value() : undefined));
-  protected readonly isSaved = computed(() => isStored(this.productId()));
-  protected readonly teams = signal<
-    Pick<Product, 'contactLabelIds' | 'boughtContactLabelIds' | 'requiredByTeams'> | undefined
-  >(undefined);
+  protected readonly loadedSetup = computed(() => (this.setup.hasValue() ? this.setup.value() : undefined));
+  protected readonly isSaved = computed(() => isProductId(this.productId()));
+  protected readonly selectedTeams = signal<ProductTeams | undefined>(undefined);
 
   protected readonly details = viewChild(DetailFieldsComponent);
   protected readonly payment = viewChild(PaymentFieldsComponent);
   protected readonly concessions = viewChild(ConcessionRowsComponent);
-  protected readonly key = computed(() => this.details()?.key());
-  protected readonly priced = computed(() => {
-    const product = this.loaded()?.product;
-    return product && this.payment()?.priced(product);
+  protected readonly typeKey = computed(() => this.details()?.typeKey());
+  protected readonly productWithNewPrice = computed(() => {
+    const product = this.loadedSetup()?.product;
+    return product && this.payment()?.applyPrices(product);
   });
   protected readonly canSave = computed(
     () =>
       !!this.details()?.canSave() &&
       !!this.payment()?.isValid() &&
       this.concessions()?.isValid() !== false &&
-      this.concessions()?.isOpen() !== true,
+      this.concessions()?.isEditing() !== true,
   );
 
   constructor() {
-    guardUnsavedChanges(() => !!this.forms.fullProduct.value && this.forms.isChanged(this.merged()), this);
+    guardUnsavedChanges(
+      () => !!this.forms.fullProduct.value && this.forms.differsFromOriginal(this.getEditedProduct()),
+      this,
+    );
   }
 
   protected readonly save = new Task(async () => {
-    if (!(await this.payment()?.agreesToFreeRest())) return;
+    const isPlanConfirmed = await this.payment()?.confirmFreeInstalments();
+    if (!isPlanConfirmed) return;
 
-    const product = this.merged();
-    const saved = product && (await this.editing.save(product, this.loaded()?.stored));
-    if (!saved) return;
+    const product = this.getEditedProduct();
+    if (!product) return;
 
-    const action = actionOf[this.key() ?? 'fine'];
-    if (action) {
-      this.userActions.record(`created${action}`);
-    }
+    const savedProduct = await this.editing.save(product, this.loadedSetup()?.stored);
+    if (!savedProduct) return;
+
+    this.recordAction('created', this.typeKey());
     this.forms.reset();
     await this.onCancel();
   });
 
+  private async loadSetup(idOrType: string): Promise<ProductSetup | undefined> {
+    const hasCurrency = await this.currencies.ensure();
+    if (!hasCurrency) return this.closeWithError('currencyRequired');
+
+    // If the request fails, there is nothing to edit.
+    const setup = await this.editing.load(idOrType).catch(() => undefined);
+    if (setup === false) {
+      void this.onCancel();
+      return undefined;
+    }
+    if (!setup) return this.closeWithError('errorLoadingProduct');
+
+    const newProductType = typeByInput[idOrType as ProductInput];
+    const productType =
+      setup.product.productType ?? setup.productTypes.find(({ key }) => key === newProductType);
+    const stripeProductTypeId = productType?.stripeProductTypeId ?? 0;
+    const product: Product = { ...setup.product, productType, stripeProductTypeId };
+    this.forms.reset(product);
+    this.forms.rememberOriginal(product);
+    this.selectedTeams.set(product);
+    this.recordAction('viewed', productType?.key);
+    return { ...setup, product };
+  }
+
+  /** Records what the user has done with a match fee or a membership. Other products aren't recorded. */
+  private recordAction(verb: 'viewed' | 'created', typeKey: ProductKey | undefined): void {
+    const typeName = typeKey ? actionNameByType[typeKey] : undefined;
+    if (typeName) {
+      this.userActions.record(`${verb}${typeName}`);
+    }
+  }
+
   async canDeactivate(): Promise<boolean> {
-    // The product has been saved or deleted, so there are no changes to lose.
-    if (!this.forms.fullProduct.value) return true;
-    this.forms.current.set(this.merged());
-    return this.forms.mayDiscard();
+    const isSavedOrDeleted = !this.forms.fullProduct.value;
+    if (isSavedOrDeleted) return true;
+
+    this.forms.editedProduct.set(this.getEditedProduct());
+    return this.forms.confirmDiscard();
   }
 
-  protected sentence(which: Teams): string {
-    const labels = this.loaded()?.allContactLabels ?? [];
-    return this.mpus.getTeamNames(this.teams()?.[which], labels).join(', ');
+  protected getTeamNames(field: TeamsField): string {
+    const teamIds = this.selectedTeams()?.[field];
+    const labels = this.loadedSetup()?.allContactLabels ?? [];
+    return this.mpus.getTeamNames(teamIds, labels).join(', ');
   }
 
-  protected async selectTeamsGroups(which: Teams): Promise<void> {
-    const chosen = await this.mpus.showTeams(
-      this.teams()?.[which] ?? [],
-      this.loaded()?.allContactLabels ?? [],
-    );
-    if (chosen) {
-      this.teams.update((teams) => teams && { ...teams, [which]: chosen });
+  protected async selectTeamsGroups(field: TeamsField): Promise<void> {
+    const currentIds = this.selectedTeams()?.[field] ?? [];
+    const labels = this.loadedSetup()?.allContactLabels ?? [];
+    const selectedIds = await this.mpus.showTeams(currentIds, labels);
+    if (selectedIds) {
+      this.selectedTeams.update((teams) => (teams ? { ...teams, [field]: selectedIds } : undefined));
     }
   }
 
   protected toggleRequiredByTeams(requiredByTeams: boolean): void {
-    this.teams.update((teams) => teams && { ...teams, requiredByTeams });
+    this.selectedTeams.update((teams) => (teams ? { ...teams, requiredByTeams } : undefined));
   }
 
   protected canPreview(): boolean {
-    return this.previews.canShow(this.key()) && !!this.details()?.hasTitle();
+    return this.previews.canPreview(this.typeKey()) && !!this.details()?.hasTitle();
   }
 
   protected async previewProduct(): Promise<void> {
-    const product = this.merged();
+    const product = this.getEditedProduct();
     if (!product) return;
-    if (this.key() === 'membership') {
-      await this.previews.showPrices(product);
+    if (this.typeKey() === 'membership') {
+      await this.previews.previewPrices(product);
     } else {
-      await this.previews.show(product);
+      await this.previews.openPreview(product);
     }
   }
 
   protected async deleteProduct(): Promise<void> {
-    const stored = this.loaded()?.stored;
-    if (!stored || !(await this.editing.delete(stored))) return;
+    const storedProduct = this.loadedSetup()?.stored;
+    if (!storedProduct) return;
+
+    const isDeleted = await this.editing.delete(storedProduct);
+    if (!isDeleted) return;
+
     this.forms.reset();
     await this.onCancel();
   }
 
-  private giveUp(why: string): undefined {
-    void this.toasts.presentToast(`manageClub.editProduct.${why}`);
+  private closeWithError(errorKey: string): undefined {
+    void this.toasts.presentToast(`manageClub.editProduct.${errorKey}`);
     void this.onCancel();
   }
 
   protected async onCancel(): Promise<void> {
-    const pane = this.resolution.isMobileResolution ? '' : 'md/';
-    await this.navigation.navigateBack(`/app/manage/${pane}products`);
+    const isMobile = this.resolution.isMobileResolution;
+    await this.navigation.navigateBack(isMobile ? '/app/manage/products' : '/app/manage/md/products');
   }
 
   /** The product with the values of all forms on this page. */
-  private merged(): Product | undefined {
-    const [details, payment, before] = [this.details(), this.payment(), this.loaded()?.product];
-    if (!details || !payment || !before) return undefined;
-    const concessionaryProducts =
-      this.concessions()?.entries() ?? this.forms.fullProduct.value?.concessionaryProducts ?? [];
-    return details.described(
-      payment.priced({ ...before, ...pickTeams(this.teams() ?? before), concessionaryProducts }),
-    );
+  private getEditedProduct(): Product | undefined {
+    const details = this.details();
+    const payment = this.payment();
+    const product = this.loadedSetup()?.product;
+    if (!details || !payment || !product) return undefined;
+
+    const storedConcessions = this.forms.fullProduct.value?.concessionaryProducts ?? [];
+    const concessionaryProducts = this.concessions()?.savedConcessions() ?? storedConcessions;
+    const teams = pickTeams(this.selectedTeams() ?? product);
+    return details.applyDetails(payment.applyPrices({ ...product, ...teams, concessionaryProducts }));
   }
 }
 
@@ -204,8 +222,4 @@ const pickTeams = ({
   contactLabelIds,
   boughtContactLabelIds,
   requiredByTeams,
-}: Pick<Product, 'contactLabelIds' | 'boughtContactLabelIds' | 'requiredByTeams'>) => ({
-  contactLabelIds,
-  boughtContactLabelIds,
-  requiredByTeams,
-});
+}: ProductTeams): ProductTeams => ({ contactLabelIds, boughtContactLabelIds, requiredByTeams });

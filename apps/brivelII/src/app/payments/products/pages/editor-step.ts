@@ -10,10 +10,11 @@ export abstract class EditorStep {
   protected readonly stack = inject(IonNav);
 
   constructor() {
-    const step = { back: () => this.back(), hasChanges: () => this.hasChanges() };
-    this.forms.openStep = step;
+    const openStep = { back: () => this.back(), hasChanges: () => this.hasChanges() };
+    this.forms.openStep = openStep;
     inject(DestroyRef).onDestroy(() => {
-      if (this.forms.openStep === step) {
+      const isStillOpenStep = this.forms.openStep === openStep;
+      if (isStillOpenStep) {
         this.forms.openStep = undefined;
       }
     });
@@ -23,7 +24,8 @@ export abstract class EditorStep {
   protected abstract hasChanges(): boolean;
 
   protected async back(): Promise<void> {
-    if (!this.hasChanges() || (await this.alerts.confirmDiscard())) {
+    const canClose = !this.hasChanges() || (await this.alerts.confirmDiscard());
+    if (canClose) {
       await this.stack.pop();
     }
   }

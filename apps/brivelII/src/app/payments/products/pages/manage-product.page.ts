@@ -2,11 +2,7 @@ import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, effect, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { AlertsService } from '@app/platform/data/alerts.service';
-import { LanguageService } from '@app/platform/data/language.service';
-import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
@@ -18,18 +14,10 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
-import { Environment } from '@common/environment';
 import { planTotal } from '@common/invoices';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import type { ClubMedia } from '@common/wire/media';
-import type {
-  Concession,
-  ConcessionType,
-  Price,
-  Product,
-  ProductDisplayOptions,
-} from '@common/wire/payments/products';
+import type { ConcessionType, Price, Product, ProductDisplayOptions } from '@common/wire/payments/products';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -41,13 +29,13 @@ import { teamsToJoin } from '../../invoices/invoices.screens';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
 import { ClubProductsService } from '../data/club-products.service';
-import { isAskedFor } from '../data/concession-rows';
-import { inLine } from '../data/new-product';
-import { optionName, orderedOptions } from '../data/ordered-options';
-import { isStored, ProductEditingService, type ProductSetup } from '../data/product-editing.service';
+import { isActiveConcession } from '../data/concession-rows';
+import { copyPaymentTermsToConcessions } from '../data/new-product';
+import { getOptionName, getPriceOptions } from '../data/ordered-options';
+import { isProductId, ProductEditingService, type ProductSetup } from '../data/product-editing.service';
 import { ProductFormService } from '../data/product-form.service';
-import { askedFor, iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
-import { inOrder } from '../data/product-picture';
+import { iconByType, kindIcons, typeByInput, type ProductKey } from '../data/product-kinds';
+import { getThumbnailUrl, sortPictures } from '../data/product-picture';
 import { ProductPreviewService } from '../data/product-preview.service';
 import { ProductTeamsService } from '../data/product-teams.service';
 import { chooseConcession, type ProductInput } from '../products.screens';
@@ -76,12 +64,9 @@ type Step = 'clubProducts' | 'clubPayments' | 'setTeams' | 'editConcession' | 'p
   styleUrls: ['./product-steps.css', './manage-product.page.css'],
 })
 export class ManageProductPage extends ModalScreen<Product> {
-  private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);
   private readonly editing = inject(ProductEditingService);
   private readonly forms = inject(ProductFormService);
-  private readonly language = inject(LanguageService);
-  private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly mpus = inject(ProductTeamsService);
   private readonly navigation = inject(NavController);
@@ -89,20 +74,19 @@ export class ManageProductPage extends ModalScreen<Product> {
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
   private readonly stack = inject(IonNav);
-  private readonly toasts = inject(ToastService);
   protected readonly inModal = !!inject(IonModalToken, { optional: true });
 
   readonly productInput = input<string | ProductInput>();
   readonly event = input<Partial<EventFixture>>();
   readonly fromFixture = input(false);
 
-  protected readonly iconOf = iconOf;
+  protected readonly iconByType = iconByType;
   protected readonly planTotal = planTotal;
-  protected readonly promoted = ['paymentPage', 'checkout', 'newsfeed', 'membershipOptions'] as const;
+  protected readonly promotionPlaces = ['paymentPage', 'checkout', 'newsfeed', 'membershipOptions'] as const;
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly product = signal<Product | undefined>(undefined);
-  /** Whether the user has opened the page with the price. */
+  /** Whether the user has confirmed changes on one of the editor's pages. */
   protected readonly paymentsTouched = signal(false);
   protected readonly reordering = signal(false);
 
@@ -110,50 +94,53 @@ export class ManageProductPage extends ModalScreen<Product> {
     params: shallowEqualComputed(() => ({ asked: this.productInput() })),
     loader: ({ params: { asked } }) => this.setupPage(asked),
   });
-  protected readonly isLost = computed(() => !!this.setup.error());
-  protected readonly isGone = computed(() => this.setup.hasValue() && this.setup.value() === 'gone');
-  protected readonly isStored = computed(() => isStored(this.productInput() ?? ''));
-  private readonly around = signal<Omit<ProductSetup, 'product'>>({
+  protected readonly hasLoadingFailed = computed(() => !!this.setup.error());
+  protected readonly isProductMissing = computed(
+    () => this.setup.hasValue() && this.setup.value() === 'gone',
+  );
+  protected readonly hasProductId = computed(() => isProductId(this.productInput() ?? ''));
+  private readonly editorData = signal<Omit<ProductSetup, 'product'>>({
     productTypes: [],
     allContactLabels: [],
     stripeConcessions: [],
   });
   protected readonly isSaved = computed(() => (this.product()?.stripeProductId ?? -1) > 0);
-  protected readonly key = computed<ProductKey | undefined>(() => this.product()?.productType?.key);
+  protected readonly typeKey = computed<ProductKey | undefined>(() => this.product()?.productType?.key);
   protected readonly concessions = computed(
-    () => this.product()?.concessionaryProducts.filter(isAskedFor) ?? [],
+    () => this.product()?.concessionaryProducts.filter(isActiveConcession) ?? [],
   );
-  protected readonly season = computed(() => {
-    const id = this.product()?.clubSeasonId;
-    const { currentSeason } = this.around();
-    return currentSeason?.clubSeasonId === id ? currentSeason?.title : this.otherSeason();
+  protected readonly seasonTitle = computed(() => {
+    const productSeasonId = this.product()?.clubSeasonId;
+    const { currentSeason } = this.editorData();
+    const isInCurrentSeason = currentSeason?.clubSeasonId === productSeasonId;
+    return isInCurrentSeason ? currentSeason?.title : this.otherSeasonTitle();
   });
-  private readonly otherSeason = signal('');
-  protected readonly selectedTeams = computed(() => this.teamNames(this.product()?.contactLabelIds));
-  protected readonly boughtTeams = computed(() => this.teamNames(this.product()?.boughtContactLabelIds));
+  private readonly otherSeasonTitle = signal('');
+  protected readonly selectedTeams = computed(() => this.getTeamNames(this.product()?.contactLabelIds));
+  protected readonly boughtTeams = computed(() => this.getTeamNames(this.product()?.boughtContactLabelIds));
   protected readonly isSpecial = computed(
-    () => this.mpus.isSpecial(this.currentClub()) && this.key() === 'membership',
+    () => this.mpus.isSpecial(this.currentClub()) && this.typeKey() === 'membership',
   );
-  protected readonly options = computed(() => orderedOptions(this.product()));
-  /** Shows a preview of memberships as members will see them. */
+  protected readonly options = computed(() => getPriceOptions(this.product()));
+  /** The component that shows a membership as members will see it. */
   protected readonly buyersCard = lazySignal(teamsToJoin);
-  protected readonly cards = computed(() => {
+  protected readonly buyersCardInputs = computed(() => {
     const product = this.product();
-    const offered = product ? priceOptionsOf(product, true) : [];
-    const shared = { currentClub: this.currentClub(), previewFromProducts: true };
+    const membershipOptions = product ? priceOptionsOf(product, true) : [];
+    const currentClub = this.currentClub();
     return this.options().flatMap(({ stripeProductId }) => {
-      const option = offered.find((one) => one.stripeProductId === stripeProductId);
-      return option ? { ...shared, product: option } : [];
+      const option = membershipOptions.find((one) => one.stripeProductId === stripeProductId);
+      return option ? { currentClub, previewFromProducts: true, product: option } : [];
     });
   });
   protected readonly unSavedConcessions = computed(() =>
     this.concessions().some(({ stripeProductId }) => !(stripeProductId > 0)),
   );
-  protected readonly places = computed(() =>
-    this.promoted.filter((place) => this.product()?.displayOptions?.[place]),
+  protected readonly selectedPlaces = computed(() =>
+    this.promotionPlaces.filter((place) => this.product()?.displayOptions?.[place]),
   );
-  protected readonly pictures = computed(() => inOrder(this.product()?.clubMedias));
-  protected readonly canSave = computed(() => !!this.key() && !!this.product()?.title);
+  protected readonly pictures = computed(() => sortPictures(this.product()?.clubMedias));
+  protected readonly canSave = computed(() => !!this.typeKey() && !!this.product()?.title);
 
   protected readonly save = new Task(() => this.saveProduct());
 
@@ -161,184 +148,235 @@ export class ManageProductPage extends ModalScreen<Product> {
     super();
     addIcons({ ...kindIcons });
     this.forms.reset();
-    effect(() => this.forms.current.set(this.product()));
+    effect(() => this.forms.editedProduct.set(this.product()));
     effect(() => {
-      const id = this.product()?.clubSeasonId ?? -1;
-      if (id > 0 && id !== this.around().currentSeason?.clubSeasonId) {
-        void this.nameSeason(id);
+      const productSeasonId = this.product()?.clubSeasonId ?? -1;
+      const currentSeasonId = this.editorData().currentSeason?.clubSeasonId;
+      if (productSeasonId > 0 && productSeasonId !== currentSeasonId) {
+        void this.loadSeasonTitle(productSeasonId);
       }
     });
   }
 
-  /** Takes over the changes when the user returns from one of the editor's pages. */
+  /** Applies the changes when the user returns from one of the editor's pages. */
   ionViewWillEnter(): void {
-    const changed = this.forms.fullProduct.value;
+    const changedProduct = this.forms.fullProduct.value;
     const product = this.product();
-    if (!product || !changed || changed === product) return;
+    if (!product || !changedProduct || changedProduct === product) return;
+
+    const isChangedProductSaved = changedProduct.stripeProductId > 0;
+    const isOtherProduct = changedProduct.stripeProductId !== product.stripeProductId;
     // Another product has been opened in the editor meanwhile.
-    if (changed.stripeProductId > 0 && changed.stripeProductId !== product.stripeProductId) {
-      return void this.leave();
+    if (isChangedProductSaved && isOtherProduct) {
+      void this.leaveEditor();
+      return;
     }
 
     this.paymentsTouched.set(true);
-    const clubSeasonId = changed.clubSeasonId > 0 ? changed.clubSeasonId : product.clubSeasonId;
-    this.product.set(inLine({ ...product, ...changed, clubSeasonId }));
+    const hasSeason = changedProduct.clubSeasonId > 0;
+    const clubSeasonId = hasSeason ? changedProduct.clubSeasonId : product.clubSeasonId;
+    this.product.set(copyPaymentTermsToConcessions({ ...product, ...changedProduct, clubSeasonId }));
   }
 
-  protected async handleNav(step: Step, isQuiet = false): Promise<void> {
+  /** Opens one of the editor's pages. */
+  protected async handleNav(step: Step, isAnimated = true): Promise<void> {
     const product = this.product();
     if (!product) return;
 
     this.forms.fullProduct.next({ ...product, displayOptions: product.displayOptions ?? {} });
-    const { currentSeason, productTypes, allContactLabels, stripeConcessions } = this.around();
-    const productType = this.key() ?? '';
-    const look = isQuiet ? { animated: false } : undefined;
-    if (step === 'clubProducts') {
-      const inputs = { currentSeason, productTypes, event: this.event(), fromFixture: this.fromFixture() };
-      const wanted = askedFor[this.productInput() as ProductInput];
-      await this.stack.push(ProductDetailsComponent, { ...inputs, wanted }, look);
-    }
-    if (step === 'clubPayments') {
-      await this.stack.push(ProductPaymentDetailsComponent, {}, look);
-    }
-    if (step === 'setTeams') {
-      await this.stack.push(ProductTeamsComponent, { allContactLabels, productType });
-    }
-    if (step === 'editConcession') {
-      await this.openConcessions(stripeConcessions, allContactLabels);
-    }
-    if (step === 'promote') {
-      await this.stack.push(PromoteProductComponent, { isInPass: productType === 'pass' });
+    const { stripeConcessions, allContactLabels } = this.editorData();
+    const productType = this.typeKey() ?? '';
+    switch (step) {
+      case 'clubProducts':
+        await this.openDetails(isAnimated);
+        break;
+      case 'clubPayments':
+        await this.stack.push(ProductPaymentDetailsComponent, {});
+        break;
+      case 'setTeams':
+        await this.stack.push(ProductTeamsComponent, { allContactLabels, productType });
+        break;
+      case 'editConcession':
+        await this.openConcessions(stripeConcessions, allContactLabels);
+        break;
+      case 'promote':
+        await this.stack.push(PromoteProductComponent, { isInPass: productType === 'pass' });
+        break;
     }
   }
 
-  /** The user first chooses the reason for the lower price, and then enters the price. */
+  private async openDetails(isAnimated: boolean): Promise<void> {
+    const { currentSeason, productTypes } = this.editorData();
+    const inputs = {
+      currentSeason,
+      productTypes,
+      event: this.event(),
+      fromFixture: this.fromFixture(),
+      initialType: typeByInput[this.productInput() as ProductInput],
+    };
+    await this.stack.push(ProductDetailsComponent, inputs, isAnimated ? undefined : { animated: false });
+  }
+
+  /** Lets the user choose the reason for a lower price, and then opens the page to enter the price. */
   protected async selectConcession(): Promise<void> {
     const product = this.product();
     if (!product) return;
 
-    const { stripeConcessions, allContactLabels } = this.around();
-    const selected = await this.modals.open(chooseConcession, {
+    const { stripeConcessions, allContactLabels } = this.editorData();
+    const selectedName = await this.modals.open(chooseConcession, {
       allConcessions: stripeConcessions,
-      productType: this.key() ?? '',
+      productType: this.typeKey() ?? '',
     });
-    if (!selected) return;
+    if (!selectedName) return;
 
     this.forms.fullProduct.next(product);
-    await this.openConcessions(stripeConcessions, allContactLabels, selected);
+    await this.openConcessions(stripeConcessions, allContactLabels, selectedName);
   }
 
   protected doReorder({ detail }: ReorderEndCustomEvent): void {
-    const ids = this.options().map(({ stripeProductId }) => stripeProductId);
-    const [moved] = ids.splice(detail.from, 1);
-    if (moved !== undefined) {
-      ids.splice(detail.to, 0, moved);
+    const optionIds = this.options().map(({ stripeProductId }) => stripeProductId);
+    const [movedId] = optionIds.splice(detail.from, 1);
+    if (movedId !== undefined) {
+      optionIds.splice(detail.to, 0, movedId);
     }
     // Angular draws the new order, so Ionic must not move the elements itself.
     detail.complete(false);
-    this.changeOptions({ displayOrder: ids });
+    this.changeDisplayOptions({ displayOrder: optionIds });
   }
 
   /** Sets the name that buyers see instead of the title. */
-  protected nameOption({ stripeProductId }: Price, displayName: string): void {
+  protected renameOption({ stripeProductId }: Price, displayName: string): void {
+    const renameIfSelected = <Option extends Price>(option: Option): Option =>
+      option.stripeProductId === stripeProductId ? { ...option, displayName } : option;
     this.product.update((product) => {
-      if (product?.stripeProductId === stripeProductId) return { ...product, displayName };
-      const renamed = (row: Concession) =>
-        row.stripeProductId === stripeProductId ? { ...row, displayName } : row;
-      return product && { ...product, concessionaryProducts: product.concessionaryProducts.map(renamed) };
+      if (!product) return undefined;
+      const concessionaryProducts = product.concessionaryProducts.map(renameIfSelected);
+      return renameIfSelected({ ...product, concessionaryProducts });
     });
   }
 
-  protected plainName(option: Price): string {
-    return optionName({ ...option, displayName: '' });
+  protected getDefaultOptionName(option: Price): string {
+    return getOptionName({ ...option, displayName: '' });
   }
 
-  protected changeOptions(changes: ProductDisplayOptions): void {
-    this.product.update(
-      (product) => product && { ...product, displayOptions: { ...product.displayOptions, ...changes } },
-    );
+  protected changeDisplayOptions(changes: ProductDisplayOptions): void {
+    this.product.update((product) => {
+      if (!product) return undefined;
+      const displayOptions = { ...product.displayOptions, ...changes };
+      return { ...product, displayOptions };
+    });
   }
 
-  protected picture({ thumbsDirectory, mimeType, originalFileLocation }: ClubMedia): string {
-    const path = mimeType.includes('svg') ? originalFileLocation : `${thumbsDirectory}/b.png`;
-    return `${Environment.mediaStorage}/${path}`;
+  protected readonly getPictureUrl = getThumbnailUrl;
+
+  protected getCashTotal(product: Product): number {
+    const instalmentCost = product.instalmentCostCash ?? product.instalmentCost;
+    return planTotal({
+      cost: product.costCash,
+      instalmentCost,
+      instalmentCount: product.instalmentCount,
+    });
   }
 
-  protected cashTotal({ costCash, instalmentCost, instalmentCostCash, instalmentCount }: Product): number {
-    const later = instalmentCostCash ?? instalmentCost;
-    return planTotal({ cost: costCash, instalmentCost: later, instalmentCount });
+  protected getOptionTotal({ cost, instalmentCost = 0 }: Price): number {
+    const instalmentCount = this.product()?.instalmentCount ?? 1;
+    return planTotal({ cost, instalmentCost, instalmentCount });
   }
 
-  protected optionTotal({ cost, instalmentCost = 0 }: Price): number {
-    return planTotal({ cost, instalmentCost, instalmentCount: this.product()?.instalmentCount ?? 1 });
-  }
-
-  protected teamNames(ids: number[] | undefined): string {
-    return this.mpus.getTeamNames(ids, this.around().allContactLabels).join(', ');
+  protected getTeamNames(teamIds: number[] | undefined): string {
+    const { allContactLabels } = this.editorData();
+    return this.mpus.getTeamNames(teamIds, allContactLabels).join(', ');
   }
 
   protected async previewProduct(): Promise<void> {
     const product = this.product();
     if (product) {
-      await this.previews.show(product);
+      await this.previews.openPreview(product);
     }
   }
 
   protected canPreview(): boolean {
-    return this.previews.canShow(this.key());
+    return this.previews.canPreview(this.typeKey());
   }
 
   protected async deleteProduct(): Promise<void> {
     const product = this.product();
-    if (product && (await this.editing.delete(product))) {
-      await this.leave();
+    if (!product) return;
+
+    const isDeleted = await this.editing.delete(product);
+    if (isDeleted) {
+      await this.leaveEditor();
     }
   }
 
-  /** Opens the editor with everything on one page. Its route asks about unsaved changes. */
+  /**
+   * Opens the editor that has everything on one page. If there are unsaved changes, the route's guard asks about them
+   * first.
+   */
   protected async editOnOnePage(): Promise<void> {
-    const pane = this.resolution.isMobileResolution ? '' : 'md/';
-    const id = this.product()?.stripeProductId ?? '';
-    await this.navigation.navigateForward(`/app/manage/${pane}products/edit-product/${id}`);
+    const productId = this.product()?.stripeProductId ?? '';
+    await this.navigation.navigateForward(`${this.getProductsUrl()}/edit-product/${productId}`);
   }
 
   /** Leaves the editor, after a confirmation if there are unsaved changes. */
   protected async back(): Promise<void> {
-    if (await this.forms.mayDiscard()) {
-      await this.leave();
+    const canDiscardChanges = await this.forms.confirmDiscard();
+    if (canDiscardChanges) {
+      await this.leaveEditor();
     }
   }
 
-  private async leave(saved?: Product): Promise<void> {
-    if (await this.stack.canGoBack()) {
+  private getProductsUrl(): string {
+    const isMobile = this.resolution.isMobileResolution;
+    return isMobile ? '/app/manage/products' : '/app/manage/md/products';
+  }
+
+  private async leaveEditor(savedProduct?: Product): Promise<void> {
+    const isPageOpenOnTop = await this.stack.canGoBack();
+    if (isPageOpenOnTop) {
       await this.stack.pop();
       return;
     }
 
     this.forms.reset();
-    if (this.inModal) return this.close(saved);
-
-    const list = `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
-    if (!this.isStored() && wasOpenedFrom(this.router, list)) return this.navigation.back();
-    if (!(await tryGoBack(this.router, this.navigation))) {
-      await this.navigation.navigateRoot(list);
+    if (this.inModal) {
+      await this.close(savedProduct);
+    } else {
+      await this.returnToPreviousPage();
     }
   }
 
-  private async setupPage(asked = 'newProduct'): Promise<true | 'gone'> {
-    const setup = await this.editing.load(asked, this.inModal);
+  private async returnToPreviousPage(): Promise<void> {
+    const productsUrl = this.getProductsUrl();
+    const isNewProduct = !this.hasProductId();
+    if (isNewProduct && wasOpenedFrom(this.router, productsUrl)) {
+      this.navigation.back();
+      return;
+    }
+
+    const hasGoneBack = await tryGoBack(this.router, this.navigation);
+    if (!hasGoneBack) {
+      await this.navigation.navigateRoot(productsUrl);
+    }
+  }
+
+  private async setupPage(idOrType = 'newProduct'): Promise<true | 'gone'> {
+    const setup = await this.editing.load(idOrType, this.inModal);
     if (setup === undefined) return 'gone';
-    if (!setup) {
-      await this.leave();
+
+    const mayNotEdit = setup === false;
+    if (mayNotEdit) {
+      await this.leaveEditor();
       return true;
     }
 
-    this.around.set(setup);
+    this.editorData.set(setup);
     this.product.set(setup.product);
-    this.forms.begin(setup.product);
-    // A new product begins with its details.
-    if (!setup.stored) {
-      await this.handleNav('clubProducts', true);
+    this.forms.rememberOriginal(setup.product);
+    const isNewProduct = !setup.stored;
+    if (isNewProduct) {
+      const isAnimated = false;
+      await this.handleNav('clubProducts', isAnimated);
     }
     return true;
   }
@@ -353,20 +391,23 @@ export class ManageProductPage extends ModalScreen<Product> {
       allContactLabels,
       selectedConcession,
       currentClub: this.currentClub(),
-      productType: this.key() ?? '',
+      productType: this.typeKey() ?? '',
     });
   }
 
   private async saveProduct(): Promise<void> {
     const product = this.product();
-    const saved = product && (await this.editing.save(product, this.around().stored));
-    if (saved) {
-      await this.leave(saved);
+    if (!product) return;
+
+    const savedProduct = await this.editing.save(product, this.editorData().stored);
+    if (savedProduct) {
+      await this.leaveEditor(savedProduct);
     }
   }
 
-  private async nameSeason(id: number): Promise<void> {
-    const seasons = (await this.cps.getAllClubSeasons({ remembered: true })) || [];
-    this.otherSeason.set(seasons.find(({ clubSeasonId }) => clubSeasonId === id)?.title ?? '');
+  private async loadSeasonTitle(seasonId: number): Promise<void> {
+    const seasons = await this.cps.getAllClubSeasons({ remembered: true });
+    const season = (seasons || []).find(({ clubSeasonId }) => clubSeasonId === seasonId);
+    this.otherSeasonTitle.set(season?.title ?? '');
   }
 }

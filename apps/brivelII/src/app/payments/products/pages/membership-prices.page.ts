@@ -21,8 +21,8 @@ import { teamsToJoin } from '../../invoices/invoices.screens';
       <p>
         <span class="chip">{{ 'payments.memberships.preview' | translate }}</span>
       </p>
-      @if (card(); as card) {
-        @for (inputs of cards(); track $index) {
+      @if (cardComponent(); as card) {
+        @for (inputs of cardInputs(); track $index) {
           <ng-container *ngComponentOutlet="card; inputs: inputs" />
         }
       }
@@ -33,8 +33,8 @@ export class MembershipPricesPage extends ModalScreen<void> {
   readonly product = input.required<Product>();
 
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  protected readonly card = lazySignal(teamsToJoin);
-  protected readonly cards = computed(() =>
+  protected readonly cardComponent = lazySignal(teamsToJoin);
+  protected readonly cardInputs = computed(() =>
     priceOptionsOf(this.product(), true).map((option) => ({
       product: option,
       currentClub: this.club(),

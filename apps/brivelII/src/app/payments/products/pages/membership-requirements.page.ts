@@ -14,8 +14,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { ClubProductsService } from '../data/club-products.service';
 
-/** A date counts as typed after this pause. */
-const TYPED = 1000;
+/** A typed date is saved after this pause. */
+const TYPING_PAUSE_MS = 1000;
 
 /** Shows which teams require a membership this season, and sets the due date. */
 @Component({
@@ -30,8 +30,8 @@ const TYPED = 1000;
       />
     </ion-header>
     <ion-content>
-      @let names = teams();
-      <app-loading-state class="onTop" [value]="names" (retry)="required.reload()" />
+      @let names = teamNames();
+      <app-loading-state class="onTop" [value]="names" (retry)="requirementsResource.reload()" />
       @if (names && names.length) {
         <ion-list>
           <ion-item>
@@ -39,8 +39,8 @@ const TYPED = 1000;
               type="date"
               labelPlacement="stacked"
               [label]="'manageClub.memReq.dueDate' | translate"
-              [value]="day()"
-              (ionChange)="dateTyped($event.target)"
+              [value]="dueDate()"
+              (ionChange)="updateDateAfterPause($event.target)"
               (ionBlur)="updateDate($event.target)"
             />
             <app-explain slot="end" about="dueDate" />
@@ -74,31 +74,42 @@ export class MembershipRequirementsPage {
   private readonly toasts = inject(ToastService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
 
-  private typing?: ReturnType<typeof setTimeout>;
+  private typingTimer?: ReturnType<typeof setTimeout>;
 
-  protected readonly required = resource({
+  protected readonly requirementsResource = resource({
     loader: async () => {
       const season = await this.cps.getCurrentClubSeason();
-      if (!season) return season ?? { clubSeasonId: -1, rows: [] };
-      const answer = await this.cps.getSeasonRequiredProducts(season.clubSeasonId);
-      return answer && { clubSeasonId: season.clubSeasonId, rows: answer.stripeProductLabels };
+      if (season === false) return false;
+      if (!season) return { clubSeasonId: -1, rows: [] };
+
+      const { clubSeasonId } = season;
+      const answer = await this.cps.getSeasonRequiredProducts(clubSeasonId);
+      return answer ? { clubSeasonId, rows: answer.stripeProductLabels } : false;
     },
   });
-  private readonly known = computed(
-    () => (this.required.hasValue() && this.required.value()) || { clubSeasonId: -1, rows: [] },
+  private readonly loadedRequirements = computed(
+    () =>
+      (this.requirementsResource.hasValue() && this.requirementsResource.value()) || {
+        clubSeasonId: -1,
+        rows: [],
+      },
   );
-  protected readonly day = computed(() => {
-    const due = this.known().rows[0]?.requiredDueDate ?? -1;
+  protected readonly dueDate = computed(() => {
+    const due = this.loadedRequirements().rows[0]?.requiredDueDate ?? -1;
     return due > 0 ? this.dates.toFormat(due, 'yyyy-MM-dd') : '';
   });
-  /** The names of these teams: undefined while they load, and false if that failed. */
-  protected readonly teams = computed<Loadable<string[]>>(() => {
-    const [answer, labels] = [this.required.hasValue() && this.required.value(), this.labels()];
-    if (this.required.error() || (this.required.hasValue() && !answer && !this.required.isLoading()))
-      return false;
-    if (!answer || !labels) return undefined;
-    const ids = new Set(answer.rows.map(({ contactLabelId }) => contactLabelId));
-    return labels.filter((label) => isLive(label) && ids.has(label.contactLabelId)).map(({ name }) => name);
+  /** The names of the teams that require a membership: undefined while they load, and false if that failed. */
+  protected readonly teamNames = computed<Loadable<string[]>>(() => {
+    const resource = this.requirementsResource;
+    const requirements = resource.hasValue() && resource.value();
+    const labels = this.labels();
+    const hasFailed = resource.error() || (resource.hasValue() && !requirements && !resource.isLoading());
+    if (hasFailed) return false;
+    if (!requirements || !labels) return undefined;
+
+    const teamIds = new Set(requirements.rows.map(({ contactLabelId }) => contactLabelId));
+    const teams = labels.filter((label) => isLive(label) && teamIds.has(label.contactLabelId));
+    return teams.map(({ name }) => name);
   });
 
   ionViewWillEnter(): void {
@@ -110,34 +121,38 @@ export class MembershipRequirementsPage {
   }
 
   /** Waits until the user has finished typing, because the field changes with each key. */
-  protected dateTyped(field: HTMLIonInputElement): void {
-    clearTimeout(this.typing);
-    if (this.dueIn(field)) {
-      this.typing = setTimeout(() => void this.updateDate(field), TYPED);
+  protected updateDateAfterPause(field: HTMLIonInputElement): void {
+    clearTimeout(this.typingTimer);
+    const isDateComplete = this.parseDueDate(field) !== false;
+    if (isDateComplete) {
+      this.typingTimer = setTimeout(() => void this.updateDate(field), TYPING_PAUSE_MS);
     }
   }
 
   /** Saves the due date. If that fails, the field shows the stored date again. */
   protected async updateDate(field: HTMLIonInputElement): Promise<void> {
-    clearTimeout(this.typing);
-    if (String(field.value ?? '') === this.day()) return;
+    clearTimeout(this.typingTimer);
+    const isUnchanged = String(field.value ?? '') === this.dueDate();
+    if (isUnchanged) return;
 
-    const requiredDueDate = this.dueIn(field);
-    const { clubSeasonId } = this.known();
-    const rows =
-      requiredDueDate && (await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate }));
-    if (!rows) {
-      field.value = this.day();
+    const requiredDueDate = this.parseDueDate(field);
+    const { clubSeasonId } = this.loadedRequirements();
+    const savedRows = requiredDueDate
+      ? await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate })
+      : false;
+    if (!savedRows) {
+      field.value = this.dueDate();
       return;
     }
 
-    this.required.set({ clubSeasonId, rows });
+    this.requirementsResource.set({ clubSeasonId, rows: savedRows });
     void this.toasts.presentToast('manageClub.memReq.saved');
   }
 
   /** The end of the entered day, or false while the year is incomplete. */
-  private dueIn({ value }: HTMLIonInputElement): number | false {
+  private parseDueDate({ value }: HTMLIonInputElement): number | false {
     const date = this.dates.fromISO(String(value ?? ''));
-    return date.year >= 2000 && date.endOf('day').toMillis();
+    const isYearComplete = date.year >= 2000;
+    return isYearComplete ? date.endOf('day').toMillis() : false;
   }
 }

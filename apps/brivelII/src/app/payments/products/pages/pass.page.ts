@@ -25,7 +25,11 @@ import { ClubProductsService } from '../data/club-products.service';
       @if (pass(); as pass) {
         <app-pass-details [pass]="pass" />
       } @else {
-        <app-loading-state [value]="found" emptyTitle="productEditor.notThere" (retry)="found.reload()" />
+        <app-loading-state
+          [value]="passResource"
+          emptyTitle="productEditor.notThere"
+          (retry)="passResource.reload()"
+        />
       }
     </ion-content>
   `,
@@ -37,9 +41,13 @@ export class PassPage {
 
   readonly stripeProductId = input.required<string>();
 
-  protected readonly found = resource({
+  protected readonly passResource = resource({
     params: shallowEqualComputed(() => (this.club().club ? this.stripeProductId() : undefined)),
     loader: ({ params: id }) => this.cps.getStripeProduct([Number(id)]),
   });
-  protected readonly pass = computed(() => ((this.found.hasValue() && this.found.value()) || [])[0]);
+  protected readonly pass = computed(() => {
+    const products = this.passResource.hasValue() ? this.passResource.value() : undefined;
+    const [pass] = products || [];
+    return pass;
+  });
 }

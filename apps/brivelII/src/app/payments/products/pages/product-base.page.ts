@@ -35,22 +35,29 @@ export class ProductBaseComponent extends FormScreen<Product> {
   protected readonly hasChanges = () => this.forms.hasChanges();
 
   protected override confirmDiscard(): Promise<boolean> {
-    return this.forms.mayDiscard();
+    return this.forms.confirmDiscard();
   }
 
   /** Going back first closes the pages within the editor. */
   protected override async canLeave(): Promise<boolean> {
-    if (!(await this.stack().canGoBack())) return super.canLeave();
-    await (this.forms.openStep?.back() ?? this.stack().pop());
+    const isPageOpenOnTop = await this.stack().canGoBack();
+    if (!isPageOpenOnTop) return super.canLeave();
+
+    const { openStep } = this.forms;
+    if (openStep) {
+      await openStep.back();
+    } else {
+      await this.stack().pop();
+    }
     return false;
   }
 
   /**
-   * The back button follows `canLeave()`. On the way to another part of the app, the user is only asked once about
-   * unsaved changes.
+   * The back button closes the pages of the editor one by one. If the user opens another part of the app, they are only
+   * asked once about unsaved changes.
    */
   override canDeactivate(): Promise<boolean> {
-    const turnsBack = this.router.currentNavigation()?.trigger === 'popstate';
-    return turnsBack ? this.canLeave() : this.confirmDiscard();
+    const isBackButton = this.router.currentNavigation()?.trigger === 'popstate';
+    return isBackButton ? this.canLeave() : this.confirmDiscard();
   }
 }

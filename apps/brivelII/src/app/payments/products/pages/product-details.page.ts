@@ -14,22 +14,22 @@ import { ProductPaymentDetailsComponent } from './product-payment-details.page';
   selector: 'app-product-details',
   imports: [ionic, DetailFieldsComponent, StepHeaderComponent, TranslatePipe],
   template: `
-    <app-step-header title="productEditor.details" [busy]="fields().uploading()" (back)="back()" />
+    <app-step-header title="productEditor.details" [busy]="detailFields().uploading()" (back)="back()" />
     <ion-content>
       <app-detail-fields
         [currentSeason]="currentSeason()"
         [productTypes]="productTypes()"
         [event]="event()"
         [fromFixture]="fromFixture()"
-        [wanted]="wanted()"
+        [initialType]="initialType()"
         (submitted)="saveDetails()"
       />
     </ion-content>
-    @if (fields().key()) {
+    @if (detailFields().typeKey()) {
       <ion-footer>
         <ion-toolbar>
-          <ion-button expand="block" type="submit" form="details" [disabled]="!fields().canSave()">{{
-            (isNext ? 'productEditor.next' : 'productEditor.done') | translate
+          <ion-button expand="block" type="submit" form="details" [disabled]="!detailFields().canSave()">{{
+            (continuesWithPrice ? 'productEditor.next' : 'productEditor.done') | translate
           }}</ion-button>
         </ion-toolbar>
       </ion-footer>
@@ -41,31 +41,40 @@ export class ProductDetailsComponent extends EditorStep {
   readonly productTypes = input.required<ProductTypeRecord[]>();
   readonly event = input<Partial<EventFixture>>();
   readonly fromFixture = input(false);
-  readonly wanted = input<ProductKey>();
+  readonly initialType = input<ProductKey>();
 
-  protected readonly fields = viewChild.required(DetailFieldsComponent);
+  protected readonly detailFields = viewChild.required(DetailFieldsComponent);
   private readonly product = this.forms.fullProduct.value;
-  protected readonly isNext = !this.product?.cost && !((this.product?.stripeProductId ?? -1) > 0);
+  protected readonly continuesWithPrice = !this.product?.cost && !((this.product?.stripeProductId ?? -1) > 0);
 
-  protected async saveDetails(isNext = this.isNext): Promise<void> {
+  protected async saveDetails(continuesWithPrice = this.continuesWithPrice): Promise<void> {
     if (this.product) {
-      this.forms.fullProduct.next(this.fields().described(this.product));
+      this.forms.fullProduct.next(this.detailFields().applyDetails(this.product));
     }
+    // Closing this page destroys it, so keep the stack to open the next page.
     const { stack } = this;
-    await stack.pop(isNext ? { animated: false } : undefined);
-    if (isNext) {
+    if (continuesWithPrice) {
+      await stack.pop({ animated: false });
       await stack.push(ProductPaymentDetailsComponent);
+    } else {
+      await stack.pop();
     }
   }
 
   /** Going back saves the details of a new product if it has pictures, so that their upload isn't lost. */
   protected override async back(): Promise<void> {
-    if (this.fields().uploading()) return;
-    if (this.fields().isNew && this.fields().hasImages()) return this.saveDetails(false);
-    await super.back();
+    const detailFields = this.detailFields();
+    if (detailFields.uploading()) return;
+
+    if (detailFields.isNew && detailFields.hasImages()) {
+      const continuesWithPrice = false;
+      await this.saveDetails(continuesWithPrice);
+    } else {
+      await super.back();
+    }
   }
 
   protected hasChanges(): boolean {
-    return this.fields().hasChanges();
+    return this.detailFields().hasChanges();
   }
 }

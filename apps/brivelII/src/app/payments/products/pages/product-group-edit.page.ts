@@ -14,11 +14,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { ProductImagesComponent } from '../components/product-images.component';
 import { ClubProductsService } from '../data/club-products.service';
-import { isAskedFor } from '../data/concession-rows';
-import { iconOf, kindIcons } from '../data/product-kinds';
-import { productPicture } from '../data/product-picture';
+import { isActiveConcession } from '../data/concession-rows';
+import { iconByType, kindIcons } from '../data/product-kinds';
+import { getProductPictureUrl } from '../data/product-picture';
 
-const SHORTEST = 3;
+const MIN_HEADING_LENGTH = 3;
 
 /** Edits a group of products, which members see as one. */
 @Component({
@@ -47,59 +47,61 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
   );
   protected readonly isSelectingProducts = signal(false);
   protected readonly uploading = signal(false);
-  protected readonly linked = computed(() =>
+  protected readonly linkedProducts = computed(() =>
     this.selectedProducts().flatMap((link) => {
       const product = this.products().find(({ stripeProductId }) => stripeProductId === link.stripeProductId);
       return product ? [{ link, product }] : [];
     }),
   );
-  protected readonly isShort = computed(() => {
+  protected readonly isHeadingTooShort = computed(() => {
     const { length } = this.heading().trim();
-    return length > 0 && length < SHORTEST;
+    return length > 0 && length < MIN_HEADING_LENGTH;
   });
-  protected readonly isValid = computed(() => this.heading().trim().length >= SHORTEST && !this.uploading());
+  protected readonly isValid = computed(
+    () => this.heading().trim().length >= MIN_HEADING_LENGTH && !this.uploading(),
+  );
 
   protected readonly hasChanges = () => {
     const { heading, description, clubMedia, linkedProducts = [] } = this.productGroup() ?? {};
-    return (
-      this.heading() !== (heading ?? '') ||
-      this.description() !== (description ?? '') ||
-      this.media()[0]?.clubMediaId !== clubMedia?.clubMediaId ||
-      JSON.stringify(this.selectedProducts()) !== JSON.stringify(linkedProducts)
-    );
+    const [picture] = this.media();
+    const hasHeadingChanged = this.heading() !== (heading ?? '');
+    const hasDescriptionChanged = this.description() !== (description ?? '');
+    const hasPictureChanged = picture?.clubMediaId !== clubMedia?.clubMediaId;
+    const haveProductsChanged = JSON.stringify(this.selectedProducts()) !== JSON.stringify(linkedProducts);
+    return hasHeadingChanged || hasDescriptionChanged || hasPictureChanged || haveProductsChanged;
   };
 
   protected readonly save = new Task(async () => {
     const [clubMedia = null] = this.media();
-    const opened = this.productGroup();
-    const edited: ProductGroup = {
-      productGroupId: opened?.productGroupId ?? -1,
-      clubSeasonId: opened?.clubSeasonId ?? this.currentSeasonId(),
+    const openedGroup = this.productGroup();
+    const editedGroup: ProductGroup = {
+      productGroupId: openedGroup?.productGroupId ?? -1,
+      clubSeasonId: openedGroup?.clubSeasonId ?? this.currentSeasonId(),
       heading: this.heading().trim(),
       description: this.description().trim(),
       clubMedia,
-      linkedProducts: this.linked().map(({ link }) => link),
+      linkedProducts: this.linkedProducts().map(({ link }) => link),
     };
-    const saved = await this.cps.saveProductGroup(edited, opened);
-    if (saved) {
-      await this.close(saved.productGroup);
+    const answer = await this.cps.saveProductGroup(editedGroup, openedGroup);
+    if (answer) {
+      await this.close(answer.productGroup);
     }
   });
 
-  protected readonly picture = productPicture;
+  protected readonly getPictureUrl = getProductPictureUrl;
 
   constructor() {
     super();
     addIcons({ ...kindIcons });
   }
 
-  protected iconFor({ productType }: Product): string {
-    return iconOf[productType?.key ?? 'other'];
+  protected getIconName({ productType }: Product): string {
+    return iconByType[productType?.key ?? 'other'];
   }
 
   /** The price of a product and the number of its concessions. */
-  protected optionsOf(product: Product): string {
-    const count = product.concessionaryProducts.filter(isAskedFor).length;
+  protected describePrices(product: Product): string {
+    const count = product.concessionaryProducts.filter(isActiveConcession).length;
     const price = this.money.format(planTotal(product), product.currency, true);
     return `${price} · ${this.language.text('clubProducts.options', { count })}`;
   }
@@ -108,21 +110,26 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
     return this.selectedProducts().some((link) => link.stripeProductId === stripeProductId);
   }
 
-  protected link({ stripeProductId }: Product, isLinked: boolean): void {
-    const others = this.selectedProducts().filter((link) => link.stripeProductId !== stripeProductId);
-    this.selectedProducts.set(isLinked ? [...others, { stripeProductId, groupDisplayName: '' }] : others);
+  protected setLinked({ stripeProductId }: Product, isLinked: boolean): void {
+    const otherLinks = this.selectedProducts().filter((link) => link.stripeProductId !== stripeProductId);
+    const newLink = { stripeProductId, groupDisplayName: '' };
+    this.selectedProducts.set(isLinked ? [...otherLinks, newLink] : otherLinks);
   }
 
-  protected async editDisplayName(link: LinkedProduct, title: string): Promise<void> {
+  protected async editDisplayName(editedLink: LinkedProduct, title: string): Promise<void> {
     const groupDisplayName = await this.alerts.prompt(
       'productGroup.nameInGroup',
       undefined,
-      { value: link.groupDisplayName, placeholder: title },
+      { value: editedLink.groupDisplayName, placeholder: title },
       'productEditor.save',
     );
-    if (groupDisplayName === undefined) return;
+    const isCancelled = groupDisplayName === undefined;
+    if (isCancelled) return;
+
     this.selectedProducts.update((links) =>
-      links.map((one) => (one.stripeProductId === link.stripeProductId ? { ...one, groupDisplayName } : one)),
+      links.map((link) =>
+        link.stripeProductId === editedLink.stripeProductId ? { ...link, groupDisplayName } : link,
+      ),
     );
   }
 }

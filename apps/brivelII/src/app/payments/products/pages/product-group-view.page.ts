@@ -28,14 +28,14 @@ import { productPurchase, type PurchaseResult } from '../products.screens';
       <h2>{{ 'productGroup.chooseOne' | translate }}</h2>
       <ion-list>
         @for (row of rows(); track row.product.stripeProductId) {
-          <ion-item button (click)="open(row.product)">
+          <ion-item button (click)="openProduct(row.product)">
             <ion-label>
               <h3>{{ row.name }}</h3>
               @if (row.product.description) {
                 <p>{{ row.product.description }}</p>
               }
             </ion-label>
-            <strong slot="end">{{ total(row.product) | money: row.product.currency : true }}</strong>
+            <strong slot="end">{{ getTotalPrice(row.product) | money: row.product.currency : true }}</strong>
           </ion-item>
         }
       </ion-list>
@@ -52,7 +52,7 @@ export class ProductGroupViewComponent extends ModalScreen<PurchaseResult> {
   readonly products = input.required<Product[]>();
   readonly isPreview = input<boolean>();
 
-  protected readonly total = planTotal;
+  protected readonly getTotalPrice = planTotal;
   protected readonly rows = computed(() =>
     this.productGroup().linkedProducts.flatMap(({ stripeProductId, groupDisplayName }) => {
       const product = this.products().find((one) => one.stripeProductId === stripeProductId);
@@ -60,13 +60,22 @@ export class ProductGroupViewComponent extends ModalScreen<PurchaseResult> {
     }),
   );
 
-  protected async open(product: Product): Promise<void> {
+  protected async openProduct(product: Product): Promise<void> {
     const isPreview = !!this.isPreview();
-    if (product.stripeProductTypeId === ProductType.Pass) return this.passes.openPass(product, { isPreview });
-    if (isPreview && product.stripeProductTypeId === ProductType.Membership) {
-      return this.previews.showAsMember(product);
+    const isPass = product.stripeProductTypeId === ProductType.Pass;
+    const isMembership = product.stripeProductTypeId === ProductType.Membership;
+    if (isPass) {
+      await this.passes.openPass(product, { isPreview });
+    } else if (isMembership && isPreview) {
+      await this.previews.previewAsMember(product);
+    } else {
+      await this.openPurchase(product, isPreview);
     }
-    const result = await this.modals.open(productPurchase, { product, productPreview: isPreview }, sidePanel);
+  }
+
+  private async openPurchase(product: Product, isPreview: boolean): Promise<void> {
+    const inputs = { product, productPreview: isPreview };
+    const result = await this.modals.open(productPurchase, inputs, sidePanel);
     if (result) {
       await this.close(result);
     }

@@ -20,14 +20,20 @@ import { ProductGalleryComponent } from '../components/product-gallery.component
 import { ProductRowComponent } from '../components/product-row.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { ProductGroupService } from '../data/product-group.service';
-import { lostTeams, sectionKeys, sectionsOf, typeOfSection } from '../data/product-sections';
+import {
+  addProductTypes,
+  createSections,
+  findMissingTeams,
+  sectionKeys,
+  typeBySection,
+} from '../data/product-sections';
 import { SeasonMenuService } from '../data/season-menu.service';
 import { productGroupEditor, productGroupView } from '../products.screens';
 
 /** The types of products that can be in a group. */
-const groupable: number[] = [ProductType.Membership, ProductType.Pass, ProductType.Merchandise];
+const groupableTypes: number[] = [ProductType.Membership, ProductType.Pass, ProductType.Merchandise];
 
-const nothing = {
+const emptyPageData = {
   season: undefined as ClubSeason | undefined,
   groups: [] as ProductGroup[],
   products: [] as Product[],
@@ -60,7 +66,11 @@ const nothing = {
       />
     } @else {
       <ion-header>
-        <app-standard-header [backButton]="true" [title]="title() | translate" [defaultHref]="base()">
+        <app-standard-header
+          [backButton]="true"
+          [title]="title() | translate"
+          [defaultHref]="getProductsUrl()"
+        >
           <ion-button
             fill="clear"
             [attr.aria-label]="'clubProducts.more' | translate"
@@ -79,7 +89,7 @@ const nothing = {
         @if (group.description) {
           <p>{{ group.description }}</p>
         }
-        <p class="soft">{{ 'clubProducts.inGroup' | translate: { count: linked().length } }}</p>
+        <p class="soft">{{ 'clubProducts.inGroup' | translate: { count: linkedProducts().length } }}</p>
         @for (section of sections(); track section.key) {
           <section>
             <h2>{{ 'clubProducts.sections.' + section.key | translate }}</h2>
@@ -88,8 +98,8 @@ const nothing = {
                 <app-product-row
                   [product]="row.product"
                   [name]="row.name"
-                  [autoPayEnabled]="known().hasAutoPay"
-                  [lost]="lost(row.product)"
+                  [autoPayEnabled]="pageData().hasAutoPay"
+                  [missingTeams]="getMissingTeams(row.product)"
                   [canOpen]="rights().canEditProducts"
                   (open)="handleNav(row.product.stripeProductId)"
                 />
@@ -101,14 +111,14 @@ const nothing = {
           <ion-button fill="outline" (click)="editGroup(group)">{{
             'productGroup.edit' | translate
           }}</ion-button>
-          <ion-button fill="outline" [disabled]="linked().length < 2" (click)="preview(group)">{{
+          <ion-button fill="outline" [disabled]="linkedProducts().length < 2" (click)="preview(group)">{{
             'productGroup.preview' | translate
           }}</ion-button>
         </div>
-      } @else if (list.isLoading()) {
+      } @else if (pageResource.isLoading()) {
         <ion-skeleton-text />
-      } @else if (!list.hasValue()) {
-        <app-not-loaded (retry)="list.reload()" />
+      } @else if (!pageResource.hasValue()) {
+        <app-not-loaded (retry)="pageResource.reload()" />
       } @else {
         <p class="card">{{ 'productGroup.notThere' | translate }}</p>
       }
@@ -132,113 +142,140 @@ export class ProductGroupPageComponent {
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   readonly productGroupId = input.required<string>();
 
-  protected readonly list = resource({
-    loader: async () => {
-      const [seasons, types, hasAutoPay] = await Promise.all([
-        this.cps.getAllClubSeasons({ remembered: true }),
-        this.cps.getProductTypes(true),
-        this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub()),
-      ]);
-      const current = await this.cps.getCurrentClubSeason();
-      let isWhole = !!seasons;
-      const all = [current, ...(seasons || [])].flatMap((season) => season || []);
-      for (const id of new Set(all.map(({ clubSeasonId }) => clubSeasonId))) {
-        const answer = await this.pgs.getClubProductGroups(id);
-        isWhole &&= !!answer;
-        const groups = answer ? answer.productGroups : [];
-        if (!groups.some(({ productGroupId }) => String(productGroupId) === this.productGroupId())) continue;
-        const read = await this.cps.getProducts(id);
-        if (!read) return undefined;
-        const products = read.map((product) => ({
-          ...product,
-          productType: (types || []).find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
-        }));
-        const season = all.find(({ clubSeasonId }) => clubSeasonId === id);
-        return { season, groups, products, hasAutoPay };
-      }
-      // If a season couldn't be loaded, the group may be in that one.
-      return isWhole ? nothing : undefined;
-    },
-  });
-  protected readonly known = computed(() => (this.list.hasValue() ? this.list.value() : nothing));
+  protected readonly pageResource = resource({ loader: () => this.loadPageData() });
+  protected readonly pageData = computed(() =>
+    this.pageResource.hasValue() ? this.pageResource.value() : emptyPageData,
+  );
   protected readonly productGroup = computed(() =>
-    this.known().groups.find(({ productGroupId }) => String(productGroupId) === this.productGroupId()),
+    this.pageData().groups.find((group) => this.isOpenGroup(group)),
   );
   protected readonly title = computed(() => this.productGroup()?.heading ?? 'productGroup.title');
-  protected readonly linked = computed(() =>
-    (this.productGroup()?.linkedProducts ?? []).flatMap(({ stripeProductId, groupDisplayName }) => {
-      const product = this.known().products.find((one) => one.stripeProductId === stripeProductId);
+  protected readonly linkedProducts = computed(() => {
+    const links = this.productGroup()?.linkedProducts ?? [];
+    return links.flatMap(({ stripeProductId, groupDisplayName }) => {
+      const product = this.pageData().products.find((one) => one.stripeProductId === stripeProductId);
       return product ? [{ product, name: groupDisplayName || product.title }] : [];
-    }),
-  );
+    });
+  });
 
   /** The products by type, in alphabetical order. */
   protected readonly sections = computed(() =>
     [...sectionKeys].sort().flatMap((key) => {
-      const rows = this.linked().filter(({ product }) => product.productType?.key === typeOfSection[key]);
+      const rows = this.linkedProducts().filter(
+        ({ product }) => product.productType?.key === typeBySection[key],
+      );
       return rows.length ? [{ key, rows }] : [];
     }),
   );
 
+  /** Searches all seasons for the group. Returns undefined if a request fails. */
+  private async loadPageData(): Promise<typeof emptyPageData | undefined> {
+    const [allSeasons, types, hasAutoPay] = await Promise.all([
+      this.cps.getAllClubSeasons({ remembered: true }),
+      this.cps.getProductTypes(true),
+      this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub()),
+    ]);
+    const currentSeason = await this.cps.getCurrentClubSeason();
+    const seasons = [currentSeason || [], allSeasons || []].flat();
+    const seasonIds = new Set(seasons.map(({ clubSeasonId }) => clubSeasonId));
+    let areAllLoaded = !!allSeasons;
+    for (const seasonId of seasonIds) {
+      const answer = await this.pgs.getClubProductGroups(seasonId);
+      if (!answer) {
+        areAllLoaded = false;
+        continue;
+      }
+
+      const groups = answer.productGroups;
+      const isGroupInSeason = groups.some((group) => this.isOpenGroup(group));
+      if (!isGroupInSeason) continue;
+
+      const products = await this.cps.getProducts(seasonId);
+      if (!products) return undefined;
+
+      const season = seasons.find(({ clubSeasonId }) => clubSeasonId === seasonId);
+      return { season, groups, products: addProductTypes(products, types || []), hasAutoPay };
+    }
+    // If a season couldn't be loaded, the group may belong to that season.
+    return areAllLoaded ? emptyPageData : undefined;
+  }
+
+  private isOpenGroup({ productGroupId }: ProductGroup): boolean {
+    return String(productGroupId) === this.productGroupId();
+  }
+
   ionViewWillEnter(): void {
     this.manage.setChildOpen('products');
-    if (this.list.hasValue()) {
-      this.list.reload();
+    if (this.pageResource.hasValue()) {
+      this.pageResource.reload();
     }
   }
 
   protected async back(): Promise<void> {
-    await this.navigation.navigateBack(this.base());
+    await this.navigation.navigateBack(this.getProductsUrl());
   }
 
   /**
    * Opens the menu of the season. If the user changes the season, the page closes, because groups belong to one season.
    */
   protected async seasonOptions(event: Event): Promise<void> {
-    const { season, products, groups } = this.known();
-    const outcome = await this.menu.open(event, season, sectionsOf(products, groups));
-    if (outcome === 'products') {
-      this.list.reload();
-    } else if (outcome && outcome !== 'archived' && outcome.clubSeasonId === season?.clubSeasonId) {
-      this.list.reload();
-    } else if (outcome) {
+    const { season, products, groups } = this.pageData();
+    const result = await this.menu.open(event, season, createSections(products, groups));
+    if (!result) return;
+
+    const isSameSeason = typeof result === 'object' && result.clubSeasonId === season?.clubSeasonId;
+    if (result === 'products' || isSameSeason) {
+      this.pageResource.reload();
+    } else {
       await this.back();
     }
   }
 
-  protected base(): string {
-    return `/app/manage/${this.resolution.isMobileResolution ? '' : 'md/'}products`;
+  protected getProductsUrl(): string {
+    const isMobile = this.resolution.isMobileResolution;
+    return isMobile ? '/app/manage/products' : '/app/manage/md/products';
   }
 
-  protected lost(product: Product): string[] {
-    return lostTeams(product, this.labels() ?? []);
+  protected getMissingTeams(product: Product): string[] {
+    return findMissingTeams(product, this.labels() ?? []);
   }
 
   protected async handleNav(stripeProductId: number): Promise<void> {
-    await this.navigation.navigateForward(`${this.base()}/manage-product/${stripeProductId}`);
+    await this.navigation.navigateForward(`${this.getProductsUrl()}/manage-product/${stripeProductId}`);
   }
 
   protected async editGroup(productGroup: ProductGroup): Promise<void> {
-    const { groups, products } = this.known();
-    const taken = new Set(
-      groups
-        .filter(({ productGroupId }) => productGroupId !== productGroup.productGroupId)
-        .flatMap(({ linkedProducts }) => linkedProducts.map(({ stripeProductId }) => stripeProductId)),
-    );
-    const offered = products.filter(
-      ({ stripeProductId, stripeProductTypeId }) =>
-        groupable.includes(stripeProductTypeId) && !taken.has(stripeProductId),
-    );
-    const inputs = { products: offered, currentSeasonId: productGroup.clubSeasonId, productGroup };
-    const saved = await this.modals.open(productGroupEditor, inputs, sidePanel);
-    if (!saved) return;
+    const inputs = {
+      products: this.getProductsForGroup(productGroup),
+      currentSeasonId: productGroup.clubSeasonId,
+      productGroup,
+    };
+    const savedGroup = await this.modals.open(productGroupEditor, inputs, sidePanel);
+    if (!savedGroup) return;
 
-    const isOther = (group: ProductGroup) => group.productGroupId !== saved.productGroupId;
-    this.list.update((known) => known && { ...known, groups: [...known.groups.filter(isOther), saved] });
+    this.pageResource.update((pageData) => {
+      if (!pageData) return undefined;
+      const otherGroups = pageData.groups.filter(
+        ({ productGroupId }) => productGroupId !== savedGroup.productGroupId,
+      );
+      return { ...pageData, groups: [...otherGroups, savedGroup] };
+    });
+  }
+
+  /** The products that can be in this group. A product can only be in one group. */
+  private getProductsForGroup(productGroup: ProductGroup): Product[] {
+    const { groups, products } = this.pageData();
+    const otherGroups = groups.filter(({ productGroupId }) => productGroupId !== productGroup.productGroupId);
+    const otherLinks = otherGroups.flatMap(({ linkedProducts }) => linkedProducts);
+    const usedIds = new Set(otherLinks.map(({ stripeProductId }) => stripeProductId));
+    return products.filter(
+      ({ stripeProductId, stripeProductTypeId }) =>
+        groupableTypes.includes(stripeProductTypeId) && !usedIds.has(stripeProductId),
+    );
   }
 
   protected async preview(productGroup: ProductGroup): Promise<void> {
-    const products = this.linked().map(({ product }) => product);
+    const products = this.linkedProducts().map(({ product }) => product);
     await this.modals.open(productGroupView, { productGroup, products, isPreview: true }, sidePanel);
   }
 }

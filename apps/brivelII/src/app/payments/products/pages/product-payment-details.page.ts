@@ -4,8 +4,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { addIcons } from 'ionicons';
 import { PaymentFieldsComponent } from '../components/payment-fields.component';
 import { StepHeaderComponent } from '../components/step-header.component';
-import { sharedOut } from '../data/concession-rows';
-import { iconOf, kindIcons, type ProductKey } from '../data/product-kinds';
+import { adaptConcessionsToPlan } from '../data/concession-rows';
+import { iconByType, kindIcons, type ProductKey } from '../data/product-kinds';
 import { EditorStep } from './editor-step';
 
 /** The page of the product editor for the price. Its changes only apply when the user confirms them. */
@@ -17,9 +17,9 @@ import { EditorStep } from './editor-step';
     <ion-content>
       @if (product?.title) {
         <section>
-          @if (key; as key) {
+          @if (typeKey; as key) {
             <p class="kind">
-              <ion-icon size="small" aria-hidden="true" [name]="iconOf[key]" />
+              <ion-icon size="small" aria-hidden="true" [name]="iconByType[key]" />
               {{ 'productEditor.kinds.' + key | translate }}
             </p>
           }
@@ -30,7 +30,7 @@ import { EditorStep } from './editor-step';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" type="submit" form="payment" [disabled]="!fields().isValid()">{{
+        <ion-button expand="block" type="submit" form="payment" [disabled]="!paymentFields().isValid()">{{
           'productEditor.next' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -51,11 +51,11 @@ import { EditorStep } from './editor-step';
   `,
 })
 export class ProductPaymentDetailsComponent extends EditorStep {
-  protected readonly fields = viewChild.required(PaymentFieldsComponent);
+  protected readonly paymentFields = viewChild.required(PaymentFieldsComponent);
 
-  protected readonly iconOf = iconOf;
+  protected readonly iconByType = iconByType;
   protected readonly product = this.forms.fullProduct.value;
-  protected readonly key = this.product?.productType?.key as ProductKey | undefined;
+  protected readonly typeKey = this.product?.productType?.key as ProductKey | undefined;
 
   constructor() {
     super();
@@ -63,17 +63,23 @@ export class ProductPaymentDetailsComponent extends EditorStep {
   }
 
   protected async savePaymentDetails(): Promise<void> {
-    if (!(await this.fields().agreesToFreeRest())) return;
+    const isPlanConfirmed = await this.paymentFields().confirmFreeInstalments();
+    if (!isPlanConfirmed) return;
+
     const product = this.forms.fullProduct.value;
-    if (product && this.fields().isValid()) {
-      const priced = this.fields().priced(product);
-      const concessionaryProducts = sharedOut(priced.concessionaryProducts, product, priced);
-      this.forms.fullProduct.next({ ...priced, concessionaryProducts });
+    if (product && this.paymentFields().isValid()) {
+      const changedProduct = this.paymentFields().applyPrices(product);
+      const concessionaryProducts = adaptConcessionsToPlan(
+        changedProduct.concessionaryProducts,
+        product,
+        changedProduct,
+      );
+      this.forms.fullProduct.next({ ...changedProduct, concessionaryProducts });
     }
     await this.stack.pop();
   }
 
   protected hasChanges(): boolean {
-    return this.fields().hasChanges();
+    return this.paymentFields().hasChanges();
   }
 }

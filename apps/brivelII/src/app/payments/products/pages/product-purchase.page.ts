@@ -24,7 +24,7 @@ import { Task } from '@app/shared/task';
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
-import type { CreateInvoicesRequest } from '@common/wire/payments/invoices';
+import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -35,10 +35,10 @@ import { UnpaidOrdersService } from '../../invoices/data/unpaid-orders.service';
 import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubProductsService } from '../data/club-products.service';
-import { isAskedFor } from '../data/concession-rows';
-import { isOnTeam } from '../data/offered-products';
-import { optionName, orderedOptions, termsOf } from '../data/ordered-options';
-import type { PurchaseResult } from '../products.screens';
+import { isActiveConcession } from '../data/concession-rows';
+import { isOnAnyTeam } from '../data/offered-products';
+import { getOptionName, getPaymentTerms, getPriceOptions } from '../data/ordered-options';
+import type { BasketLine, PurchaseResult } from '../products.screens';
 
 /** Shows a product, to buy it, to put it into the basket, or to sell it to a member. */
 @Component({
@@ -79,16 +79,18 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   readonly product = model.required<Product>();
   readonly forCheckout = input<boolean>();
   readonly assignProduct = input<boolean>();
-  /** Only shows the product, without a button to buy it. */
+  /** Shows the product as a preview, in which it can't be bought. */
   readonly productPreview = input<boolean>();
 
-  protected readonly kind = computed(() =>
+  protected readonly productKind = computed(() =>
     this.product().stripeProductTypeId === ProductType.Donation ? 'donation' : 'merchandise',
   );
-  protected readonly optionName = optionName;
+  protected readonly getOptionName = getOptionName;
   protected readonly quantity = signal(1);
-  protected readonly options = computed(() => orderedOptions(this.product()));
-  protected readonly hasOptions = computed(() => this.product().concessionaryProducts.some(isAskedFor));
+  protected readonly options = computed(() => getPriceOptions(this.product()));
+  protected readonly hasOptions = computed(() =>
+    this.product().concessionaryProducts.some(isActiveConcession),
+  );
   /**
    * The id of the selected price, or -1 if the user still has to choose. If the selected price is no longer offered,
    * they choose again.
@@ -99,176 +101,252 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       options.find(({ stripeProductId }) => stripeProductId === before?.value)?.stripeProductId ??
       (this.hasOptions() ? -1 : this.product().stripeProductId),
   });
-  private readonly option = computed<Price>(
+  private readonly selectedOption = computed<Price>(
     () =>
       this.options().find(({ stripeProductId }) => stripeProductId === this.selectedProductId()) ??
       this.product(),
   );
   /** If a donation has no price, the buyer enters an amount. */
-  protected readonly isAnyAmount = computed(() => this.kind() === 'donation' && !this.option().cost);
-  protected readonly amount = signal(0);
-  protected readonly productInBasket = computed<Price>(() =>
-    this.isAnyAmount() ? { ...this.option(), cost: this.amount() } : this.option(),
+  protected readonly buyerChoosesAmount = computed(
+    () => this.productKind() === 'donation' && !this.selectedOption().cost,
   );
-  protected readonly title = computed(() => this.productInBasket().title.replace(/ Fixed$/, ''));
-  protected readonly terms = computed(() => termsOf(this.product(), this.productInBasket(), this.quantity()));
-  protected readonly total = computed(() => this.terms().cost);
-  protected readonly prompt = computed(
+  protected readonly enteredAmount = signal(0);
+  protected readonly productInBasket = computed<Price>(() =>
+    this.buyerChoosesAmount()
+      ? { ...this.selectedOption(), cost: this.enteredAmount() }
+      : this.selectedOption(),
+  );
+  protected readonly title = computed(() => removeTypeName(this.productInBasket().title));
+  protected readonly paymentTerms = computed(() =>
+    getPaymentTerms(this.product(), this.productInBasket(), this.quantity()),
+  );
+  protected readonly totalCost = computed(() => this.paymentTerms().cost);
+  protected readonly optionPlaceholder = computed(
     () => this.product().displayOptions?.selectionPrompt || this.language.text('productEditor.pleaseSelect'),
   );
   protected readonly assignee = signal<Contact | undefined>(undefined);
-  protected readonly isChosen = computed(
+  protected readonly canOrder = computed(
     () =>
-      this.selectedProductId() !== -1 && !this.productPreview() && !(this.isAnyAmount() && !this.amount()),
+      this.selectedProductId() !== -1 &&
+      !this.productPreview() &&
+      !(this.buyerChoosesAmount() && !this.enteredAmount()),
   );
 
   protected readonly buy = new Task(() => this.buyNow());
   protected readonly assign = new Task(() => this.assignNow());
 
-  protected updateQuantity(change: number): void {
-    this.quantity.update((quantity) => Math.max(quantity + change, 1));
+  protected updateQuantity(difference: number): void {
+    this.quantity.update((quantity) => Math.max(quantity + difference, 1));
   }
 
   protected async pickAssignee(): Promise<void> {
-    const everybody = await this.everybody.loadAllMembers();
+    const allMembers = await this.everybody.loadAllMembers();
+    const canChargeEverybody = this.rights().canManagePayments;
     // Coaches can only charge members of their own teams.
-    const charged = this.rights().canManagePayments ? undefined : this.teamPayments.chargeableLabelIds();
-    const members = charged ? everybody.filter((member) => isOnTeam(member, charged)) : everybody;
-    const picked = await this.modals.open(selectContact, { members });
-    if (picked && picked !== 'none') {
-      this.assignee.set(picked);
+    const teamIds = canChargeEverybody ? undefined : this.teamPayments.chargeableLabelIds();
+    const members = teamIds ? allMembers.filter((member) => isOnAnyTeam(member, teamIds)) : allMembers;
+    const selectedMember = await this.modals.open(selectContact, { members });
+    if (selectedMember && selectedMember !== 'none') {
+      this.assignee.set(selectedMember);
     }
   }
 
   private async buyNow(): Promise<void> {
-    if (!this.isChosen()) return;
+    if (!this.canOrder()) return;
 
-    const { currentStripeInvoiceProductId: productId, cost: amount } = this.productInBasket();
-    const kind = this.forCheckout() ? 'basket' : 'buy';
-    const [quantity, price] = [this.quantity(), this.priceOf(this.terms())];
-    const [ask = '', between = '', after = ''] = this.language
-      .text(`productPurchase.${kind}.ask`, { quantity, product: '|', price: '|' })
-      .split('|');
-    const takesPayments = this.pus.canBePaidInApp(this.product());
-    const direct = kind === 'buy' && !takesPayments ? this.language.text('payNow.directText') : '';
-    const question = markup`${ask}<strong>${this.optionTitle()}</strong>${between}<strong>${price}</strong>${after}${direct && '. '}${direct}`;
-    const isSure = await this.alerts.confirm(
-      `productPurchase.${kind}.header`,
-      question,
-      `productPurchase.${kind}.yes`,
+    const { currentStripeInvoiceProductId, cost } = this.productInBasket();
+    const basketLine: BasketLine = {
+      productId: currentStripeInvoiceProductId,
+      quantity: this.quantity(),
+      amount: cost,
+    };
+    const canBePaidInApp = this.pus.canBePaidInApp(this.product());
+    const isConfirmed = await this.confirmPurchase(canBePaidInApp);
+    if (!isConfirmed) return;
+
+    if (this.forCheckout()) {
+      await this.close(basketLine);
+    } else {
+      await this.orderProduct(canBePaidInApp);
+    }
+  }
+
+  private confirmPurchase(canBePaidInApp: boolean): Promise<boolean> {
+    const textKey = this.forCheckout() ? 'productPurchase.basket' : 'productPurchase.buy';
+    const price = this.formatPrice(this.paymentTerms());
+    // The product and the price are shown in bold, so the question is split where they belong.
+    const question = this.language.text(`${textKey}.ask`, {
+      quantity: this.quantity(),
+      product: '|',
+      price: '|',
+    });
+    const [beforeProduct = '', beforePrice = '', afterPrice = ''] = question.split('|');
+    const isPaidDirectly = !this.forCheckout() && !canBePaidInApp;
+    const paymentHint = isPaidDirectly ? `. ${this.language.text('payNow.directText')}` : '';
+    return this.alerts.confirm(
+      `${textKey}.header`,
+      markup`${beforeProduct}<strong>${this.getOptionTitle()}</strong>${beforePrice}<strong>${price}</strong>${afterPrice}${paymentHint}`,
+      `${textKey}.yes`,
     );
-    if (!isSure) return;
-    if (this.forCheckout()) return this.close({ productId, quantity, amount });
+  }
 
+  private async orderProduct(canBePaidInApp: boolean): Promise<void> {
     const { firstName, lastName, userAccountId } = this.currentUser();
-    const wish = this.wish(userAccountId, 'purchasedBy', fullName({ firstName, lastName }));
-    const invoices = await (takesPayments
-      ? this.unpaidOrders.placeOrder(wish, this.productInBasket())
-      : this.invoices.createInvoices(wish));
-    if (!invoices) return this.lookAgain();
+    const buyerName = fullName({ firstName, lastName });
+    const request = this.createInvoiceRequest(userAccountId, 'purchasedBy', buyerName);
+    const invoices = canBePaidInApp
+      ? await this.unpaidOrders.placeOrder(request, this.productInBasket())
+      : await this.invoices.createInvoices(request);
+    if (!invoices) {
+      await this.reloadProduct();
+      return;
+    }
 
-    const [first] = invoices;
-    if (!first) return;
-    if (!takesPayments) return this.close({ navTo: 'payments' });
+    const [invoice] = invoices;
+    if (!invoice) return;
 
-    const isPaid = await this.pus.payNow(first, true);
-    if (!isPaid && (await this.unpaidOrders.offerToCancelOrders(first))) return this.close();
-    await this.close({ navTo: isPaid ? 'payments#history' : 'payments' });
+    if (canBePaidInApp) {
+      await this.payInvoice(invoice);
+    } else {
+      await this.close({ navTo: 'payments' });
+    }
+  }
+
+  private async payInvoice(invoice: Invoice): Promise<void> {
+    const isPaid = await this.pus.payNow(invoice, true);
+    if (isPaid) {
+      await this.close({ navTo: 'payments#history' });
+      return;
+    }
+
+    const isOrderCancelled = await this.unpaidOrders.offerToCancelOrders(invoice);
+    if (isOrderCancelled) {
+      await this.close();
+    } else {
+      await this.close({ navTo: 'payments' });
+    }
   }
 
   private async assignNow(): Promise<void> {
     const assignee = this.assignee();
-    if (!assignee || !this.isChosen()) return;
+    if (!assignee || !this.canOrder()) return;
 
-    const { firstName, lastName, userAccountId } = assignee;
-    const price = this.priceOf(termsOf(this.product(), this.productInBasket()));
-    const product = (this.quantity() > 1 ? `${this.quantity()} × ` : '') + this.optionTitle();
+    const isConfirmed = await this.confirmAssignment(assignee);
+    if (!isConfirmed) return;
+
+    const isMerchandise = this.productKind() === 'merchandise';
+    const hasReceived = isMerchandise ? await this.askWhetherReceived(assignee.firstName) : false;
+    const isCancelled = hasReceived === undefined;
+    if (isCancelled) return;
+
+    const seller = this.currentUser();
+    const request = this.createInvoiceRequest(assignee.userAccountId, 'soldBy', fullName(seller));
+    const invoices = await this.invoices.createInvoices(request);
+    if (!invoices) {
+      await this.reloadProduct();
+      return;
+    }
+
+    const fulfilledInvoices = hasReceived ? invoices : [];
+    for (const { stripeInvoiceId } of fulfilledInvoices) {
+      await this.invoices.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
+    }
+    await this.close();
+    await this.offerToShowOrders();
+  }
+
+  private confirmAssignment({ firstName, lastName }: Contact): Promise<boolean> {
+    const price = this.formatPrice(getPaymentTerms(this.product(), this.productInBasket()));
+    const quantityText = this.quantity() > 1 ? `${this.quantity()} × ` : '';
+    const product = quantityText + this.getOptionTitle();
     const name = fullName({ firstName, lastName });
-    const isSure = await this.alerts.confirm(
+    return this.alerts.confirm(
       'productPurchase.assign.header',
       this.language.text('productPurchase.assign.ask', { name, product, price }),
       'productPurchase.assign.yes',
     );
-    if (!isSure) return;
-
-    const received = this.kind() === 'merchandise' && (await this.askReceived(firstName));
-    if (received === undefined) return;
-
-    const seller = this.currentUser();
-    const wish = this.wish(userAccountId, 'soldBy', fullName(seller));
-    const invoices = await this.invoices.createInvoices(wish);
-    if (!invoices) return this.lookAgain();
-
-    for (const { stripeInvoiceId } of received ? invoices : []) {
-      await this.invoices.markAsFulfilled(stripeInvoiceId, seller.userAccountId);
-    }
-    await this.close();
-    await this.offerOrders();
   }
 
-  private async lookAgain(): Promise<void> {
-    const now = await this.cps.soldNow(this.product());
-    if (now) {
-      this.product.set(now);
+  /** Loads the product again after an order has failed, because its price may have changed. */
+  private async reloadProduct(): Promise<void> {
+    const latestProduct = await this.cps.reloadProduct(this.product());
+    if (latestProduct) {
+      this.product.set(latestProduct);
     }
   }
 
-  private wish(userAccountId: number, how: 'purchasedBy' | 'soldBy', name: string): CreateInvoicesRequest {
-    const description = this.language.text(`payments.memberships.${how}`, { name });
-    const { currentStripeInvoiceProductId: stripeInvoiceProductId } = this.productInBasket();
-    const amount = this.isAnyAmount() && { amount: this.amount() };
-    const item = { stripeInvoiceProductId, userAccountId, notes: description, ...amount };
+  private createInvoiceRequest(
+    userAccountId: number,
+    descriptionKey: 'purchasedBy' | 'soldBy',
+    name: string,
+  ): CreateInvoicesRequest {
+    const description = this.language.text(`payments.memberships.${descriptionKey}`, { name });
+    const invoiceItem: CreateInvoicesRequest['invoiceItems'][number] = {
+      stripeInvoiceProductId: this.productInBasket().currentStripeInvoiceProductId,
+      userAccountId,
+      notes: description,
+    };
+    if (this.buyerChoosesAmount()) {
+      invoiceItem.amount = this.enteredAmount();
+    }
     return {
       targetUserAccountId: userAccountId,
       eventFixtureId: -1,
       description,
       paymentDueDate: -1,
-      invoiceItems: Array.from({ length: this.quantity() }, () => item),
+      invoiceItems: Array.from({ length: this.quantity() }, () => invoiceItem),
     };
   }
 
   /** Asks whether the member has already received the product. Returns undefined if the user cancels. */
-  private async askReceived(name: string): Promise<boolean | undefined> {
-    const message = this.language.text('productPurchase.received.ask', { name });
-    const answer = await this.alerts.ask('productPurchase.received.header', message, {
+  private async askWhetherReceived(memberName: string): Promise<boolean | undefined> {
+    const question = this.language.text('productPurchase.received.ask', { name: memberName });
+    const answer = await this.alerts.ask('productPurchase.received.header', question, {
       cancel: 'Cancel',
       no: 'productPurchase.no',
       yes: 'productPurchase.yes',
     });
-    return answer && answer === 'yes';
+    return answer ? answer === 'yes' : undefined;
   }
 
-  private async offerOrders(): Promise<void> {
+  private async offerToShowOrders(): Promise<void> {
     const { url } = this.router;
-    const list = this.kind() === 'donation' ? 'donation' : 'fixed';
-    // The user is already looking at the list in which the new order appears.
-    if (url.includes('teamPayments') && url.includes(list)) {
-      return this.toasts.presentToast('productPurchase.orders.made');
+    const listName = this.productKind() === 'donation' ? 'donation' : 'fixed';
+    const isListOpen = url.includes('teamPayments') && url.includes(listName);
+    if (isListOpen) {
+      await this.toasts.presentToast('productPurchase.orders.made');
+      return;
     }
 
-    const isWanted = await this.alerts.confirm(
+    const shouldOpenList = await this.alerts.confirm(
       'productPurchase.orders.header',
       'productPurchase.orders.ask',
       'productPurchase.yes',
       'productPurchase.no',
     );
-    const pane = this.resolution.isMobileResolution ? '' : 'md/';
-    if (isWanted) {
-      await this.navigation.navigateForward(`/app/teamPayments/${pane}${list}/-1`);
+    if (shouldOpenList) {
+      const isMobile = this.resolution.isMobileResolution;
+      const paymentsUrl = isMobile ? '/app/teamPayments' : '/app/teamPayments/md';
+      await this.navigation.navigateForward(`${paymentsUrl}/${listName}/-1`);
     }
   }
 
-  private optionTitle(): string {
+  private getOptionTitle(): string {
     const option = this.productInBasket();
-    const isBase = option.stripeProductId === this.product().stripeProductId;
-    const title = this.product().title.replace(/ Fixed$/, '');
-    const isNamed = !isBase || (this.hasOptions() && !!option.displayName);
-    return isNamed ? `${title} (${optionName(option)})` : this.title();
+    const productTitle = removeTypeName(this.product().title);
+    const isConcession = option.stripeProductId !== this.product().stripeProductId;
+    const hasOwnName = this.hasOptions() && !!option.displayName;
+    return isConcession || hasOwnName ? `${productTitle} (${getOptionName(option)})` : this.title();
   }
 
   /** The price as a text, including any later instalments. */
-  private priceOf(terms: Instalments): string {
+  private formatPrice(terms: Instalments): string {
     const { currency } = this.product();
-    return this.money.format(terms.cost, currency) + this.plans.describeInstalments(terms, currency, true);
+    const firstPayment = this.money.format(terms.cost, currency);
+    const laterInstalments = this.plans.describeInstalments(terms, currency, true);
+    return firstPayment + laterInstalments;
   }
 }
+
+/** Removes the type "Fixed" from the end of a title. */
+const removeTypeName = (title: string): string => title.replace(/ Fixed$/, '');

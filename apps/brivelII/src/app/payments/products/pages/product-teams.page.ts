@@ -5,11 +5,11 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
-import { typedNumber } from '../data/plan-prices';
+import { parseTypedNumber } from '../data/plan-prices';
 import { ProductTeamsService } from '../data/product-teams.service';
 import { EditorStep } from './editor-step';
 
-type Bound = 'minJoinTeams' | 'maxJoinTeams';
+type JoinLimit = 'minJoinTeams' | 'maxJoinTeams';
 
 /** The page of the product editor for the teams: those that can buy the product, and those that a buyer joins. */
 @Component({
@@ -25,7 +25,7 @@ export class ProductTeamsComponent extends EditorStep {
   readonly productType = input.required<string>();
 
   protected readonly localProduct = signal<Product>({ ...this.forms.fullProduct.value } as Product);
-  protected readonly join = signal({ ...this.localProduct().displayOptions?.joinOnPurchase });
+  protected readonly joinOptions = signal({ ...this.localProduct().displayOptions?.joinOnPurchase });
   protected readonly contactLabelIdsNames = computed(() =>
     this.mpus.getTeamNames(this.localProduct().contactLabelIds, this.allContactLabels()),
   );
@@ -33,17 +33,22 @@ export class ProductTeamsComponent extends EditorStep {
     this.mpus.getTeamNames(this.localProduct().boughtContactLabelIds, this.allContactLabels()),
   );
   protected readonly canJoin = computed(() => ['membership', 'pass'].includes(this.productType()));
-  private readonly joinable = computed(() => this.localProduct().boughtContactLabelIds?.length ?? 0);
+  private readonly joinableTeamCount = computed(() => this.localProduct().boughtContactLabelIds?.length ?? 0);
   protected readonly isValid = computed(() => {
-    const { selectMultiple, minJoinTeams: least = 0, maxJoinTeams: most = 0 } = this.join();
-    if (this.joinable() < 2 || !selectMultiple) return true;
-    return !(least < 0 || least > this.joinable() || most < 0 || (least && most && most < least));
+    const teamCount = this.joinableTeamCount();
+    const { selectMultiple, minJoinTeams = 0, maxJoinTeams = 0 } = this.joinOptions();
+    if (teamCount < 2 || !selectMultiple) return true;
+
+    const isMinimumValid = minJoinTeams >= 0 && minJoinTeams <= teamCount;
+    const isMaximumTooLow = minJoinTeams > 0 && maxJoinTeams > 0 && maxJoinTeams < minJoinTeams;
+    return isMinimumValid && maxJoinTeams >= 0 && !isMaximumTooLow;
   });
 
-  protected async showTeams(list: 'contactLabelIds' | 'boughtContactLabelIds'): Promise<void> {
-    const chosen = await this.mpus.showTeams(this.localProduct()[list] ?? [], this.allContactLabels());
-    if (chosen) {
-      this.localProduct.update((product) => ({ ...product, [list]: chosen }));
+  protected async showTeams(field: 'contactLabelIds' | 'boughtContactLabelIds'): Promise<void> {
+    const currentIds = this.localProduct()[field] ?? [];
+    const selectedIds = await this.mpus.showTeams(currentIds, this.allContactLabels());
+    if (selectedIds) {
+      this.localProduct.update((product) => ({ ...product, [field]: selectedIds }));
     }
   }
 
@@ -52,37 +57,40 @@ export class ProductTeamsComponent extends EditorStep {
   }
 
   protected toggleSelectValue(selectMultiple: boolean): void {
-    this.join.update((join) => ({ ...join, selectMultiple }));
+    this.joinOptions.update((joinOptions) => ({ ...joinOptions, selectMultiple }));
   }
 
   protected toggleParentValue(joinParentGroup: boolean): void {
-    this.join.update((join) => ({ ...join, joinParentGroup }));
+    this.joinOptions.update((joinOptions) => ({ ...joinOptions, joinParentGroup }));
   }
 
-  protected setBound(bound: Bound, text: string | null | undefined): void {
-    this.join.update((join) => ({ ...join, [bound]: Math.round(typedNumber(text)) || 0 }));
+  protected setJoinLimit(limit: JoinLimit, text: string | null | undefined): void {
+    const teamCount = Math.round(parseTypedNumber(text)) || 0;
+    this.joinOptions.update((joinOptions) => ({ ...joinOptions, [limit]: teamCount }));
   }
 
   protected async submitInfo(): Promise<void> {
     const displayOptions = { ...this.localProduct().displayOptions };
-    if (this.canJoin() && this.joinable()) {
-      displayOptions.joinOnPurchase = this.join();
+    const hasTeamsToJoin = this.canJoin() && this.joinableTeamCount() > 0;
+    if (hasTeamsToJoin) {
+      displayOptions.joinOnPurchase = this.joinOptions();
     } else {
       delete displayOptions.joinOnPurchase;
     }
+    const hasDisplayOptions = Object.keys(displayOptions).length > 0;
     this.forms.fullProduct.next({
       ...this.localProduct(),
-      displayOptions: Object.keys(displayOptions).length ? displayOptions : null,
+      displayOptions: hasDisplayOptions ? displayOptions : null,
     });
     await this.stack.pop();
   }
 
   protected hasChanges(): boolean {
-    const { fullProduct } = this.forms;
-    const before = fullProduct.value && [
-      fullProduct.value,
-      { ...fullProduct.value.displayOptions?.joinOnPurchase },
-    ];
-    return JSON.stringify([this.localProduct(), this.join()]) !== JSON.stringify(before);
+    const product = this.forms.fullProduct.value;
+    if (!product) return true;
+
+    const joinOptions = { ...product.displayOptions?.joinOnPurchase };
+    const editedValues = JSON.stringify([this.localProduct(), this.joinOptions()]);
+    return editedValues !== JSON.stringify([product, joinOptions]);
   }
 }

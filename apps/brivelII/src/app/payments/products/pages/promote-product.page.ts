@@ -6,8 +6,8 @@ import { ExplainComponent } from '../components/explain.component';
 import { StepHeaderComponent } from '../components/step-header.component';
 import { EditorStep } from './editor-step';
 
-const places = ['paymentPage', 'checkout', 'newsfeed', 'membershipOptions', 'brivelshop'] as const;
-type Place = (typeof places)[number];
+const promotionPlaces = ['paymentPage', 'checkout', 'newsfeed', 'membershipOptions', 'brivelshop'] as const;
+type PromotionPlace = (typeof promotionPlaces)[number];
 
 /** The page of the product editor that sets where members see the product. */
 @Component({
@@ -18,7 +18,7 @@ type Place = (typeof places)[number];
     <ion-content>
       <h2>{{ 'productEditor.displayOptions' | translate }}</h2>
       <ion-list>
-        @for (place of offered(); track place) {
+        @for (place of offeredPlaces(); track place) {
           <ion-item>
             <ion-toggle
               [checked]="options()[place]"
@@ -45,37 +45,38 @@ export class PromoteProductComponent extends EditorStep {
 
   private readonly localProduct = { ...this.forms.fullProduct.value } as Product;
   protected readonly options = signal(
-    Object.fromEntries(places.map((place) => [place, !!this.localProduct.displayOptions?.[place]])) as Record<
-      Place,
-      boolean
-    >,
+    Object.fromEntries(
+      promotionPlaces.map((place) => [place, !!this.localProduct.displayOptions?.[place]]),
+    ) as Record<PromotionPlace, boolean>,
   );
-  protected readonly offered = computed<Place[]>(() =>
+  protected readonly offeredPlaces = computed<PromotionPlace[]>(() =>
     this.isInPass() ? ['newsfeed', 'membershipOptions'] : ['paymentPage', 'checkout', 'newsfeed'],
   );
 
-  protected toggleValue(place: Place, isOn: boolean): void {
+  protected toggleValue(place: PromotionPlace, isOn: boolean): void {
     this.options.update((options) => ({ ...options, [place]: isOn }));
   }
 
   protected async submitInfo(): Promise<void> {
     const displayOptions = { ...this.localProduct.displayOptions };
-    const isAnywhere = places.some((place) => this.options()[place]);
-    for (const place of places) {
-      if (isAnywhere) {
+    const isPromotedAnywhere = promotionPlaces.some((place) => this.options()[place]);
+    for (const place of promotionPlaces) {
+      if (isPromotedAnywhere) {
         displayOptions[place] = this.options()[place];
       } else {
         delete displayOptions[place];
       }
     }
+    const hasDisplayOptions = Object.keys(displayOptions).length > 0;
     this.forms.fullProduct.next({
       ...this.localProduct,
-      displayOptions: Object.keys(displayOptions).length ? displayOptions : null,
+      displayOptions: hasDisplayOptions ? displayOptions : null,
     });
     await this.stack.pop();
   }
 
   protected hasChanges(): boolean {
-    return places.some((place) => this.options()[place] !== !!this.localProduct.displayOptions?.[place]);
+    const { displayOptions } = this.localProduct;
+    return promotionPlaces.some((place) => this.options()[place] !== !!displayOptions?.[place]);
   }
 }

@@ -25,7 +25,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         [label]="'seasonOptInSettings.season' | translate"
         [placeholder]="'seasonOptInSettings.none' | translate"
         [value]="requireOptInSeasonId()"
-        (ionChange)="choose($event.detail.value)"
+        (ionChange)="selectSeason($event.detail.value)"
       >
         <ion-select-option [value]="-1">{{ 'seasonOptInSettings.none' | translate }}</ion-select-option>
         @for (season of seasons(); track season.clubSeasonId) {
@@ -34,7 +34,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       </ion-select>
       <ion-list>
         <ion-item>
-          <ion-toggle [checked]="ageGroupDate()" (ionChange)="toggle($event.detail.checked)">{{
+          <ion-toggle [checked]="ageGroupDate()" (ionChange)="toggleCutOffDate($event.detail.checked)">{{
             'seasonOptInSettings.cutOff' | translate
           }}</ion-toggle>
         </ion-item>
@@ -48,7 +48,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           type="date"
           labelPlacement="stacked"
           [label]="'seasonOptInSettings.day' | translate"
-          [value]="day()"
+          [value]="cutOffDay()"
           (ionInput)="dateSelected($event.detail.value)"
         />
       }
@@ -71,12 +71,14 @@ export class SeasonOptInSettingsComponent extends ModalScreen<boolean> {
   readonly clubSeason = input.required<ClubSeason>();
   readonly seasons = input.required<ClubSeason[]>();
 
-  private readonly known = computed(() => this.currentClub().registrationSettings?.juniorCutOffDate ?? 0);
-  protected readonly ageGroupDate = linkedSignal(() => this.known() > 1);
-  private readonly juniorCutOff = linkedSignal(() =>
-    this.known() > 1 ? this.known() : this.clubSeason().startTimestamp,
+  private readonly storedCutOffDate = computed(
+    () => this.currentClub().registrationSettings?.juniorCutOffDate ?? 0,
   );
-  protected readonly day = computed(() => this.dates.toFormat(this.juniorCutOff(), 'yyyy-MM-dd'));
+  protected readonly ageGroupDate = linkedSignal(() => this.storedCutOffDate() > 1);
+  private readonly juniorCutOff = linkedSignal(() =>
+    this.storedCutOffDate() > 1 ? this.storedCutOffDate() : this.clubSeason().startTimestamp,
+  );
+  protected readonly cutOffDay = computed(() => this.dates.toFormat(this.juniorCutOff(), 'yyyy-MM-dd'));
   protected readonly requireOptInSeasonId = linkedSignal(() => {
     const { requireOptInSeasonId = 0 } = this.currentClub();
     return requireOptInSeasonId > 0 ? requireOptInSeasonId : -1;
@@ -85,28 +87,28 @@ export class SeasonOptInSettingsComponent extends ModalScreen<boolean> {
 
   /** Closes even after an error, which shows a message. The caller then loads the club again. */
   protected readonly save = new Task(async () => {
-    const { club } = this.currentClub();
     const juniorCutOffDate = this.ageGroupDate() ? this.juniorCutOff() : 0;
-    const change = ({ registrationSettings }: ClubRecord) =>
+    const requireOptInSeasonId = this.requireOptInSeasonId();
+    const changeSettings = ({ registrationSettings }: ClubRecord) =>
       ({
         registrationSettings: { ...registrationSettings, juniorCutOffDate },
-        requireOptInSeasonId: this.requireOptInSeasonId(),
+        requireOptInSeasonId,
       }) as Partial<ClubRecord>;
-    await this.loader.withLoader(() => this.account.editClub(club, change));
+    await this.loader.withLoader(() => this.account.editClub(this.currentClub().club, changeSettings));
     await this.close(true);
   });
 
-  protected choose(id: number): void {
+  protected selectSeason(id: number): void {
     this.requireOptInSeasonId.set(id);
     this.changes.set(true);
   }
 
-  protected toggle(isOn: boolean): void {
+  protected toggleCutOffDate(isOn: boolean): void {
     this.ageGroupDate.set(isOn);
     this.changes.set(true);
   }
 
-  /** The cut-off date includes the whole day. */
+  /** Stores the end of the selected day as the cut-off date. */
   protected dateSelected(day: string | null | undefined): void {
     const date = this.dates.fromISO(day ?? '');
     if (!date.isValid) return;
