@@ -1,6 +1,6 @@
 // This module is added to each build. `tools/bundle.js` wraps every `import()` with it.
 
-import { bring } from '../apps/brivelII/src/app/startup/cache-script.ts';
+import { preloadScript } from '../apps/brivelII/src/app/startup/cache-script.ts';
 
 /** The promises of all requested files, by name. */
 const files = new Map();
@@ -9,7 +9,7 @@ async function need(file) {
   const { href } = new URL(file, import.meta.url);
   // Some files were already loaded at the start of the app.
   const hasCome = ({ responseStatus }) => responseStatus === 200;
-  if (performance.getEntriesByName(href, 'resource').some(hasCome) || (await bring(href))) return;
+  if (performance.getEntriesByName(href, 'resource').some(hasCome) || (await preloadScript(href))) return;
   files.delete(file);
   throw new TypeError(`Failed to fetch dynamically imported module: ${href}`);
 }
