@@ -16,7 +16,10 @@ import type { SharingItem } from './data/sharing-item';
 export const newChat: ModalLoader<object, ChatType> = () =>
   import('./pages/new-chat.page').then((m) => m.NewChatComponent);
 
-/** Explains the kinds of chats, and lets the person choose one. `priority` may be "Match Day Chat". */
+/**
+ * Explains the kinds of chats, and lets the person choose one. If `priority` is "Match Day Chat", the chats of matches
+ * are explained first.
+ */
 export const chatOptionsExplainer: ModalLoader<{ priority: string }, ChatType> = () =>
   import('./pages/chat-options-explainer.page').then((m) => m.ChatOptionsExplainerComponent);
 
@@ -31,79 +34,88 @@ export interface BroadcastInputs {
   sendType: 'broadcast' | 'notification';
   showChoice: boolean;
   isModal: boolean;
-  /** The recipients. Without them, the person chooses the recipients on the page. */
+  /** The recipients. If this is missing, the person chooses them on the page. */
   recipientUserAccounts?: Contact[];
   /** A saved list whose recipients are selected at first. */
   savedList?: SavedList;
   event?: EventFixture;
-  /** The group of the event's people that receives the message, such as "available". */
+  /** Which of the event's participants receive the message, such as "available". */
   messageType?: string;
   suggestedMessage?: string;
   suggestedLink?: string;
-  /** The message is about fines or donations. On a phone the composer may open after the form for these. */
+  /**
+   * True if the message is about fines, or about donations. On a phone, its page can then open from the form for these,
+   * and closing it leads back there.
+   */
   forFines?: boolean;
   forDonations?: boolean;
-  /** Where the composer was opened. From a page for payments, the message links to the recipient's payments. */
+  /**
+   * Which table or page opened the composer. If it is one for payments, the message links to the recipient's payments.
+   */
   adminSource?: AdminSource;
 }
 
 const loadComposer = () =>
   import('./pages/push-notifications.page').then((m) => m.PushNotificationsComponent);
 
-/** Writes a message to many people at once. Closes with true when it was sent. */
+/** A page to write a message to many people at once. Its result is true if the message was sent. */
 export const broadcastComposer: ModalLoader<BroadcastInputs, boolean> = loadComposer;
 
 /** Shares a folder, a file or a page of the app with members. Open it with `GeneralModalService.shareThis()`. */
 export const shareWithMembers: ModalLoader<SharingInputs<SharingItem | undefined>, boolean> = loadComposer;
 
-/** Where the composer was opened: beside the table of members or of payments, or to remind people of payments. */
+/**
+ * The places that open the composer for a message: the table of members, the table of payments, and reminders to pay.
+ */
 export type AdminSource = 'membersCenter' | 'paymentsCenter' | 'chasePayments';
 
 /**
- * The composer as a pane beside a table. It writes to the rows that the table passes to
- * `ClubProductsService.setSelectedUsers()`, and updates when the selection changes.
+ * The composer as a pane beside a table. The recipients are the members that the table has passed to
+ * `ClubProductsService.setSelectedUsers()`. They change when the selection in the table changes.
  */
 export const broadcastPane: PageLoader<
   BroadcastInputs & {
-    /** The recipients while no row is selected. */
+    /** The members who receive the message as long as no row of the table is selected. */
     userAccountsIds?: number[];
-    /** The pane deletes the selected members instead of writing to them. */
+    /** True if the pane deletes the selected members instead of writing to them. */
     isMassDelete?: boolean;
     /** Called when the pane is closed, so that the table can clear its selection. */
     callBack: (() => unknown) | undefined;
   }
 > = loadComposer;
 
-/** Previews an email. With `showSend` or `showTest` it has buttons, and closes with the person's choice. */
+/**
+ * Shows how an email will look. `showSend` and `showTest` add buttons, and the result says which of them was pressed.
+ */
 export const mailPreview: ModalLoader<
   { subject: string; html: string; showSend?: boolean; showTest?: boolean; sendMessage?: string },
   'send' | 'test'
 > = () => import('./pages/mail-preview.page').then((m) => m.MailPreviewPage);
 
-/** Asks for the name of a new group or of a team's chat. It can also open after the member picker. */
+/** Asks for the name and picture of a new group or team chat. For a group, it opens after its members were chosen. */
 export const newGroupChat: ModalLoader<{ contactLabel: ContactLabel | undefined }, ConversationInput> = () =>
   import('./pages/new-group-chat.page').then((m) => m.NewGroupChatPage);
 
-/** Creates a poll. Closes once `send` has posted the poll in the chat. */
+/** Asks for the question and answers of a poll. The page closes when `send` has posted the poll in the chat. */
 export const newPoll: ModalLoader<{ send: (poll: PollQuestion) => Promise<boolean> }, void> = () =>
   import('./pages/create-poll.page').then((m) => m.CreatePollComponent);
 
-/** Searches for a GIF. */
+/** Lets the person search for a GIF and choose one. */
 export const gifSearch: ModalLoader<{ currentUnsent: string }, { giphy: Gif }> = () =>
   import('./pages/gif-search.page').then((m) => m.GifSearchComponent);
 
 const loadRecipientChooser = () => import('./pages/forward-message.page').then((m) => m.ForwardMessagePage);
 
-/** Forwards a message. Closes with the recipients once the message was sent. */
+/** Forwards a message. The result is the list of recipients, once the message was sent. */
 export const forwardMessage: ModalLoader<
   { forwardMessage: ConversationMessage | undefined; fromShare: boolean },
   { messageRecipients: Recipient[] }
 > = loadRecipientChooser;
 
 /**
- * Chooses recipients, beginning with those already chosen. Closes with them, and with the search term if the person
- * selected all of its results. With `fromShare` it also offers chats. `ForwardService.calcUserAccounts()` turns the
- * recipients into members.
+ * Lets the person change a list of recipients. The result is the new list. If the person selected all results of a
+ * search, it also contains the search term. With `fromShare`, chats can be selected, too.
+ * `ForwardService.calcUserAccounts()` finds the members who belong to the recipients.
  */
 export const chooseRecipients: ModalLoader<
   { recipients: Recipient[]; showSearchTerm: string; fromShare: boolean },
@@ -111,8 +123,8 @@ export const chooseRecipients: ModalLoader<
 > = loadRecipientChooser;
 
 /**
- * Chooses the members who get a product of a certain type. For a fine it is a single member. The quick links open this
- * page.
+ * Lets a treasurer choose the members who have to pay for a product of this type. For a fine, only one member can be
+ * chosen.
  */
 export const chooseProductMembers: ModalLoader<
   { productTypeId: number | undefined; callBack: ((members: Contact[]) => unknown) | undefined },
@@ -123,7 +135,7 @@ export const chooseProductMembers: ModalLoader<
 export const cardSetups: ModalLoader<{ result: unknown }, void> = () =>
   import('./pages/card-setups.page').then((m) => m.StripeCardSetupIntentResponseComponent);
 
-/** Asks for one of the person's chats, and closes with its id. */
+/** Lets the person choose one of their chats. The result is its id. */
 export const chooseChat: ModalLoader<object, number> = () =>
   import('./pages/choose-chat.page').then((m) => m.ChooseChatPage);
 
@@ -133,7 +145,9 @@ type MessageInputs = { message: ConversationMessage; conversation: Conversation 
 export const messageInfo: ModalLoader<MessageInputs, void> = () =>
   import('./pages/message-info.page').then((m) => m.MessageInfoComponent);
 
-/** Shows the text of a deleted message. May close with the people with whom to start a chat about it. */
+/**
+ * Shows the text of a deleted message. If the person wants to talk about it, the result describes the chat to start.
+ */
 export const deletedMessageViewer: ModalLoader<MessageInputs, ConversationInput> = () =>
   import('./pages/deleted-message-viewer.page').then((m) => m.DeletedMessageViewerComponent);
 
@@ -148,7 +162,8 @@ export const pollDetails: ModalLoader<
 > = () => import('./pages/poll-details.page').then((m) => m.PollDetailsComponent);
 
 /**
- * Shows a chat's members, name, picture and notification settings. Closes with "blocked" if the person blocks the other member.
+ * Shows a chat's members, name, picture and notification settings. The result is "blocked" if the person has blocked
+ * the other member.
  */
 export const conversationDetails: ModalLoader<
   { conversationId: number; currentUser: CurrentUser },
@@ -159,7 +174,7 @@ export const conversationDetails: ModalLoader<
 export const reportChat: ModalLoader<{ conversationId: number }, void> = () =>
   import('./pages/report-chat.page').then((m) => m.ReportChatComponent);
 
-/** Writes an email from the club to members, and tracks whether they open it. Closes once it was sent. */
+/** A page to write an email from the club to members. The club can see later whether they have opened it. */
 export const composeEmail: ModalLoader<
   { to: Contact[]; from: CurrentUser; currentClub: ClubRecord; subject: string },
   { sent: true }

@@ -34,23 +34,24 @@ import { gifSearch, newPoll } from '../chats.screens';
 import { ChatService } from './chat.service';
 import { PollsService } from './polls.service';
 
-/** What an attachment is for, and how the page receives it. */
+/** What the attachments are for, and functions through which the page receives them. */
 export interface AttachmentOptions {
   purpose: 'Upload to Chat' | 'Attach to Email' | 'Add to Post';
+  /** The chat, post or folder to which the files are added. */
   ids: TargetIds;
-  /** The page's hidden file input. The page passes chosen files on with `fileSelected`. */
+  /** The page's hidden file input. The page passes the selected files to `AttachmentPickerService.fileSelected()`. */
   fileInput: HTMLInputElement;
   currentClub: ClubRecord;
-  /** The message goes to many people at once. */
+  /** True if the message goes to many people at once. */
   broadcast?: boolean;
-  /** The tap or click that opened the menu, which tells where to show it. */
+  /** The tap or click that opened the menu. A popover opens at its position. */
   event?: Event;
-  /** Puts text into the message field, so that the person can edit it. */
+  /** Puts a text into the message field, where the person can still change it. */
   insertText?: (text: string) => void;
-  /** The text that was typed so far, and a function that receives markup to send with it. */
+  /** The text that the person has typed so far. */
   unsentText?: string;
+  /** Receives HTML that is sent together with the typed text, such as a GIF or a link. */
   textCallback?: (markup: string) => void;
-  /** Called when a poll was posted in the chat. */
   onPollPosted?: () => void;
   /** Receives a document of the club, or "explain" if the club doesn't use documents yet. */
   onClubDocument?: (document: FolderFile | 'explain') => void;
@@ -64,8 +65,8 @@ const MENU_HEADINGS = {
 
 /** The storage key for the chat for which the person is taking a photo. */
 const PHOTO_CHAT_KEY = 'photoFor';
-/** The path of the page that explains the app's features. */
-const FEATURES_PAGE = 'features';
+/** The page that explains what the app can do. */
+const FEATURES_PAGE = '/app/features';
 const POLL_ERROR_TOAST = 'poll-refused';
 
 type MenuButton = ActionSheetButton & { handler: () => void };
@@ -92,16 +93,21 @@ export class AttachmentSheetService {
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
 
-  async openActionSheet(wish: AttachmentOptions): Promise<void> {
-    const choices = this.createMenuButtons(wish);
-    const { purpose, broadcast, fileInput } = wish;
-    // With only one choice, a menu isn't needed.
-    if (!choices.length || (choices.length === 1 && !broadcast)) return fileInput.click();
-    const shown = await this.sheets.create({
-      header: broadcast && purpose === 'Upload to Chat' ? 'attach.toBroadcast' : MENU_HEADINGS[purpose],
-      buttons: [...choices, { text: 'Cancel', role: 'cancel' }],
+  async openActionSheet(options: AttachmentOptions): Promise<void> {
+    const { purpose, broadcast, fileInput } = options;
+    const buttons = this.createMenuButtons(options);
+    const needsMenu = buttons.length > 1 || (buttons.length === 1 && broadcast);
+    if (!needsMenu) {
+      fileInput.click();
+      return;
+    }
+
+    const isBroadcastMessage = broadcast && purpose === 'Upload to Chat';
+    const menu = await this.sheets.create({
+      header: isBroadcastMessage ? 'attach.toBroadcast' : MENU_HEADINGS[purpose],
+      buttons: [...buttons, { text: 'Cancel', role: 'cancel' }],
     });
-    await shown.present();
+    await menu.present();
   }
 
   /** Takes a photo. Android may close the app while the camera is open, so the chat's id is stored first. */
@@ -115,39 +121,46 @@ export class AttachmentSheetService {
   }
 
   async takePicture(ids: TargetIds): Promise<void> {
-    if (!(await this.camera.requestPermissions())) {
+    const isAllowed = await this.camera.requestPermissions();
+    if (!isAllowed) {
       await this.alerts.showMessage('attach.limited', 'attach.limitedText');
     }
-    this.picker.fileSelected(ids, await this.camera.takePhoto());
+    const photos = await this.camera.takePhoto();
+    this.picker.fileSelected(ids, photos);
   }
 
-  /** Adds photos to their chat if the device closed the app while they were taken. */
+  /** Adds photos to their chat if Android closed the app while the camera was open. */
   restorePhotos(): void {
     this.camera.restoredPhotos.subscribe((photos) => void this.addRestoredPhotos(photos));
   }
 
-  async clubDocumentsPicker(taken: (document: FolderFile) => void): Promise<void> {
+  async clubDocumentsPicker(onDocument: (document: FolderFile) => void): Promise<void> {
     const document = await this.modals.open(documentsPicker, { inModal: true }, documentsPickerLook);
     if (document) {
-      taken(document);
+      onDocument(document);
     }
   }
 
   async openGiphySearch(currentUnsent: string, textCallback: (markup: string) => void): Promise<void> {
-    const found = await this.modals.open(gifSearch, { currentUnsent });
-    if (!found) return;
-    const { title, images } = found.giphy;
-    const [source, name] = [images.downsized_medium.url, title].map(escapeMarkup);
-    textCallback(`<img class="brivelPureImage" style="max-width: 100%;" src="${source}" alt="${name}">`);
+    const result = await this.modals.open(gifSearch, { currentUnsent });
+    if (!result) return;
+
+    const { title, images } = result.giphy;
+    const source = escapeMarkup(images.downsized_medium.url);
+    const description = escapeMarkup(title);
+    textCallback(
+      `<img class="brivelPureImage" style="max-width: 100%;" src="${source}" alt="${description}">`,
+    );
   }
 
-  /** Creates a poll in a chat. The form keeps its contents until the poll is posted. */
-  async createPoll(conversationId: number | undefined, asked?: () => void): Promise<void> {
+  /** Opens the form for a new poll. If the poll can't be posted, the form stays open with everything in it. */
+  async createPoll(conversationId: number | undefined, onPollPosted?: () => void): Promise<void> {
     if (!conversationId) return;
+
     const send = async (poll: PollQuestion) => {
       const isSent = await this.sendPoll(conversationId, poll);
       if (isSent) {
-        asked?.();
+        onPollPosted?.();
       }
       return isSent;
     };
@@ -155,32 +168,37 @@ export class AttachmentSheetService {
     await this.chats.deleteAbandonedPoll(conversationId);
   }
 
-  /** Posts a poll. If that fails, it shows the reason and returns false. */
+  /** Posts a poll in a chat. If that fails, it shows the reason and returns false. */
   private async sendPoll(conversationId: number, poll: PollQuestion): Promise<boolean> {
-    if ((await this.offlineCheck.checkNow()).offline) return false;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
 
     void this.toasts.dismiss(POLL_ERROR_TOAST);
     const { club } = this.clubs.getCurrentClub();
-    const sent = await this.chats.sendPollMessage(conversationId);
-    if (!sent?.conversationMessageId) {
+    const sentMessage = await this.chats.sendPollMessage(conversationId);
+    if (!sentMessage?.conversationMessageId) {
       void this.toasts.presentError(POLL_ERROR_TOAST, 'chat.pollFailed');
       return false;
     }
 
-    const { conversationMessageId } = sent;
-    const saved = await this.polls.savePoll(poll, 'CONVERSATION_MESSAGE', conversationMessageId, club);
-    if (saved) {
-      await this.chats.updateMessagePoll(conversationMessageId, saved.pollQuestion, conversationId);
-      return true;
+    const { conversationMessageId } = sentMessage;
+    const savedPoll = await this.polls.savePoll(poll, 'CONVERSATION_MESSAGE', conversationMessageId, club);
+    if (!savedPoll) {
+      // Nobody could answer a message without its poll.
+      await this.deleteMessage(conversationId, conversationMessageId);
+      return false;
     }
 
-    // The message was sent, but its poll wasn't. Nobody could answer it, so it is deleted.
+    await this.chats.updateMessagePoll(conversationMessageId, savedPoll.pollQuestion, conversationId);
+    return true;
+  }
+
+  private async deleteMessage(conversationId: number, conversationMessageId: number): Promise<void> {
     const { chat } = await this.chats.getConversation(conversationId);
     const message = chat?.messages.find((other) => other.conversationMessageId === conversationMessageId);
     if (chat && message) {
       await this.chats.markAsDeleted(message, chat);
     }
-    return false;
   }
 
   /** For support staff: inserts a link to a page of the app. */
@@ -202,24 +220,30 @@ export class AttachmentSheetService {
     const { role, data } = await alert.onDidDismiss<{ values?: { text: string; link: string } }>();
     if (role !== 'send' && role !== 'help') return;
 
-    const { text = '', link = '' } =
-      role === 'help'
-        ? { text: this.language.text('attach.link.help'), link: `/app/${FEATURES_PAGE}` }
-        : (data?.values ?? {});
-    if (link.length < 2) return;
-    if (unsentText.includes('internalLink')) return this.toasts.presentToast('attach.link.onlyOne');
+    const helpLink = { text: this.language.text('attach.link.help'), link: FEATURES_PAGE };
+    const chosenLink = role === 'help' ? helpLink : data?.values;
+    const { text = '', link = '' } = chosenLink ?? {};
+    const isEmptyLink = link.length < 2;
+    if (isEmptyLink) return;
 
-    const [address, name] = [link, text].map(escapeMarkup);
-    textCallback(`<a class="internalLink supportLink" data-href="${address}">${name}</a>`);
+    const alreadyHasLink = unsentText.includes('internalLink');
+    if (alreadyHasLink) {
+      await this.toasts.presentToast('attach.link.onlyOne');
+      return;
+    }
+    textCallback(
+      `<a class="internalLink supportLink" data-href="${escapeMarkup(link)}">${escapeMarkup(text)}</a>`,
+    );
   }
 
-  /** For support staff: inserts one of the assistant's prepared answers. */
+  /** For support staff: inserts one of the assistant's prepared answers, or opens it to change it. */
   async loadBotStuff({ event, insertText, textCallback }: AttachmentOptions): Promise<void> {
     const intents = await this.loader.withLoader(() => this.bot.listIntents());
     if (!intents) return;
 
+    const component = await intentList();
     const popover = await this.popovers.create({
-      component: await intentList(),
+      component,
       componentProps: { intents },
       event,
       mode: 'ios',
@@ -230,24 +254,29 @@ export class AttachmentSheetService {
     if (!intent) return;
 
     if (role === 'send') {
-      const [text = '', ...more] = asMessage(intent).split(/(?=<!--)/);
+      // The cards of an answer are HTML comments after its text.
+      const [text = '', ...cards] = asMessage(intent).split(/(?=<!--)/);
       insertText?.(text.trim());
-      textCallback?.(more.join(''));
+      textCallback?.(cards.join(''));
     }
     if (role === 'edit') {
-      const { displayName } = intent;
-      const editIntentId = intentId(intent);
-      const blockData = { isBlockEdit: true, blockData: { displayName, intentId: editIntentId } };
-      await this.modals.open(faqChatbot, { editIntentId, blockData }, sidePanel);
+      await this.editIntent(intent);
     }
   }
 
-  private async addRestoredPhotos(photos: File[]): Promise<void> {
-    const kept = await this.storage.get(PHOTO_CHAT_KEY);
-    await this.storage.remove(PHOTO_CHAT_KEY);
-    if (!kept || !photos.length) return;
+  private async editIntent(intent: BotIntent): Promise<void> {
+    const { displayName } = intent;
+    const editIntentId = intentId(intent);
+    const blockData = { isBlockEdit: true, blockData: { displayName, intentId: editIntentId } };
+    await this.modals.open(faqChatbot, { editIntentId, blockData }, sidePanel);
+  }
 
-    const ids = JSON.parse(kept) as TargetIds;
+  private async addRestoredPhotos(photos: File[]): Promise<void> {
+    const storedIds = await this.storage.get(PHOTO_CHAT_KEY);
+    await this.storage.remove(PHOTO_CHAT_KEY);
+    if (!storedIds || !photos.length) return;
+
+    const ids = JSON.parse(storedIds) as TargetIds;
     const { currentChatId = BROADCAST_CHAT_ID } = ids;
     // An unsent broadcast or email is lost when the app closes, so there is nothing to add the photo to.
     if (currentChatId === BROADCAST_CHAT_ID) return;
@@ -256,52 +285,66 @@ export class AttachmentSheetService {
     await this.router.navigateByUrl(`/app/chats/open/${currentChatId}`);
   }
 
-  private createMenuButtons(wish: AttachmentOptions): MenuButton[] {
-    const { purpose, ids, fileInput, broadcast, unsentText = '', textCallback, onClubDocument } = wish;
-    const { isNative, name } = this.platform;
-    const isPhone = matchMedia('(pointer: coarse)').matches;
-    const ofDevice = purpose !== 'Attach to Email';
-    const inChat = purpose === 'Upload to Chat' && !broadcast;
-    const isSupport = this.account.isSupportUser();
-    const customise = wish.currentClub.clientSettings?.['customise'] as
-      { clubDocuments?: boolean } | undefined;
-    const choice = (text: string, icon: string, handler: () => unknown): MenuButton => ({
-      text,
-      icon,
-      handler: () => void handler(),
-    });
-    return [
-      ofDevice &&
-        isPhone &&
-        name !== 'ios' &&
-        choice('attach.takePhoto', 'camera', () => this.openCamera(ids)),
-      ofDevice &&
-        isSupport &&
-        !isPhone &&
-        ['support', 'brivel'].includes(ids.currentClubName ?? '') &&
-        choice('attach.botResponses', 'help-buoy-outline', () => this.loadBotStuff(wish)),
-      ofDevice && choice(isNative ? 'attach.device' : 'attach.folders', 'folder', () => fileInput.click()),
-      !!Environment.cloudDrive &&
-        choice('attach.drive', 'cloud-outline', async () =>
-          this.picker.fileSelected(ids, (await this.modals.open(cloudDrive, {}, bottomSheet)) ?? []),
-        ),
-      inChat &&
-        textCallback &&
-        choice('attach.gif', 'search', () => this.openGiphySearch(unsentText, textCallback)),
-      inChat &&
-        choice('createPoll.title', 'list', () => this.createPoll(ids.currentChatId, wish.onPollPosted)),
-      onClubDocument &&
-        choice('attach.clubDocuments', 'folder', () =>
-          customise?.clubDocuments ? this.clubDocumentsPicker(onClubDocument) : onClubDocument('explain'),
-        ),
-      isSupport &&
-        !!ids.currentChatId &&
-        choice('attach.versions', 'people', () =>
-          this.chats.conversationsUsersAppVersions(ids.currentChatId ?? 0),
-        ),
-      isSupport &&
-        textCallback &&
-        choice('attach.link.title', 'link', () => this.sendBrivelLinks(unsentText, textCallback)),
-    ].filter((one): one is MenuButton => !!one);
+  private createMenuButtons(options: AttachmentOptions): MenuButton[] {
+    const { purpose, ids, fileInput, unsentText = '', textCallback, onClubDocument } = options;
+    const { isNative, name: platformName } = this.platform;
+    const isTouchDevice = matchMedia('(pointer: coarse)').matches;
+    const isEmail = purpose === 'Attach to Email';
+    const isForOneChat = purpose === 'Upload to Chat' && !options.broadcast;
+    const isSupportUser = this.account.isSupportUser();
+    const isSupportClub = ['support', 'brivel'].includes(ids.currentClubName ?? '');
+
+    const buttons: MenuButton[] = [];
+    const addButton = (text: string, icon: string, action: () => unknown) => {
+      buttons.push({ text, icon, handler: () => void action() });
+    };
+    if (!isEmail && isTouchDevice && platformName !== 'ios') {
+      addButton('attach.takePhoto', 'camera', () => this.openCamera(ids));
+    }
+    if (!isEmail && isSupportUser && !isTouchDevice && isSupportClub) {
+      addButton('attach.botResponses', 'help-buoy-outline', () => this.loadBotStuff(options));
+    }
+    if (!isEmail) {
+      addButton(isNative ? 'attach.device' : 'attach.folders', 'folder', () => fileInput.click());
+    }
+    if (Environment.cloudDrive) {
+      addButton('attach.drive', 'cloud-outline', () => this.attachFromCloudDrive(ids));
+    }
+    if (isForOneChat && textCallback) {
+      addButton('attach.gif', 'search', () => this.openGiphySearch(unsentText, textCallback));
+    }
+    if (isForOneChat) {
+      addButton('createPoll.title', 'list', () => this.createPoll(ids.currentChatId, options.onPollPosted));
+    }
+    if (onClubDocument) {
+      addButton('attach.clubDocuments', 'folder', () =>
+        this.attachClubDocument(options.currentClub, onClubDocument),
+      );
+    }
+    if (isSupportUser && ids.currentChatId) {
+      const conversationId = ids.currentChatId;
+      addButton('attach.versions', 'people', () => this.chats.conversationsUsersAppVersions(conversationId));
+    }
+    if (isSupportUser && textCallback) {
+      addButton('attach.link.title', 'link', () => this.sendBrivelLinks(unsentText, textCallback));
+    }
+    return buttons;
+  }
+
+  private async attachFromCloudDrive(ids: TargetIds): Promise<void> {
+    const files = await this.modals.open(cloudDrive, {}, bottomSheet);
+    this.picker.fileSelected(ids, files ?? []);
+  }
+
+  private async attachClubDocument(
+    club: ClubRecord,
+    onClubDocument: (document: FolderFile | 'explain') => void,
+  ): Promise<void> {
+    const customise = club.clientSettings?.['customise'] as { clubDocuments?: boolean } | undefined;
+    if (customise?.clubDocuments) {
+      await this.clubDocumentsPicker(onClubDocument);
+    } else {
+      onClubDocument('explain');
+    }
   }
 }

@@ -7,24 +7,36 @@ export interface BotAnswer {
   confidence?: number;
 }
 
-/** Splits a message of the support's assistant into its text, card and confidence. The latter two are HTML comments. */
+const HTML_COMMENTS = /<!--([^]*?)-->/g;
+
+/**
+ * Splits an answer of the support's assistant into its text, its card and its confidence. The card and the confidence
+ * are HTML comments within the message.
+ */
 export function parseBotAnswer(message: string): BotAnswer {
-  const answer: BotAnswer = { text: message.replace(/<!--[^]*?-->/g, '').trim() };
-  for (const [, comment = ''] of message.matchAll(/<!--([^]*?)-->/g)) {
-    const [, confidence] = /^\s*confidence:\s*([\d.]+)\s*$/.exec(comment) ?? [];
-    if (confidence) {
-      answer.confidence = Number(confidence);
-    } else {
+  const answer: BotAnswer = { text: message.replace(HTML_COMMENTS, '').trim() };
+  for (const [, comment = ''] of message.matchAll(HTML_COMMENTS)) {
+    const confidence = parseConfidence(comment);
+    if (confidence === undefined) {
       answer.card ??= parseCard(comment);
+    } else {
+      answer.confidence = confidence;
     }
   }
   return answer;
 }
 
+/** Reads a comment such as "confidence: 0.8". Returns undefined for all other comments. */
+function parseConfidence(comment: string): number | undefined {
+  const [, confidence] = /^\s*confidence:\s*([\d.]+)\s*$/.exec(comment) ?? [];
+  return confidence === undefined ? undefined : Number(confidence);
+}
+
 function parseCard(json: string): BotRichResponse | undefined {
   try {
     const card: unknown = JSON.parse(json);
-    return card && typeof card === 'object' && !Array.isArray(card) ? card : undefined;
+    const isObject = card && typeof card === 'object' && !Array.isArray(card);
+    return isObject ? card : undefined;
   } catch {
     return undefined;
   }

@@ -13,22 +13,25 @@ import type { Request } from '@common/wire/wire';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
 import { escapeTypedText, replaceItalicsIfNotUrlOrEmail } from './message-text';
-import { isChat, isLabel, type Recipient } from './recipients';
+import { type ChatRecipient, isChat, isLabel, type Recipient } from './recipients';
 
 const EMAIL_TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
+/** A longer club name is shortened in the subject of an email. */
+const MAX_CLUB_NAME_LENGTH = 10;
 
 export interface BroadcastRecipients {
-  /** Every recipient once, without the sender. */
+  /** The members who get the message individually, without the sender. */
   userAccountIds: number[];
-  chats: Recipient[];
+  chats: ChatRecipient[];
   /** The teams and groups that were chosen as recipients. */
   linkedTeamIds: number[];
-  /** Members who were chosen individually. */
+  /** The members who were chosen individually, and not as part of a team. */
   chosenIds: number[];
   /** The number of people who get the message, including those in the chats. */
   peopleCount: number;
 }
 
+/** Sends messages and notifications to many people at once. */
 @Injectable({ providedIn: 'root' })
 export class BroadcastService {
   private readonly chats = inject(ChatService);
@@ -41,124 +44,163 @@ export class BroadcastService {
   private readonly wss = inject(WebsocketService);
 
   /**
-   * Finds everybody who will get the message. With `playersOnly` a team means only its players. Returns undefined if
-   * the club's members couldn't be loaded; the person has then seen the error.
+   * Finds everybody who will get the message. With `playersOnly`, only the players of a team get it. Returns undefined
+   * if the club's members couldn't be loaded; the person has then seen the error.
    */
   async findRecipients(
     recipients: readonly Recipient[],
     playersOnly = false,
   ): Promise<BroadcastRecipients | undefined> {
-    const found = await this.forwarding.calcUserAccounts(recipients, playersOnly);
-    if (recipients.some(isLabel) && !this.forwarding.allClubsMembers.value) return undefined;
+    const { userAccounts, userAccountsFromPeople } = await this.forwarding.calcUserAccounts(
+      recipients,
+      playersOnly,
+    );
+    const teams = recipients.filter(isLabel);
+    const areMembersLoaded = !!this.forwarding.allClubsMembers.value;
+    if (teams.length && !areMembersLoaded) return undefined;
 
-    const people = [...found.userAccounts, ...found.userAccountsFromPeople];
-    const own = this.account.getCurrentUser().userAccountId;
-    const ids = new Set(people.map(({ userAccountId }) => userAccountId));
-    ids.delete(own);
+    const memberIds = new Set(userAccountIdsOf([...userAccounts, ...userAccountsFromPeople]));
+    memberIds.delete(this.senderId);
     const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
-    const all = new Set([
-      ...ids,
-      ...chats.flatMap(({ sendTo }) => sendTo.map(({ userAccountId }) => userAccountId)),
-    ]);
-    const linkedTeamIds = recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId);
-    const chosenIds = found.userAccountsFromPeople.map(({ userAccountId }) => userAccountId);
-    return { userAccountIds: [...ids], chats, linkedTeamIds, chosenIds, peopleCount: all.size };
+    const idsInChats = chats.flatMap(({ sendTo }) => userAccountIdsOf(sendTo));
+    const everybody = new Set([...memberIds, ...idsInChats]);
+    return {
+      userAccountIds: [...memberIds],
+      chats,
+      linkedTeamIds: teams.map(({ contactLabelId }) => contactLabelId),
+      chosenIds: userAccountIdsOf(userAccountsFromPeople),
+      peopleCount: everybody.size,
+    };
   }
 
-  /** Creates the recipients from a list of member ids. */
-  recipientsWithIds(ids: readonly number[]): BroadcastRecipients {
-    const own = this.account.getCurrentUser().userAccountId;
-    return individualRecipients([...new Set(ids)].filter((id) => id !== own));
+  /** Creates the recipients from a list of member ids. The sender is left out. */
+  recipientsWithIds(userAccountIds: readonly number[]): BroadcastRecipients {
+    const uniqueIds = [...new Set(userAccountIds)];
+    return individualRecipients(uniqueIds.filter((id) => id !== this.senderId));
   }
 
-  /** The same people, but with the members of the chats as individual recipients. */
+  /** Replaces the chats among the recipients with their members, who then get the message individually. */
   withChatMembersAsRecipients({ userAccountIds, chats }: BroadcastRecipients): BroadcastRecipients {
-    const inChats = chats.filter(isChat).flatMap(({ sendTo }) => sendTo);
-    return this.recipientsWithIds([...userAccountIds, ...inChats.map(({ userAccountId }) => userAccountId)]);
+    const idsInChats = chats.flatMap(({ sendTo }) => userAccountIdsOf(sendTo));
+    return this.recipientsWithIds([...userAccountIds, ...idsInChats]);
   }
 
   /** The sender as the only recipient, to test how the message looks. */
   senderAsRecipient(): BroadcastRecipients {
-    return individualRecipients([this.account.getCurrentUser().userAccountId]);
+    return individualRecipients([this.senderId]);
   }
 
   /**
-   * Sends the message to each member individually, and to each chat. Returns the conversation where the sender finds
-   * it, and the number of people who got it.
+   * Sends the message to each member individually, and to each chat. Returns the conversation in which the sender can
+   * see the message, and the number of people who got it.
    */
   async sendBroadcast(
     message: ConversationMessage,
-    { userAccountIds, chats, linkedTeamIds, chosenIds }: BroadcastRecipients,
-    list: Omit<BroadcastList, 'linkedTeamIds' | 'chosenIds'>,
+    recipients: BroadcastRecipients,
+    options: Omit<BroadcastList, 'linkedTeamIds' | 'chosenIds'>,
   ): Promise<Partial<Pick<SentMessage, 'conversationId' | 'sentTo' | 'missed'>>> {
-    let sent: SentMessage | undefined;
-    if (userAccountIds.length) {
-      sent = await this.chats.sendMessageMkII(message, undefined, true, true, userAccountIds, undefined, {
-        ...list,
-        linkedTeamIds,
-        chosenIds,
-      });
-    }
-    const { preUploadedAttachments = [], attachments } = message;
-    const copy = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
-    const mailed = new Set(userAccountIds);
-    const refused = await this.forwarding.sendToChats(chats.filter(isChat), copy, ({ sendTo }) => {
-      // Nobody gets the email twice, even if they are in several of the chats.
-      const others = sendTo.map(({ userAccountId }) => userAccountId).filter((id) => !mailed.has(id));
-      for (const id of others) {
-        mailed.add(id);
-      }
-      return list.copyViaEmail ? others : undefined;
-    });
-    if (refused?.byAll && !userAccountIds.length) throw new RequestError(refused.text);
+    const { userAccountIds, chats } = recipients;
+    const sentMessage = userAccountIds.length
+      ? await this.sendToMembers(message, recipients, options)
+      : undefined;
 
-    if (refused) {
-      void this.toasts.presentToastWithOptions(refused.text);
+    // Nobody gets the email twice, even if they are in several of the chats.
+    const emailedIds = new Set(userAccountIds);
+    const emailRecipientsIn = ({ sendTo }: ChatRecipient) => {
+      const newIds = userAccountIdsOf(sendTo).filter((id) => !emailedIds.has(id));
+      for (const id of newIds) {
+        emailedIds.add(id);
+      }
+      return options.copyViaEmail ? newIds : undefined;
+    };
+    const { preUploadedAttachments = [], attachments } = message;
+    const chatMessage = { ...message, attachments: [...attachments, ...preUploadedAttachments] };
+    const refusal = await this.forwarding.sendToChats(chats, chatMessage, emailRecipientsIn);
+    const isSentToNobody = refusal?.isByAllChats && !userAccountIds.length;
+    if (isSentToNobody) throw new RequestError(refusal.text);
+
+    if (refusal) {
+      void this.toasts.presentToastWithOptions(refusal.text);
     }
-    return sent ?? { conversationId: chats.filter(isChat)[0]?.conversationId };
+    return sentMessage ?? { conversationId: chats[0]?.conversationId };
+  }
+
+  private sendToMembers(
+    message: ConversationMessage,
+    { userAccountIds, linkedTeamIds, chosenIds }: BroadcastRecipients,
+    options: BroadcastList,
+  ): Promise<SentMessage | undefined> {
+    const showSentIndicator = true;
+    const isBroadcast = true;
+    return this.chats.sendMessageMkII(
+      message,
+      undefined,
+      showSentIndicator,
+      isBroadcast,
+      userAccountIds,
+      undefined,
+      { ...options, linkedTeamIds, chosenIds },
+    );
   }
 
   async sendNotification(
     userAccountIds: number[],
     message: string,
-    more: Omit<Request<'sendNotification'>, 'userAccountIds' | 'message'>,
+    options: Omit<Request<'sendNotification'>, 'userAccountIds' | 'message'>,
   ): Promise<void> {
-    const notification = { userAccountIds, message, ...more };
+    const notification = { userAccountIds, message, ...options };
     await this.wss.request('sendNotification', notification, { persisted: true });
   }
 
   /**
-   * Creates a preview of the message as an email, with the club's footer. Returns false if the template can't be
-   * loaded; the person has then seen the error.
+   * Shows how the message will look as an email, with the club's footer. Returns false if the template can't be loaded;
+   * the person has then seen the error.
    */
   async previewEmail(
     text: string,
     firstName: string,
-    files: string[],
-    foot: string,
+    fileNames: string[],
+    footer: string,
   ): Promise<{ subject: string; html: string } | false> {
-    const page = await this.members.getMessageTemplate(EMAIL_TEMPLATE);
-    if (!page) return false;
+    const template = await this.members.getMessageTemplate(EMAIL_TEMPLATE);
+    if (!template) return false;
 
-    const [body = ''] = /<body [^]*<\/body>/.exec(page) ?? [];
-    const items = files.map((name) => `<li>${escapeMarkup(name)}</li>`).join('');
-    const heading = this.language.text('sendNotifications.attachments');
-    const attached = items && `<p><strong>${heading}</strong></p><ul>${items}</ul>`;
-    const written = replaceItalicsIfNotUrlOrEmail(escapeTypedText(text))
-      .replaceAll('\n', '<br>')
-      .replaceAll('!{firstName}', (field) => escapeMarkup(firstName) || field);
+    const [body = ''] = /<body [^]*<\/body>/.exec(template) ?? [];
+    const message = formatEmailText(text, firstName) + this.formatFileList(fileNames);
     const sender = this.account.getCurrentUser();
     const html = body
-      .replace('!message', () => written + attached)
+      .replace('!message', () => message)
       .replace('!portraitSrc', () => escapeMarkup(emailPortraitUrl(sender)))
-      .replace('</body>', () => `${foot}</body>`);
+      .replace('</body>', () => `${footer}</body>`);
+
     const { title = '' } = this.clubs.getCurrentClub();
-    const club = title.slice(0, 10) + (title.length > 10 ? '...' : '');
-    return {
-      subject: this.language.text('sendNotifications.mailSubject', { club, name: fullName(sender) }),
-      html,
-    };
+    const isLongTitle = title.length > MAX_CLUB_NAME_LENGTH;
+    const club = isLongTitle ? `${title.slice(0, MAX_CLUB_NAME_LENGTH)}...` : title;
+    const subject = this.language.text('sendNotifications.mailSubject', { club, name: fullName(sender) });
+    return { subject, html };
   }
+
+  private formatFileList(fileNames: string[]): string {
+    if (!fileNames.length) return '';
+
+    const heading = this.language.text('sendNotifications.attachments');
+    const items = fileNames.map((name) => `<li>${escapeMarkup(name)}</li>`).join('');
+    return `<p><strong>${heading}</strong></p><ul>${items}</ul>`;
+  }
+
+  private get senderId(): number {
+    return this.account.getCurrentUser().userAccountId;
+  }
+}
+
+const userAccountIdsOf = (people: readonly { userAccountId: number }[]) =>
+  people.map(({ userAccountId }) => userAccountId);
+
+/** Turns a typed text into HTML. The placeholder "!{firstName}" stays if the recipient's name is unknown. */
+function formatEmailText(text: string, firstName: string): string {
+  return replaceItalicsIfNotUrlOrEmail(escapeTypedText(text))
+    .replaceAll('\n', '<br>')
+    .replaceAll('!{firstName}', (placeholder) => escapeMarkup(firstName) || placeholder);
 }
 
 const individualRecipients = (userAccountIds: number[]): BroadcastRecipients => ({

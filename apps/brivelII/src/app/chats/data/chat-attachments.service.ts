@@ -45,69 +45,73 @@ export class ChatAttachmentsService {
   private readonly camera = inject(CameraService);
   private readonly files = inject(DeviceFilesService);
   private readonly filesFirst = inject(FilesFirstService);
-  /** The current uploads, by the local time of their message. */
+  /** The current uploads, by the `sentLocal` of the message to which the files belong. */
   private readonly currentUploads = new Map<number, Promise<void>>();
 
   /** Sends a text with the files that are attached in the chat. Does nothing if there is neither text nor files. */
-  async sendMessage(
-    chat: Conversation,
-    text: string,
-    { bot, preUploadedAttachments = [], files: given, onShown }: MessageOptions = {},
-  ): Promise<void> {
+  async sendMessage(chat: Conversation, text: string, options: MessageOptions = {}): Promise<void> {
+    const { bot, preUploadedAttachments = [], onShown } = options;
     const message = { ...this.chats.newMessage(text, chat), preUploadedAttachments };
-    // These files get an id of their own, so that they don't mix with what the person is attaching in the chat.
-    const ids = { currentChatId: given ? message.sentLocal : chat.conversationId };
-    if (given) {
-      this.picker.fileSelected(ids, given);
-    }
-    const files = this.picker.assignFilesToUpload(ids, message.sentLocal, this.chats.clubOf(chat).club);
-    if (!text && !files.length && !preUploadedAttachments.length) return;
+    const files = this.prepareUpload(message, chat, options.files);
+    const isEmpty = !text && !files.length && !preUploadedAttachments.length;
+    if (isEmpty) return;
+
     if (!files.length) {
-      const sent = this.chats.sendMessageMkII(message, chat, false, false, undefined, bot);
+      const sending = this.sendToChat(message, chat, bot);
       onShown?.();
-      await sent;
+      await sending;
       return;
     }
 
-    const waiting = {
+    const pendingMessage = {
       ...message,
       // With this id the server recognises the message if it is sent again after a restart.
       sendUuid: crypto.randomUUID(),
       pendingAttachments: files.map(toPendingAttachment),
     };
-    await this.chats.preSendMessage(waiting, chat, bot);
+    await this.chats.preSendMessage(pendingMessage, chat, bot);
     onShown?.();
     void this.storeFiles(message.sentLocal, files);
-    await this.upload(waiting, chat, bot);
+    await this.upload(pendingMessage, chat, bot);
   }
 
   /** Sends a failed message again, with its files. */
   async resend(message: ConversationMessage, chat: Conversation): Promise<void> {
     void this.toasts.dismiss(FILE_ERROR_TOAST);
-    if (this.picker.filesOfUpload(message.sentLocal).length) {
+    if (this.hasFilesInMemory(message)) {
       await this.chats.preSendMessage({ ...message, sendFailed: undefined }, chat);
-      return this.upload(message, chat);
+      await this.upload(message, chat);
+      return;
     }
-    if (!message.pendingAttachments?.length) return this.chats.resendMessage(message);
+    if (!message.pendingAttachments?.length) {
+      await this.chats.resendMessage(message);
+      return;
+    }
 
-    // The app was restarted since then, so the files have to be read from the device.
+    // The app was restarted since the message failed, so its files have to be read from the device.
     const files = await this.readStoredFiles(message);
-    if (files.length) return this.uploadNewFiles(message, chat, files);
-    await this.askAboutLostFiles(message, chat);
+    if (files.length) {
+      await this.uploadNewFiles(message, chat, files);
+    } else {
+      await this.askAboutLostFiles(message, chat);
+    }
   }
 
   /** Continues to send a message with files after a restart, or when the person has signed in again. */
   async continueSending(message: ConversationMessage): Promise<void> {
-    const chat = this.chats.storedConversations.find(
-      ({ conversationId }) => conversationId === message.conversationId,
-    );
-    if (chat && this.picker.filesOfUpload(message.sentLocal).length) return this.upload(message, chat);
+    const chat = this.findChatOf(message);
+    if (chat && this.hasFilesInMemory(message)) {
+      await this.upload(message, chat);
+      return;
+    }
 
     // Another tab may still be sending the message, with files that aren't stored on the device. This waits for that
     // tab.
-    let isLeft = false;
-    await this.sendInOneTab(message, async () => void (isLeft = true));
-    if (!isLeft) return;
+    let isStillUnsent = false;
+    await this.sendInOneTab(message, async () => {
+      isStillUnsent = true;
+    });
+    if (!isStillUnsent) return;
 
     const files = chat ? await this.readStoredFiles(message) : [];
     if (chat && files.length) {
@@ -126,38 +130,61 @@ export class ChatAttachmentsService {
     await this.deleteStoredFiles(message.sentLocal);
   }
 
+  private findChatOf({ conversationId }: ConversationMessage): Conversation | undefined {
+    return this.chats.storedConversations.find((chat) => chat.conversationId === conversationId);
+  }
+
+  private hasFilesInMemory({ sentLocal }: ConversationMessage): boolean {
+    return this.picker.filesOfUpload(sentLocal).length > 0;
+  }
+
+  /** Takes the files that are attached in the chat, or `files` if they are given, for the upload of this message. */
+  private prepareUpload(message: ConversationMessage, chat: Conversation, files?: File[]): PendingFile[] {
+    const { sentLocal } = message;
+    // The time of the message serves as the id for `files`. So they don't mix with files that the person is attaching in
+    // the chat.
+    const ids = { currentChatId: files ? sentLocal : chat.conversationId };
+    if (files) {
+      this.picker.fileSelected(ids, files);
+    }
+    const { club } = this.chats.clubOf(chat);
+    return this.picker.assignFilesToUpload(ids, sentLocal, club);
+  }
+
   private async uploadNewFiles(
     message: ConversationMessage,
     chat: Conversation,
-    picked: File[],
+    newFiles: File[],
   ): Promise<void> {
-    const { sentLocal } = message;
-    const ids = { currentChatId: sentLocal };
-    this.picker.fileSelected(ids, picked);
-    const files = this.picker.assignFilesToUpload(ids, sentLocal, this.chats.clubOf(chat).club);
-    const waiting = { ...message, sendFailed: undefined, pendingAttachments: files.map(toPendingAttachment) };
-    await this.chats.preSendMessage(waiting, chat);
-    void this.storeFiles(sentLocal, files);
-    await this.upload(waiting, chat);
+    const files = this.prepareUpload(message, chat, newFiles);
+    const pendingMessage = {
+      ...message,
+      sendFailed: undefined,
+      pendingAttachments: files.map(toPendingAttachment),
+    };
+    await this.chats.preSendMessage(pendingMessage, chat);
+    void this.storeFiles(message.sentLocal, files);
+    await this.upload(pendingMessage, chat);
   }
 
-  /** The files are no longer on the device. Asks whether to choose them again or to send the message without them. */
+  /**
+   * The files of a message are no longer on the device. Asks whether to choose them again or to send only the text.
+   */
   private async askAboutLostFiles(message: ConversationMessage, chat: Conversation): Promise<void> {
-    const way = await this.alerts.ask('chat.cantSendTitle', 'chat.filesLost', {
+    const answer = await this.alerts.ask('chat.cantSendTitle', 'chat.filesLost', {
       choose: 'chat.chooseFiles',
       without: message.message ? 'chat.withoutFiles' : undefined,
       cancel: 'Cancel',
     });
-    if (way === 'without') {
+    if (answer === 'without') {
       await this.chats.resendMessage({ ...message, pendingAttachments: [] });
     }
-    if (way !== 'choose') return;
-    const files = await this.camera.chooseFiles({
-      accept: 'image/*,video/*,application/pdf',
-      multiple: true,
-    });
-    if (files.length) {
-      await this.uploadNewFiles(message, chat, files);
+    if (answer === 'choose') {
+      const accept = 'image/*,video/*,application/pdf';
+      const files = await this.camera.chooseFiles({ accept, multiple: true });
+      if (files.length) {
+        await this.uploadNewFiles(message, chat, files);
+      }
     }
   }
 
@@ -165,14 +192,11 @@ export class ChatAttachmentsService {
   private async storeFiles(sentLocal: number, files: readonly PendingFile[]): Promise<void> {
     try {
       for (const { brivelAttachment, data } of files) {
-        await this.files.write(
-          'data',
-          `${unsentFilesFolder}/${sentLocal}/${brivelAttachment.attachmentLocalId}`,
-          data,
-        );
+        const path = `${unsentFilesFolder}/${sentLocal}/${brivelAttachment.attachmentLocalId}`;
+        await this.files.write('data', path, data);
       }
-      // The upload may have finished before the files were stored.
-      if (!this.picker.filesOfUpload(sentLocal).length) {
+      const isAlreadyUploaded = !this.picker.filesOfUpload(sentLocal).length;
+      if (isAlreadyUploaded) {
         await this.deleteStoredFiles(sentLocal);
       }
     } catch (error) {
@@ -180,29 +204,28 @@ export class ChatAttachmentsService {
     }
   }
 
-  private async readStoredFiles({
-    sentLocal,
-    pendingAttachments = [],
-  }: ConversationMessage): Promise<File[]> {
-    const found = await Promise.all(
+  /** Reads the files of an unsent message from the device. Returns an empty list if any of them is missing. */
+  private async readStoredFiles(message: ConversationMessage): Promise<File[]> {
+    const { sentLocal, pendingAttachments = [] } = message;
+    const files = await Promise.all(
       pendingAttachments.map(async ({ attachmentLocalId, name, type }) => {
         const path = `${unsentFilesFolder}/${sentLocal}/${attachmentLocalId}`;
         const content = await this.files.read('data', path).catch(() => undefined);
         return content && new File([content], name, { type });
       }),
     );
-    // If one of the files is missing, the message would be incomplete.
-    return found.every((file) => file !== undefined) ? found : [];
+    return files.every((file) => file !== undefined) ? files : [];
   }
 
   private async deleteStoredFiles(sentLocal: number): Promise<void> {
     await this.files.remove('data', `${unsentFilesFolder}/${sentLocal}`).catch(() => undefined);
   }
 
+  /** Uploads the files of a message and sends it. If this is already running, it only waits for the end. */
   private upload(message: ConversationMessage, chat: Conversation, bot?: BotOptions): Promise<void> {
     const { sentLocal } = message;
-    const known = this.currentUploads.get(sentLocal);
-    if (known) return known;
+    const currentUpload = this.currentUploads.get(sentLocal);
+    if (currentUpload) return currentUpload;
 
     const upload = this.sendInOneTab(message, () => this.uploadAndSend(message, chat, bot)).finally(() =>
       this.currentUploads.delete(sentLocal),
@@ -211,13 +234,18 @@ export class ChatAttachmentsService {
     return this.filesFirst.delayLaterMessages(message, upload);
   }
 
-  /** Sends the message in only one tab. Other tabs wait, and then check whether it still has to be sent. */
+  /** Calls `send` in only one tab. Other tabs wait, and then call it only if the message is still unsent. */
   private async sendInOneTab(message: ConversationMessage, send: () => Promise<void>): Promise<void> {
-    if (!navigator.locks) return send();
-    const { conversationId, sentLocal } = message;
+    if (!navigator.locks) {
+      await send();
+      return;
+    }
+
+    const { sentLocal } = message;
     await navigator.locks.request(`${unsentFilesFolder}/${sentLocal}`, async () => {
-      const chat = this.chats.storedConversations.find((known) => known.conversationId === conversationId);
-      if (chat?.messages.some((other) => other.sentLocal === sentLocal && !isSent(other))) {
+      const messages = this.findChatOf(message)?.messages ?? [];
+      const isStillUnsent = messages.some((other) => other.sentLocal === sentLocal && !isSent(other));
+      if (isStillUnsent) {
         await send();
       }
     });
@@ -228,43 +256,61 @@ export class ChatAttachmentsService {
     chat: Conversation,
     bot?: BotOptions,
   ): Promise<void> {
-    let uploaded: Attachment[];
+    let uploadedFiles: Attachment[];
     try {
-      uploaded = await this.picker.uploadAttachments(message.sentLocal);
+      uploadedFiles = await this.picker.uploadAttachments(message.sentLocal);
     } catch (error) {
       if (!(error instanceof UploadError || error instanceof RequestError)) throw error;
-      // The person was signed out, or has chosen “Refresh”. The upload continues once they are signed in again.
-      if (
-        error instanceof RequestError &&
-        (error.reason === 'signedOut' || error.serverMessage === SIGNED_OUT_MESSAGE)
-      )
-        return;
+
+      // The upload continues when the person is signed in again.
+      if (isSignedOutError(error)) return;
+
       await this.chats.messageFailed(message);
       void this.toasts.presentError(FILE_ERROR_TOAST, 'chat.fileFailed', 'chat.cantSendTitle');
       return;
     }
-    const attachments = [...message.attachments, ...uploaded.map(withOriginalPicture)];
-    // The person has removed all the files, and there is no text.
-    const isEmpty = !message.message && !attachments.length && !message.preUploadedAttachments?.length;
-    if (isEmpty) return this.removeUnsent(message);
 
-    const ready = { ...message, attachments, pendingAttachments: [] };
-    const sending = this.chats.sendMessageMkII(ready, chat, false, false, undefined, bot);
+    const attachments = [...message.attachments, ...uploadedFiles.map(withOriginalPicture)];
+    // The person may have removed all files during the upload.
+    const isEmpty = !message.message && !attachments.length && !message.preUploadedAttachments?.length;
+    if (isEmpty) {
+      await this.removeUnsent(message);
+      return;
+    }
+
+    const sending = this.sendToChat({ ...message, attachments, pendingAttachments: [] }, chat, bot);
     await this.deleteStoredFiles(message.sentLocal);
     await sending;
   }
+
+  private async sendToChat(
+    message: ConversationMessage,
+    chat: Conversation,
+    bot?: BotOptions,
+  ): Promise<void> {
+    const showSentIndicator = false;
+    const isBroadcast = false;
+    await this.chats.sendMessageMkII(message, chat, showSentIndicator, isBroadcast, undefined, bot);
+  }
+}
+
+function isSignedOutError(error: Error): boolean {
+  if (!(error instanceof RequestError)) return false;
+  return error.reason === 'signedOut' || error.serverMessage === SIGNED_OUT_MESSAGE;
 }
 
 function toPendingAttachment(file: PendingFile): PendingAttachment {
-  const { type, progress, brivelPreview, brivelIconName, brivelAttachment, data, name } = file;
+  const { type, progress, brivelPreview, brivelIconName, brivelAttachment, data } = file;
   const { attachmentLocalId } = brivelAttachment;
-  return { attachmentLocalId, name: data.name ?? name, type, progress, brivelPreview, brivelIconName };
+  const name = data.name ?? file.name;
+  return { attachmentLocalId, name, type, progress, brivelPreview, brivelIconName };
 }
 
-/** Shows the original picture until the server has created smaller versions. */
+/** Makes a new picture appear in its original size until the server has created smaller versions of it. */
 function withOriginalPicture(attachment: Attachment): Attachment {
   const { contentData } = attachment;
   if (!contentData?.mimeType?.includes('image')) return attachment;
+
   const imageSource = `${Environment.mediaStorage}/${contentData.externalFilePath}`;
   return { ...attachment, contentData: { ...contentData, imageSource } };
 }

@@ -5,128 +5,139 @@ import { ChatType, type Conversation, type ConversationMessage, POLL_TIME_MESSAG
 import { isSent } from './message-merge';
 
 /**
- * When the person joined an existing conversation. They can't see the messages from before. Undefined for those who
- * were there from the start.
+ * When the person joined the conversation, or undefined if they took part from the start. They can't see the messages
+ * from before that time.
  */
 export function lateJoinTimestamp(conversation: Conversation): number | undefined {
   const { creatorId, startDateTimestamp, userConversationData } = conversation;
   const { joinedDateTimestamp = 0, userAccountId } = userConversationData ?? {};
-  // The founder's own entry may be created a moment after the chat.
-  const isLater = userAccountId !== creatorId && joinedDateTimestamp > startDateTimestamp;
-  return isLater ? joinedDateTimestamp : undefined;
+  // Even the creator may be added a moment after the conversation was created.
+  const isCreator = userAccountId === creatorId;
+  const hasJoinedLater = !isCreator && joinedDateTimestamp > startDateTimestamp;
+  return hasJoinedLater ? joinedDateTimestamp : undefined;
 }
 
 /**
  * The time by which chats are sorted: that of the latest message, sent or not. Without messages, it is when the person
- * joined.
+ * joined the chat.
  */
 export function lastActivityTimestamp(conversation: Conversation): number {
   const { latestMessage, messages, startDateTimestamp } = conversation;
-  const sent = latestMessage?.sentTimestamp ?? lateJoinTimestamp(conversation) ?? startDateTimestamp;
-  const last = messages.at(-1);
-  return last && !isSent(last) ? Math.max(sent, last.sentTimestamp) : sent;
+  const joinTimestamp = lateJoinTimestamp(conversation) ?? startDateTimestamp;
+  const lastSentTimestamp = latestMessage?.sentTimestamp ?? joinTimestamp;
+  const lastMessage = messages.at(-1);
+  const endsWithUnsentMessage = lastMessage && !isSent(lastMessage);
+  return endsWithUnsentMessage ? Math.max(lastSentTimestamp, lastMessage.sentTimestamp) : lastSentTimestamp;
 }
 
 /** Whether the chat has messages of the person that failed or are still being sent. */
 export function unsentState({ messages }: Conversation): 'failed' | 'waiting' | undefined {
-  const waiting = messages.filter((message) => !isSent(message));
-  if (waiting.some(({ sendFailed }) => sendFailed)) return 'failed';
-  return waiting.length ? 'waiting' : undefined;
+  const unsentMessages = messages.filter((message) => !isSent(message));
+  if (!unsentMessages.length) return undefined;
+  return unsentMessages.some(({ sendFailed }) => sendFailed) ? 'failed' : 'waiting';
 }
 
-/** The archived chats or the others, with the latest first. */
+/** Returns either the archived chats or all others, with the latest first. */
 export function archivedOrActiveChats(
   conversations: readonly Conversation[],
   archived = false,
 ): Conversation[] {
   return conversations
     .filter((conversation) => isArchivedConversation(conversation) === archived)
-    .sort((one, other) => lastActivityTimestamp(other) - lastActivityTimestamp(one));
+    .sort((first, second) => lastActivityTimestamp(second) - lastActivityTimestamp(first));
 }
 
-/** Searches chats by title, messages or id. `said` has the ids of further chats in which the server found the text. */
+/**
+ * Searches chats by title, messages or id. `foundChatIds` has the ids of further chats that contain the text, in
+ * messages that aren't loaded.
+ */
 export function searchConversations(
   conversations: readonly Conversation[],
   text: string,
   foundChatIds: ReadonlySet<number> = new Set(),
 ): Conversation[] {
   if (!text.trim()) return [...conversations];
-  const says = createMessageFilter(text);
+
+  const containsText = createMessageFilter(text);
   return conversations.filter(
     ({ title, conversationId, messages }) =>
-      says({ message: title }) ||
+      containsText({ message: title }) ||
       conversationId === Number(text) ||
       foundChatIds.has(conversationId) ||
-      messages.some(says),
+      messages.some(containsText),
   );
 }
 
 type SearchableMessage = Pick<ConversationMessage, 'message' | 'deleted'> & { statusMessage?: boolean };
 
-/** Creates a function that finds messages with a text. It ignores deleted messages and status messages. */
+/** Creates a filter for messages that contain a text. It leaves out deleted messages and status messages. */
 export function createMessageFilter(text: string): (message: SearchableMessage) => boolean {
-  const wanted = normaliseForSearch(text);
-  return (said) =>
-    !isDeletedMessage(said) &&
-    !said.statusMessage &&
-    normaliseForSearch(removeMarkup(said.message)).includes(wanted);
+  const searchText = normaliseForSearch(text);
+  return (message) => {
+    if (isDeletedMessage(message) || message.statusMessage) return false;
+    return normaliseForSearch(removeMarkup(message.message)).includes(searchText);
+  };
 }
 
 /**
- * Removes the markup of a message. It runs for every message, so it uses simple patterns, which are faster than a
- * parser.
+ * Removes the HTML from a message. A search calls this for every message, so it uses simple patterns, which are faster
+ * than a parser.
  */
 function removeMarkup(message: string): string {
-  if (!/[<&]/.test(message)) return message;
-  return unescapeMarkup(message.replace(/<br\s*\/?>|<\/(p|li)>/gi, ' ').replace(/<[^<>]*>/g, ''));
+  const hasMarkup = /[<&]/.test(message);
+  if (!hasMarkup) return message;
+
+  const withSpacesForLines = message.replace(/<br\s*\/?>|<\/(p|li)>/gi, ' ');
+  return unescapeMarkup(withSpacesForLines.replace(/<[^<>]*>/g, ''));
 }
 
 /** Whether the conversation contains only the person's own broadcasts. Answers to them arrive in separate chats. */
 export function hasOnlyOwnBroadcasts(conversation: Conversation): boolean {
   const { messages, userConversationData, conversationUsers, hasTalk } = conversation;
-  const own = userConversationData?.conversationUserId;
-  // Until the chat is opened, the device may only have its latest message.
-  const isAnswered = conversationUsers.some(
-    ({ conversationUserId, sentId }) => conversationUserId !== own && sentId > 0,
+  const ownId = userConversationData?.conversationUserId;
+  // Only the latest message may be on the device, so it also matters whether the others have ever written something.
+  const haveOthersWritten = conversationUsers.some(
+    ({ conversationUserId, sentId }) => conversationUserId !== ownId && sentId > 0,
   );
-  return (
-    !!messages.length &&
-    !hasTalk &&
-    !isAnswered &&
-    messages.every((message) => isBroadcastMessage(message) && message.conversationUserId === own)
-  );
+  if (!messages.length || hasTalk || haveOthersWritten) return false;
+  return messages.every((message) => isBroadcastMessage(message) && message.conversationUserId === ownId);
 }
 
-/** Whether a message is a broadcast, which each recipient got individually. */
+/** Whether the message was sent to many people, who each got it individually. */
 export const isBroadcastMessage = ({ broadcastMessage, broadcastConversationMessage }: ConversationMessage) =>
   !!broadcastMessage || !!broadcastConversationMessage;
 
 /** Whether the latest message is a poll whose question isn't on the device yet. */
 export function isLatestPollMissing({ messages }: Conversation): boolean {
-  const last = messages.at(-1);
-  return last?.message === POLL_TIME_MESSAGE && !last.poll;
+  const lastMessage = messages.at(-1);
+  return lastMessage?.message === POLL_TIME_MESSAGE && !lastMessage.poll;
 }
 
+/** The buttons for new chats. There is only room for a button while the person has at most `maxChats` chats. */
+const NEW_CHAT_TILES = [
+  { type: ChatType.INDIVIDUAL, maxChats: 7 },
+  { type: ChatType.GROUP, maxChats: 5 },
+  { type: ChatType.TEAM, maxChats: 3 },
+  { type: ChatType.BROADCAST, maxChats: 4 },
+];
+const MAX_CHATS_WITH_SUPPORT_TILE = 6;
+
 /**
- * The eight tiles beside the list while no chat is open: the latest chats, and the types of chats that the person can
- * start.
+ * The eight tiles that a wide screen shows while no chat is open: the latest chats, and buttons to start new ones. Empty
+ * tiles are undefined.
  */
 export function tilesWithoutOpenChat(
-  latest: readonly Conversation[],
+  latestChats: readonly Conversation[],
 ): (Conversation | ChatType | undefined)[] {
-  const count = latest.length;
-  const kinds: [ChatType, below: number][] = [
-    [ChatType.INDIVIDUAL, 8],
-    [ChatType.GROUP, 6],
-    [ChatType.TEAM, 4],
-    [ChatType.BROADCAST, 5],
-  ];
+  const chatCount = latestChats.length;
+  const [latestChat, secondChat] = latestChats;
+  const olderChats = latestChats.slice(2, 8).reverse();
+  const newChatTiles = NEW_CHAT_TILES.filter(({ maxChats }) => chatCount <= maxChats);
   return [
-    ...(count < 7 ? [ChatType.SUPPORT] : []),
-    ...latest.slice(2, 8).reverse(),
-    ...(count < 3 ? [undefined] : []),
-    latest[1],
-    latest[0],
-    ...kinds.flatMap(([kind, below]) => (count < below ? [kind] : [])),
+    ...(chatCount <= MAX_CHATS_WITH_SUPPORT_TILE ? [ChatType.SUPPORT] : []),
+    ...(olderChats.length ? olderChats : [undefined]),
+    secondChat,
+    latestChat,
+    ...newChatTiles.map(({ type }) => type),
   ];
 }

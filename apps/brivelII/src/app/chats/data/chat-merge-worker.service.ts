@@ -1,17 +1,18 @@
 import { Injectable } from '@angular/core';
 import type { ConversationMessage } from '@common/wire/chats';
-import { BehaviorSubject, filter, firstValueFrom, Subject, takeUntil, throwIfEmpty } from 'rxjs';
+import { BehaviorSubject, filter, firstValueFrom, Subject, takeUntil } from 'rxjs';
 import { mergeMessages } from './message-merge';
 
 export interface MergeRequest {
   method: 'mergeMessages';
   uuid: string;
-  newVersions: readonly ConversationMessage[];
-  existing: readonly ConversationMessage[];
+  newMessages: readonly ConversationMessage[];
+  existingMessages: readonly ConversationMessage[];
 }
 
 export interface MergeAnswer {
   method: string;
+  /** The `uuid` of the request. */
   uuid: string;
   merged?: ConversationMessage[];
 }
@@ -22,7 +23,7 @@ interface MergeWorker {
   uuid: string;
 }
 
-/** Below this number of messages, merging them here is faster than sending them to the worker. */
+/** Fewer messages are merged without the worker, because sending them there would take longer. */
 const MIN_MESSAGES_FOR_WORKER = 200;
 
 /** Merges many messages in a worker, so that the interface doesn't freeze after a long absence. */
@@ -34,6 +35,7 @@ export class ChatMergeWorkerService {
 
   constructor() {
     if (typeof Worker === 'undefined') return;
+
     const worker = new Worker(new URL('./chatter.worker', import.meta.url), {
       type: 'module',
       name: 'chatter-worker',
@@ -52,39 +54,39 @@ export class ChatMergeWorkerService {
   }
 
   mergeMessages(
-    fresh: readonly ConversationMessage[],
-    held?: readonly ConversationMessage[],
+    newMessages: readonly ConversationMessage[],
+    existingMessages?: readonly ConversationMessage[],
   ): ConversationMessage[] {
-    return mergeMessages(fresh, held);
+    return mergeMessages(newMessages, existingMessages);
   }
 
-  /** Merges new messages into the existing ones, in the worker if there are many. */
+  /** Merges new messages into the existing ones. If there are only a few, it does this without the worker. */
   async mergeInWorker(
-    fresh: readonly ConversationMessage[],
-    held: readonly ConversationMessage[] = [],
+    newMessages: readonly ConversationMessage[],
+    existingMessages: readonly ConversationMessage[] = [],
   ): Promise<ConversationMessage[]> {
     const worker = this.workers.value[0]?.worker;
-    if (!worker || fresh.length < MIN_MESSAGES_FOR_WORKER) return mergeMessages(fresh, held);
+    if (!worker || newMessages.length < MIN_MESSAGES_FOR_WORKER) {
+      return mergeMessages(newMessages, existingMessages);
+    }
 
     const uuid = crypto.randomUUID();
-    const answer = firstValueFrom(
-      this.workRetArray.pipe(
-        filter((answered) => answered.uuid === uuid),
-        takeUntil(this.workerFailed),
-        throwIfEmpty(),
-      ),
-    );
+    const answer = this.waitForAnswer(uuid);
     this.setWorkersBusy(true);
-    worker.postMessage({
-      method: 'mergeMessages',
-      uuid,
-      newVersions: fresh,
-      existing: held,
-    } satisfies MergeRequest);
-    return answer.then(
-      ({ merged }) => merged ?? mergeMessages(fresh, held),
-      () => mergeMessages(fresh, held),
+    const request: MergeRequest = { method: 'mergeMessages', uuid, newMessages, existingMessages };
+    worker.postMessage(request);
+    const mergedInWorker = await answer;
+    return mergedInWorker ?? mergeMessages(newMessages, existingMessages);
+  }
+
+  /** Waits for the merged messages from the worker. Returns undefined if the worker fails. */
+  private async waitForAnswer(uuid: string): Promise<ConversationMessage[] | undefined> {
+    const answers = this.workRetArray.pipe(
+      filter((answer) => answer.uuid === uuid),
+      takeUntil(this.workerFailed),
     );
+    const answer = await firstValueFrom(answers, { defaultValue: undefined });
+    return answer?.merged;
   }
 
   private setWorkersBusy(busy: boolean): void {

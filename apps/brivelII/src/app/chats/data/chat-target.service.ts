@@ -1,12 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import type { ChatTarget } from './chat-utils.service';
-import { ChatService } from './chat.service';
+import { ChatService, type ConversationInput } from './chat.service';
 import { OpenChatService } from './open-chat.service';
 
-/** The loading indicator disappears after this time. The chat still opens once it is loaded. */
+/** The loading indicator disappears after this time. The chat still opens once it is created. */
 const LOADER_TIMEOUT_MS = 2000;
 
+/** Opens the chat that somebody has chosen in the menu for new chats. */
 @Injectable({ providedIn: 'root' })
 export class ChatTargetService {
   private readonly chats = inject(ChatService);
@@ -15,17 +16,23 @@ export class ChatTargetService {
 
   async openTarget(target: ChatTarget | undefined): Promise<void> {
     if (!target) return;
-    if (typeof target === 'number' || !('subject' in target || 'eventFixtureId' in target)) {
-      return this.chatOpener.findAndOpenStandardChat(target);
-    }
 
-    const made = this.chats.createOrFindConversation(target);
+    const isMemberOrTeam = typeof target === 'number' || !('subject' in target || 'eventFixtureId' in target);
+    if (isMemberOrTeam) {
+      await this.chatOpener.findAndOpenStandardChat(target);
+    } else {
+      await this.createAndOpen(target);
+    }
+  }
+
+  private async createAndOpen(input: ConversationInput): Promise<void> {
+    const creation = this.chats.createOrFindConversation(input);
     try {
-      await this.loader.withLoader(() => made, LOADER_TIMEOUT_MS, { spinner: 'bubbles' });
+      await this.loader.withLoader(() => creation, LOADER_TIMEOUT_MS, { spinner: 'bubbles' });
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
     }
-    const conversation = await made;
+    const conversation = await creation;
     if (conversation) {
       await this.chatOpener.openConversation(conversation.conversationId);
     }

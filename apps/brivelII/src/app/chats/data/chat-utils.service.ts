@@ -39,17 +39,22 @@ import { SupportQuestionService } from './support-question.service';
 /** Who a new chat is with: a member's id, a team, or the data of a new group or of a match's chat. */
 export type ChatTarget = number | ContactLabel | ConversationInput;
 
-/** Only messages newer than this can start the confetti. */
+/** Older messages don't start the confetti any more. */
 const CONFETTI_MAX_AGE_MS = MINUTE_MS;
 /** The account that replaces people whose data was erased. */
 const ARCHIVE_USER = 100;
 /** Finds a link to a web page, such as "www.example.org". */
 const WEB_LINK = /\b(?:[a-z]{3,9}:(?:\/\/)?|www\.)[a-z\d.-]+/i;
+const WEEKDAY_FORMAT = 'cccc';
+const FULL_DATE_FORMAT = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;
+/** For messages of the last days, the weekday is enough. */
+const MAX_DAYS_WITH_WEEKDAY = 5;
 
-/** The team or group in the current season, as each season may have its own copy. Undefined if it was deleted. */
+/** Finds this season's version of a team or group. Returns undefined if it was deleted. */
 function findCurrentLabel(contactLabelId: number, labels: readonly ContactLabel[]): ContactLabel | undefined {
-  const label = labels.find((one) => one.contactLabelId === contactLabelId);
-  if (!label || isInCurrentSeason(label)) return label && isLive(label) ? label : undefined;
+  const label = labels.find((other) => other.contactLabelId === contactLabelId);
+  if (!label) return undefined;
+  if (isInCurrentSeason(label)) return isLive(label) ? label : undefined;
   return label.newSeasonId ? findCurrentLabel(label.newSeasonId, labels) : undefined;
 }
 
@@ -57,8 +62,7 @@ function findCurrentLabel(contactLabelId: number, labels: readonly ContactLabel[
 @Injectable({ providedIn: 'root' })
 export class ChatUtilsService {
   private readonly contactCreator = inject(AddContactService);
-  private readonly access = inject(RightsService);
-  private readonly rights = this.access.rights;
+  private readonly rights = inject(RightsService);
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
@@ -68,55 +72,55 @@ export class ChatUtilsService {
   private readonly modals = inject(ModalService);
   private readonly resolution = inject(ResolutionService);
   private readonly supportQuestion = inject(SupportQuestionService);
-  private readonly teams = inject(ChooseTeamService);
+  private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   /** How long a member is shown as typing or online, in milliseconds. */
   readonly STATUS_TIME = 6000;
 
-  private readonly lastingContacts = new Map<number, Contact>();
+  /** The contacts of the support and of the account for erased people. They are the same in every club. */
+  private readonly permanentContacts = new Map<number, Contact>();
 
   constructor() {
     inject(StoreWorkerAdapterService)
       .clubIsLoaded.pipe(filter(Boolean))
       .subscribe(() => {
-        for (const id of [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER]) {
+        for (const id of this.permanentContactIds) {
           void this.missingContact(id);
         }
       });
+  }
+
+  private get permanentContactIds(): number[] {
+    return [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER];
   }
 
   /**
    * Asks what kind of chat to start, and with whom. Returns undefined if the person cancels or is sent to another page.
    */
   async showNewChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
-    const kind = await this.modals.open(newChat, {}, bottomSheet);
-    return kind && this.startNew(kind, user);
+    const chatType = await this.modals.open(newChat, {}, bottomSheet);
+    return chatType && this.startNew(chatType, user);
   }
 
   /** Does the same as `showNewChatOptions()`, but first explains each kind of chat. */
   async explainChatOptions(user: CurrentUser): Promise<ChatTarget | undefined> {
-    const kind = await this.modals.open(chatOptionsExplainer, { priority: '' });
-    return kind && this.startNew(kind, user);
+    const chatType = await this.modals.open(chatOptionsExplainer, { priority: '' });
+    return chatType && this.startNew(chatType, user);
   }
 
   /**
    * Asks with whom to start a chat of this kind. Returns undefined if the person cancels or is sent to another page.
    */
-  async startNew(kind: ChatType, user: CurrentUser): Promise<ChatTarget | undefined> {
-    const isManager = this.rights().clubAdmin;
-    switch (kind) {
+  async startNew(chatType: ChatType, user: CurrentUser): Promise<ChatTarget | undefined> {
+    switch (chatType) {
       case ChatType.INDIVIDUAL:
-        return this.chooseMember(isManager);
+        return this.chooseMember();
       case ChatType.GROUP:
         return this.chooseGroupMembers();
       case ChatType.TEAM:
-        if (isWaiting(user)) {
-          void this.toasts.presentToast('memberPicker.waitingText', 'memberPicker.waiting');
-          return undefined;
-        }
-        return (await this.teams.chooseTeam(user, 'chat'))?.[0];
+        return this.chooseTeam(user);
       case ChatType.BROADCAST:
         await this.startBroadcast(user);
         return undefined;
@@ -124,12 +128,7 @@ export class ChatUtilsService {
         await this.explainEventChats();
         return undefined;
       case ChatType.SUPPORT: {
-        // Right after the app starts, the person's rights may not be loaded yet.
-        const isAdministrator = await this.access.hasAnyRight('clubAdmin');
-        // Others are asked whether they would rather write to their club's administrators. People who wait to be
-        // accepted can't see these.
-        const isDecided = isAdministrator || isWaiting(user);
-        const wantsSupport = isDecided || (await this.supportQuestion.ask(this.supportContact));
+        const wantsSupport = await this.confirmSupportChat(user);
         return wantsSupport ? this.clubs.SUPPORT_USER.userAccountId : undefined;
       }
       default:
@@ -138,21 +137,25 @@ export class ChatUtilsService {
   }
 
   async newChatForContactLabel(contactLabel: ContactLabel): Promise<ConversationInput | undefined> {
-    return this.modals.open(
-      newGroupChat,
-      { contactLabel },
-      this.resolution.isMobileResolution ? {} : bottomSheet,
-    );
+    const modalStyle = this.resolution.isMobileResolution ? {} : bottomSheet;
+    return this.modals.open(newGroupChat, { contactLabel }, modalStyle);
   }
 
-  private async chooseMember(isManager: boolean): Promise<number | undefined> {
-    const picked = await this.modals.open(memberPicker, { action: 'newChat', isManager });
-    if (typeof picked === 'number') return picked;
-    if (picked !== 'selectedNew') return undefined;
-    return new Promise((chosen) => {
-      const asked = this.contactCreator.showOptions(undefined, ({ userAccountId }) => chosen(userAccountId));
-      void asked.then(() => chosen(undefined));
+  /** Lets the person choose a member, or add a new one to the club. Returns the member's id. */
+  private async chooseMember(): Promise<number | undefined> {
+    const isManager = this.rights.rights().clubAdmin;
+    const result = await this.modals.open(memberPicker, { action: 'newChat', isManager });
+    if (typeof result === 'number') return result;
+    return result === 'selectedNew' ? this.addMember() : undefined;
+  }
+
+  /** Lets the person add a member to the club. Returns the new member's id, or undefined if they cancel. */
+  private async addMember(): Promise<number | undefined> {
+    let newMemberId: number | undefined;
+    await this.contactCreator.showOptions(undefined, ({ userAccountId }) => {
+      newMemberId ??= userAccountId;
     });
+    return newMemberId;
   }
 
   /**
@@ -161,34 +164,63 @@ export class ChatUtilsService {
    */
   private async chooseGroupMembers(): Promise<ConversationInput | undefined> {
     const inputs = { action: 'newGroup', allowMultiple: true, next: newGroupChat } as const;
-    const made: unknown = await this.modals.open(memberPicker, inputs, { hasPageStack: true });
-    if (made === 'selectedNew') {
+    const result: unknown = await this.modals.open(memberPicker, inputs, { hasPageStack: true });
+    if (result === 'selectedNew') {
       await this.contactCreator.showOptions();
     }
-    return typeof made === 'object' && made && 'subject' in made ? (made as ConversationInput) : undefined;
+    const isNewGroup = typeof result === 'object' && result && 'subject' in result;
+    return isNewGroup ? (result as ConversationInput) : undefined;
+  }
+
+  private async chooseTeam(user: CurrentUser): Promise<ContactLabel | undefined> {
+    if (isWaiting(user)) {
+      void this.toasts.presentToast('memberPicker.waitingText', 'memberPicker.waiting');
+      return undefined;
+    }
+    const chosenTeams = await this.teamChooser.chooseTeam(user, 'chat');
+    return chosenTeams?.[0];
+  }
+
+  /**
+   * Asks members whether they would rather write to their club's administrators than to the support. Administrators
+   * aren't asked, and neither are people who wait to be accepted, because they can't see the administrators.
+   */
+  private async confirmSupportChat(user: CurrentUser): Promise<boolean> {
+    // This waits for the person's rights, which may not be loaded right after the start.
+    const isAdministrator = await this.rights.hasAnyRight('clubAdmin');
+    return isAdministrator || isWaiting(user) || this.supportQuestion.ask(this.supportContact);
   }
 
   /**
    * Starts a new message to a saved list. It goes to the current members of its teams, but not to people who have left
    * the club.
    */
-  async writeToSavedList(user: CurrentUser, { title, sentTo = [], chosen }: Conversation): Promise<void> {
-    const labels = chosen?.teamIds.length ? await firstDefinedValue(this.labels.allContactLabels) : [];
-    const teams = (chosen?.teamIds ?? []).flatMap((id) => findCurrentLabel(id, labels) ?? []);
+  async writeToSavedList(user: CurrentUser, savedList: Conversation): Promise<void> {
+    const { title, sentTo = [], chosen } = savedList;
+    const teamIds = chosen?.teamIds ?? [];
+    const labels = teamIds.length ? await firstDefinedValue(this.labels.allContactLabels) : [];
+    const teams = teamIds.flatMap((id) => findCurrentLabel(id, labels) ?? []);
     // If one of the teams no longer exists, the message goes to everybody who got the last one.
-    const isWhole = chosen && teams.length === chosen.teamIds.length;
-    const found = await Promise.all(
-      (isWhole ? chosen.memberIds : sentTo).map(
-        (id) => this.addressBook.getContactSync(id, true) ?? this.missingContact(id),
-      ),
+    const doAllTeamsExist = chosen && teams.length === teamIds.length;
+    const members = await this.findMembers(doAllTeamsExist ? chosen.memberIds : sentTo);
+    const hasRecipients = members.length > 0 || teams.length > 0;
+    await this.startBroadcast(user, hasRecipients ? { title, members, teams } : undefined);
+  }
+
+  /** Finds the members with these ids, without those who have left the club. */
+  private async findMembers(userAccountIds: readonly number[]): Promise<Contact[]> {
+    const noFetch = true;
+    const contacts = await Promise.all(
+      userAccountIds.map((id) => this.addressBook.getContactSync(id, noFetch) ?? this.missingContact(id)),
     );
-    const members = found.filter((member) => !!member && !isDeletedMember(member)) as Contact[];
-    await this.startBroadcast(user, members.length || teams.length ? { title, members, teams } : undefined);
+    return contacts.flatMap((contact) => (contact && !isDeletedMember(contact) ? [contact] : []));
   }
 
   private async startBroadcast(user: CurrentUser, savedList?: SavedList): Promise<void> {
-    if (!(await this.canBroadcast(user))) {
-      return this.toasts.presentToast('newChat.noBroadcasts');
+    const isAllowed = await this.canBroadcast(user);
+    if (!isAllowed) {
+      await this.toasts.presentToast('newChat.noBroadcasts');
+      return;
     }
     const inputs = { sendType: 'broadcast', showChoice: false, isModal: true, savedList } as const;
     void this.modals.open(broadcastComposer, inputs, { id: 'push-notifications' });
@@ -200,46 +232,61 @@ export class ChatUtilsService {
 
   /** Administrators, the support, and managers of a team or group may write to many people at once. */
   private async canBroadcast(user: CurrentUser): Promise<boolean> {
-    if (this.rights().clubAdmin) return true;
-    if (user.userAccountId === this.clubs.SUPPORT_USER.userAccountId) return true;
-    // In a club without teams, the request below would never be answered.
-    const leads = user.addressLabels?.some((place) => isLive(place) && place.clubRole.isManager);
-    if (!leads) return false;
-    return (await firstDefinedValue(this.labels.getTeamsIManage(user.addressLabels, true))).length > 0;
+    const isSupportUser = user.userAccountId === this.clubs.SUPPORT_USER.userAccountId;
+    if (this.rights.rights().clubAdmin || isSupportUser) return true;
+
+    // In a club without teams, `getTeamsIManage()` would never emit anything.
+    const isManager = user.addressLabels?.some((place) => isLive(place) && place.clubRole.isManager);
+    if (!isManager) return false;
+
+    const includeSections = true;
+    const managedTeams = await firstDefinedValue(
+      this.labels.getTeamsIManage(user.addressLabels, includeSections),
+    );
+    return managedTeams.length > 0;
   }
 
   /** The heading above the first message of each day, such as "Today" or "Tuesday". Empty for all other messages. */
   calcDayHeader(index: number, messages: readonly ConversationMessage[], zone?: string): string {
-    const dayOf = (message: ConversationMessage) => {
-      const time = this.dates.fromMillis(message.sentTimestamp);
-      return (zone ? time.setZone(zone) : time).startOf('day');
-    };
     const message = messages[index];
     if (!message) return '';
 
-    const day = dayOf(message);
-    const before = messages[index - 1];
-    if (before && dayOf(before).hasSame(day, 'day')) return '';
+    const day = this.dayOf(message, zone);
+    const previousMessage = messages[index - 1];
+    const isFirstOfDay = !previousMessage || !this.dayOf(previousMessage, zone).hasSame(day, 'day');
+    if (!isFirstOfDay) return '';
 
     // The current day is read each time, because a chat may stay open past midnight.
-    const today = this.dates.fromMillis(this.dates.startOfToday());
-    const ago = Math.round((zone ? this.dates.getLocal(zone).startOf('day') : today).diff(day, 'days').days);
-    if (ago < 2) return this.dates.dayDivider(message.sentTimestamp);
+    const today = zone
+      ? this.dates.getLocal(zone).startOf('day')
+      : this.dates.fromMillis(this.dates.startOfToday());
+    const daysAgo = Math.round(today.diff(day, 'days').days);
+    if (daysAgo < 2) return this.dates.dayDivider(message.sentTimestamp);
 
-    const name = ago <= 5 ? day.toFormat('cccc') : day.toLocaleString(FULL_DATE_FORMAT);
-    return name.charAt(0).toLocaleUpperCase() + name.slice(1);
+    const dayName =
+      daysAgo <= MAX_DAYS_WITH_WEEKDAY ? day.toFormat(WEEKDAY_FORMAT) : day.toLocaleString(FULL_DATE_FORMAT);
+    return dayName.charAt(0).toLocaleUpperCase() + dayName.slice(1);
+  }
+
+  private dayOf({ sentTimestamp }: ConversationMessage, zone?: string) {
+    const time = this.dates.fromMillis(sentTimestamp);
+    return (zone ? time.setZone(zone) : time).startOf('day');
   }
 
   /** All day headings, by the index of the message below them. */
   dayHeaders(messages: readonly ConversationMessage[]): Map<number, string> {
     const headers = new Map<number, string>();
     // Calculating with dates is slow, so it is done only once for each day.
-    let [begins, ends] = [0, 0];
-    messages.forEach(({ sentTimestamp }, at) => {
-      if (sentTimestamp >= begins && sentTimestamp < ends) return;
+    let dayStart = 0;
+    let dayEnd = 0;
+    messages.forEach(({ sentTimestamp }, index) => {
+      const isSameDay = sentTimestamp >= dayStart && sentTimestamp < dayEnd;
+      if (isSameDay) return;
+
       const day = this.dates.fromMillis(sentTimestamp).startOf('day');
-      [begins, ends] = [day.toMillis(), day.plus({ days: 1 }).toMillis()];
-      headers.set(at, this.calcDayHeader(at, messages));
+      dayStart = day.toMillis();
+      dayEnd = day.plus({ days: 1 }).toMillis();
+      headers.set(index, this.calcDayHeader(index, messages));
     });
     return headers;
   }
@@ -249,13 +296,14 @@ export class ChatUtilsService {
    * left out.
    */
   injectLatestMessage(conversation: Conversation): Conversation {
-    const { latestMessage, userConversationData, messages } = conversation;
-    if (!latestMessage || !userConversationData || !wasMemberWhenSent(userConversationData, latestMessage)) {
-      return conversation;
-    }
-    const id = conversation.latestMessageId ?? latestMessage.conversationMessageId;
-    if (messages?.some(({ conversationMessageId }) => conversationMessageId === id)) return conversation;
-    return { ...conversation, messages: [...(messages ?? []), latestMessage] };
+    const { latestMessage, userConversationData, messages = [] } = conversation;
+    const isVisible =
+      latestMessage && userConversationData && wasMemberWhenSent(userConversationData, latestMessage);
+    if (!isVisible) return conversation;
+
+    const latestId = conversation.latestMessageId ?? latestMessage.conversationMessageId;
+    const isInList = messages.some(({ conversationMessageId }) => conversationMessageId === latestId);
+    return isInList ? conversation : { ...conversation, messages: [...messages, latestMessage] };
   }
 
   injectLatestMessages(conversations: readonly Conversation[]): Conversation[] {
@@ -267,12 +315,15 @@ export class ChatUtilsService {
    * set.
    */
   async getUrlScrape(text: string, quiet = false): Promise<LinkPreview | false> {
-    if (text.includes('@') || !WEB_LINK.test(text)) return false;
-    const asked = { scrapeUrl: text, scrapeUrlOutput: 'test2' } as const;
+    const hasLink = !text.includes('@') && WEB_LINK.test(text);
+    if (!hasLink) return false;
+
     try {
-      return await this.wss.request('scrapeUrl', asked, { noDuplicates: true });
+      const request = { scrapeUrl: text, scrapeUrlOutput: 'test2' } as const;
+      return await this.wss.request('scrapeUrl', request, { noDuplicates: true });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
+
       if (!quiet && isWorthReporting(error)) {
         void this.toasts.presentToast(error.message);
       }
@@ -292,23 +343,23 @@ export class ChatUtilsService {
     const conversation = conversations.find((other) => other.conversationId === conversationId);
     if (!conversation) return undefined;
 
+    const withoutStatus = { ...conversation, info: undefined };
     const { statusJSON } = conversation;
-    if (!statusJSON) return { ...conversation, info: undefined };
+    if (!statusJSON) return withoutStatus;
 
-    setTimeout(() => callback({ ...conversation, info: undefined }), this.STATUS_TIME);
+    setTimeout(() => callback(withoutStatus), this.STATUS_TIME);
     const message = `${statusJSON.firstName} ${statusJSON.text}`;
     return { ...conversation, info: { message, style: 'alert' } };
   }
 
   /** Loads a person who may not be in the address book, such as Brivel's support. */
   async missingContact(userAccountId: number): Promise<Contact | undefined> {
-    const known = this.lastingContacts.get(userAccountId);
-    if (known) return known;
+    const storedContact = this.permanentContacts.get(userAccountId);
+    if (storedContact) return storedContact;
 
     const [contact] = await this.addressBook.getMissingContact(userAccountId);
-    const isLasting = [this.clubs.SUPPORT_USER.userAccountId, ARCHIVE_USER].includes(userAccountId);
-    if (contact && isLasting) {
-      this.lastingContacts.set(userAccountId, contact);
+    if (contact && this.permanentContactIds.includes(userAccountId)) {
+      this.permanentContacts.set(userAccountId, contact);
     }
     return contact;
   }
@@ -316,10 +367,9 @@ export class ChatUtilsService {
   /** Brivel's support as a contact. */
   get supportContact(): Contact {
     const { SUPPORT_USER } = this.clubs;
-    const known = this.lastingContacts.get(SUPPORT_USER.userAccountId);
-    return (
-      known ?? createNonMemberContact({ ...SUPPORT_USER, isSupportUser: true }, SUPPORT_USER.addressBookId)
-    );
+    const loadedContact = this.permanentContacts.get(SUPPORT_USER.userAccountId);
+    if (loadedContact) return loadedContact;
+    return createNonMemberContact({ ...SUPPORT_USER, isSupportUser: true }, SUPPORT_USER.addressBookId);
   }
 
   /** The chats of a club and those with the support, with the latest first. */
@@ -328,11 +378,12 @@ export class ChatUtilsService {
     club: Pick<ClubRecord, 'addressBookId'> | undefined,
   ): Conversation[] {
     if (!club) return [];
-    const shown = [club.addressBookId, this.clubs.SUPPORT_USER.addressBookId];
-    const latest = ({ latestMessage }: Conversation) => latestMessage?.sentTimestamp ?? -1;
+
+    const addressBookIds = [club.addressBookId, this.clubs.SUPPORT_USER.addressBookId];
+    const lastSentTimestamp = ({ latestMessage }: Conversation) => latestMessage?.sentTimestamp ?? -1;
     return conversations
-      .filter(({ addressBookId }) => shown.includes(addressBookId))
-      .sort((one, other) => latest(other) - latest(one));
+      .filter(({ addressBookId }) => addressBookIds.includes(addressBookId))
+      .sort((first, second) => lastSentTimestamp(second) - lastSentTimestamp(first));
   }
 
   /** A copy of `target`, with all fields of `source` that aren't empty. */
@@ -340,42 +391,39 @@ export class ChatUtilsService {
     target: Message,
     source: Message,
   ): Message {
-    const said = Object.entries(source).filter(([, value]) => value);
-    return { ...target, ...Object.fromEntries(said) };
+    const filledFields = Object.entries(source).filter(([, value]) => value);
+    return { ...target, ...Object.fromEntries(filledFields) };
   }
 
   /** Adds the title, type and picture that this person sees. */
-  updateConversationUserProfiles(conversation: Conversation, around: DisplayContext): Conversation {
-    return { ...conversation, ...describeConversation(conversation, around) };
+  updateConversationUserProfiles(conversation: Conversation, context: DisplayContext): Conversation {
+    return { ...conversation, ...describeConversation(conversation, context) };
   }
 
   updateConversationsUserProfiles(
     conversations: readonly Conversation[],
-    around: DisplayContext,
+    context: DisplayContext,
   ): Conversation[] {
-    return conversations.map((conversation) => this.updateConversationUserProfiles(conversation, around));
+    return conversations.map((conversation) => this.updateConversationUserProfiles(conversation, context));
   }
 
-  /** Everything on the device that is needed to name conversations. */
   createDisplayContext(user: CurrentUser, labels: readonly ContactLabel[]): DisplayContext {
-    const byId = new Map(labels.map((label) => [label.contactLabelId, label]));
+    const labelsById = new Map(labels.map((label) => [label.contactLabelId, label]));
     return {
       user,
       supportContact: this.supportContact,
-      findContact: (id) => this.addressBook.getContactSync(id),
-      findLabel: (id) => byId.get(id),
-      findEvent: (id) => this.events.get(id),
+      findContact: (userAccountId) => this.addressBook.getContactSync(userAccountId),
+      findLabel: (contactLabelId) => labelsById.get(contactLabelId),
+      findEvent: (eventFixtureId) => this.events.get(eventFixtureId),
     };
   }
 
   /** Reads a parameter after the "#" in the page's address. */
   findGetParameter(name: string): string | null {
     const { href } = location;
-    const pairs = href
-      .slice(href.indexOf('#') + 1)
-      .split('&')
-      .map((pair) => pair.split('='));
-    const value = pairs.filter(([key]) => key === name).at(-1)?.[1];
+    const parameters = href.slice(href.indexOf('#') + 1).split('&');
+    const pairs = parameters.map((parameter) => parameter.split('='));
+    const [, value] = pairs.filter(([key]) => key === name).at(-1) ?? [];
     return value === undefined ? null : decodeURIComponent(value);
   }
 
@@ -385,12 +433,12 @@ export class ChatUtilsService {
 
   /** Shows confetti for a new message with congratulations. */
   checkEasterEgg({ message, sentTimestamp, statusMessage }: ConversationMessage): void {
-    const signs =
-      statusMessage || Date.now() - sentTimestamp > CONFETTI_MAX_AGE_MS
-        ? undefined
-        : emojisForCongratulations(message);
-    if (signs) {
-      rainEmojis(signs, this.randomInRange);
+    const isRecent = Date.now() - sentTimestamp <= CONFETTI_MAX_AGE_MS;
+    if (statusMessage || !isRecent) return;
+
+    const emojis = emojisForCongratulations(message);
+    if (emojis) {
+      rainEmojis(emojis, this.randomInRange);
     }
   }
 
@@ -398,5 +446,3 @@ export class ChatUtilsService {
     return min + Math.random() * (max - min);
   }
 }
-
-const FULL_DATE_FORMAT = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const;

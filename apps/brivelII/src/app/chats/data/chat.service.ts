@@ -24,13 +24,13 @@ import type { ResourceTag } from '@common/wire/media';
 import type { CurrentUser } from '@common/wire/session';
 import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
 import { findOwnChatPartner } from './conversation-display';
-import { conversationKey } from './conversations';
+import { conversationKey, NEW_CONVERSATION_ID } from './conversations';
 import { isSent } from './message-merge';
 import { Sending } from './sending';
 
-/** The data of a new chat. It can also be used to find an existing one. */
+/** Describes a chat. `ChatService.createOrFindConversation()` finds it, or creates it if there is none. */
 export type ConversationInput =
-  /** A group of members. `made` is the id of the chat once it was created. */
+  /** A group of members. If it was already created, `createdChatId` is its id. */
   | { subject: string; userIdArray: number[]; imageData?: string; createdChatId?: number }
   /** The chat of a match. */
   | { conversationType: 'SelectedTeam'; eventFixtureId: number }
@@ -40,8 +40,8 @@ export type ConversationInput =
 /** How long the answers of `getResources()` are cached. */
 const RESOURCES_CACHE_MS = MINUTE_MS;
 /**
- * The description of a team's default chat. If it can't be created, no error is shown, because nobody is waiting for
- * it.
+ * The description of a chat that a team gets automatically. If it can't be created, no error is shown, because nobody is
+ * waiting for it.
  */
 const DEFAULT_TEAM_CHAT_DESCRIPTION = 'chatPages.defaultTeamChat';
 /**
@@ -50,6 +50,9 @@ const DEFAULT_TEAM_CHAT_DESCRIPTION = 'chatPages.defaultTeamChat';
  */
 const CREATE_CHAT_TIMEOUT_MS = 15_000;
 const CREATE_ERROR_TOAST = 'chat-refused';
+const MAX_LOCAL_ID = 100_000;
+/** The time of the last message to the support if there was none. */
+const NEVER = 1;
 
 /**
  * All chats of the signed-in person, in all their clubs. If the server refuses a request, the person sees the reason.
@@ -68,11 +71,12 @@ export class ChatService extends Sending {
 
   constructor() {
     super();
+    // Somebody has joined or left a conversation.
     this.wss
       .pushes('movedInConversation', { everyClub: true })
       .subscribe(({ conversationId, conversationUsers }) => {
-        const isHere = !!this.stored.get(conversationId);
-        if (isHere) {
+        const isOnDevice = !!this.stored.get(conversationId);
+        if (isOnDevice) {
           runInBackground(this.updateParticipants(conversationId, conversationUsers), 'The chats');
         } else if (this.stored.isLoaded && !this.adminLogin) {
           void this.getConversationWs(conversationId);
@@ -82,64 +86,73 @@ export class ChatService extends Sending {
 
   /** Finds the chat with a member or with the support, or starts it if there is none. */
   async findOrCreateChatWith(userAccountId: number): Promise<Conversation | undefined> {
-    return this.findChatWith(userAccountId) ?? (await this.processCreateFindSingle(userAccountId));
+    return this.findChatWith(userAccountId) ?? this.processCreateFindSingle(userAccountId);
   }
 
   /** Finds or creates a chat. Returns undefined if this fails; the person has then seen the error. */
   async createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
-    if ('createdChatId' in input && input.createdChatId) return this.stored.get(input.createdChatId);
-    if ('eventFixtureId' in input) {
-      const { eventFixtureId } = input;
-      const known = this.stored.list.find((chat) => chat.eventFixtureId === eventFixtureId);
-      return known ?? this.createConversation({ ...input, checkExisting: true });
-    }
+    if ('eventFixtureId' in input) return this.findOrCreateMatchChat(input);
+    if (input.createdChatId) return this.stored.get(input.createdChatId);
 
     const { subject: title, imageData } = input;
     if ('userIdArray' in input) {
-      return this.createConversation(
-        { title, userAccountIds: input.userIdArray, conversationType: 'Group' },
-        imageData,
-      );
+      const { userIdArray: userAccountIds } = input;
+      return this.createConversation({ title, userAccountIds, conversationType: 'Group' }, imageData);
     }
 
     const { contactLabelId } = input.contactLabel;
-    const labels = [{ contactLabelId }];
     return this.createConversation({
       title,
-      labels,
+      labels: [{ contactLabelId }],
       contactLabelIds: [contactLabelId],
       conversationType: 'Group',
     });
   }
 
-  /** Finds a conversation on the device. It is loaded from the server if it isn't there, or if `fresh` is set. */
+  private async findOrCreateMatchChat(
+    match: Pick<NewConversation, 'conversationType' | 'eventFixtureId'>,
+  ): Promise<Conversation | undefined> {
+    const existingChat = this.stored.list.find((chat) => chat.eventFixtureId === match.eventFixtureId);
+    return existingChat ?? this.createConversation({ ...match, checkExisting: true });
+  }
+
+  /** Finds a conversation on the device. It is loaded from the server if it isn't there, or if `reload` is set. */
   async getConversation(conversationId: number, reload = false): Promise<{ chat?: Conversation }> {
-    const held = this.stored.get(conversationId);
-    if (held && !reload) return { chat: held };
-    return { chat: (await this.getConversationWs(conversationId)) || undefined };
+    const storedChat = this.stored.get(conversationId);
+    if (storedChat && !reload) return { chat: storedChat };
+
+    const loadedChat = await this.getConversationWs(conversationId);
+    return { chat: loadedChat || undefined };
   }
 
   /**
-   * When the last message was sent in a chat with the support. It is 1 if there was none, and false if there are no
-   * chats at all.
+   * When the last message was sent in a chat with the support. The result is 1 if there was none, and false if there are
+   * no chats at all.
    */
   lastChatWithSupport(): number | false {
-    const { list } = this.stored;
-    if (!list.length) return false;
-    const { userAccountId } = this.clubs.SUPPORT_USER;
-    const times = list
-      .filter(({ conversationUsers }) =>
-        conversationUsers.some((user) => user.userAccountId === userAccountId),
-      )
-      .map(({ latestMessage }) => latestMessage?.sentTimestamp ?? 1);
-    return Math.max(1, ...times);
+    const chats = this.stored.list;
+    if (!chats.length) return false;
+
+    const supportId = this.clubs.SUPPORT_USER.userAccountId;
+    const supportChats = chats.filter(({ conversationUsers }) =>
+      conversationUsers.some(({ userAccountId }) => userAccountId === supportId),
+    );
+    const lastTimestamps = supportChats.map(({ latestMessage }) => latestMessage?.sentTimestamp ?? NEVER);
+    return Math.max(NEVER, ...lastTimestamps);
   }
 
   async updateConversation(title: string, description: string, conversationId: number): Promise<boolean> {
-    const change = { title, description };
-    if ((await this.offlineCheck.checkNow()).offline) return false;
-    if (!(await this.requestUpdate('updateConversation', conversationId, change))) return false;
-    await this.stored.change(conversationId, (chat) => ({ ...chat, ...change }));
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
+    const changes = { title, description };
+    const conversation = this.stored.get(conversationId);
+    const options = conversation && this.clubOf(conversation);
+    const request = this.wss.request('updateConversation', { conversationId, ...changes }, options);
+    const answer = await toastOnError(this.toasts, request);
+    if (!answer) return false;
+
+    await this.stored.change(conversationId, (chat) => ({ ...chat, ...changes }));
     return true;
   }
 
@@ -149,48 +162,54 @@ export class ChatService extends Sending {
     targetUserAccountId: number,
   ): Promise<ConversationUser[] | false> {
     const { conversationId } = conversation;
-    const request = { ...conversationKey(conversation), targetUserAccountId };
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('conversationAddUser', request, this.clubOf(conversation)),
+    const request = this.wss.request(
+      'conversationAddUser',
+      { ...conversationKey(conversation), targetUserAccountId },
+      this.clubOf(conversation),
     );
+    const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
     const { conversationUser, guardianConversationUsers = [] } = answer;
-    const added = [conversationUser, ...guardianConversationUsers].map((user) => ({ ...user, deleted: -1 }));
-    await this.updateParticipants(conversationId, added);
-    await this.sendStatusMessage(
-      ChatStatusMessage.addUserToGroup,
-      conversationId,
-      conversationUser.firstName,
-    );
-    return added;
+    const addedUsers = [conversationUser, ...guardianConversationUsers].map((user) => ({
+      ...user,
+      deleted: -1,
+    }));
+    await this.updateParticipants(conversationId, addedUsers);
+    const { firstName } = conversationUser;
+    await this.sendStatusMessage(ChatStatusMessage.addUserToGroup, conversationId, firstName);
+    return addedUsers;
   }
 
   async conversationRemoveUser(
     conversation: Conversation,
     targetUserAccountId: number,
   ): Promise<'success' | false> {
-    const request = { ...conversationKey(conversation), targetUserAccountId };
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('conversationRemoveUser', request, this.clubOf(conversation)),
+    const request = this.wss.request(
+      'conversationRemoveUser',
+      { ...conversationKey(conversation), targetUserAccountId },
+      this.clubOf(conversation),
     );
+    const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
+
     await this.updateParticipants(conversation.conversationId, [answer.conversationUser]);
     return 'success';
   }
 
   /** The members of a conversation by their id. Emits again when the address book changes. */
   makeUserArray({ conversationUsers }: Conversation): Observable<Map<number, Contact | CurrentUser>> {
-    const own = this.account.getCurrentUser();
+    const currentUser = this.account.getCurrentUser();
     return this.addressBook.viewAddressBook.pipe(
       map(() => {
-        const found = conversationUsers.flatMap(({ userAccountId }): [number, Contact | CurrentUser][] => {
-          const contact = this.findContact(userAccountId, own);
-          return contact ? [[userAccountId, contact]] : [];
-        });
-        return new Map(found);
+        const contactsById = new Map<number, Contact | CurrentUser>();
+        for (const { userAccountId } of conversationUsers) {
+          const contact = this.findContact(userAccountId, currentUser);
+          if (contact) {
+            contactsById.set(userAccountId, contact);
+          }
+        }
+        return contactsById;
       }),
       distinctUntilChanged(hasSameEntries),
     );
@@ -207,42 +226,47 @@ export class ChatService extends Sending {
   /** Mutes a conversation until the given time. With -1 it is no longer muted. */
   async muteConversation(conversation: Conversation, muteUntil: number): Promise<boolean> {
     if (!conversation.userConversationData) return false;
+
     const request = { ...conversationKey(conversation), muteUntil, silenceConversation: false };
     return this.changeOwnSettings(conversation, () =>
       this.wss.request('muteConversation', request, this.clubOf(conversation)),
     );
   }
 
-  /** Mutes a conversation for good, or ends this. */
+  /** Mutes a conversation without a time limit, or ends this. By default it switches between the two. */
   async toggleSilenceConversation(conversation: Conversation, silence?: boolean): Promise<boolean> {
-    const own = conversation.userConversationData;
-    if (!own) return false;
-    const request = { ...conversationKey(conversation), silenceConversation: silence ?? !own.silent };
+    const ownEntry = conversation.userConversationData;
+    if (!ownEntry) return false;
+
+    const silenceConversation = silence ?? !ownEntry.silent;
+    const request = { ...conversationKey(conversation), silenceConversation };
     return this.changeOwnSettings(conversation, () =>
       this.wss.request('toggleSilenceConversation', request, this.clubOf(conversation)),
     );
   }
 
   async reportConversation(conversationId: number, description: string): Promise<'success' | false> {
-    if ((await this.offlineCheck.checkNow()).offline) return false;
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('reportConversation', { conversationId, description }),
-    );
-    return answer && answer.conversationReported && 'success';
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
+    const request = this.wss.request('reportConversation', { conversationId, description });
+    const answer = await toastOnError(this.toasts, request);
+    return answer && answer.conversationReported ? 'success' : false;
   }
 
   async markUnread(conversationId: number): Promise<boolean> {
-    if ((await this.offlineCheck.checkNow()).offline) return false;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
 
     const targetUserAccountId = this.account.getCurrentUser().userAccountId;
     const request = this.wss.request('markUnread', { conversationId, targetUserAccountId });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
-    const latest = this.latestMessageIdIn(conversationId);
-    if (conversationId === this.openChatIdSubject.value && latest) {
-      this.markedAsUnread.set(conversationId, latest);
+    const latestMessageId = this.latestMessageIdIn(conversationId);
+    const isOpen = conversationId === this.openChatIdSubject.value;
+    if (isOpen && latestMessageId) {
+      this.markedAsUnread.set(conversationId, latestMessageId);
     }
     void this.toasts.presentToast('chatView.markedUnread');
     await this.updateUserConversationData(conversationId, answer.conversationUser, { newMessages: 1 });
@@ -251,15 +275,15 @@ export class ChatService extends Sending {
 
   /** Marks an open chat as read when the person taps it in the list, even if they had marked it as unread. */
   async markAsReadAgain(conversationId: number): Promise<void> {
-    const latest = this.markedAsUnread.get(conversationId);
+    const latestMessageId = this.markedAsUnread.get(conversationId);
     const conversation = this.stored.get(conversationId);
     this.markedAsUnread.delete(conversationId);
-    if (!latest || !conversation) return;
+    if (!latestMessageId || !conversation) return;
 
     // The message may have been reported as read just before the chat was marked as unread. It has to be reported
     // again.
-    this.viewReportedAt.delete(latest);
-    await this.viewedMessage(conversation, latest);
+    this.viewReportedAt.delete(latestMessageId);
+    await this.viewedMessage(conversation, latestMessageId);
   }
 
   override closeConversation(conversationId: number): void {
@@ -271,22 +295,24 @@ export class ChatService extends Sending {
   async markAsDeleted(message: ConversationMessage, conversation: Conversation): Promise<boolean> {
     const { conversationId } = conversation;
     const { conversationMessageId } = message;
-    const deletorId = this.account.getCurrentUser().userAccountId;
-    const show = (deleted: Partial<ConversationMessage>) =>
+    const changeMessage = (changes: Partial<ConversationMessage>) =>
       this.stored.changeMessages(conversationId, (other) =>
-        other.conversationMessageId === conversationMessageId ? { ...other, ...deleted } : undefined,
+        other.conversationMessageId === conversationMessageId ? { ...other, ...changes } : undefined,
       );
-    await show({ deleted: Date.now(), deletorId });
-    const request = { ...conversationKey(conversation), conversationMessageId };
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('deleteMessage', request, this.clubOf(conversation)),
+    const deletorId = this.account.getCurrentUser().userAccountId;
+    await changeMessage({ deleted: Date.now(), deletorId });
+
+    const request = this.wss.request(
+      'deleteMessage',
+      { ...conversationKey(conversation), conversationMessageId },
+      this.clubOf(conversation),
     );
-    const changed = await (answer
-      ? this.stored.mergeMessages(conversationId, [answer.conversationMessage])
-      : show({ deleted: -1, deletorId: undefined }));
-    if (changed) {
-      runInBackground(this.loadMissingContent(changed), 'The chats');
+    const answer = await toastOnError(this.toasts, request);
+    const changedChat = answer
+      ? await this.stored.mergeMessages(conversationId, [answer.conversationMessage])
+      : await changeMessage({ deleted: -1, deletorId: undefined });
+    if (changedChat) {
+      runInBackground(this.loadMissingContent(changedChat), 'The chats');
     }
     return !!answer;
   }
@@ -296,16 +322,17 @@ export class ChatService extends Sending {
    * question.
    */
   async deleteAbandonedPoll(conversationId: number): Promise<void> {
-    const asked = this.unfinishedPolls.get(conversationId);
-    if (!this.unfinishedPolls.delete(conversationId)) return;
+    const pollMessage = this.unfinishedPolls.get(conversationId);
+    if (!pollMessage) return;
 
+    this.unfinishedPolls.delete(conversationId);
     await this.loadMissedMessages(conversationId).catch((error: unknown) => this.logUnexpectedError(error));
     const chat = this.stored.get(conversationId);
-    const arrived = chat?.messages.find(
-      (message) => isSent(message) && message.sentLocal === asked?.sentLocal && !message.poll,
+    const sentMessage = chat?.messages.find(
+      (message) => isSent(message) && message.sentLocal === pollMessage.sentLocal && !message.poll,
     );
-    if (chat && arrived) {
-      await this.markAsDeleted(arrived, chat);
+    if (chat && sentMessage) {
+      await this.markAsDeleted(sentMessage, chat);
     }
   }
 
@@ -317,44 +344,48 @@ export class ChatService extends Sending {
     refresh = false,
   ): Promise<ResourceTag[]> {
     const request = { targets: [{ targetType, targetId }], refresh };
-    const key = `${targetType}_${targetId}`;
-    const answer = await this.cache.request('getResources', request, key, noCache ? 0 : RESOURCES_CACHE_MS);
-    return answer.resources;
+    const cacheKey = `${targetType}_${targetId}`;
+    const maxAgeMs = noCache ? 0 : RESOURCES_CACHE_MS;
+    const { resources } = await this.cache.request('getResources', request, cacheKey, maxAgeMs);
+    return resources;
   }
 
   updateClubConversationLastMessageUsersMap(conversations: readonly Conversation[]): Map<number, Contact> {
-    const found = conversations.flatMap(
-      ({ conversationUsers, latestMessage, userConversationData }): [number, Contact][] => {
-        const id = latestMessage?.conversationUserId;
-        const isLarge = conversationUsers.filter(isInConversation).length > 2;
-        if (!id || !isLarge || id === userConversationData?.conversationUserId) return [];
+    const noFetch = true;
+    const authorsById = new Map<number, Contact>();
+    for (const { conversationUsers, latestMessage, userConversationData } of conversations) {
+      const authorId = latestMessage?.conversationUserId;
+      const isOwnMessage = authorId === userConversationData?.conversationUserId;
+      const hasSeveralOthers = conversationUsers.filter(isInConversation).length > 2;
+      if (!authorId || isOwnMessage || !hasSeveralOthers) continue;
 
-        const sender = conversationUsers.find((user) => user.conversationUserId === id);
-        const contact = sender && this.addressBook.getContactSync(sender.userAccountId, true);
-        return contact ? [[id, contact]] : [];
-      },
-    );
-    return new Map(found);
+      const author = conversationUsers.find((user) => user.conversationUserId === authorId);
+      const contact = author && this.addressBook.getContactSync(author.userAccountId, noFetch);
+      if (contact) {
+        authorsById.set(authorId, contact);
+      }
+    }
+    return authorsById;
   }
 
   /** For support staff: shows the clubs of a conversation's members, and their versions of the app. */
   async conversationsUsersAppVersions(conversationId: number): Promise<void> {
     const conversations = await firstValueFrom(this.getViewConversations());
-    const chat = conversations?.find((other) => other.conversationId === conversationId);
-    if (!chat) return void this.toasts.presentToastWithOptions('chatView.noConversations');
+    const conversation = conversations?.find((other) => other.conversationId === conversationId);
+    if (!conversation) {
+      void this.toasts.presentToastWithOptions('chatView.noConversations');
+      return;
+    }
 
-    const { userAccountId: supportId } = this.clubs.SUPPORT_USER;
-    const lines = chat.conversationUsers
+    const supportId = this.clubs.SUPPORT_USER.userAccountId;
+    const members = conversation.conversationUsers
       .filter(({ userAccountId }) => userAccountId !== supportId)
-      .flatMap(({ userAccountId }) => this.addressBook.getContactSync(userAccountId) ?? [])
-      .map(({ firstName, lastName, dravoVouchers = [], brivelSettings }) => {
-        const clubs = dravoVouchers.map(({ club }) => club).join(', ');
-        const versions = Object.entries(brivelSettings?.['appVersions'] ?? {})
-          .filter(([, version]) => version)
-          .map(([name, version]) => `${name}>>${version}`);
-        return `${firstName} ${lastName} : ${clubs} ${versions.join(', ')}`;
-      });
-    if (!lines.length) return this.toasts.presentToast('chatView.noData');
+      .flatMap(({ userAccountId }) => this.addressBook.getContactSync(userAccountId) ?? []);
+    if (!members.length) {
+      await this.toasts.presentToast('chatView.noData');
+      return;
+    }
+    const lines = members.map(describeAppVersions);
     await this.toasts.presentToastWithOptions(lines.join('\n'), 'chatView.appVersions', 'top');
   }
 
@@ -370,10 +401,12 @@ export class ChatService extends Sending {
     const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
     const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
     return this.stored.list.find((chat) => {
-      const isStandard = chat.conversationType === 'Standard' && !chat.broadcast && chat.conversationId > 0;
-      if (!isStandard || chat.addressBookId !== addressBookId) return false;
-      const other = findOwnChatPartner(chat, this.account.getCurrentUser());
-      return other?.userAccountId === userAccountId && isInConversation(other);
+      const isIndividualChat = chat.conversationType === 'Standard' && !chat.broadcast;
+      const isCreated = chat.conversationId > 0;
+      if (!isIndividualChat || !isCreated || chat.addressBookId !== addressBookId) return false;
+
+      const partner = findOwnChatPartner(chat, this.account.getCurrentUser());
+      return partner?.userAccountId === userAccountId && isInConversation(partner);
     });
   }
 
@@ -386,94 +419,115 @@ export class ChatService extends Sending {
       return undefined;
     }
 
-    const own = this.account.getCurrentUser().userAccountId;
+    // The support doesn't have to be in this list, because the server adds it.
     const isInSupportClub = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
-    return this.createConversation({
+    const ownIds = isInSupportClub ? [] : [this.account.getCurrentUser().userAccountId];
+    const partnerIds = isSupport ? [] : [userAccountId];
+    const options: Partial<NewConversation> = {
       title: fullName(contact),
       image: contact.portraitSource,
-      userAccountIds: [...(isInSupportClub ? [] : [own]), ...(isSupport ? [] : [userAccountId])],
-      ...(isSupport && { club: SUPPORT_CLUB }),
-    });
+      userAccountIds: [...ownIds, ...partnerIds],
+    };
+    if (isSupport) {
+      options.club = SUPPORT_CLUB;
+    }
+    return this.createConversation(options);
   }
 
-  /** Creates a conversation on the server. For a new group it also does the remaining steps. */
+  /**
+   * Creates a conversation on the server. For a new group, it also sends the first status message and uploads the
+   * picture.
+   */
   private async createConversation(
-    wish: Partial<NewConversation>,
+    options: Partial<NewConversation>,
     imageData?: string,
   ): Promise<Conversation | undefined> {
-    if ((await this.offlineCheck.checkNow()).offline) return undefined;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return undefined;
 
     void this.toasts.dismiss(CREATE_ERROR_TOAST);
-    const localId = 1 + Math.floor(Math.random() * 100_000);
+    const localId = 1 + Math.floor(Math.random() * MAX_LOCAL_ID);
     const request: NewConversation = {
       localId,
       userAccountIds: [],
       title: '',
       image: '',
       labels: null,
-      ...wish,
+      ...options,
     };
-    const local = this.buildTemporaryConversation(request);
-    if (!request.conversationType) {
-      await this.stored.replace(-1, () => local);
+    const temporaryChat = this.buildTemporaryConversation(request);
+    const isIndividualChat = !request.conversationType;
+    if (isIndividualChat) {
+      await this.stored.replace(NEW_CONVERSATION_ID, () => temporaryChat);
     }
     try {
-      const { conversationId, conversationHash } = await this.wss.request('createConversation', request, {
-        timeLimit: CREATE_CHAT_TIMEOUT_MS,
-      });
-      const isKnown = !!this.stored.get(conversationId);
-      if (!isKnown) {
-        if (wish.contactLabelIds && !wish.checkExisting) {
-          this.userActions.record('createTeamChat');
-        }
-        this.userActions.recordOnce('startedChat');
-      }
-      const fetched = await this.getConversationWs(conversationId, conversationHash);
-      // The conversation exists now, so it is opened even if it couldn't be loaded.
-      const made = fetched || { ...local, conversationId, conversationHash, localId: undefined };
-      const conversation =
-        this.stored.get(conversationId) ?? (await this.stored.replace(conversationId, () => made));
-      if (!isKnown && conversation.conversationType === 'Group') {
-        await this.finishNewGroup(conversation, request, imageData);
-      }
-      return this.stored.get(conversationId);
+      return await this.requestConversation(request, temporaryChat, imageData);
     } catch (error) {
       return this.handleCreateError(error, request);
     } finally {
-      if (this.stored.get(-1)?.localId === localId) {
-        await this.stored.remove([-1]);
+      const isStillShown = this.stored.get(NEW_CONVERSATION_ID)?.localId === localId;
+      if (isStillShown) {
+        await this.stored.remove([NEW_CONVERSATION_ID]);
       }
     }
   }
 
-  private buildTemporaryConversation({ userAccountIds, localId, ...wish }: NewConversation): Conversation {
+  private async requestConversation(
+    request: NewConversation,
+    temporaryChat: Conversation,
+    imageData: string | undefined,
+  ): Promise<Conversation | undefined> {
+    const { conversationId, conversationHash } = await this.wss.request('createConversation', request, {
+      timeLimit: CREATE_CHAT_TIMEOUT_MS,
+    });
+    // The server may have found an existing conversation.
+    const isNew = !this.stored.get(conversationId);
+    if (isNew) {
+      this.recordNewChat(request);
+    }
+
+    const loadedChat = await this.getConversationWs(conversationId, conversationHash);
+    // The conversation exists now, so it is opened even if it couldn't be loaded.
+    const createdChat = loadedChat || {
+      ...temporaryChat,
+      conversationId,
+      conversationHash,
+      localId: undefined,
+    };
+    const storedChat =
+      this.stored.get(conversationId) ?? (await this.stored.replace(conversationId, () => createdChat));
+    if (isNew && storedChat.conversationType === 'Group') {
+      await this.finishNewGroup(storedChat, request, imageData);
+    }
+    return this.stored.get(conversationId);
+  }
+
+  private recordNewChat({ contactLabelIds, checkExisting }: NewConversation): void {
+    if (contactLabelIds && !checkExisting) {
+      this.userActions.record('createTeamChat');
+    }
+    this.userActions.recordOnce('startedChat');
+  }
+
+  /** The conversation as the lists show it until the server has created it. */
+  private buildTemporaryConversation(request: NewConversation): Conversation {
     const { userAccountId } = this.account.getCurrentUser();
-    const { addressBookId } = wish.club ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
+    const { addressBookId } = request.club ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
     const now = Date.now();
-    const member = { conversationUserId: -1, conversationId: -1, firstName: '', deleted: -1 };
-    const marks = { sentId: 0, sentDateTimestamp: -1, deliveredId: 0, deliveredDateTimestamp: -1 };
     return {
-      conversationId: -1,
+      conversationId: NEW_CONVERSATION_ID,
       conversationHash: '',
-      localId,
-      title: wish.title,
+      localId: request.localId,
+      title: request.title,
       description: 'individual chat',
-      image: wish.image,
+      image: request.image,
       creatorId: userAccountId,
       startDateTimestamp: now,
-      conversationType: wish.conversationType ?? 'Standard',
+      conversationType: request.conversationType ?? 'Standard',
       broadcast: false,
-      labels: wish.labels,
+      labels: request.labels,
       addressBookId,
-      conversationUsers: userAccountIds.map((id) => ({
-        ...member,
-        ...marks,
-        userAccountId: id,
-        joinedDateTimestamp: now,
-        removedDateTimestamp: -1,
-        viewedId: 0,
-        viewedDateTimestamp: -1,
-      })),
+      conversationUsers: request.userAccountIds.map((id) => createTemporaryUser(id, now)),
       messages: [],
       latestMessage: null,
       latestMessageId: null,
@@ -481,23 +535,27 @@ export class ChatService extends Sending {
     };
   }
 
+  /** Sends the first status message of a new group, and uploads its picture. */
   private async finishNewGroup(
     conversation: Conversation,
     { checkExisting, broadcast }: NewConversation,
     imageData?: string,
   ): Promise<void> {
+    if (broadcast) return;
+
     const { conversationId, labels } = conversation;
-    if (!broadcast) {
-      const said = checkExisting ? ChatStatusMessage.autoGenerated : ChatStatusMessage.createdGroupChat;
-      await this.sendStatusMessage(said, conversationId);
-    }
-    if (imageData && !labels?.length && !broadcast) {
+    const isAutomaticChat = checkExisting;
+    const status = isAutomaticChat ? ChatStatusMessage.autoGenerated : ChatStatusMessage.createdGroupChat;
+    await this.sendStatusMessage(status, conversationId);
+    const isTeamChat = !!labels?.length;
+    if (imageData && !isTeamChat) {
       await this.uploadGroupImage(conversation, imageData);
     }
   }
 
   /** Uploads the picture of a group, a PNG in base64. */
   async uploadGroupImage(conversation: Conversation, imageData: string): Promise<void> {
+    const { conversationId } = conversation;
     const { userAccountId, userHash } = this.account.getCurrentUser();
     const fields = {
       ...conversationKey(conversation),
@@ -507,31 +565,33 @@ export class ChatService extends Sending {
     };
     const path = '/brivel/Conversation/UpdateConversationImage.do?dec=none';
     try {
-      const answer = JSON.parse(await firstValueFrom(this.http.brivelPost(path, fields)));
-      const image: string = answer.conversationImageUrl;
-      await this.stored.change(conversation.conversationId, (chat) => ({
-        ...chat,
-        image,
-        localImage: undefined,
-      }));
-      await this.sendStatusMessage(ChatStatusMessage.changedGroupImage, conversation.conversationId);
+      const answer = await firstValueFrom(this.http.brivelPost(path, fields));
+      const image: string = JSON.parse(answer).conversationImageUrl;
+      await this.stored.change(conversationId, (chat) => ({ ...chat, image, localImage: undefined }));
+      await this.sendStatusMessage(ChatStatusMessage.changedGroupImage, conversationId);
     } catch (error) {
       console.warn('The picture of the group was not taken', error);
       void this.toasts.presentToast('chatView.imageFailed');
     }
   }
 
+  /** Shows why a conversation couldn't be created. If it has too many members, it suggests a broadcast instead. */
   private async handleCreateError(error: unknown, { description }: NewConversation): Promise<undefined> {
     if (!(error instanceof RequestError)) throw error;
 
-    const isTooLarge = (error.data as { message?: string } | undefined)?.message?.includes('256 users');
-    if (!isTooLarge) {
-      if (description !== DEFAULT_TEAM_CHAT_DESCRIPTION && error.reason !== 'signedOut') {
-        void this.toasts.presentError(CREATE_ERROR_TOAST, error.message, 'chatView.errorCreating');
-      }
-      return undefined;
+    const refusal = error.data as { message?: string } | undefined;
+    const hasTooManyMembers = refusal?.message?.includes('256 users');
+    if (hasTooManyMembers) {
+      await this.offerBroadcast();
+      return;
     }
+    const isPersonWaiting = description !== DEFAULT_TEAM_CHAT_DESCRIPTION;
+    if (isPersonWaiting && error.reason !== 'signedOut') {
+      void this.toasts.presentError(CREATE_ERROR_TOAST, error.message, 'chatView.errorCreating');
+    }
+  }
 
+  private async offerBroadcast(): Promise<void> {
     const text = (key: string) => this.language.text(`chatView.tooMany.${key}`);
     const wantsBroadcast = await this.alerts.confirm(
       undefined,
@@ -543,54 +603,43 @@ export class ChatService extends Sending {
     if (wantsBroadcast) {
       await this.utils.startNew(ChatType.BROADCAST, this.account.getCurrentUser());
     }
-    return undefined;
   }
 
-  private async requestUpdate(
-    method: 'updateConversation',
-    conversationId: number,
-    fields: { title: string; description: string },
-  ): Promise<boolean> {
-    const chat = this.stored.get(conversationId);
-    const options = chat && this.clubOf(chat);
-    return !!(await toastOnError(
-      this.toasts,
-      this.wss.request(method, { conversationId, ...fields }, options),
-    ));
-  }
-
-  private findContact(userAccountId: number, own: CurrentUser): Contact | CurrentUser | undefined {
-    if (userAccountId === own.userAccountId) return own;
+  private findContact(userAccountId: number, currentUser: CurrentUser): Contact | CurrentUser | undefined {
+    if (userAccountId === currentUser.userAccountId) return currentUser;
     if (userAccountId === this.clubs.SUPPORT_USER.userAccountId) return this.utils.supportContact;
+
     if (this.account.isSupportUser()) {
       void this.addressBook.getMissingSupportContact(userAccountId);
     }
     return this.addressBook.getContactSync(userAccountId);
   }
 
+  /** Adds members to a conversation, or replaces those that are already there. */
   private async updateParticipants(conversationId: number, users: ConversationUser[]): Promise<void> {
-    const ids = new Set(users.map(({ conversationUserId }) => conversationUserId));
+    const changedIds = new Set(users.map(({ conversationUserId }) => conversationUserId));
     await this.stored.change(conversationId, (chat) => {
-      const known = chat.userConversationData;
-      // The person may be one of the changed members. If they have left the chat, they can't write in it any more.
-      const own = known && users.find((user) => user.conversationUserId === known.conversationUserId);
-      return {
-        ...chat,
-        ...(own && { userConversationData: { ...known, ...own } }),
-        conversationUsers: [
-          ...chat.conversationUsers.filter(({ conversationUserId }) => !ids.has(conversationUserId)),
-          ...users,
-        ],
-      };
+      const otherUsers = chat.conversationUsers.filter((user) => !changedIds.has(user.conversationUserId));
+      const changed: Conversation = { ...chat, conversationUsers: [...otherUsers, ...users] };
+      const ownEntry = chat.userConversationData;
+      const newOwnEntry = users.find((user) => user.conversationUserId === ownEntry?.conversationUserId);
+      // If the person has left the chat, they can't write in it any more.
+      if (newOwnEntry) {
+        changed.userConversationData = { ...ownEntry, ...newOwnEntry };
+      }
+      return changed;
     });
   }
 
+  /** Sends a request that changes the person's own settings for a conversation, and stores the result. */
   private async changeOwnSettings(
     { conversationId }: Conversation,
-    request: () => Promise<{ conversationUser: ConversationUser }>,
+    sendRequest: () => Promise<{ conversationUser: ConversationUser }>,
   ): Promise<boolean> {
-    if ((await this.offlineCheck.checkNow()).offline) return false;
-    const answer = await toastOnError(this.toasts, request());
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
+    const answer = await toastOnError(this.toasts, sendRequest());
     if (answer) {
       await this.updateUserConversationData(conversationId, answer.conversationUser);
     }
@@ -599,17 +648,46 @@ export class ChatService extends Sending {
 
   private async updateUserConversationData(
     conversationId: number,
-    row: ConversationUser,
-    change: Partial<Conversation> = {},
+    ownEntry: ConversationUser,
+    otherChanges: Partial<Conversation> = {},
   ): Promise<void> {
     await this.stored.change(conversationId, (chat) => ({
       ...chat,
-      ...change,
-      userConversationData: { ...chat.userConversationData, ...row },
+      ...otherChanges,
+      userConversationData: { ...chat.userConversationData, ...ownEntry },
     }));
   }
 }
 
-function hasSameEntries<Key, Value>(one: ReadonlyMap<Key, Value>, other: ReadonlyMap<Key, Value>): boolean {
-  return one.size === other.size && [...one].every(([key, value]) => other.get(key) === value);
+/** A participant of a conversation that the server hasn't created yet. */
+const createTemporaryUser = (userAccountId: number, joinedDateTimestamp: number): ConversationUser => ({
+  conversationUserId: -1,
+  conversationId: NEW_CONVERSATION_ID,
+  userAccountId,
+  firstName: '',
+  deleted: -1,
+  joinedDateTimestamp,
+  removedDateTimestamp: -1,
+  sentId: 0,
+  sentDateTimestamp: -1,
+  deliveredId: 0,
+  deliveredDateTimestamp: -1,
+  viewedId: 0,
+  viewedDateTimestamp: -1,
+});
+
+/** A line with a member's clubs and the versions of the app that they use. */
+function describeAppVersions({ firstName, lastName, dravoVouchers = [], brivelSettings }: Contact): string {
+  const clubs = dravoVouchers.map(({ club }) => club).join(', ');
+  const versions = Object.entries(brivelSettings?.['appVersions'] ?? {})
+    .filter(([, version]) => version)
+    .map(([appName, version]) => `${appName}>>${version}`);
+  return `${firstName} ${lastName} : ${clubs} ${versions.join(', ')}`;
+}
+
+function hasSameEntries<Key, Value>(
+  first: ReadonlyMap<Key, Value>,
+  second: ReadonlyMap<Key, Value>,
+): boolean {
+  return first.size === second.size && [...first].every(([key, value]) => second.get(key) === value);
 }

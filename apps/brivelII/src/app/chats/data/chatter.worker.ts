@@ -1,10 +1,9 @@
 /// <reference lib="webworker" />
-import type { MergeRequest } from './chat-merge-worker.service';
+import type { MergeAnswer, MergeRequest } from './chat-merge-worker.service';
 import { mergeMessages } from './message-merge';
 
-addEventListener(
-  'message',
-  ({ data: { method, uuid, newVersions, existing } }: MessageEvent<MergeRequest>) => {
-    postMessage({ method, uuid, merged: mergeMessages(newVersions, existing) });
-  },
-);
+addEventListener('message', ({ data }: MessageEvent<MergeRequest>) => {
+  const { method, uuid, newMessages, existingMessages } = data;
+  const merged = mergeMessages(newMessages, existingMessages);
+  postMessage({ method, uuid, merged } satisfies MergeAnswer);
+});

@@ -1,29 +1,32 @@
-import type { Attachment, SessionData, SketchData } from '@common/wire/chats';
+import type { Attachment } from '@common/wire/chats';
 import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 
 const MAX_LOCAL_ID = 100_000;
 
 /** Turns a document, picture or video of the club into an attachment. */
 export function toAttachment(document: SessionEntity | CustomPractice): Attachment {
-  const localId = 1 + Math.floor(Math.random() * MAX_LOCAL_ID);
-  if ('customPracticeId' in document) {
-    const { customPracticeId: contentId } = document;
-    const sketchData: SketchData = document;
-    return { localId, contentId, contentType: 'CustomPractice', contentData: document, sketchData };
-  }
-  const { sessionEntityId, pdfUrl, title, resourceLocation } = document;
-  const sessionData: SessionData = {
-    sessionEntityId,
-    pdfUrl,
-    title,
-    resourceLocation,
-    fullKey: resourceLocation,
-  };
+  return 'customPracticeId' in document ? attachmentOfMedia(document) : attachmentOfDocument(document);
+}
+
+function attachmentOfMedia(media: CustomPractice): Attachment {
   return {
-    localId,
+    localId: randomLocalId(),
+    contentId: media.customPracticeId,
+    contentType: 'CustomPractice',
+    contentData: media,
+    sketchData: media,
+  };
+}
+
+function attachmentOfDocument(document: SessionEntity): Attachment {
+  const { sessionEntityId, pdfUrl, title, resourceLocation } = document;
+  return {
+    localId: randomLocalId(),
     contentId: sessionEntityId,
     contentType: 'SessionEntity',
     contentData: document,
-    sessionData,
+    sessionData: { sessionEntityId, pdfUrl, title, resourceLocation, fullKey: resourceLocation },
   };
 }
+
+const randomLocalId = () => 1 + Math.floor(Math.random() * MAX_LOCAL_ID);

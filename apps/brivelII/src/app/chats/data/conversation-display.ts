@@ -5,8 +5,9 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 
-/** The data from which the titles and pictures of conversations are made. */
+/** The data that is needed to show the titles and pictures of conversations. */
 export interface DisplayContext {
+  /** The signed-in person. */
   user: CurrentUser;
   supportContact: Contact;
   findContact: (userAccountId: number) => Contact | undefined;
@@ -19,50 +20,69 @@ type ConversationDisplay = Pick<
   'title' | 'chatType' | 'image' | 'noImageContact' | 'eventFixture'
 >;
 
-/** The title, type and picture of a conversation, as the person sees them. */
+/** The picture of a chat that has none. The app then draws one for this kind of chat. */
+const DRAWN_PICTURE = 'groupHTML';
+
+/** The title, type and picture of a conversation, as the signed-in person sees them. */
 export function describeConversation(
   conversation: Conversation,
-  around: DisplayContext,
+  context: DisplayContext,
 ): ConversationDisplay {
-  const { title, image, eventFixtureId = 0 } = conversation;
-  const chatType = chatTypeOf(conversation, around.supportContact.userAccountId);
-  const { supportContact, user } = around;
-  // People see the support's name. Support staff see the name of the person who asks.
-  if (chatType === ChatType.SUPPORT && user.userAccountId !== supportContact.userAccountId) {
+  const { supportContact, user } = context;
+  const chatType = chatTypeOf(conversation, supportContact.userAccountId);
+  const isSupportUser = user.userAccountId === supportContact.userAccountId;
+  // People see the support's name. The support itself sees the name of the person who asks.
+  if (chatType === ChatType.SUPPORT && !isSupportUser) {
+    const title = supportContact.fullName ?? supportContact.firstName;
+    return { chatType, title, image: conversation.image, noImageContact: supportContact };
+  }
+
+  const isWithOnePerson = chatType === ChatType.INDIVIDUAL || chatType === ChatType.SUPPORT;
+  const display = isWithOnePerson
+    ? describeIndividualChat(conversation, context)
+    : describeGroupChat(conversation, context);
+  return { chatType, ...display };
+}
+
+function describeGroupChat(conversation: Conversation, context: DisplayContext): ConversationDisplay {
+  const { title, image, eventFixtureId = 0, labels } = conversation;
+  const [team] = labels ?? [];
+  const teamName = team && context.findLabel(team.contactLabelId)?.name;
+  const eventFixture = eventFixtureId > 0 ? context.findEvent(eventFixtureId) : undefined;
+  return {
+    title:
+      title ||
+      teamName ||
+      eventFixture?.title ||
+      participantNames(otherParticipants(conversation, context.user), context),
+    image: image || DRAWN_PICTURE,
+    eventFixture,
+  };
+}
+
+function describeIndividualChat(conversation: Conversation, context: DisplayContext): ConversationDisplay {
+  const { title, image, creatorId } = conversation;
+  const { user } = context;
+  const otherPerson = findOtherPerson(conversation, user);
+  const otherContact = otherPerson && context.findContact(otherPerson.userAccountId);
+  const otherName = (otherPerson && participantNames([otherPerson], context)) || title;
+
+  const child = findOwnChild(conversation, user);
+  const isChatOfChild = child && child !== otherPerson;
+  if (isChatOfChild) {
+    // The child's name comes first, where it is never cut off. It distinguishes this chat from the parent's own chat with
+    // the same person, and from those of the child's brothers and sisters.
+    const childContact = context.findContact(child.userAccountId);
     return {
-      chatType,
-      title: supportContact.fullName ?? supportContact.firstName,
+      title: `${child.firstName} · ${otherName}`,
       image,
-      noImageContact: supportContact,
-    };
-  }
-  if (chatType !== ChatType.INDIVIDUAL && chatType !== ChatType.SUPPORT) {
-    const [label] = conversation.labels ?? [];
-    const eventFixture = eventFixtureId > 0 ? around.findEvent(eventFixtureId) : undefined;
-    const name = (label && around.findLabel(label.contactLabelId)?.name) || eventFixture?.title;
-    return {
-      chatType,
-      title: title || name || participantNames(otherParticipants(conversation, around.user), around),
-      image: image || 'groupHTML',
-      eventFixture,
+      noImageContact: childContact ?? otherContact,
     };
   }
 
-  const other = findOtherPerson(conversation, around.user);
-  const noImageContact = other && around.findContact(other.userAccountId);
-  const name = (other && participantNames([other], around)) || title;
-  // Parents can read their child's chats, and may have their own chat with the same person. So the child's name comes
-  // first, where it is never cut off.
-  const child = findOwnChild(conversation, around.user);
-  if (!child || child === other) {
-    // The stored picture shows the person to whom the chat's creator wrote. That person would see their own face.
-    const isOwnFace = conversation.creatorId !== user.userAccountId;
-    return { chatType, title: name, image: isOwnFace ? '' : image, noImageContact };
-  }
-
-  // The child's picture tells this chat from those of their brothers and sisters.
-  const portrait = around.findContact(child.userAccountId) ?? noImageContact;
-  return { chatType, title: `${child.firstName} · ${name}`, image, noImageContact: portrait };
+  // The stored picture shows the person to whom the chat's creator wrote. That person would see their own face.
+  const showsOwnFace = creatorId !== user.userAccountId;
+  return { title: otherName, image: showsOwnFace ? '' : image, noImageContact: otherContact };
 }
 
 function chatTypeOf(conversation: Conversation, supportId: number): ChatType {
@@ -74,68 +94,78 @@ function chatTypeOf(conversation: Conversation, supportId: number): ChatType {
   return conversationType === 'Standard' ? ChatType.INDIVIDUAL : ChatType.GROUP;
 }
 
-/** The other person in the chat. If it is about another family's child, this is the child and not a parent. */
+/**
+ * The person with whom the user, or the user's child, has this chat. A child's parents also take part in it. So if the
+ * chat belongs to another family's child, this is the child and not one of the parents.
+ */
 function findOtherPerson(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
   const others = otherParticipants(conversation, user);
+  const dependantIds = relativeIds(user.dependants, conversation.addressBookId);
+  const isOwnChild = ({ userAccountId }: ConversationUser) => dependantIds.includes(userAccountId);
   const child = others.find(({ primaryUser }) => primaryUser);
-  const own = new Set(relativeIds(user.dependants, conversation.addressBookId));
-  if (child && !own.has(child.userAccountId)) return child;
-  return others.find(({ userAccountId }) => !own.has(userAccountId)) ?? others[0];
+  if (child && !isOwnChild(child)) return child;
+  return others.find((participant) => !isOwnChild(participant)) ?? others[0];
 }
 
-/** The other person in the user's own chat. Undefined if the user only reads along because it is their child's chat. */
+/**
+ * The other person in the user's own chat. Undefined if the chat belongs to the user's child, so that the user only reads
+ * along.
+ */
 export function findOwnChatPartner(
   conversation: Conversation,
   user: CurrentUser,
 ): ConversationUser | undefined {
-  const other = findOtherPerson(conversation, user);
+  const otherPerson = findOtherPerson(conversation, user);
   const child = findOwnChild(conversation, user);
-  return child && child !== other ? undefined : other;
+  const isChatOfChild = child && child !== otherPerson;
+  return isChatOfChild ? undefined : otherPerson;
 }
 
 /** Whether this is the sender's copy of a broadcast. It has no other members, so nobody would read an answer there. */
 export function isBroadcastOutbox({ broadcast, labels, conversationUsers }: Conversation): boolean {
-  return !!broadcast && !labels?.length && conversationUsers.filter(isInConversation).length === 1;
+  const presentUsers = conversationUsers.filter(isInConversation);
+  return !!broadcast && !labels?.length && presentUsers.length === 1;
 }
 
 /** The guardians who can read a child's chat with the user. */
 export function guardiansReadingAlong(conversation: Conversation, user: CurrentUser): ConversationUser[] {
-  const others = otherParticipants(conversation, user);
-  const isAboutChild = conversation.conversationUsers.some(({ primaryUser }) => primaryUser);
-  if (conversation.conversationType !== 'Standard' || !isAboutChild) return [];
-  const other = findOtherPerson(conversation, user);
-  return others.filter((one) => one !== other && !one.primaryUser);
-}
+  const { conversationType, conversationUsers } = conversation;
+  const isChatOfChild =
+    conversationType === 'Standard' && conversationUsers.some(({ primaryUser }) => primaryUser);
+  if (!isChatOfChild) return [];
 
-function findOwnChild(
-  { conversationUsers, addressBookId }: Conversation,
-  { dependants }: CurrentUser,
-): ConversationUser | undefined {
-  const own = relativeIds(dependants, addressBookId);
-  return conversationUsers.find(
-    ({ primaryUser, userAccountId }) => primaryUser && own.includes(userAccountId),
+  const otherPerson = findOtherPerson(conversation, user);
+  return otherParticipants(conversation, user).filter(
+    (participant) => participant !== otherPerson && !participant.primaryUser,
   );
 }
 
-function otherParticipants(
-  { conversationUsers }: Conversation,
-  { userAccountId }: CurrentUser,
-): ConversationUser[] {
-  const others = conversationUsers.filter((member) => member.userAccountId !== userAccountId);
-  const present = others.filter(isInConversation);
-  return present.length ? present : others;
+/** The user's child, if this is the child's chat, in which the parents also take part. */
+function findOwnChild(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
+  const dependantIds = relativeIds(user.dependants, conversation.addressBookId);
+  return conversation.conversationUsers.find(
+    ({ primaryUser, userAccountId }) => primaryUser && dependantIds.includes(userAccountId),
+  );
+}
+
+/** Everybody in the conversation except the user. If all others have left, these are returned. */
+function otherParticipants(conversation: Conversation, user: CurrentUser): ConversationUser[] {
+  const others = conversation.conversationUsers.filter(
+    ({ userAccountId }) => userAccountId !== user.userAccountId,
+  );
+  const presentOthers = others.filter(isInConversation);
+  return presentOthers.length ? presentOthers : others;
 }
 
 /**
- * The full name of a single member, or the first names of several. Members who aren't in the address book have only a
- * first name.
+ * The full name of a single participant, or the first names of several. For people who aren't in the address book, only
+ * the first name is known.
  */
-function participantNames(members: ConversationUser[], { findContact }: DisplayContext): string {
-  if (members.length > 1) return members.map(({ firstName }) => firstName).join(', ');
-  return members
-    .map(({ userAccountId, firstName }) => {
-      const known = findContact(userAccountId);
-      return known ? fullName(known) : firstName;
-    })
-    .join();
+function participantNames(participants: ConversationUser[], context: DisplayContext): string {
+  const [participant, ...others] = participants;
+  if (!participant) return '';
+  if (others.length) return participants.map(({ firstName }) => firstName).join(', ');
+
+  const contact = context.findContact(participant.userAccountId);
+  return contact ? fullName(contact) : participant.firstName;
 }

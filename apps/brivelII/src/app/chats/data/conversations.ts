@@ -18,6 +18,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { isArchivedConversation } from '@common/conversations';
 import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
+import type { ClubRecord } from '@common/wire/session';
 import {
   BehaviorSubject,
   combineLatest,
@@ -38,14 +39,22 @@ import { ChatUtilsService } from './chat-utils.service';
 import { findOwnChatPartner, type DisplayContext } from './conversation-display';
 import { isSent } from './message-merge';
 import { pollIdOf } from './poll-view';
-import { StoredConversationsService } from './stored-conversations.service';
+import { pickDraft, StoredConversationsService } from './stored-conversations.service';
 
 /** If the same changes are requested again within this time, the first answer is used. */
 const SYNC_REUSE_MS = 2000;
-/** During this time after the start, the address book is loaded before the complete list of chats. */
+/** During this time after the start, other data is loaded before the complete list of chats. */
 const STARTUP_MS = MINUTE_MS;
+/** The complete list of chats waits at most this long for the other data. */
+const STARTUP_DELAY_MS = 5000;
 /** Chats without messages for this long can be removed from the device. The server keeps them. */
 const IDLE_CHAT_MS = 365 * DAY_MS;
+/** If the device has at least this many chats, the list is shown before the server has sent the others. */
+const MIN_CHATS_FOR_LIST = 6;
+/** Requests all conversations, and not only those that changed after a certain time. */
+const EVERYTHING = -1;
+/** The id of a conversation that is still being created on the server. */
+export const NEW_CONVERSATION_ID = -1;
 
 /** Receives the changed conversations, or undefined if they couldn't be loaded. */
 type SyncCallback = (conversations?: Conversation[]) => void;
@@ -83,14 +92,17 @@ export abstract class Conversations {
   readonly unreadTotal = new BehaviorSubject(0);
   /** The number of the person's own messages that aren't sent yet. */
   readonly unsentTotal = this.stored.conversations.pipe(
-    map((chats = []) => chats.flatMap(({ messages }) => messages.filter((one) => !isSent(one))).length),
+    map((chats = []) => {
+      const messages = chats.flatMap((chat) => chat.messages);
+      return messages.filter((message) => !isSent(message)).length;
+    }),
     distinctUntilChanged(),
   );
 
-  /** True while the person is looking at the area of chats. */
-  private readonly isViewingChats = new BehaviorSubject(false);
+  /** True if the person is looking at the chats. The complete list is then loaded at once. */
+  private readonly areChatsNeeded = new BehaviorSubject(false);
 
-  /** When idle chats were last removed from the device. Set it to 0 to have this done at the next sync. */
+  /** When idle chats were last removed from the device. If it is 0, the next sync does this again. */
   lastCleared = Date.now();
 
   /** The data for the titles and pictures of chats. Emits again after each change. */
@@ -104,31 +116,33 @@ export abstract class Conversations {
     map(([user, labels]) => this.utils.createDisplayContext(user, labels ?? [])),
     shareReplay(1),
   );
+  /** The result of `withDisplayData()` for each stored conversation, and the data from which it was made. */
   private readonly displayedChats = new WeakMap<
     Conversation,
-    { around: DisplayContext; chat: Conversation }
+    { context: DisplayContext; chat: Conversation }
   >();
   private readonly clubConversations = combineLatest([
     this.stored.conversations,
     this.clubs.currentClub,
     this.displayContext,
   ]).pipe(
-    map(([chats, club, around]) => {
-      const ofClub = chats && this.utils.conversationClubFilter(chats, club);
-      return ofClub?.map((chat) => this.withDisplayData(chat, around));
+    map(([chats, club, context]) => {
+      const clubChats = chats && this.utils.conversationClubFilter(chats, club);
+      return clubChats?.map((chat) => this.withDisplayData(chat, context));
     }),
     shareReplay(1),
   );
-  private readonly hasLastSyncFailed = new BehaviorSubject(false);
+  private readonly lastSyncFailed = new BehaviorSubject(false);
   /** True if the last sync failed. */
-  readonly hasSyncFailed = this.hasLastSyncFailed.asObservable();
+  readonly hasSyncFailed = this.lastSyncFailed.asObservable();
   private storedChatsLoading?: Promise<void>;
-  private lastSync?: { at: number; syncTimestamp: number; answer: Promise<Conversation[] | undefined> };
+  private lastSync?: { requestedAt: number; syncTimestamp: number; answer: Promise<Conversation[]> };
   /** True if the connection has lasted since the last sync, so that nothing was missed. */
   private doneSyncSinceResume = false;
   /** The clubs whose chats were loaded. */
   private syncedClubs?: string[];
   private blockedUserAccountIds?: number[];
+  /** The ids of the messages that this device has already reported as delivered. */
   private readonly reportedDeliveries = new Set<number>();
 
   constructor() {
@@ -162,16 +176,19 @@ export abstract class Conversations {
   /** Whether all chats are on the device. On a new device, this loads them first. */
   async isComplete(): Promise<boolean> {
     if (this.isListReady.value) return true;
-    this.isViewingChats.next(true);
-    return !!(await this.wsSyncConversations(true));
+
+    this.areChatsNeeded.next(true);
+    const isFullSync = true;
+    const conversations = await this.wsSyncConversations(isFullSync);
+    return !!conversations;
   }
 
   /** A conversation of any club. Emits again after each change, and undefined while it isn't on the device. */
   watchConversation(conversationId: number): Observable<Conversation | undefined> {
     return combineLatest([this.stored.conversations, this.displayContext]).pipe(
-      map(([, around]) => {
+      map(([, context]) => {
         const chat = this.stored.get(conversationId);
-        return chat && this.withDisplayData(chat, around);
+        return chat && this.withDisplayData(chat, context);
       }),
       distinctUntilChanged(),
     );
@@ -188,89 +205,100 @@ export abstract class Conversations {
 
   /** Reads the id of the open chat from the page's address. */
   openChatChecker(address: string): void {
-    this.isViewingChats.next(address.startsWith('/app/chats'));
+    this.areChatsNeeded.next(address.startsWith('/app/chats'));
     const [, parameter, path] = /chatId=(.*)$|chats\/open(?:-md)?\/([^?]*)/.exec(address) ?? [];
-    const [id] = (parameter ?? path ?? '').split('/');
-    this.openChatIdSubject.next(Number(id) || undefined);
+    const [conversationId] = (parameter ?? path ?? '').split('/');
+    this.openChatIdSubject.next(Number(conversationId) || undefined);
   }
 
   /**
-   * Loads the conversations that have changed since the last sync. If there was none, it loads those of the last day
-   * with `lastDay`, or else all. With `full` it loads all, and with both options the changes of at least the last day.
-   * `news` receives the result.
+   * Loads the conversations that have changed, and passes them to `onResult`. The options decide which ones:
+   * - without options: those that have changed since the last sync, or all if there was none
+   * - `lastDay`: the same, but if there was no sync yet, only those of the last 24 hours
+   * - `full`: all conversations
+   * - `full` and `lastDay`: those that have changed since the last sync, and at least those of the last 24 hours
    */
   async wsSyncConversations(
     full = false,
     lastDay = false,
-    news?: SyncCallback,
+    onResult?: SyncCallback,
     noDuplicates = true,
   ): Promise<Conversation[] | undefined> {
     try {
       await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
       if (this.adminLogin || this.publishing.showPuppet()) return undefined;
-      await this.store.whenReady(StoreCollection.CONTACTS);
-      await firstValueFrom(this.clubs.clubsSubscriber.pipe(filter(({ length }) => length > 0)));
 
-      const stored = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
-      const base = this.doneSyncSinceResume ? stored : await this.calcResumeTime();
-      const dayAgo = Date.now() - DAY_MS;
-      const since = full && lastDay ? base && Math.min(base, dayAgo) : !full && (base || (lastDay && dayAgo));
-      // If the person has joined another club, its chats may be older than the last sync.
-      const { syncedClubs, lastSync } = this;
-      const isJoining = !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
-      const syncTimestamp = (!isJoining && since) || -1;
-      const isRepeated =
-        !isJoining && lastSync?.syncTimestamp === syncTimestamp && Date.now() - lastSync.at < SYNC_REUSE_MS;
-      const answer = isRepeated
-        ? lastSync.answer
-        : this.loadChangesSince(syncTimestamp, noDuplicates && !isJoining);
-      if (!isRepeated) {
-        this.lastSync = { at: Date.now(), syncTimestamp, answer };
-      }
-      this.hasLastSyncFailed.next(false);
+      await this.store.whenReady(StoreCollection.CONTACTS);
+      await firstValueFrom(this.clubs.clubsSubscriber.pipe(filter((clubs) => clubs.length > 0)));
+
+      const syncTimestamp = await this.chooseSyncTimestamp(full, lastDay);
+      const answer = this.loadChangesOnce(syncTimestamp, noDuplicates);
+      this.lastSyncFailed.next(false);
       const conversations = await answer;
-      news?.(conversations ?? []);
+      onResult?.(conversations);
       return conversations;
     } catch (error) {
-      this.hasLastSyncFailed.next(true);
+      this.lastSyncFailed.next(true);
       // The next attempt has to send a new request.
       this.lastSync = undefined;
-      news?.();
+      onResult?.();
       return this.logUnexpectedError(error);
     }
   }
 
+  /** The time after which changes have to be loaded. See `wsSyncConversations()` for the parameters. */
+  private async chooseSyncTimestamp(full: boolean, lastDay: boolean): Promise<number> {
+    const storedSyncTime = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
+    const lastSyncTime = this.doneSyncSinceResume ? storedSyncTime : await this.calcResumeTime();
+    const dayAgo = Date.now() - DAY_MS;
+    if (full && lastDay) return lastSyncTime ? Math.min(lastSyncTime, dayAgo) : EVERYTHING;
+    if (full) return EVERYTHING;
+    return lastSyncTime || (lastDay ? dayAgo : EVERYTHING);
+  }
+
+  /** Loads the changes after a certain time. If the same changes were requested just before, it uses that answer. */
+  private loadChangesOnce(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
+    const { syncedClubs, lastSync } = this;
+    const hasJoinedClub = !!syncedClubs && this.clubCodes().some((code) => !syncedClubs.includes(code));
+    // The chats of a new club may be older than the last sync.
+    const startTimestamp = hasJoinedClub ? EVERYTHING : syncTimestamp;
+
+    const isSameRequest = !hasJoinedClub && lastSync?.syncTimestamp === startTimestamp;
+    if (isSameRequest && Date.now() - lastSync.requestedAt < SYNC_REUSE_MS) return lastSync.answer;
+
+    const answer = this.loadChangesSince(startTimestamp, noDuplicates && !hasJoinedClub);
+    this.lastSync = { requestedAt: Date.now(), syncTimestamp: startTimestamp, answer };
+    return answer;
+  }
+
   /**
-   * The time from which messages may be missing. It is that of the last sync or of the latest message, whichever is
+   * The time after which messages may be missing. It is that of the last sync or of the latest message, whichever is
    * earlier, because clocks differ and single messages can get lost.
    */
   async calcResumeTime(): Promise<number | undefined> {
-    const stored = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
-    const times = this.stored.list.map(({ latestMessage }) => latestMessage?.sentTimestamp ?? 1);
-    if (!stored || !times.length) return stored;
-    return Math.min(stored, Math.max(...times));
+    const storedSyncTime = await this.store.getGlobalSyncTime(SyncTimeKey.conversationsSyncTime);
+    const messageTimes = this.stored.list.map(({ latestMessage }) => latestMessage?.sentTimestamp ?? 1);
+    if (!storedSyncTime || !messageTimes.length) return storedSyncTime;
+    return Math.min(storedSyncTime, Math.max(...messageTimes));
   }
 
-  /** Loads all conversations again. Unsent messages are kept. */
-  async reSyncAll(news?: SyncCallback): Promise<void> {
+  /** Loads all conversations again, and removes those that the server no longer has. Unsent messages are kept. */
+  async reSyncAll(onResult?: SyncCallback): Promise<void> {
     try {
       await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
       // A conversation that begins during the request is missing in the answer, but must not be removed.
-      const before = new Set(this.stored.list.map(({ conversationId }) => conversationId));
-      const conversations = await this.loadChangesSince(-1, false);
-      const there = new Set(conversations?.map(({ conversationId }) => conversationId));
-      const gone = this.stored.list.filter(
-        ({ conversationId, messages }) =>
-          before.has(conversationId) &&
-          !there.has(conversationId) &&
-          messages.every((message) => message.conversationMessageId > 0),
-      );
-      if (conversations) {
-        await this.stored.remove(gone.map(({ conversationId }) => conversationId));
-      }
-      news?.(conversations ?? []);
+      const idsBefore = new Set(this.stored.list.map(({ conversationId }) => conversationId));
+      const noDuplicates = false;
+      const conversations = await this.loadChangesSince(EVERYTHING, noDuplicates);
+      const idsOnServer = new Set(conversations.map(({ conversationId }) => conversationId));
+      const removedIds = this.stored.list
+        .filter(({ messages }) => messages.every(isSent))
+        .map(({ conversationId }) => conversationId)
+        .filter((id) => idsBefore.has(id) && !idsOnServer.has(id));
+      await this.stored.remove(removedIds);
+      onResult?.(conversations);
     } catch (error) {
-      news?.();
+      onResult?.();
       this.logUnexpectedError(error);
     }
   }
@@ -278,26 +306,34 @@ export abstract class Conversations {
   /** Stores conversations from the server. */
   async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     return Promise.all(
-      conversations.map((sent) =>
-        this.stored.replace(sent.conversationId, (held) => mergeServerVersion(sent, held)),
+      conversations.map((serverVersion) =>
+        this.stored.replace(serverVersion.conversationId, (storedVersion) =>
+          mergeServerVersion(serverVersion, storedVersion),
+        ),
       ),
     );
   }
 
   /** Leaves out chats that were idle for a year, if the person has chosen this in the settings. */
   cleanConversations(conversations: readonly Conversation[]): Conversation[] {
-    if (!this.account.getCurrentUser().brivelSettings?.optimiseChats) return [...conversations];
+    const removesIdleChats = this.account.getCurrentUser().brivelSettings?.optimiseChats;
+    if (!removesIdleChats) return [...conversations];
+
     this.lastCleared = Date.now();
     const idleSince = Date.now() - IDLE_CHAT_MS;
-    return conversations.filter(
-      ({ conversationId, latestMessage, startDateTimestamp, newMessages, messages, ...draft }) =>
-        !!newMessages ||
-        // Chats with a draft are kept, because the server doesn't have it.
-        !!(draft.pendingMessageText || draft.pendingMarkup || draft.pendingDocuments?.length) ||
-        conversationId === this.openChatIdSubject.value ||
-        (latestMessage?.sentTimestamp ?? startDateTimestamp) > idleSince ||
-        messages.some((message) => !message.conversationMessageId),
-    );
+    return conversations.filter((chat) => {
+      const lastTimestamp = chat.latestMessage?.sentTimestamp ?? chat.startDateTimestamp;
+      return lastTimestamp > idleSince || this.isInUse(chat);
+    });
+  }
+
+  /** Whether the chat is open, or has something that the person hasn't read or sent yet. */
+  private isInUse(chat: Conversation): boolean {
+    const { pendingMessageText, pendingMarkup, pendingDocuments } = chat;
+    const hasDraft = !!(pendingMessageText || pendingMarkup || pendingDocuments?.length);
+    const hasUnsentMessage = chat.messages.some((message) => !message.conversationMessageId);
+    const isOpen = chat.conversationId === this.openChatIdSubject.value;
+    return isOpen || !!chat.newMessages || hasDraft || hasUnsentMessage;
   }
 
   /** Counts the unread messages of each club. The chat with the support counts for every club. */
@@ -305,59 +341,67 @@ export abstract class Conversations {
     const clubs = this.clubs.getClubs();
     if (!clubs.length || !this.stored.isLoaded) return;
 
-    const { list } = this.stored;
-    const counted = clubs.map((club) => {
-      const chats = this.utils
-        .conversationClubFilter(list, club)
-        .filter((chat) => !isArchivedConversation(chat));
-      return { ...club, unreadChatCount: chats.reduce((sum, { newMessages = 0 }) => sum + newMessages, 0) };
-    });
-    const isChanged = counted.some(
-      ({ unreadChatCount }, at) => unreadChatCount !== (clubs[at]?.unreadChatCount ?? 0),
+    const countedClubs = clubs.map((club) => ({ ...club, unreadChatCount: this.countUnreadMessages(club) }));
+    const isChanged = countedClubs.some(
+      ({ unreadChatCount }, index) => unreadChatCount !== (clubs[index]?.unreadChatCount ?? 0),
     );
     if (isChanged) {
-      this.clubs.setClubs(counted);
+      this.clubs.setClubs(countedClubs);
     }
     // After a restart the clubs may already have the right numbers, but the total still has to be set.
-    const total = counted.reduce((sum, { unreadChatCount }) => sum + unreadChatCount, 0);
+    const total = countedClubs.reduce((sum, { unreadChatCount }) => sum + unreadChatCount, 0);
     if (total !== this.unreadTotal.value) {
       this.unreadTotal.next(total);
     }
   }
 
+  private countUnreadMessages(club: ClubRecord): number {
+    return this.utils
+      .conversationClubFilter(this.stored.list, club)
+      .filter((chat) => !isArchivedConversation(chat))
+      .reduce((sum, { newMessages = 0 }) => sum + newMessages, 0);
+  }
+
   /** Reports to the server that the latest message has arrived on this device. */
   protected reportDelivered(conversation: Conversation): void {
-    const { latestMessage, userConversationData: own } = conversation;
-    if (!latestMessage || latestMessage.conversationMessageId <= (own?.deliveredId ?? 0)) return;
-    if (own && latestMessage.conversationUserId === own.conversationUserId) return;
-    this.registeredDelivered(conversation, latestMessage.conversationMessageId);
+    const { latestMessage, userConversationData: ownEntry } = conversation;
+    if (!latestMessage) return;
+
+    const { conversationMessageId, conversationUserId } = latestMessage;
+    const isAlreadyReported = conversationMessageId <= (ownEntry?.deliveredId ?? 0);
+    const isOwnMessage = conversationUserId === ownEntry?.conversationUserId;
+    if (!isAlreadyReported && !isOwnMessage) {
+      this.registeredDelivered(conversation, conversationMessageId);
+    }
   }
 
   registeredDelivered(conversation: Conversation, conversationMessageId: number): void {
-    const isWatched =
+    // While support staff use the app as a member, that member hasn't received anything.
+    const isSupportActingAsMember =
       this.account.getCurrentUser().adminQr && this.clubs.getCurrentClub().club !== SUPPORT_CLUB;
-    if (isWatched || this.reportedDeliveries.has(conversationMessageId)) return;
+    if (isSupportActingAsMember || this.reportedDeliveries.has(conversationMessageId)) return;
+
     this.reportedDeliveries.add(conversationMessageId);
-    const key = conversationKey(conversation);
-    this.wss.push('deliveredMessage', { ...key, conversationMessageId }, this.clubOf(conversation));
+    const receipt = { ...conversationKey(conversation), conversationMessageId };
+    this.wss.push('deliveredMessage', receipt, this.clubOf(conversation));
   }
 
   /**
    * The club of a conversation. Requests name it, so that they are answered even if the person changes to another club.
    */
   clubOf({ addressBookId }: Pick<Conversation, 'addressBookId'>): { club: string } {
-    const club = this.clubs.getClubs().find((other) => other.addressBookId === addressBookId);
-    return { club: club?.club ?? SUPPORT_CLUB };
+    const clubRecord = this.clubs.getClubs().find((club) => club.addressBookId === addressBookId);
+    return { club: clubRecord?.club ?? SUPPORT_CLUB };
   }
 
-  /** Handles a failed request. A `RequestError` only means that there is nothing new, so it isn't logged. */
+  /** Logs an error, unless it is a `RequestError`. These are common, for example without a connection. */
   protected logUnexpectedError(error: unknown): undefined {
     if (!(error instanceof RequestError)) {
       console.error('The chats failed', error);
     }
   }
 
-  /** Loads what an open chat has missed while there was no connection. */
+  /** Loads the messages that an open chat has missed while there was no connection. */
   protected abstract loadMissedMessages(conversationId: number): Promise<unknown>;
 
   /** Adds the latest message as a single line of text for the list. */
@@ -377,7 +421,7 @@ export abstract class Conversations {
   }
 
   /**
-   * Loads the chats again when the person blocks or unblocks somebody, because the server then shows them other chats.
+   * Loads the chats again when the person blocks or unblocks somebody, because the server then sends them other chats.
    */
   private currentUserSubscribe(): void {
     this.account.currentUser
@@ -385,11 +429,12 @@ export abstract class Conversations {
         filter(({ userAccountId }) => userAccountId > 0),
         map(({ brivelSettings }) => brivelSettings?.contactsFilter?.blockedUserAccountIds),
       )
-      .subscribe((blocked) => {
-        const before = this.blockedUserAccountIds;
-        this.blockedUserAccountIds = blocked ?? [];
-        if (blocked && blocked.join() !== before?.join()) {
-          void this.reloadWithoutBlockedPeople(blocked, !before);
+      .subscribe((blockedIds) => {
+        const previousIds = this.blockedUserAccountIds;
+        this.blockedUserAccountIds = blockedIds ?? [];
+        const isStart = !previousIds;
+        if (blockedIds && blockedIds.join() !== previousIds?.join()) {
+          void this.reloadWithoutBlockedPeople(blockedIds, isStart);
         }
       });
   }
@@ -398,10 +443,10 @@ export abstract class Conversations {
    * Loads all chats again without blocked people. At the start this is only necessary if one of their chats is still on
    * the device.
    */
-  private async reloadWithoutBlockedPeople(blocked: readonly number[], isStart: boolean): Promise<void> {
+  private async reloadWithoutBlockedPeople(blockedIds: readonly number[], isStart: boolean): Promise<void> {
     await firstValueFrom(this.areStoredChatsLoaded.pipe(filter(Boolean)));
-    const isBlocked = (chat: Conversation) => this.isChatWithAny(blocked, chat);
-    if (!isStart || this.stored.list.some(isBlocked)) {
+    const hasBlockedChat = this.stored.list.some((chat) => this.isChatWithAny(blockedIds, chat));
+    if (!isStart || hasBlockedChat) {
       await this.reSyncAll();
     }
   }
@@ -412,15 +457,15 @@ export abstract class Conversations {
     return this.isChatWithAny(contactsFilter?.blockedUserAccountIds ?? [], conversation);
   }
 
+  /** Whether this is the user's own chat with one of these people. */
   private isChatWithAny(userAccountIds: readonly number[], conversation: Conversation): boolean {
+    if (conversation.conversationType !== 'Standard') return false;
+
     const partner = findOwnChatPartner(conversation, this.account.getCurrentUser());
-    return (
-      conversation.conversationType === 'Standard' &&
-      !!partner &&
-      userAccountIds.includes(partner.userAccountId)
-    );
+    return !!partner && userAccountIds.includes(partner.userAccountId);
   }
 
+  /** Loads the chats again when the person joins or leaves a club. */
   private clubsSubscribe(): void {
     this.clubs.clubsSubscriber
       .pipe(
@@ -438,32 +483,39 @@ export abstract class Conversations {
     return this.clubs.getClubs().flatMap(({ club }) => club || []);
   }
 
+  /** Loads what was missed when the connection is restored, and when the person returns to the app. */
   private connectionSubscribe(): void {
-    const isOpen = this.wss.socketConnected.pipe(
+    const syncIfLoaded = () => {
+      if (this.stored.isLoaded) {
+        runInBackground(this.syncAfterInterruption(), 'The chats');
+      }
+    };
+    const isConnected = this.wss.socketConnected.pipe(
       map((state) => state === 'isOpenWs'),
       distinctUntilChanged(),
     );
-    isOpen.pipe(pairwise()).subscribe(([, isBack]) => {
+    isConnected.pipe(pairwise()).subscribe(([, isConnectedNow]) => {
       this.doneSyncSinceResume = false;
-      if (isBack && this.stored.isLoaded) {
-        runInBackground(this.syncAfterInterruption(), 'The chats');
+      if (isConnectedNow) {
+        syncIfLoaded();
       }
     });
     inject(AppStateService)
       .paused.pipe(pairwise())
-      .subscribe(([, isPaused]) => {
-        if (!isPaused && this.stored.isLoaded) {
-          runInBackground(this.syncAfterInterruption(), 'The chats');
+      .subscribe(([, isPausedNow]) => {
+        if (!isPausedNow) {
+          syncIfLoaded();
         }
       });
   }
 
   private async syncAfterInterruption(): Promise<void> {
     await this.wsSyncConversations();
-    this.sendUnsentMessages(await this.stored.loadUnsentOfAllTabs());
-    const open = this.openChatIdSubject.value;
-    if (open) {
-      await this.loadMissedMessages(open);
+    const unsentMessages = await this.stored.loadUnsentOfAllTabs();
+    this.sendUnsentMessages(unsentMessages);
+    const openChatId = this.openChatIdSubject.value;
+    if (openChatId) {
+      await this.loadMissedMessages(openChatId);
     }
   }
 
@@ -476,11 +528,11 @@ export abstract class Conversations {
 
   private async readStoredChats(): Promise<void> {
     await this.stored.load();
-    // This chat was never created on the server, so it has no messages.
-    if (this.stored.get(-1)) {
-      await this.stored.remove([-1]);
+    // The app was closed before the server had created this chat, so it has no messages.
+    if (this.stored.get(NEW_CONVERSATION_ID)) {
+      await this.stored.remove([NEW_CONVERSATION_ID]);
     }
-    if (this.stored.list.length > 5) {
+    if (this.stored.list.length >= MIN_CHATS_FOR_LIST) {
       this.isListReady.next(true);
     }
     await this.removeIdleChats();
@@ -489,72 +541,77 @@ export abstract class Conversations {
   }
 
   /**
-   * Removes idle chats from the device and stores when this was done. The list of chats then explains where they are.
+   * Removes idle chats from the device. It also saves when this was done, so that the list of chats can explain where
+   * they are.
    */
   private async removeIdleChats(): Promise<void> {
-    const { list } = this.stored;
-    const kept = new Set(this.cleanConversations(list));
-    const idle = list.filter((chat) => !kept.has(chat));
-    if (!idle.length) return;
+    const allChats = this.stored.list;
+    const remainingChats = new Set(this.cleanConversations(allChats));
+    const idleChats = allChats.filter((chat) => !remainingChats.has(chat));
+    if (!idleChats.length) return;
 
-    await this.stored.remove(idle.map(({ conversationId }) => conversationId));
-    const isKnown = firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
-    runInBackground(
-      isKnown.then(() => this.addressBook.saveOptimiseChats()),
-      'The chats',
-    );
+    await this.stored.remove(idleChats.map(({ conversationId }) => conversationId));
+    runInBackground(this.saveCleaningTime(), 'The chats');
   }
 
-  private async loadChangesSince(
-    syncTimestamp: number,
-    noDuplicates: boolean,
-  ): Promise<Conversation[] | undefined> {
-    const { start } = this.addressBook.addressBook;
-    // Right after the start, other data is loaded first, unless the person is already waiting for the chats.
-    if (syncTimestamp === -1 && Date.now() - start < STARTUP_MS) {
-      await firstValueFrom(race(timer(5000), this.isViewingChats.pipe(filter(Boolean))));
+  private async saveCleaningTime(): Promise<void> {
+    // The time is a part of the person's record, which may still be loading.
+    await firstValueFrom(this.account.currentUser.pipe(filter(({ address }) => !!address)));
+    await this.addressBook.saveOptimiseChats();
+  }
+
+  private async loadChangesSince(syncTimestamp: number, noDuplicates: boolean): Promise<Conversation[]> {
+    const hasJustStarted = Date.now() - this.addressBook.addressBook.start < STARTUP_MS;
+    if (syncTimestamp === EVERYTHING && hasJustStarted) {
+      // Other data is loaded first, unless the person is already waiting for the chats.
+      const chatsNeeded = this.areChatsNeeded.pipe(filter(Boolean));
+      await firstValueFrom(race(timer(STARTUP_DELAY_MS), chatsNeeded));
     }
-    const codes = this.clubCodes();
-    const sent = Date.now();
+
+    const clubCodes = this.clubCodes();
+    const requestedAt = Date.now();
     const { conversations } = await this.wss.request(
       'syncConversations',
       {
         syncTimestamp: this.limitForSupportStaff(syncTimestamp),
         timezoneOffset: 0,
-        clubs: [...codes, SUPPORT_CLUB],
+        clubs: [...clubCodes, SUPPORT_CLUB],
       },
       { noDuplicates },
     );
-    const merged = await this.mergeConversations(conversations);
-    for (const conversation of merged) {
+    const mergedConversations = await this.mergeConversations(conversations);
+    for (const conversation of mergedConversations) {
       this.reportDelivered(conversation);
     }
-    // The person has just chosen to remove idle chats.
-    if (!this.lastCleared) {
+    // The person has just chosen in the settings to remove idle chats.
+    if (this.lastCleared === 0) {
       await this.removeIdleChats();
     }
-    // The time of the request is stored, and not that of the answer. So the next sync includes changes from in between.
-    await this.store.setGlobalSyncTime(SyncTimeKey.conversationsSyncTime, false, sent);
+    // The next sync has to include changes from the time between the request and its answer.
+    const reset = false;
+    await this.store.setGlobalSyncTime(SyncTimeKey.conversationsSyncTime, reset, requestedAt);
     this.doneSyncSinceResume = true;
-    this.syncedClubs = codes;
+    this.syncedClubs = clubCodes;
     this.isListReady.next(true);
-    return merged;
+    return mergedConversations;
   }
 
   /** Support staff have chats with very many people, so they only load those of the last weeks. */
   private limitForSupportStaff(syncTimestamp: number): number {
     if (!this.account.isSupportUser()) return syncTimestamp;
-    return Math.max(syncTimestamp, Date.now() - this.account.lastActive * DAY_MS);
+
+    const earliestTimestamp = Date.now() - this.account.lastActive * DAY_MS;
+    return Math.max(syncTimestamp, earliestTimestamp);
   }
 
   /** The conversation as this person sees it. Returns the same object until something changes. */
-  private withDisplayData(conversation: Conversation, around: DisplayContext): Conversation {
-    const before = this.displayedChats.get(conversation);
-    if (before?.around === around) return before.chat;
+  private withDisplayData(conversation: Conversation, context: DisplayContext): Conversation {
+    const previous = this.displayedChats.get(conversation);
+    if (previous?.context === context) return previous.chat;
 
-    const named = this.utils.updateConversationUserProfiles(conversation, around);
-    const chat = this.updateRecentMessage(this.utils.injectLatestMessage(named));
-    this.displayedChats.set(conversation, { around, chat });
+    const withTitle = this.utils.updateConversationUserProfiles(conversation, context);
+    const chat = this.updateRecentMessage(this.utils.injectLatestMessage(withTitle));
+    this.displayedChats.set(conversation, { context, chat });
     return chat;
   }
 
@@ -569,6 +626,7 @@ export abstract class Conversations {
   }
 }
 
+/** The fields with which a request names a conversation. */
 export const conversationKey = ({ conversationId, conversationHash }: Conversation) => ({
   conversationId,
   conversationHash,
@@ -578,42 +636,58 @@ export const conversationKey = ({ conversationId, conversationHash }: Conversati
  * Combines a conversation from the server with data that only the device has, and with changes that are still being
  * sent.
  */
-function mergeServerVersion(sent: Conversation, held: Conversation | undefined): Conversation {
-  const { latestMessage, userConversationData } = sent;
-  const { latestMessage: known, userConversationData: own } = held ?? {};
-  const isNew =
-    latestMessage?.conversationMessageId !== known?.conversationMessageId ||
-    latestMessage?.deleted !== known?.deleted ||
-    (latestMessage && pollIdOf(latestMessage)) !== (known && pollIdOf(known));
-  const messages = [...(sent.messages ?? []), ...(latestMessage && isNew ? [latestMessage] : [])];
-  const countedId = sent.latestMessageId ?? 0;
-  if (!held) return { ...sent, messages, countedId };
+function mergeServerVersion(
+  serverVersion: Conversation,
+  storedVersion: Conversation | undefined,
+): Conversation {
+  const { latestMessage, latestMessageId, userConversationData: serverEntry } = serverVersion;
+  const messages = [...(serverVersion.messages ?? [])];
+  if (latestMessage && !isSameMessage(latestMessage, storedVersion?.latestMessage)) {
+    messages.push(latestMessage);
+  }
+  const merged: Conversation = { ...serverVersion, messages, countedId: latestMessageId ?? 0 };
+  if (!storedVersion) return merged;
 
-  const { pendingMessageText, pendingMarkup, pendingDocuments, pendingQuotedMessage, image, localImage } =
-    held;
-  const merged: Conversation = {
-    ...sent,
-    messages,
-    countedId,
-    pendingMessageText,
-    pendingMarkup,
-    pendingDocuments,
-    pendingQuotedMessage,
-    ...(image === sent.image && { localImage }),
-  };
-  if (!own || !userConversationData) return merged;
+  Object.assign(merged, pickDraft(storedVersion));
+  if (storedVersion.image === serverVersion.image) {
+    merged.localImage = storedVersion.localImage;
+  }
+  const storedEntry = storedVersion.userConversationData;
+  if (!storedEntry || !serverEntry) return merged;
 
-  const marks = latestReceipts(userConversationData, own);
-  const isSeen = marks.viewedId > userConversationData.viewedId;
-  const count = { newMessages: held.newMessages, countedId: held.countedId };
-  return { ...merged, userConversationData: marks, ...(isSeen && count) };
+  merged.userConversationData = latestReceipts(serverEntry, storedEntry);
+  const hasReadMoreHere = storedEntry.viewedId > serverEntry.viewedId;
+  if (hasReadMoreHere) {
+    // The server has counted messages as unread that the person has already read on this device.
+    merged.newMessages = storedVersion.newMessages;
+    merged.countedId = storedVersion.countedId;
+  }
+  return merged;
 }
 
-function latestReceipts(sent: ConversationUser, held: ConversationUser): ConversationUser {
-  const { viewedId, viewedDateTimestamp, deliveredId, deliveredDateTimestamp } = held;
-  return {
-    ...sent,
-    ...(viewedId > sent.viewedId && { viewedId, viewedDateTimestamp }),
-    ...(deliveredId > sent.deliveredId && { deliveredId, deliveredDateTimestamp }),
-  };
+/** Whether two versions of a message are the same. A message can be deleted, and it can get its poll later. */
+function isSameMessage(
+  message: ConversationMessage,
+  storedMessage: ConversationMessage | null | undefined,
+): boolean {
+  return (
+    !!storedMessage &&
+    message.conversationMessageId === storedMessage.conversationMessageId &&
+    message.deleted === storedMessage.deleted &&
+    pollIdOf(message) === pollIdOf(storedMessage)
+  );
+}
+
+/** Combines what the server and this device know about the messages that the person has received and read. */
+function latestReceipts(serverEntry: ConversationUser, storedEntry: ConversationUser): ConversationUser {
+  const entry = { ...serverEntry };
+  if (storedEntry.viewedId > serverEntry.viewedId) {
+    entry.viewedId = storedEntry.viewedId;
+    entry.viewedDateTimestamp = storedEntry.viewedDateTimestamp;
+  }
+  if (storedEntry.deliveredId > serverEntry.deliveredId) {
+    entry.deliveredId = storedEntry.deliveredId;
+    entry.deliveredDateTimestamp = storedEntry.deliveredDateTimestamp;
+  }
+  return entry;
 }

@@ -1,33 +1,51 @@
+/** The emojis for messages with certain words or emojis. */
 const CONGRATULATIONS: [RegExp, string[]][] = [
   [/🎂|happy birthday|feliz cumple/i, ['🎂', '🎈', '🎉']],
   [/🏆|\bchampions\b|\bcampeon(es|as)\b/i, ['🏆', '🎉', '👏']],
   [/\bcongrat|\benhorabuena\b/i, ['🎉', '👏', '🥳']],
 ];
 
+const EMOJI_COUNT = 24;
+
 /** The emojis that rain over the chat when a message contains congratulations. */
 export function emojisForCongratulations(text: string): string[] | undefined {
-  return CONGRATULATIONS.find(([said]) => said.test(text))?.[1];
+  const [, emojis] = CONGRATULATIONS.find(([pattern]) => pattern.test(text)) ?? [];
+  return emojis;
 }
 
 /** Lets emojis fall over the page once. */
-export function rainEmojis(signs: readonly string[], random: (min: number, max: number) => number): void {
-  if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+export function rainEmojis(
+  emojis: readonly string[],
+  randomBetween: (min: number, max: number) => number,
+): void {
+  const prefersLessMotion = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  if (prefersLessMotion) return;
 
-  const sky = document.createElement('div');
-  sky.ariaHidden = 'true';
-  sky.style.cssText = 'position:fixed;inset:0;overflow:hidden;pointer-events:none;z-index:1000';
-  const falls = Array.from({ length: 24 }, (_, at) => {
+  const layer = document.createElement('div');
+  layer.ariaHidden = 'true';
+  layer.style.cssText = 'position:fixed;inset:0;overflow:hidden;pointer-events:none;z-index:1000';
+  const animations: Promise<Animation>[] = [];
+  for (let index = 0; index < EMOJI_COUNT; index++) {
     const drop = document.createElement('span');
-    drop.textContent = signs[at % signs.length] as string;
-    drop.style.cssText = `position:absolute;top:-2em;left:${random(0, 100)}%;font-size:${random(18, 34)}px`;
-    sky.append(drop);
-    const turn = `${random(-180, 180)}deg`;
-    return drop.animate([{}, { translate: `${random(-40, 40)}px 110vh`, rotate: turn }], {
-      duration: random(1600, 3200),
-      delay: random(0, 600),
-      easing: 'ease-in',
-    }).finished;
+    drop.textContent = emojis[index % emojis.length] as string;
+    const left = randomBetween(0, 100);
+    const fontSize = randomBetween(18, 34);
+    drop.style.cssText = `position:absolute;top:-2em;left:${left}%;font-size:${fontSize}px`;
+    layer.append(drop);
+    animations.push(letFall(drop, randomBetween).finished);
+  }
+  document.body.append(layer);
+  void Promise.allSettled(animations).then(() => layer.remove());
+}
+
+function letFall(drop: HTMLElement, randomBetween: (min: number, max: number) => number): Animation {
+  const end = {
+    translate: `${randomBetween(-40, 40)}px 110vh`,
+    rotate: `${randomBetween(-180, 180)}deg`,
+  };
+  return drop.animate([{}, end], {
+    duration: randomBetween(1600, 3200),
+    delay: randomBetween(0, 600),
+    easing: 'ease-in',
   });
-  document.body.append(sky);
-  void Promise.allSettled(falls).then(() => sky.remove());
 }

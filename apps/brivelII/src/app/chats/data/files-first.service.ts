@@ -6,7 +6,7 @@ import { filter, firstValueFrom, from, NEVER, race, switchMap, timer } from 'rxj
 
 type MessageKey = Pick<ConversationMessage, 'conversationId' | 'sentLocal'>;
 
-/** Messages wait at most this long for files, such as a long video. */
+/** Messages wait at most this long for the files of an earlier one, such as a long video. */
 const MAX_WAIT_MS = 20_000;
 
 /**
@@ -17,26 +17,39 @@ const MAX_WAIT_MS = 20_000;
 export class FilesFirstService {
   private readonly state = inject(AppStateService);
   private readonly socket = inject(WebsocketService);
+  /**
+   * The messages whose files are being sent. The key of each is a promise, which resolves when later messages needn't
+   * wait for it any more.
+   */
   private readonly pendingMessages = new Map<Promise<unknown>, MessageKey>();
 
-  /** Holds back later messages of this chat until this one was `sent` or has failed. */
-  delayLaterMessages({ conversationId, sentLocal }: MessageKey, sent: Promise<void>): Promise<void> {
-    const isLong = this.socket.socketConnected.pipe(
+  /** Makes later messages of this chat wait until `sending` is finished, whether it succeeds or fails. */
+  delayLaterMessages({ conversationId, sentLocal }: MessageKey, sending: Promise<void>): Promise<void> {
+    const finished = from(Promise.allSettled([sending]));
+    // The time limit only runs while there is a connection.
+    const timedOut = this.socket.socketConnected.pipe(
       switchMap((state) => (state === 'isOpenWs' ? timer(MAX_WAIT_MS) : NEVER)),
     );
     // If the person leaves the app, the waiting messages are sent at once.
-    const isLeft = this.state.paused.pipe(filter(Boolean));
-    const over = firstValueFrom(race(from(Promise.allSettled([sent])), isLong, isLeft));
-    this.pendingMessages.set(over, { conversationId, sentLocal });
-    void over.then(() => this.pendingMessages.delete(over));
-    return sent;
+    const appPaused = this.state.paused.pipe(filter(Boolean));
+    const waitIsOver = firstValueFrom(race(finished, timedOut, appPaused));
+    this.pendingMessages.set(waitIsOver, { conversationId, sentLocal });
+    void waitIsOver.then(() => this.pendingMessages.delete(waitIsOver));
+    return sending;
   }
 
-  /** The files that a message has to wait for. Undefined if there are none. */
+  /**
+   * Waits until the files of earlier messages in the chat are sent, or until this takes too long. Returns undefined if
+   * there is nothing to wait for.
+   */
   earlierFilesSent({ conversationId, sentLocal }: MessageKey): Promise<unknown> | undefined {
-    const earlier = [...this.pendingMessages]
-      .filter(([, other]) => other.conversationId === conversationId && other.sentLocal < sentLocal)
-      .map(([over]) => over);
-    return earlier.length ? Promise.all(earlier) : undefined;
+    const waits: Promise<unknown>[] = [];
+    for (const [waitIsOver, pendingMessage] of this.pendingMessages) {
+      const isSameChat = pendingMessage.conversationId === conversationId;
+      if (isSameChat && pendingMessage.sentLocal < sentLocal) {
+        waits.push(waitIsOver);
+      }
+    }
+    return waits.length ? Promise.all(waits) : undefined;
   }
 }

@@ -16,8 +16,16 @@ import { ChatService } from './chat.service';
 import { type ChatRecipient, isChat, isLabel, isPerson, membersOfLabels, type Recipient } from './recipients';
 
 const FORWARD_ERROR_TOAST = 'forward-refused';
-/** How long the list of members is used before it is loaded again, as others may have joined a team. */
+/** After this time, the club's members are loaded again, because others may have joined a team. */
 const MEMBERS_CACHE_MS = MINUTE_MS;
+
+/** Tells which chats didn't accept a message. */
+interface ChatRefusal {
+  /** An error message with the names of these chats and the reasons. */
+  text: string;
+  /** True if none of the chats has accepted the message. */
+  isByAllChats: boolean;
+}
 
 /** Forwards a message to people, teams and chats. */
 @Injectable({ providedIn: 'root' })
@@ -43,56 +51,65 @@ export class ForwardService {
     this.allClubsMembers.next(members || undefined);
   }
 
-  /** Loads the members again if the list is too old, without a loading indicator. */
+  /** Loads the club's members again if the list is too old. No loading indicator is shown. */
   async refreshMembers(): Promise<void> {
-    if (!(await this.hasCurrentMembers())) {
+    const isCurrent = await this.hasCurrentMembers();
+    if (!isCurrent) {
       await this.loadAllMembers();
     }
   }
 
-  /** The members of the chosen teams, and the people who were chosen individually. */
+  /** Finds the members of the chosen teams, and the people who were chosen individually. */
   async calcUserAccounts(
     recipients: readonly Recipient[],
     playersOnly = false,
   ): Promise<{ userAccounts: Contact[]; userAccountsFromPeople: Contact[] }> {
-    const teams = recipients.filter(isLabel);
     const userAccountsFromPeople = recipients.filter(isPerson).map(({ contact }) => contact);
-    if (teams.length && !(await this.hasCurrentMembers())) {
+    const teams = recipients.filter(isLabel);
+    if (!teams.length) return { userAccounts: [], userAccountsFromPeople };
+
+    const isCurrent = await this.hasCurrentMembers();
+    if (!isCurrent) {
       await this.loader.withLoader(() => this.loadAllMembers());
     }
     const members = this.allClubsMembers.value ?? [];
-    const userAccounts = teams.length
-      ? membersOfLabels(members, teams, this.labels.flattenLabelTree(), playersOnly)
-      : [];
+    const userAccounts = membersOfLabels(members, teams, this.labels.flattenLabelTree(), playersOnly);
     return { userAccounts, userAccountsFromPeople };
   }
 
   /** Whether the list of members can still be used. Without a connection, an old list is better than none. */
   private async hasCurrentMembers(): Promise<boolean> {
     if (!this.allClubsMembers.value) return false;
-    return this.membersLoadedAt > Date.now() - MEMBERS_CACHE_MS || !(await this.loader.isConnected());
+
+    const isRecent = this.membersLoadedAt > Date.now() - MEMBERS_CACHE_MS;
+    if (isRecent) return true;
+
+    const isConnected = await this.loader.isConnected();
+    return !isConnected;
   }
 
   /**
    * Sends a message to each person individually, and to each chat. Without a connection it waits on the device. Returns
-   * false if nobody got it; the person has then seen the reason.
+   * false if nobody got the message; the person has then seen the reason.
    */
   async forwardIt(recipients: readonly Recipient[], message: ConversationMessage): Promise<boolean> {
     void this.toasts.dismiss(FORWARD_ERROR_TOAST);
     const { userAccounts, userAccountsFromPeople } = await this.calcUserAccounts(recipients);
-    // The members couldn't be loaded, and the person has seen the error. Without them, the message would miss everybody
-    // in the teams.
-    if (recipients.some(isLabel) && !this.allClubsMembers.value) return false;
+    // If the members couldn't be loaded, the person has seen the error. Nobody in the teams would get the message.
+    const areMembersLoaded = !!this.allClubsMembers.value;
+    if (recipients.some(isLabel) && !areMembersLoaded) return false;
 
-    const everybody = [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId);
-    const people = [...new Set(everybody)].filter((id) => id !== message.userAccountId);
+    const memberIds = new Set(
+      [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId),
+    );
+    memberIds.delete(message.userAccountId);
     const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
-    if (!people.length && !chats.length) {
+    if (!memberIds.size && !chats.length) {
       void this.toasts.presentError(FORWARD_ERROR_TOAST, 'recipients.nobody');
       return false;
     }
 
-    const sending = this.sendToPeopleAndChats(message, people, chats);
+    const sending = this.sendToPeopleAndChats(message, [...memberIds], chats);
     const result = await resultUnlessOffline(sending, () => this.loader.isConnected());
     if (result === 'waits') {
       void this.toasts.presentToast('sendNotifications.waits');
@@ -100,53 +117,64 @@ export class ForwardService {
     return !!result;
   }
 
+  /** Returns false if nobody got the message. The person has then seen the reason. */
   private async sendToPeopleAndChats(
     message: ConversationMessage,
-    people: number[],
+    userAccountIds: number[],
     chats: readonly ChatRecipient[],
   ): Promise<boolean> {
     try {
-      if (people.length) {
-        await this.chats.sendMessageMkII(message, undefined, false, true, people);
+      if (userAccountIds.length) {
+        const showSentIndicator = false;
+        const isBroadcast = true;
+        await this.chats.sendMessageMkII(message, undefined, showSentIndicator, isBroadcast, userAccountIds);
       }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
+
       if (isWorthReporting(error)) {
         void this.toasts.presentError(FORWARD_ERROR_TOAST, error.message);
       }
       return false;
     }
-    const refused = await this.sendToChats(chats, message);
-    if (refused) {
-      void this.toasts.presentError(FORWARD_ERROR_TOAST, refused.text);
+
+    const refusal = await this.sendToChats(chats, message);
+    if (refusal) {
+      void this.toasts.presentError(FORWARD_ERROR_TOAST, refusal.text);
     }
-    return people.length > 0 || !refused?.byAll;
+    return userAccountIds.length > 0 || !refusal?.isByAllChats;
   }
 
-  /** Sends a message to each chat. If some chats refuse it, returns a text that names them and the reason. */
+  /**
+   * Sends a message to each chat. `emailRecipientsIn` returns the ids of a chat's members who also get it by email.
+   * Returns undefined if all chats have accepted the message.
+   */
   async sendToChats(
     chats: readonly ChatRecipient[],
     message: ConversationMessage,
-    mailedIn?: (chat: ChatRecipient) => number[] | undefined,
-  ): Promise<{ text: string; byAll: boolean } | undefined> {
+    emailRecipientsIn?: (chat: ChatRecipient) => number[] | undefined,
+  ): Promise<ChatRefusal | undefined> {
     const reasons = new Set<string>();
-    const failed = (error: RequestError) => void reasons.add(error.message);
+    const onError = (error: RequestError) => {
+      reasons.add(error.message);
+    };
     // All messages are sent at the same time. So without a connection, each of them is already stored on the device if
     // the app is closed.
-    const sent = await Promise.all(
+    const sentMessages = await Promise.all(
       chats.map((chat) => {
         const { conversationId, conversationHash } = chat;
-        const copy = { ...message, conversationId, conversationHash };
-        return this.chats.sendMessage(copy, chat, { persisted: true }, mailedIn?.(chat), failed);
+        const chatMessage = { ...message, conversationId, conversationHash };
+        const emailIds = emailRecipientsIn?.(chat);
+        return this.chats.sendMessage(chatMessage, chat, { persisted: true }, emailIds, onError);
       }),
     );
-    const refused = chats.filter((_, at) => !sent[at]).map(({ title }) => title);
-    if (!refused.length) return undefined;
+    const refusingChats = chats.filter((_, index) => !sentMessages[index]);
+    if (!refusingChats.length) return undefined;
 
     const text = this.language.text('recipients.refused', {
-      chats: refused.join(', '),
+      chats: refusingChats.map(({ title }) => title).join(', '),
       why: [...reasons].join('. '),
     });
-    return { text, byAll: refused.length === chats.length };
+    return { text, isByAllChats: refusingChats.length === chats.length };
   }
 }

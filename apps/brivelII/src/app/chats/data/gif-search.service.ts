@@ -19,13 +19,15 @@ export class GifSearchService {
   pageOffset = 0;
   readonly resultsObs: Observable<{ data: Gif[] } | undefined> = this.results;
 
+  /** Searches for GIFs. Without an `offset`, it returns the page that `pageOffset` names. */
   getGifs(text: string, offset = 0): Observable<{ data: Gif[] }> {
     const { host, key } = Environment.gifs;
+    const firstResult = offset || this.pageOffset * this.searchLimit;
     return this.http.get(`${host}/v1/gifs/search`, {
       q: text,
       api_key: key,
       limit: `${this.searchLimit}`,
-      offset: `${offset || this.pageOffset * this.searchLimit}`,
+      offset: `${firstResult}`,
       rating: 'G',
       lang: 'en',
     });

@@ -16,9 +16,12 @@ import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { filter, firstValueFrom } from 'rxjs';
 
+/** The radio buttons of an alert return the chosen member's id as `values`. */
+type MemberAlertResult = { values?: number };
+
 /**
- * Opens the profile, or joins the team, for which a message or notification asks. People can do this for themselves and
- * their children only.
+ * A message or notification can ask people to look at their profile, or to join a team. This service does it for them,
+ * or for one of their children.
  */
 @Injectable({ providedIn: 'root' })
 export class JoinTeamService {
@@ -40,8 +43,8 @@ export class JoinTeamService {
     return this.askToJoin(link, this.familyIdsInChat(conversation), conversationMessageId);
   }
 
-  joinFromNotification(link: string, dependants?: readonly number[]): Promise<void> {
-    return this.askToJoin(link, this.familyIdsOf(dependants));
+  joinFromNotification(link: string, dependantIds?: readonly number[]): Promise<void> {
+    return this.askToJoin(link, this.withOwnId(dependantIds));
   }
 
   /** Opens the profile that a message in the chat is about. This may be that of the reader's child. */
@@ -49,100 +52,111 @@ export class JoinTeamService {
     return this.chooseAndOpenProfile(this.familyIdsInChat(conversation));
   }
 
-  openProfileFromNotification(dependants?: readonly number[]): Promise<void> {
-    return this.chooseAndOpenProfile(this.familyIdsOf(dependants));
+  /** Opens the profile of the reader, or of one of the children whom the notification concerns. */
+  openProfileFromNotification(dependantIds?: readonly number[]): Promise<void> {
+    return this.chooseAndOpenProfile(this.withOwnId(dependantIds));
   }
 
-  private async chooseAndOpenProfile(ids: number[]): Promise<void> {
-    const people = await this.loadContacts(ids);
-    const [first = this.account.getCurrentUser(), ...others] = people;
-    const list = people.map((one) => ({ label: fullName(one), value: one.userAccountId }));
-    const chosen = others.length
-      ? await this.sheets.choose('chatView.whoseProfile', list)
-      : first.userAccountId;
-    if (chosen) {
-      await this.members.open(chosen);
+  /** Opens the profile of one of these people. If there are several, the person chooses. */
+  private async chooseAndOpenProfile(userAccountIds: number[]): Promise<void> {
+    const people = await this.loadContacts(userAccountIds);
+    const [firstPerson = this.account.getCurrentUser()] = people;
+    let chosenId: number | undefined = firstPerson.userAccountId;
+    if (people.length > 1) {
+      const options = people.map((person) => ({ label: fullName(person), value: person.userAccountId }));
+      chosenId = await this.sheets.choose('chatView.whoseProfile', options);
+    }
+    if (chosenId) {
+      await this.members.open(chosenId);
     }
   }
 
-  /** A notification contains the ids of the children whom it concerns. It may also concern the reader. */
-  private familyIdsOf(dependants: readonly number[] = []): number[] {
-    return [...dependants, this.account.getCurrentUser().userAccountId];
+  private withOwnId(dependantIds: readonly number[] = []): number[] {
+    return [...dependantIds, this.account.getCurrentUser().userAccountId];
   }
 
-  /** Waits for the address book. On a new device the chats may be loaded before it. */
-  private async loadContacts(ids: number[]): Promise<Contact[]> {
+  /** Waits for the address book, which may still be loading on a new device, and finds these people in it. */
+  private async loadContacts(userAccountIds: number[]): Promise<Contact[]> {
     await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
-    return [...new Set(ids)].flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    const uniqueIds = [...new Set(userAccountIds)];
+    return uniqueIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
   }
 
-  private async askToJoin(link: string, ids: number[], messageId?: number): Promise<void> {
-    const contactLabelId = Number(/^join:team.(\d+)$/.exec(link)?.[1]);
+  /** Asks whether one of these people should join the team to which a link such as "join:team:123" leads. */
+  private async askToJoin(link: string, userAccountIds: number[], messageId?: number): Promise<void> {
+    const [, teamId] = /^join:team.(\d+)$/.exec(link) ?? [];
     const labels = await firstDefinedValue(this.labels.labels);
-    const people = await this.loadContacts(ids);
-    const label = labels.find(
-      (known) => known.contactLabelId === contactLabelId && isLive(known) && isInCurrentSeason(known),
+    const people = await this.loadContacts(userAccountIds);
+    const team = labels.find(
+      (label) => label.contactLabelId === Number(teamId) && isLive(label) && isInCurrentSeason(label),
     );
-    const [only, ...others] = people;
-    if (!label) return this.toasts.presentToast('chatView.join.gone');
-    if (!only) return;
+    if (!team) {
+      await this.toasts.presentToast('chatView.join.gone');
+      return;
+    }
+    if (!people.length) return;
 
-    const isForChild = only.userAccountId !== this.account.getCurrentUser().userAccountId;
-    const name = fullName(only);
-    const alert = await this.alerts.create({
-      header: this.language.text(`chatView.join.${label.displayTeam ? 'team' : 'group'}`, {
-        name: label.name,
-      }),
-      message: others.length
-        ? this.language.text('chatView.join.choose')
-        : isForChild
-          ? markup`<strong>${this.language.text('chatView.join.about')}</strong> ${name}`
-          : undefined,
-      inputs: others.length
-        ? people.map(({ userAccountId, firstName, lastName }) => ({
-            type: 'radio',
-            name: `user${userAccountId}`,
-            label: fullName({ firstName, lastName }),
-            value: userAccountId,
-          }))
-        : [],
-      buttons: [
-        { text: 'No', role: 'cancel' },
-        { text: 'Yes', role: 'yes' },
-      ],
-    });
+    const alert = await this.createJoinAlert(team, people);
     await alert.present();
-    const { role, data } = await alert.onDidDismiss<{ values?: number }>();
+    const { role, data } = await alert.onDidDismiss<MemberAlertResult>();
     if (role !== 'yes') return;
 
-    const chosen = others.length ? people.find(({ userAccountId }) => userAccountId === data?.values) : only;
-    if (chosen) {
-      await this.joinTeam(chosen, label, messageId);
+    const chosenPerson =
+      people.length === 1 ? people[0] : people.find((person) => person.userAccountId === data?.values);
+    if (chosenPerson) {
+      await this.joinTeam(chosenPerson, team, messageId);
     } else {
       await this.toasts.presentToast('chatView.join.pleaseChoose');
     }
   }
 
-  /**
-   * If the chat is about a child of the person, returns only that child. Otherwise returns all members of the family
-   * who are in the chat.
-   */
-  private familyIdsInChat(conversation: Conversation | undefined): number[] {
-    const user = this.account.getCurrentUser();
-    const family = new Set([
-      user.userAccountId,
-      ...relativeIds(user.dependants, conversation?.addressBookId ?? 0),
-    ]);
-    const present = conversation?.conversationUsers.filter(
-      (member) => isInConversation(member) && family.has(member.userAccountId),
-    );
-    const child = present?.find((member) => member.primaryUser);
-    const asked = child ? [child] : (present ?? []);
-    return asked.map(({ userAccountId }) => userAccountId);
+  private createJoinAlert(team: ContactLabel, people: Contact[]) {
+    const headerKey = team.displayTeam ? 'chatView.join.team' : 'chatView.join.group';
+    const isChoice = people.length > 1;
+    const options = people.map(({ userAccountId, firstName, lastName }) => ({
+      type: 'radio' as const,
+      name: `user${userAccountId}`,
+      label: fullName({ firstName, lastName }),
+      value: userAccountId,
+    }));
+    return this.alerts.create({
+      header: this.language.text(headerKey, { name: team.name }),
+      message: isChoice ? this.language.text('chatView.join.choose') : this.explainForChild(people[0]),
+      inputs: isChoice ? options : [],
+      buttons: [
+        { text: 'No', role: 'cancel' },
+        { text: 'Yes', role: 'yes' },
+      ],
+    });
   }
 
-  private async joinTeam(member: Contact, label: ContactLabel, messageId?: number): Promise<void> {
+  /** Tells parents which of their children would join. Returns undefined if it is the person themselves. */
+  private explainForChild(person: Contact | undefined) {
+    const isChild = person && person.userAccountId !== this.account.getCurrentUser().userAccountId;
+    if (!isChild) return undefined;
+    return markup`<strong>${this.language.text('chatView.join.about')}</strong> ${fullName(person)}`;
+  }
+
+  /**
+   * If the chat belongs to a child of the person, returns only that child's id. Otherwise returns the ids of all members
+   * of the family who are in the chat.
+   */
+  private familyIdsInChat(conversation: Conversation | undefined): number[] {
+    if (!conversation) return [];
+
+    const user = this.account.getCurrentUser();
+    const dependantIds = relativeIds(user.dependants, conversation.addressBookId);
+    const familyIds = new Set([user.userAccountId, ...dependantIds]);
+    const familyInChat = conversation.conversationUsers.filter(
+      (participant) => isInConversation(participant) && familyIds.has(participant.userAccountId),
+    );
+    const child = familyInChat.find(({ primaryUser }) => primaryUser);
+    return child ? [child.userAccountId] : familyInChat.map(({ userAccountId }) => userAccountId);
+  }
+
+  private async joinTeam(member: Contact, team: ContactLabel, messageId?: number): Promise<void> {
     const club = this.account.clubService.getCurrentClub();
-    await this.roles.assignRole(member, label, club, false, messageId);
+    const stay = false;
+    await this.roles.assignRole(member, team, club, stay, messageId);
   }
 }

@@ -1,9 +1,11 @@
 import type { PageLink } from '@app/home/data/goto-page.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 
-/** The places to which a message to many people can link, each with its code. */
+/** Something in the app to which a message to many people can link. */
 export interface LinkTarget extends PageLink {
+  /** The code of the target in links, such as "settings:paymentsDue". */
   ourUrl: string;
+  /** The name of the target in the menu where the sender chooses it. */
   value: string;
 }
 
@@ -18,19 +20,25 @@ export const linkTargets: readonly LinkTarget[] = [
   { ourUrl: 'email:settings', value: 'emailSettings', appPath: '/app/settings' },
 ];
 
-/** The link for a notification: the path of a page, or the code of something that the app opens. */
-export function notificationLink({ ourUrl, value, appPath }: LinkTarget, team?: number): string | undefined {
-  if (value === 'webAddress') return undefined;
-  if (value === 'joinTeam') return team ? `${ourUrl}:${team}` : undefined;
-  return appPath?.replace('/app/', '') ?? ourUrl;
+/** The link of a notification: the path of a page, or a code such as "join:team:123" that the app recognises. */
+export function notificationLink(target: LinkTarget, teamId?: number): string | undefined {
+  const { ourUrl, value, appPath } = target;
+  switch (value) {
+    case 'webAddress':
+      return undefined;
+    case 'joinTeam':
+      return teamId ? `${ourUrl}:${teamId}` : undefined;
+    default:
+      return appPath?.replace('/app/', '') ?? ourUrl;
+  }
 }
 
-/** Creates a link in a message that opens something in the app. */
+/** The HTML of a link that opens something in the app. `target` is a code such as "settings:paymentsDue". */
 export function internalLink(target: string, text: string): string {
   return `<a class="internalLink" data-link="${escapeMarkup(target)}">${escapeMarkup(text)}</a>`;
 }
 
-/** Creates a link in a message to a page of the app, such as "/app/fundraising". */
+/** The HTML of a link to a page of the app. `path` is its path, such as "/app/fundraising". */
 export function pageLink(path: string, text: string): string {
   return `<a class="internalLink" data-href="${escapeMarkup(path)}">${escapeMarkup(text)}</a>`;
 }

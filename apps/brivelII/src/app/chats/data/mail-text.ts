@@ -16,10 +16,8 @@ export function htmlToText(markup: string): string {
 }
 
 /** The title and address of an attachment, for the link in an email. */
-export function attachmentLink({ contentData, sketchData, sessionData }: Attachment): {
-  text: string;
-  url: string;
-} {
+export function attachmentLink(attachment: Attachment): { text: string; url: string } {
+  const { contentData, sketchData, sessionData } = attachment;
   const text = sketchData?.title || sessionData?.title || contentData?.title || 'Attachment';
   if (sketchData) return { text, url: urlOnHost(Environment.mediaHost, sketchData.imageSource ?? '') };
   if (sessionData) return { text, url: urlOnHost(Environment.clubFiles, sessionData.pdfUrl ?? '') };
@@ -28,6 +26,6 @@ export function attachmentLink({ contentData, sketchData, sessionData }: Attachm
 
 /** Makes sure that a link leads to our own host, even if the path contains another address. */
 function urlOnHost(host: string, path: string): string {
-  const isThere = parseUrl(path)?.host === new URL(host).host;
-  return isThere ? path : `${host}/${path.replace(/^\/+/, '')}`;
+  const isOnHost = parseUrl(path)?.host === new URL(host).host;
+  return isOnHost ? path : `${host}/${path.replace(/^\/+/, '')}`;
 }

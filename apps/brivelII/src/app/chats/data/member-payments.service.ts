@@ -10,6 +10,7 @@ import { isOwed, isPaid } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { ClubRecord } from '@common/wire/session';
 import type { PaymentFilter } from './recipients';
 
 /** The ids of the members who match each payment filter. */
@@ -24,13 +25,16 @@ export class MemberPaymentsService {
   private readonly memberships = inject(MembershipStatusService);
   private readonly settlement = inject(SettlementService);
 
-  /** Sorts the members by their payments of the current season. Returns false if the payments can't be loaded. */
+  /**
+   * Finds the members for each payment filter, by their invoices of the current season. Returns false if these can't be
+   * loaded.
+   */
   async findMembersByPayments(members: Contact[]): Promise<MemberIdsByPaymentFilter | false> {
     const club = this.clubs.getCurrentClub();
     const season = await this.cps.getCurrentClubSeason();
     if (!season) return false;
 
-    const [invoices, checked] = await Promise.all([
+    const [invoices, checkedMembers] = await Promise.all([
       this.invoices.getInvoiceReport({
         clubSeasonId: season.clubSeasonId,
         invoiceSearchField: 'CREATED',
@@ -40,28 +44,41 @@ export class MemberPaymentsService {
       this.settlement.loadAutoPayData(club),
     ]);
     // If anything is missing, members might be reminded of something that they have already paid.
-    if (!invoices || !checked.every(({ checkedMembership }) => checkedMembership)) return false;
+    const areMembershipsLoaded = checkedMembers.every(({ checkedMembership }) => checkedMembership);
+    if (!invoices || !areMembershipsLoaded) return false;
 
-    const isDue = (invoice: Invoice) =>
+    const overdueInvoices = invoices.filter((invoice) => this.isOverdue(invoice, club));
+    const membersWithoutMembership = checkedMembers.filter(({ checkedMembership }) => {
+      return !checkedMembership?.hasMembership && !checkedMembership?.isUnknown;
+    });
+    const passInvoices = invoices.filter(isForPass);
+    const invoicesByPassHolder = invoicesByMember([
+      ...passInvoices.filter(isPaid),
+      ...invoiceFilter(passInvoices),
+    ]);
+    const membersWithoutPass = members.filter(
+      ({ userAccountId }) => !invoicesByPassHolder.has(userAccountId),
+    );
+    return {
+      Owing: userAccountIds(overdueInvoices),
+      NoMembership: userAccountIds(membersWithoutMembership),
+      NoPass: userAccountIds(membersWithoutPass),
+    };
+  }
+
+  /** Whether a payment is late. Payments that were postponed or will be taken automatically aren't. */
+  private isOverdue(invoice: Invoice, club: ClubRecord): boolean {
+    return (
       isOwed(invoice) &&
       invoice.paymentDueTimestamp <= Date.now() &&
       !this.settlement.isDeferred(invoice, club) &&
-      !this.settlement.isAutoPayable(invoice, club);
-    const passes = invoices.filter(isInvoiceFor(ProductType.Pass));
-    const holders = invoicesByMember([...passes.filter(isPaid), ...invoiceFilter(passes)]);
-    return {
-      Owing: new Set(invoices.filter(isDue).map(({ userAccountId }) => userAccountId)),
-      NoMembership: memberIds(
-        checked.filter(({ checkedMembership: one }) => !one?.hasMembership && !one?.isUnknown),
-      ),
-      NoPass: memberIds(members.filter(({ userAccountId }) => !holders.has(userAccountId))),
-    };
+      !this.settlement.isAutoPayable(invoice, club)
+    );
   }
 }
 
-const isInvoiceFor =
-  (type: ProductType) =>
-  ({ invoiceProducts: [line] }: Invoice) =>
-    line?.stripeProductTypeId === type;
+const isForPass = ({ invoiceProducts: [product] }: Invoice) =>
+  product?.stripeProductTypeId === ProductType.Pass;
 
-const memberIds = (members: Contact[]) => new Set(members.map(({ userAccountId }) => userAccountId));
+const userAccountIds = (records: readonly { userAccountId: number }[]): Set<number> =>
+  new Set(records.map(({ userAccountId }) => userAccountId));

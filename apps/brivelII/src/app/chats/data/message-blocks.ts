@@ -2,8 +2,11 @@ import type { ConversationMessage } from '@common/wire/chats';
 
 /** The number of messages that are rendered and removed together. */
 const BLOCK_SIZE = 10;
+/** Older blocks can become so large when missing messages are loaded, because these join the block around them. */
+const MAX_BLOCK_SIZE = 3 * BLOCK_SIZE;
 
 export interface MessageBlock {
+  /** The key of the block's first message. */
   key: string;
   messages: ConversationMessage[];
 }
@@ -13,44 +16,66 @@ export interface MessageBlock {
  * these blocks aren't rendered again.
  */
 export class MessageBlocks {
+  /** The keys of the messages with which a block begins. */
   private readonly blockKeys = new Set<string>();
   private previousBlocks = new Map<string, MessageBlock>();
 
   divide(messages: readonly ConversationMessage[]): MessageBlock[] {
     const keys = messages.map(messageKey);
-    const first = keys.findIndex((key) => this.blockKeys.has(key));
-    // Older messages are divided backwards, starting at the first known block.
-    for (let at = first; at > 0; at -= BLOCK_SIZE) {
-      this.blockKeys.add(keys[at] as string);
-    }
-    const last = keys.reduce((found, key, at) => (this.blockKeys.has(key) ? at : found), -1);
+    this.divideOlderMessages(keys);
+    const lastBlockStart = this.findLastBlockStart(keys);
 
     const blocks: MessageBlock[] = [];
-    messages.forEach((message, at) => {
-      const key = keys[at] as string;
-      const block = blocks[blocks.length - 1];
-      // Messages that fill a gap join the block around them, which may therefore become larger.
-      const isFull = !!block && block.messages.length >= (at > last ? BLOCK_SIZE : 3 * BLOCK_SIZE);
-      if (block && !isFull && !this.blockKeys.has(key)) return void block.messages.push(message);
+    messages.forEach((message, index) => {
+      const key = keys[index] as string;
+      const currentBlock = blocks.at(-1);
+      const maxSize = index > lastBlockStart ? BLOCK_SIZE : MAX_BLOCK_SIZE;
+      const startsNewBlock =
+        !currentBlock || currentBlock.messages.length >= maxSize || this.blockKeys.has(key);
+      if (startsNewBlock) {
+        this.blockKeys.add(key);
+        blocks.push({ key, messages: [message] });
+      } else {
+        currentBlock.messages.push(message);
+      }
+    });
+    return this.reuseUnchangedBlocks(blocks);
+  }
 
-      this.blockKeys.add(key);
-      blocks.push({ key, messages: [message] });
+  /** Divides the messages before the first existing block. It counts backwards, so that this block stays the same. */
+  private divideOlderMessages(keys: readonly string[]): void {
+    const firstBlockStart = keys.findIndex((key) => this.blockKeys.has(key));
+    for (let index = firstBlockStart; index > 0; index -= BLOCK_SIZE) {
+      this.blockKeys.add(keys[index] as string);
+    }
+  }
+
+  private findLastBlockStart(keys: readonly string[]): number {
+    let index = keys.length - 1;
+    while (index >= 0 && !this.blockKeys.has(keys[index] as string)) {
+      index--;
+    }
+    return index;
+  }
+
+  /** Replaces each block that hasn't changed by the previous object, so that it isn't rendered again. */
+  private reuseUnchangedBlocks(blocks: readonly MessageBlock[]): MessageBlock[] {
+    const reusedBlocks = blocks.map((block) => {
+      const previousBlock = this.previousBlocks.get(block.key);
+      const isUnchanged = previousBlock && hasSameEntries(previousBlock.messages, block.messages);
+      return isUnchanged ? previousBlock : block;
     });
-    // Returns the same object for a block that hasn't changed, so that it isn't rendered again.
-    const same = blocks.map((block) => {
-      const before = this.previousBlocks.get(block.key);
-      return before && hasSameEntries(before.messages, block.messages) ? before : block;
-    });
-    this.previousBlocks = new Map(same.map((block) => [block.key, block]));
-    return same;
+    this.previousBlocks = new Map(reusedBlocks.map((block) => [block.key, block]));
+    return reusedBlocks;
   }
 }
 
-const hasSameEntries = <T>(one: readonly T[], other: readonly T[]) =>
-  one.length === other.length && one.every((entry, at) => entry === other[at]);
+const hasSameEntries = <T>(first: readonly T[], second: readonly T[]) =>
+  first.length === second.length && first.every((entry, index) => entry === second[index]);
 
 /**
- * A permanent key for a message. The id changes when the server receives it, but the sender and the local time don't.
+ * A permanent key for a message. The id changes when the server receives the message, but the sender and the local time
+ * don't.
  */
 export const messageKey = ({ userAccountId, sentLocal, conversationMessageId }: ConversationMessage) =>
   sentLocal > 0 ? `${userAccountId}-${sentLocal}` : String(conversationMessageId);

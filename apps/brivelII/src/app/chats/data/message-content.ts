@@ -15,14 +15,14 @@ import {
   type SketchData,
 } from '@common/wire/chats';
 import type { Reply } from '@common/wire/wire';
-import { filter } from 'rxjs';
+import { filter, merge } from 'rxjs';
 import { isLatestPollMissing } from './chat-list';
 import { Conversations, conversationKey } from './conversations';
 import { fileKey } from './message-view';
 import { newerPoll, pollIdOf } from './poll-view';
 import { PollsService } from './polls.service';
 
-/** After this time, in milliseconds, a poll is loaded again. */
+/** Older polls are loaded again, because others may have answered them. */
 const POLL_MAX_AGE_MS = 120_000;
 
 type FileContent = { sketchData: SketchData } | { sessionData: SessionData };
@@ -37,18 +37,18 @@ export abstract class MessageContent extends Conversations {
   private readonly fileRequests = new Map<string, Promise<FileContent | undefined>>();
   /** Polls that arrived before their messages, by the ids of these messages. */
   private readonly earlyPolls = new Map<number, PollQuestion>();
-  /** Messages that the server refuses to send. */
+  /** The ids of messages that the server refuses to send. */
   private readonly refusedMessageIds = new Set<number>();
 
   constructor() {
     super();
-    for (const news of [this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe]) {
-      news.subscribe((poll) => runInBackground(this.updateChatPolls(poll), 'The chats'));
-    }
+    merge(this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe).subscribe((pollNews) =>
+      runInBackground(this.updateChatPolls(pollNews), 'The chats'),
+    );
     this.wss.reconnected.subscribe(() => {
-      const open = this.stored.get(this.openChatIdSubject.value ?? 0);
-      if (open) {
-        runInBackground(this.fetchPollsData(open), 'The chats');
+      const openChat = this.stored.get(this.openChatIdSubject.value ?? 0);
+      if (openChat) {
+        runInBackground(this.fetchPollsData(openChat), 'The chats');
       }
     });
     // Files that are uploaded to a folder don't belong to a message.
@@ -59,13 +59,11 @@ export abstract class MessageContent extends Conversations {
       );
   }
 
-  /** Also loads the polls that the list has to show, even if their chats haven't been opened yet. */
+  /** Stores conversations from the server. The list shows their latest message, so if this is a poll, it is loaded. */
   override async mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
     const merged = await super.mergeConversations(conversations);
-    for (const conversation of merged) {
-      if (isLatestPollMissing(conversation)) {
-        runInBackground(this.fetchPollsData(conversation), 'The chats');
-      }
+    for (const conversation of merged.filter(isLatestPollMissing)) {
+      runInBackground(this.fetchPollsData(conversation), 'The chats');
     }
     return merged;
   }
@@ -92,21 +90,22 @@ export abstract class MessageContent extends Conversations {
     return this.loadFiles(conversation, (attachment) => attachment.contentId === contentId);
   }
 
-  /** Loads the files of all loaded messages, or of a single one. */
+  /** Loads the files of a single message, or of all messages that are in memory. */
   fetchAttachmentsData(conversation: Conversation, conversationMessageId?: number): Promise<void> {
-    const isAsked = (_: Attachment, message: ConversationMessage) =>
-      !conversationMessageId || message.conversationMessageId === conversationMessageId;
-    return this.loadFiles(conversation, isAsked);
+    return this.loadFiles(
+      conversation,
+      (_, message) => !conversationMessageId || message.conversationMessageId === conversationMessageId,
+    );
   }
 
   /** Returns the message with the data of its files. */
   async getMessageAttachments(message: ConversationMessage): Promise<ConversationMessage> {
     const attachments = await Promise.all(
-      message.attachments.map(async (attachment) =>
-        isFileLoaded(attachment)
-          ? attachment
-          : { ...attachment, ...(await this.loadFileContent(attachment)) },
-      ),
+      message.attachments.map(async (attachment) => {
+        if (isFileLoaded(attachment)) return attachment;
+        const fileContent = await this.loadFileContent(attachment);
+        return { ...attachment, ...fileContent };
+      }),
     );
     return { ...message, attachments };
   }
@@ -117,29 +116,31 @@ export abstract class MessageContent extends Conversations {
     sketch?: SketchData,
     session?: SessionData,
   ): Promise<Conversation | undefined> {
-    const { conversationId = 0, conversationMessageId = 0, sentLocal = 0 } = objectData;
-    const content = sketch ? { sketchData: sketch } : session && { sessionData: session };
-    if (!content) return undefined;
+    const { conversationId = 0, conversationMessageId, sentLocal } = objectData;
+    if (!sketch && !session) return undefined;
+
+    const fileContent = sketch ? { sketchData: sketch } : { sessionData: session };
+    const isDocument = !sketch;
+    const isVideo = sketch?.mimeType.includes('video');
     return this.stored.changeMessages(conversationId, (message) => {
-      const isIt =
+      const isMessageOfFile =
         isSameId(message.conversationMessageId, conversationMessageId) ||
         isSameId(message.sentLocal, sentLocal);
-      const isAsked = (attachment: Attachment) =>
-        (attachment.contentType === 'SessionEntity') === !sketch && isAttachmentOf(attachment, objectData);
-      const at = isIt ? message.attachments.findIndex(isAsked) : -1;
-      if (at < 0) return undefined;
+      if (!isMessageOfFile) return undefined;
 
-      const { attachmentLocalId } = message.attachments[at] as Attachment;
-      const isVideo = sketch?.mimeType.includes('video');
-      return {
-        ...message,
-        attachments: message.attachments.map((other, index) =>
-          index === at ? { ...other, ...content } : other,
-        ),
-        pendingAttachments: isVideo
-          ? message.pendingAttachments?.filter((pending) => pending.attachmentLocalId !== attachmentLocalId)
-          : [],
-      };
+      const uploaded = message.attachments.find((attachment) => {
+        const isSameType = (attachment.contentType === 'SessionEntity') === isDocument;
+        return isSameType && isAttachmentOf(attachment, objectData);
+      });
+      if (!uploaded) return undefined;
+
+      const attachments = message.attachments.map((attachment) =>
+        attachment === uploaded ? { ...attachment, ...fileContent } : attachment,
+      );
+      const otherUploads = message.pendingAttachments?.filter(
+        ({ attachmentLocalId }) => attachmentLocalId !== uploaded.attachmentLocalId,
+      );
+      return { ...message, attachments, pendingAttachments: isVideo ? otherUploads : [] };
     });
   }
 
@@ -153,6 +154,7 @@ export abstract class MessageContent extends Conversations {
       return await this.wss.request('getConversationMessage', request, this.clubOf(conversation));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
+
       if (error.reason === 'refused') {
         this.refusedMessageIds.add(conversationMessageId);
       }
@@ -160,119 +162,154 @@ export abstract class MessageContent extends Conversations {
     }
   }
 
-  /** Adds the quoted messages to those that quote them. */
+  /** Adds the quoted messages to the messages that quote them. */
   async fetchQuoted(conversation: Conversation): Promise<void> {
-    const { conversationId, messages } = conversation;
-    const asked = new Set(
-      messages.filter(isQuoteMissing).map(({ quotedMessageId }) => quotedMessageId as number),
-    );
-    if (!asked.size) return;
+    const messagesWithoutQuote = conversation.messages.filter(isQuoteMissing);
+    const quotedIds = new Set(messagesWithoutQuote.map(({ quotedMessageId = -1 }) => quotedMessageId));
+    if (!quotedIds.size) return;
 
-    const quoted = new Map<number, ConversationMessage>();
+    const quotedMessages = await this.loadQuotedMessages(conversation, [...quotedIds]);
+    await this.stored.changeMessages(conversation.conversationId, (message) => {
+      const { quotedMessageId = -1 } = message;
+      if (!isQuoteMissing(message) || !quotedIds.has(quotedMessageId)) return undefined;
+
+      const quotedMessage = quotedMessages.get(quotedMessageId);
+      if (quotedMessage) return withQuote(message, quotedMessage);
+
+      // If the server refuses the quoted message, the quote is removed. After any other error, the message is requested
+      // again next time.
+      const isRefused = this.refusedMessageIds.has(quotedMessageId);
+      return isRefused ? { ...message, quotedMessageId: -1 } : undefined;
+    });
+  }
+
+  private async loadQuotedMessages(
+    conversation: Conversation,
+    messageIds: number[],
+  ): Promise<Map<number, ConversationMessage>> {
+    const messagesById = new Map<number, ConversationMessage>();
     await Promise.all(
-      [...asked].map(async (id) => {
-        const found = this.refusedMessageIds.has(id)
-          ? undefined
-          : await this.findOrLoadMessage(conversation, id);
-        const whole = found && ((await this.fetchPollData(found, true)) ?? found);
-        if (whole) {
-          quoted.set(id, await this.getMessageAttachments(whole));
+      messageIds.map(async (id) => {
+        const message = await this.loadQuotedMessage(conversation, id);
+        if (message) {
+          messagesById.set(id, message);
         }
       }),
     );
-    await this.stored.changeMessages(conversationId, (message) => {
-      if (!isQuoteMissing(message) || !asked.has(message.quotedMessageId as number)) return undefined;
+    return messagesById;
+  }
 
-      const id = message.quotedMessageId as number;
-      const found = quoted.get(id);
-      // If the server refuses the quoted message, the quote is removed. After any other error, it is requested again
-      // next time.
-      if (!found) return this.refusedMessageIds.has(id) ? { ...message, quotedMessageId: -1 } : undefined;
+  /** Loads a message with its poll and its files. */
+  private async loadQuotedMessage(
+    conversation: Conversation,
+    messageId: number,
+  ): Promise<ConversationMessage | undefined> {
+    if (this.refusedMessageIds.has(messageId)) return undefined;
 
-      const isQuotedFrom = message.conversationMessageId;
-      return { ...message, quotedMessage: { ...found, quotedMessage: undefined, isQuotedFrom } };
-    });
+    const message = await this.findOrLoadMessage(conversation, messageId);
+    if (!message) return undefined;
+
+    const returnMessage = true;
+    const messageWithPoll = await this.fetchPollData(message, returnMessage);
+    return this.getMessageAttachments(messageWithPoll ?? message);
   }
 
   /** Updates quotes when the quoted message is deleted, so that its text disappears from the answers, too. */
   protected async updateQuotes(
     conversationId: number,
-    current: readonly ConversationMessage[],
+    currentMessages: readonly ConversationMessage[],
   ): Promise<void> {
-    const byId = new Map(current.map((message) => [message.conversationMessageId, message]));
-    const changed = (quoted: ConversationMessage | undefined) => {
-      const now = quoted && byId.get(quoted.conversationMessageId);
-      return now && isDeletedMessage(now) !== isDeletedMessage(quoted) ? now : undefined;
+    const messagesById = new Map(currentMessages.map((message) => [message.conversationMessageId, message]));
+    const findChangedVersion = (quotedMessage: ConversationMessage | undefined) => {
+      const current = quotedMessage && messagesById.get(quotedMessage.conversationMessageId);
+      const isChanged = current && isDeletedMessage(current) !== isDeletedMessage(quotedMessage);
+      return isChanged ? current : undefined;
     };
     await this.stored.changeMessages(conversationId, (message) => {
-      const now = changed(message.quotedMessage);
-      const isQuotedFrom = message.conversationMessageId;
-      return now && { ...message, quotedMessage: { ...now, quotedMessage: undefined, isQuotedFrom } };
+      const quotedMessage = findChangedVersion(message.quotedMessage);
+      return quotedMessage && withQuote(message, quotedMessage);
     });
     // The person may be writing an answer to the deleted message.
     await this.stored.change(conversationId, (chat) => {
-      const pendingQuotedMessage = changed(chat.pendingQuotedMessage);
+      const pendingQuotedMessage = findChangedVersion(chat.pendingQuotedMessage);
       return pendingQuotedMessage && { ...chat, pendingQuotedMessage };
     });
   }
 
+  /** Compares all quotes in a conversation with the messages on the device, which may have been deleted since then. */
   private async refreshQuotes(conversation: Conversation): Promise<void> {
     const { conversationId, messages, pendingQuotedMessage } = conversation;
-    const quoted = [pendingQuotedMessage, ...messages.map(({ quotedMessage }) => quotedMessage)];
-    const ids = new Set(quoted.flatMap((message) => message?.conversationMessageId ?? []));
-    const found = await Promise.all([...ids].map((id) => this.stored.findMessage(conversationId, id)));
-    const current = found.filter((message) => message !== undefined);
-    if (current.length) {
-      await this.updateQuotes(conversationId, current);
+    const quotedMessages = [pendingQuotedMessage, ...messages.map(({ quotedMessage }) => quotedMessage)];
+    const quotedIds = new Set(quotedMessages.flatMap((message) => message?.conversationMessageId ?? []));
+    const storedMessages = await Promise.all(
+      [...quotedIds].map((id) => this.stored.findMessage(conversationId, id)),
+    );
+    const currentMessages = storedMessages.filter((message) => message !== undefined);
+    if (currentMessages.length) {
+      await this.updateQuotes(conversationId, currentMessages);
     }
   }
 
   /**
-   * Loads a message's poll again if it is too old. With `returnMessage` it returns the message with its poll, and
-   * stores nothing.
+   * Loads a message's poll again if it is outdated. With `returnMessage` it returns the message with its poll, and stores
+   * nothing.
    */
   async fetchPollData(
     message: ConversationMessage,
     returnMessage = false,
   ): Promise<ConversationMessage | undefined> {
-    const id = pollIdOf(message);
-    if (!id) return undefined;
+    const pollId = pollIdOf(message);
+    if (!pollId) return undefined;
 
-    const fetched = this.isPollOutdated(message.poll) && (await this.polls.getPoll(id));
-    if (returnMessage) return fetched ? { ...message, poll: fetched.pollQuestion } : message;
+    const poll = this.isPollOutdated(message.poll) ? await this.loadPoll(pollId) : undefined;
+    if (returnMessage) return poll ? { ...message, poll } : message;
 
-    if (fetched) {
-      await this.replacePolls(message.conversationId, new Map([[id, fetched.pollQuestion]]));
+    if (poll) {
+      await this.replacePolls(message.conversationId, new Map([[pollId, poll]]));
     }
     return undefined;
   }
 
-  private isPollOutdated({ lastFetch = 0 }: Partial<PollQuestion> = {}): boolean {
-    return lastFetch < Math.max(this.polls.reconnectedAt, Date.now() - POLL_MAX_AGE_MS);
+  private async loadPoll(pollId: number): Promise<PollQuestion | undefined> {
+    const answer = await this.polls.getPoll(pollId);
+    return answer ? answer.pollQuestion : undefined;
   }
 
+  private isPollOutdated(poll: PollQuestion | undefined): boolean {
+    const lastFetch = poll?.lastFetch ?? 0;
+    // While there was no connection, the app may have missed new answers.
+    return lastFetch < this.polls.reconnectedAt || lastFetch < Date.now() - POLL_MAX_AGE_MS;
+  }
+
+  /** Loads the polls of all messages that are in memory, if they are missing or outdated. */
   async fetchPollsData({ conversationId, messages }: Conversation): Promise<void> {
-    for (const { conversationMessageId } of messages) {
-      const poll = this.earlyPolls.get(conversationMessageId);
-      this.earlyPolls.delete(conversationMessageId);
-      if (poll) {
-        await this.updateMessagePoll(conversationMessageId, poll, conversationId);
-      }
-    }
-    const ids = new Set(
-      messages.filter(({ poll }) => this.isPollOutdated(poll)).flatMap((one) => pollIdOf(one) ?? []),
-    );
-    const polls = new Map<number, PollQuestion>();
+    await this.addEarlyPolls(conversationId, messages);
+    const messagesToUpdate = messages.filter(({ poll }) => this.isPollOutdated(poll));
+    const pollIds = new Set(messagesToUpdate.flatMap((message) => pollIdOf(message) ?? []));
+    const pollsById = new Map<number, PollQuestion>();
     await Promise.all(
-      [...ids].map(async (id) => {
-        const answer = await this.polls.getPoll(id);
-        if (answer) {
-          polls.set(id, answer.pollQuestion);
+      [...pollIds].map(async (id) => {
+        const poll = await this.loadPoll(id);
+        if (poll) {
+          pollsById.set(id, poll);
         }
       }),
     );
-    if (polls.size) {
-      await this.replacePolls(conversationId, polls);
+    if (pollsById.size) {
+      await this.replacePolls(conversationId, pollsById);
+    }
+  }
+
+  private async addEarlyPolls(
+    conversationId: number,
+    messages: readonly ConversationMessage[],
+  ): Promise<void> {
+    for (const { conversationMessageId } of messages) {
+      const poll = this.earlyPolls.get(conversationMessageId);
+      if (poll) {
+        this.earlyPolls.delete(conversationMessageId);
+        await this.updateMessagePoll(conversationMessageId, poll, conversationId);
+      }
     }
   }
 
@@ -280,112 +317,125 @@ export abstract class MessageContent extends Conversations {
   async updateChatPolls({ pollQuestion, resourceTag }: PollNews): Promise<void> {
     if (resourceTag.targetType !== 'POLL_QUESTION') return;
 
-    const holds = (message: ConversationMessage) =>
-      pollIdOf(message) === pollQuestion.pollQuestionId ||
-      message.conversationMessageId === resourceTag.resourceId;
+    const { resourceId: messageId = 0 } = resourceTag;
+    const containsPoll = (message: ConversationMessage) =>
+      pollIdOf(message) === pollQuestion.pollQuestionId || message.conversationMessageId === messageId;
     // If the poll was sent to many people, it is in several chats.
-    const asking = this.stored.list.filter(({ messages }) => messages.some(holds));
-    const { resourceId = 0 } = resourceTag;
+    const chatsWithPoll = this.stored.list.filter(({ messages }) => messages.some(containsPoll));
     // After a lost connection, the poll can arrive before its message. It is then stored until the message is there.
-    if (!asking.length && resourceId) {
-      this.earlyPolls.set(resourceId, pollQuestion);
+    if (!chatsWithPoll.length && messageId) {
+      this.earlyPolls.set(messageId, pollQuestion);
     }
     await Promise.all(
-      asking.map(({ conversationId }) => this.updateMessagePoll(resourceId, pollQuestion, conversationId)),
+      chatsWithPoll.map((chat) => this.updateMessagePoll(messageId, pollQuestion, chat.conversationId)),
     );
   }
 
+  /** Sets the poll of a message, and of all others in the conversation that contain the same poll. */
   async updateMessagePoll(
     conversationMessageId: number,
     poll: PollQuestion,
     conversationId: number,
   ): Promise<void> {
-    const tag = { targetType: 'POLL_QUESTION', targetId: poll.pollQuestionId };
-    await this.stored.changeMessages(conversationId, (message) =>
-      message.conversationMessageId === conversationMessageId || pollIdOf(message) === poll.pollQuestionId
-        ? {
-            ...message,
-            poll: newerPoll(message.poll, poll),
-            resourceTags: pollIdOf(message) ? message.resourceTags : [tag],
-          }
-        : undefined,
-    );
+    const pollTag = { targetType: 'POLL_QUESTION', targetId: poll.pollQuestionId };
+    await this.stored.changeMessages(conversationId, (message) => {
+      const currentPollId = pollIdOf(message);
+      const containsPoll =
+        message.conversationMessageId === conversationMessageId || currentPollId === poll.pollQuestionId;
+      if (!containsPoll) return undefined;
+
+      return {
+        ...message,
+        poll: newerPoll(message.poll, poll),
+        resourceTags: currentPollId ? message.resourceTags : [pollTag],
+      };
+    });
   }
 
   private async replacePolls(
     conversationId: number,
-    polls: ReadonlyMap<number, PollQuestion>,
+    pollsById: ReadonlyMap<number, PollQuestion>,
   ): Promise<void> {
     await this.stored.changeMessages(conversationId, (message) => {
-      const poll = polls.get(pollIdOf(message) ?? 0);
+      const poll = pollsById.get(pollIdOf(message) ?? 0);
       return poll && { ...message, poll: newerPoll(message.poll, poll) };
     });
   }
 
+  /** Loads the data of all attachments for which `isNeeded` returns true, and adds it to their messages. */
   private async loadFiles(
     conversation: Conversation,
-    isAsked: (attachment: Attachment, message: ConversationMessage) => boolean,
+    isNeeded: (attachment: Attachment, message: ConversationMessage) => boolean,
   ): Promise<void> {
-    const found = new Map<string, FileContent>();
-    const lacking = conversation.messages.flatMap((message) =>
-      message.attachments.filter((attachment) => !isFileLoaded(attachment) && isAsked(attachment, message)),
+    const missingFiles = conversation.messages.flatMap((message) =>
+      message.attachments.filter((attachment) => !isFileLoaded(attachment) && isNeeded(attachment, message)),
     );
+    const contentByFile = new Map<string, FileContent>();
     await Promise.all(
-      lacking.map(async (attachment) => {
+      missingFiles.map(async (attachment) => {
         const content = await this.loadFileContent(attachment, conversation);
         if (content) {
-          found.set(fileKey(attachment), content);
+          contentByFile.set(fileKey(attachment), content);
         }
       }),
     );
-    if (!found.size) return;
-    await this.stored.changeMessages(conversation.conversationId, (message) =>
-      message.attachments.some((attachment) => !isFileLoaded(attachment) && found.has(fileKey(attachment)))
-        ? {
-            ...message,
-            attachments: message.attachments.map((attachment) =>
-              isFileLoaded(attachment) ? attachment : { ...attachment, ...found.get(fileKey(attachment)) },
-            ),
-          }
-        : undefined,
-    );
+    if (!contentByFile.size) return;
+
+    const findContent = (attachment: Attachment) =>
+      isFileLoaded(attachment) ? undefined : contentByFile.get(fileKey(attachment));
+    await this.stored.changeMessages(conversation.conversationId, (message) => {
+      if (!message.attachments.some(findContent)) return undefined;
+
+      const attachments = message.attachments.map((attachment) => {
+        const content = findContent(attachment);
+        return content ? { ...attachment, ...content } : attachment;
+      });
+      return { ...message, attachments };
+    });
   }
 
+  /** Loads the data of a file. If it was already requested, it uses that answer. */
   private loadFileContent(
     attachment: Attachment,
     conversation?: Conversation,
   ): Promise<FileContent | undefined> {
-    const { contentId, contentType, conversationMessageId, localId, attachmentLocalId } = attachment;
-    const file = fileKey(attachment);
-    const known = this.fileRequests.get(file);
-    if (known) return known;
+    const key = fileKey(attachment);
+    const currentRequest = this.fileRequests.get(key);
+    if (currentRequest) return currentRequest;
 
-    const { conversationId } = conversation ?? {};
-    const objectData = { conversationId, conversationMessageId, contentId, localId, attachmentLocalId };
-    const options = conversation && this.clubOf(conversation);
-    const answer: Promise<FileContent> =
-      contentType === 'SessionEntity'
-        ? this.wss
-            .request('getSessionEntityJson', { sessionEntityId: contentId, objectData }, options)
-            .then(({ session }) => ({ sessionData: session }))
-        : this.wss
-            .request('getCustomPracticeJson', { customPracticeId: contentId, objectData }, options)
-            .then(({ sketch }) => ({ sketchData: sketch }));
-    const content = answer.catch((error) => {
+    const request = this.requestFileContent(attachment, conversation).catch((error) => {
       // The next message that needs this file has to request it again.
-      this.fileRequests.delete(file);
+      this.fileRequests.delete(key);
       return this.logUnexpectedError(error);
     });
-    this.fileRequests.set(file, content);
-    return content;
+    this.fileRequests.set(key, request);
+    return request;
+  }
+
+  private async requestFileContent(
+    attachment: Attachment,
+    conversation: Conversation | undefined,
+  ): Promise<FileContent> {
+    const { contentId, contentType, conversationMessageId, localId, attachmentLocalId } = attachment;
+    const conversationId = conversation?.conversationId;
+    const objectData = { conversationId, conversationMessageId, contentId, localId, attachmentLocalId };
+    const options = conversation && this.clubOf(conversation);
+    if (contentType === 'SessionEntity') {
+      const request = { sessionEntityId: contentId, objectData };
+      const { session } = await this.wss.request('getSessionEntityJson', request, options);
+      return { sessionData: session };
+    }
+    const request = { customPracticeId: contentId, objectData };
+    const { sketch } = await this.wss.request('getCustomPracticeJson', request, options);
+    return { sketchData: sketch };
   }
 
   private async findOrLoadMessage(
     conversation: Conversation,
-    id: number,
+    messageId: number,
   ): Promise<ConversationMessage | undefined> {
-    const known = await this.stored.findMessage(conversation.conversationId, id);
-    return known ?? this.wsGetMessage(conversation, id);
+    const storedMessage = await this.stored.findMessage(conversation.conversationId, messageId);
+    return storedMessage ?? this.wsGetMessage(conversation, messageId);
   }
 
   private async emptyIfRequestFails<T extends object>(request: Promise<T>): Promise<Partial<T>> {
@@ -398,22 +448,25 @@ export abstract class MessageContent extends Conversations {
   }
 }
 
-const isSameId = (one: number, other: number) => one > 0 && one === other;
+/** Whether two ids are the same. Ids that aren't known yet are missing, 0 or -1. */
+const isSameId = (id = 0, otherId = 0) => id > 0 && id === otherId;
 
 const isFileLoaded = ({ sketchData, sessionData }: Attachment) => !!sketchData || !!sessionData;
 
-function isAttachmentOf(
-  attachment: Attachment,
-  { contentId, localId, attachmentLocalId }: ObjectData,
-): boolean {
-  const { attachmentLocalId: name = 0, localId: other = 0 } = attachment;
+/** Whether the server's data about a file belongs to this attachment. New files are recognised by their local ids. */
+function isAttachmentOf(attachment: Attachment, file: ObjectData): boolean {
   return (
-    isSameId(attachment.contentId, contentId ?? 0) ||
-    isSameId(name, attachmentLocalId ?? 0) ||
-    isSameId(name, localId ?? 0) ||
-    isSameId(other, localId ?? 0)
+    isSameId(attachment.contentId, file.contentId) ||
+    isSameId(attachment.attachmentLocalId, file.attachmentLocalId) ||
+    isSameId(attachment.attachmentLocalId, file.localId) ||
+    isSameId(attachment.localId, file.localId)
   );
 }
 
-const isQuoteMissing = ({ quotedMessageId, quotedMessage }: ConversationMessage) =>
-  (quotedMessageId ?? -1) > 0 && !quotedMessage;
+const isQuoteMissing = ({ quotedMessageId = -1, quotedMessage }: ConversationMessage) =>
+  quotedMessageId > 0 && !quotedMessage;
+
+function withQuote(message: ConversationMessage, quotedMessage: ConversationMessage): ConversationMessage {
+  const isQuotedFrom = message.conversationMessageId;
+  return { ...message, quotedMessage: { ...quotedMessage, quotedMessage: undefined, isQuotedFrom } };
+}

@@ -3,10 +3,10 @@ import type { Attachment, ConversationMessage } from '@common/wire/chats';
 
 /** Merges new messages into a list and sorts it. A new version of a message replaces the old one. */
 export function mergeMessages(
-  fresh: readonly ConversationMessage[],
-  held: readonly ConversationMessage[] = [],
+  newMessages: readonly ConversationMessage[],
+  existingMessages: readonly ConversationMessage[] = [],
 ): ConversationMessage[] {
-  return sortBySentAsc(unionMessages(fresh, held));
+  return sortBySentAsc(unionMessages(newMessages, existingMessages));
 }
 
 /**
@@ -17,14 +17,14 @@ export function unionMessages(
   second: readonly ConversationMessage[],
 ): ConversationMessage[] {
   const union: ConversationMessage[] = [];
-  const places = new MessagePositions();
+  const positions = new MessagePositions();
   for (const message of [...first, ...second]) {
-    const place = places.find(message);
-    if (place === undefined) {
-      places.add(message, union.length);
+    const index = positions.find(message);
+    if (index === undefined) {
+      positions.add(message, union.length);
       union.push(message);
     } else {
-      union[place] = mergeVersions(union[place] as ConversationMessage, message);
+      union[index] = mergeVersions(union[index] as ConversationMessage, message);
     }
   }
   return union;
@@ -35,52 +35,61 @@ export function unionMessages(
  * time.
  */
 class MessagePositions {
-  private readonly byId = new Map<number, number>();
-  private readonly bySentLocal = new Map<number, { other: ConversationMessage; place: number }[]>();
+  private readonly indexById = new Map<number, number>();
+  private readonly entriesBySentLocal = new Map<number, { message: ConversationMessage; index: number }[]>();
 
   find(message: ConversationMessage): number | undefined {
-    const { conversationMessageId: id, sentLocal } = message;
-    const numbered = id > 0 ? this.byId.get(id) : undefined;
-    if (numbered !== undefined) return numbered;
-    return this.bySentLocal.get(sentLocal)?.find(({ other }) => isSameUnsentMessage(other, message))?.place;
+    const { conversationMessageId, sentLocal } = message;
+    const index = isSent(message) ? this.indexById.get(conversationMessageId) : undefined;
+    if (index !== undefined) return index;
+
+    const entries = this.entriesBySentLocal.get(sentLocal);
+    return entries?.find((entry) => isSameUnsentMessage(entry.message, message))?.index;
   }
 
-  add(message: ConversationMessage, place: number): void {
-    const { conversationMessageId: id, sentLocal } = message;
-    if (id > 0) {
-      this.byId.set(id, place);
+  add(message: ConversationMessage, index: number): void {
+    const { conversationMessageId, sentLocal } = message;
+    if (isSent(message)) {
+      this.indexById.set(conversationMessageId, index);
     }
-    if (!(sentLocal > 0)) return;
-    const others = this.bySentLocal.get(sentLocal);
-    if (others) {
-      others.push({ other: message, place });
-    } else {
-      this.bySentLocal.set(sentLocal, [{ other: message, place }]);
+    if (sentLocal > 0) {
+      const entries = this.entriesBySentLocal.get(sentLocal) ?? [];
+      entries.push({ message, index });
+      this.entriesBySentLocal.set(sentLocal, entries);
     }
   }
 }
 
 /**
- * Whether two messages without a common id are the same. Somebody with two devices can send two different messages in
- * the same millisecond.
+ * Whether an unsent message is the same as another one from the same moment. The time alone isn't enough, because
+ * somebody with two devices can send two messages in the same millisecond.
  */
-function isSameUnsentMessage(one: ConversationMessage, other: ConversationMessage): boolean {
-  if (isSent(one) && isSent(other)) return false;
-  const isOther =
-    isSent(one) === isSent(other)
-      ? !!one.sendUuid && !!other.sendUuid && one.sendUuid !== other.sendUuid
-      : one.message !== other.message && !isDeletedMessage(one) && !isDeletedMessage(other);
-  return !isOther && isSameSender(one, other);
+function isSameUnsentMessage(first: ConversationMessage, second: ConversationMessage): boolean {
+  if (isSent(first) && isSent(second)) return false;
+
+  const areBothUnsent = !isSent(first) && !isSent(second);
+  const isDifferent = areBothUnsent ? hasOtherUuid(first, second) : hasOtherText(first, second);
+  return !isDifferent && isSameSender(first, second);
+}
+
+function hasOtherUuid(first: ConversationMessage, second: ConversationMessage): boolean {
+  return !!first.sendUuid && !!second.sendUuid && first.sendUuid !== second.sendUuid;
+}
+
+/** Deleted messages may come without their text, so it can't be compared. */
+function hasOtherText(first: ConversationMessage, second: ConversationMessage): boolean {
+  return first.message !== second.message && !isDeletedMessage(first) && !isDeletedMessage(second);
 }
 
 /**
  * Whether two messages have the same sender. Unsent messages may not have a `conversationUserId` yet, but they always
  * have a `userAccountId`.
  */
-function isSameSender(one: ConversationMessage, other: ConversationMessage): boolean {
-  if (one.conversationUserId === other.conversationUserId) return true;
-  const isOpen = one.conversationUserId === -1 || other.conversationUserId === -1;
-  return isOpen && one.userAccountId === other.userAccountId;
+function isSameSender(first: ConversationMessage, second: ConversationMessage): boolean {
+  if (first.conversationUserId === second.conversationUserId) return true;
+
+  const isIdMissing = first.conversationUserId === -1 || second.conversationUserId === -1;
+  return isIdMissing && first.userAccountId === second.userAccountId;
 }
 
 /** Fields that only exist on the device. They are kept when the server sends a new version of the message. */
@@ -89,42 +98,49 @@ const DEVICE_FIELDS = [
   'poll',
   'viewedMessageAcked',
   'showUnread',
+  'optimisedVersion',
+] as const satisfies (keyof ConversationMessage)[];
+
+/** The size of the message on the screen. It is only kept as long as the text is the same. */
+const SIZE_FIELDS = [
   'calculatedHeight',
   'calculatedChatWidth',
-  'optimisedVersion',
   'calcHeightHasImages',
 ] as const satisfies (keyof ConversationMessage)[];
 
-function mergeVersions(fresh: ConversationMessage, held: ConversationMessage): ConversationMessage {
-  if (fresh === held) return fresh;
+/** Combines two versions of a message. The new version is kept, with data that only the old one has. */
+function mergeVersions(
+  newVersion: ConversationMessage,
+  oldVersion: ConversationMessage,
+): ConversationMessage {
+  if (newVersion === oldVersion) return newVersion;
 
   // An answer from the server can be older than a push that arrived before it. So a deleted message stays deleted.
-  const isStale = isDeletedMessage(held) && !isDeletedMessage(fresh);
-  const [kept, other] = isStale ? [held, fresh] : [fresh, held];
-  const result: ConversationMessage = { ...kept, attachments: mergeAttachments(kept, other) };
-  const isChanged = kept.deleted !== other.deleted || kept.message !== other.message;
-  for (const field of DEVICE_FIELDS) {
-    const isOutdated = isChanged && field.startsWith('calc');
-    if (result[field] === undefined && other[field] !== undefined && !isOutdated) {
-      Object.assign(result, { [field]: other[field] });
+  const isOutdated = isDeletedMessage(oldVersion) && !isDeletedMessage(newVersion);
+  const [kept, other] = isOutdated ? [oldVersion, newVersion] : [newVersion, oldVersion];
+  const merged: ConversationMessage = { ...kept, attachments: mergeAttachments(kept, other) };
+  const hasSameText = kept.deleted === other.deleted && kept.message === other.message;
+  const fields = hasSameText ? [...DEVICE_FIELDS, ...SIZE_FIELDS] : DEVICE_FIELDS;
+  for (const field of fields) {
+    if (merged[field] === undefined && other[field] !== undefined) {
+      Object.assign(merged, { [field]: other[field] });
     }
   }
-  return result;
+  return merged;
 }
 
+/** Combines the attachments of two versions of a message. Data that was already loaded for a file is kept. */
 export function mergeAttachments(
   first: Pick<ConversationMessage, 'attachments'>,
   second: Pick<ConversationMessage, 'attachments'>,
 ): Attachment[] {
   const merged: Attachment[] = [];
   for (const attachment of [...(first.attachments ?? []), ...(second.attachments ?? [])]) {
-    const at = merged.findIndex((other) => isSameAttachment(other, attachment));
-    if (at < 0) {
+    const index = merged.findIndex((other) => isSameAttachment(other, attachment));
+    if (index === -1) {
       merged.push(attachment);
-    }
-    // Keeps the data that was already loaded for this attachment.
-    else {
-      merged[at] = withLoadedFile(merged[at] as Attachment, attachment);
+    } else {
+      merged[index] = withLoadedFile(merged[index] as Attachment, attachment);
     }
   }
   return merged;
@@ -132,60 +148,66 @@ export function mergeAttachments(
 
 const ATTACHMENT_ID_FIELDS = ['attachmentId', 'contentId', 'attachmentLocalId', 'localId'] as const;
 
-function isSameAttachment(one: Attachment, other: Attachment): boolean {
-  const name = ATTACHMENT_ID_FIELDS.find((key) => (one[key] ?? 0) > 0 && (other[key] ?? 0) > 0);
-  return !!name && one[name] === other[name];
+/** Compares two attachments by the first kind of id that both of them have. */
+function isSameAttachment(first: Attachment, second: Attachment): boolean {
+  const idField = ATTACHMENT_ID_FIELDS.find((field) => (first[field] ?? 0) > 0 && (second[field] ?? 0) > 0);
+  return !!idField && first[idField] === second[idField];
 }
 
-function withLoadedFile(
-  kept: Attachment,
-  { sketchData, sessionData, localAttachmentImg }: Attachment,
-): Attachment {
-  if (kept.sketchData || kept.sessionData || !(sketchData || sessionData)) return kept;
-  return { ...kept, sketchData, sessionData, localAttachmentImg };
+/** Adds the file's data from the other version of an attachment, if this version has none. */
+function withLoadedFile(attachment: Attachment, otherVersion: Attachment): Attachment {
+  const { sketchData, sessionData, localAttachmentImg } = otherVersion;
+  const isLoaded = attachment.sketchData || attachment.sessionData;
+  const isOtherLoaded = sketchData || sessionData;
+  if (isLoaded || !isOtherLoaded) return attachment;
+  return { ...attachment, sketchData, sessionData, localAttachmentImg };
 }
 
 /** Whether the server has received the message and given it an id. */
 export const isSent = ({ conversationMessageId }: ConversationMessage) => conversationMessageId > 0;
 
-/** Sorts messages by their ids, because clocks differ. Each unsent message follows the last one that isn't later. */
+/** Sorts messages by their ids, because clocks differ. Unsent messages have no id, so they are inserted by their time. */
 export function sortBySentAsc(messages: readonly ConversationMessage[]): ConversationMessage[] {
-  const sent = messages
+  const sentMessages = messages
     .filter(isSent)
-    .sort((one, other) => one.conversationMessageId - other.conversationMessageId);
-  const unique: ConversationMessage[] = [];
-  const places = new MessagePositions();
-  for (const message of insertUnsentMessages(sent, messages)) {
-    if (places.find(message) !== undefined) continue;
-    places.add(message, unique.length);
-    unique.push(message);
+    .sort((first, second) => first.conversationMessageId - second.conversationMessageId);
+  const uniqueMessages: ConversationMessage[] = [];
+  const positions = new MessagePositions();
+  for (const message of insertUnsentMessages(sentMessages, messages)) {
+    const isDuplicate = positions.find(message) !== undefined;
+    if (!isDuplicate) {
+      positions.add(message, uniqueMessages.length);
+      uniqueMessages.push(message);
+    }
   }
-  return updateMessageIndexes(unique);
+  return updateMessageIndexes(uniqueMessages);
 }
 
-/** Inserts the unsent ones of `messages` into the sorted messages from the server. */
+/** Inserts the unsent ones of `messages` into `sentMessages`, according to their times. */
 export function insertUnsentMessages(
-  sent: readonly ConversationMessage[],
+  sentMessages: readonly ConversationMessage[],
   messages: readonly ConversationMessage[],
 ): ConversationMessage[] {
-  const waiting = messages
+  const unsentMessages = messages
     .filter((message) => !isSent(message))
-    .sort((one, other) => one.sentTimestamp - other.sentTimestamp);
-  const all = [...sent];
-  for (const message of waiting) {
-    let place = all.length;
-    while (place && (all[place - 1] as ConversationMessage).sentTimestamp > message.sentTimestamp) {
-      place--;
+    .sort((first, second) => first.sentTimestamp - second.sentTimestamp);
+  const result = [...sentMessages];
+  for (const message of unsentMessages) {
+    let index = result.length;
+    while (index > 0 && (result[index - 1] as ConversationMessage).sentTimestamp > message.sentTimestamp) {
+      index--;
     }
-    all.splice(place, 0, message);
+    result.splice(index, 0, message);
   }
-  return updateMessageIndexes(all);
+  return updateMessageIndexes(result);
 }
 
 /**
  * Sets the index of each message. It changes the existing objects, so that unchanged messages aren't rendered again.
  */
 function updateMessageIndexes(messages: ConversationMessage[]): ConversationMessage[] {
-  messages.forEach((message, index) => (message.messageIndex = index));
+  messages.forEach((message, index) => {
+    message.messageIndex = index;
+  });
   return messages;
 }

@@ -5,7 +5,10 @@ export const PAGE_SIZE = 50;
 
 /** Messages that are stored together on the device, in their order. */
 export interface MessagePage {
-  /** The page's id: that of its first message when the page was created. Older messages belong to the previous page. */
+  /**
+   * The id of the page's first message when the page was created. Older messages belong to the previous page, so this
+   * never changes and is also the id of the page.
+   */
   firstMessageId: number;
   /** Undefined while the messages are only in the device's storage. */
   messages?: readonly ConversationMessage[];
@@ -14,19 +17,22 @@ export interface MessagePage {
 /** The index of the page to which a message belongs, or -1 if the message is older than all pages. */
 export function findPageIndex(
   pages: readonly MessagePage[],
-  { conversationMessageId: id }: ConversationMessage,
+  { conversationMessageId }: Pick<ConversationMessage, 'conversationMessageId'>,
 ): number {
+  // A binary search for the first page that begins after the message.
   let low = 0;
   let high = pages.length;
   while (low < high) {
-    const middle = (low + high) >> 1;
-    if ((pages[middle] as MessagePage).firstMessageId <= id) {
+    const middle = Math.floor((low + high) / 2);
+    const { firstMessageId } = pages[middle] as MessagePage;
+    if (firstMessageId <= conversationMessageId) {
       low = middle + 1;
     } else {
       high = middle;
     }
   }
-  return low - 1;
+  const nextPageIndex = low;
+  return nextPageIndex - 1;
 }
 
 /** Groups messages by the index of their page. */
@@ -34,33 +40,37 @@ export function groupByPage(
   pages: readonly MessagePage[],
   messages: readonly ConversationMessage[],
 ): Map<number, ConversationMessage[]> {
-  const groups = new Map<number, ConversationMessage[]>();
+  const messagesByPage = new Map<number, ConversationMessage[]>();
   for (const message of messages) {
-    const at = findPageIndex(pages, message);
-    const group = groups.get(at);
-    if (group) {
-      group.push(message);
-    } else {
-      groups.set(at, [message]);
-    }
+    const pageIndex = findPageIndex(pages, message);
+    const pageMessages = messagesByPage.get(pageIndex) ?? [];
+    pageMessages.push(message);
+    messagesByPage.set(pageIndex, pageMessages);
   }
-  return groups;
+  return messagesByPage;
 }
 
-/** Creates a page with these messages, or several pages if there are too many. */
+/**
+ * Creates a page with these messages, or several pages if there are too many. If they replace an existing page, the first
+ * one keeps its id `existingPageId`.
+ */
 export function createPages(
-  from: number | undefined,
+  existingPageId: number | undefined,
   messages: readonly ConversationMessage[],
 ): MessagePage[] {
-  const first = (at: number) => (messages[at] as ConversationMessage).conversationMessageId;
-  if (messages.length <= 2 * PAGE_SIZE)
-    return messages.length ? [{ firstMessageId: from ?? first(0), messages }] : [];
+  const fitsOnePage = messages.length <= 2 * PAGE_SIZE;
+  const pageSize = fitsOnePage ? messages.length : PAGE_SIZE;
   const pages: MessagePage[] = [];
-  for (let at = 0; at < messages.length; at += PAGE_SIZE) {
+  for (let start = 0; start < messages.length; start += pageSize) {
+    const firstMessage = messages[start] as ConversationMessage;
     pages.push({
-      firstMessageId: at || from === undefined ? first(at) : from,
-      messages: messages.slice(at, at + PAGE_SIZE),
+      firstMessageId: firstMessage.conversationMessageId,
+      messages: messages.slice(start, start + pageSize),
     });
+  }
+  const [firstPage] = pages;
+  if (firstPage && existingPageId !== undefined) {
+    firstPage.firstMessageId = existingPageId;
   }
   return pages;
 }

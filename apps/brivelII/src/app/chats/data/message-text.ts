@@ -14,46 +14,61 @@ export function escapeTypedText(text: string): string {
 
 /** Turns `_text_` into italics and `*text*` into bold, except in addresses and links. */
 export function replaceItalicsIfNotUrlOrEmail(text: string): string {
-  return escapeTypedBrackets(text)
-    .split(UNFORMATTED_PARTS)
-    .map((piece, at) => (at % 2 ? piece : formatBetweenSigns(formatBetweenSigns(piece, '_', 'i'), '*', 'b')))
-    .join('');
+  // Because the pattern is a group, `split()` also returns the texts that match it, at the odd indexes.
+  const parts = escapeTypedBrackets(text).split(UNFORMATTED_PARTS);
+  const formattedParts = parts.map((part, index) => {
+    const isUnformatted = index % 2 === 1;
+    return isUnformatted ? part : formatBetweenSigns(formatBetweenSigns(part, '_', 'i'), '*', 'b');
+  });
+  return formattedParts.join('');
 }
 
+/** Puts an HTML tag around each text that stands between two of these signs. */
 function formatBetweenSigns(text: string, sign: string, tag: string): string {
-  const pair = new RegExp(`\\${sign}([^${sign}]+)\\${sign}`, 'g');
-  return text.replace(pair, (whole: string, inner: string, at: number) => {
-    const closing = at + whole.length - 1;
-    const isInLink = isBeforeLinkEnd(text, at + 1) || isBeforeLinkEnd(text, closing);
-    return isInLink ? whole : `<${tag}>${inner}</${tag}>`;
+  const pattern = new RegExp(`\\${sign}([^${sign}]+)\\${sign}`, 'g');
+  return text.replace(pattern, (match: string, innerText: string, start: number) => {
+    const lastSign = start + match.length - 1;
+    const isInLink = isInLinkText(text, start + 1) || isInLinkText(text, lastSign);
+    return isInLink ? match : `<${tag}>${innerText}</${tag}>`;
   });
 }
 
-/** Whether the next tag after this position closes a link. */
-function isBeforeLinkEnd(text: string, from: number): boolean {
-  const tag = text.indexOf('<', from);
-  return tag >= 0 && text.startsWith('</a>', tag);
+/** Whether a position is within the text of a link, so that the next tag is the end of this link. */
+function isInLinkText(text: string, position: number): boolean {
+  const nextTag = text.indexOf('<', position);
+  return nextTag >= 0 && text.startsWith('</a>', nextTag);
 }
 
 /** A message without its markup, for toasts, lists and the clipboard. */
 export function plainText(text: string): string {
-  if (!/[<&]/.test(text)) return text;
-  const lines = text.replace(/<br\s*\/?>|<\/(p|li)>/gi, '\n');
-  return (sanitiseToNodes(lines).textContent ?? '').trim();
+  const hasMarkup = /[<&]/.test(text);
+  if (!hasMarkup) return text;
+
+  const withLineBreaks = text.replace(/<br\s*\/?>|<\/(p|li)>/gi, '\n');
+  return (sanitiseToNodes(withLineBreaks).textContent ?? '').trim();
 }
 
-/** Splits a draft into the markup with a link that another page has prepared, and the text that was typed after it. */
+/**
+ * Splits a draft into a prepared message that ends with a link, and the text that the person has typed after it. Other
+ * pages of the app prepare such messages.
+ */
 export function splitDraft(draft = ''): { prepared: string; typed: string } {
   const [, prepared = '', typed = draft] =
     /^(.*<a class="internalLink"[^>]*>[^<]*<\/a>\.*) ?(.*)$/s.exec(draft) ?? [];
   return { prepared, typed };
 }
 
-/** Puts a prepared message before the draft that the person has already written in this chat. */
-export function putBeforeDraft(prepared: string, draft = '', preparedBefore = ''): string {
-  const before = preparedBefore.trimEnd();
-  const rest = draft.startsWith(before) ? draft.slice(before.length) : draft;
-  const own = splitDraft(rest).typed.trim();
-  if (!own || prepared.includes(own)) return prepared;
-  return `${prepared.trimEnd()}${splitDraft(prepared).typed.trim() ? '\n' : ' '}${own}`;
+/**
+ * Puts a prepared message before the text that the person has already typed in this chat. If the draft begins with
+ * another prepared message, `previousMessage`, that one is removed.
+ */
+export function putBeforeDraft(message: string, draft = '', previousMessage = ''): string {
+  const oldBeginning = previousMessage.trimEnd();
+  const remainingDraft = draft.startsWith(oldBeginning) ? draft.slice(oldBeginning.length) : draft;
+  const typedText = splitDraft(remainingDraft).typed.trim();
+  if (!typedText || message.includes(typedText)) return message;
+
+  const endsWithLink = !splitDraft(message).typed.trim();
+  const separator = endsWithLink ? ' ' : '\n';
+  return `${message.trimEnd()}${separator}${typedText}`;
 }

@@ -5,22 +5,25 @@ import { HOUR_MS } from '@common/time';
 import type { Attachment, Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 
-/** Whether two messages are so close that the sender's name is shown only once. */
+/** Whether two messages of the same sender are so close in time that the sender's name is shown only once. */
 export function areShownTogether(
-  one: ConversationMessage | undefined,
-  other: ConversationMessage | undefined,
+  first: ConversationMessage | undefined,
+  second: ConversationMessage | undefined,
 ): boolean {
-  if (!one || !other || one.statusMessage || other.statusMessage) return false;
-  const isNear = Math.abs(one.sentTimestamp - other.sentTimestamp) < HOUR_MS;
-  const isSameDay = new Date(one.sentTimestamp).getDate() === new Date(other.sentTimestamp).getDate();
-  return one.userAccountId === other.userAccountId && isNear && isSameDay;
+  if (!first || !second || first.statusMessage || second.statusMessage) return false;
+
+  const isSameSender = first.userAccountId === second.userAccountId;
+  const isWithinHour = Math.abs(first.sentTimestamp - second.sentTimestamp) < HOUR_MS;
+  const isSameDay = new Date(first.sentTimestamp).getDate() === new Date(second.sentTimestamp).getDate();
+  return isSameSender && isWithinHour && isSameDay;
 }
+
+const FEW_EMOJIS =
+  /^\s*(?:\p{Emoji_Presentation}|\p{Extended_Pictographic})(?:[\p{M}\p{Emoji_Modifier}\p{RI}\u200D\uFE0F]|\p{Extended_Pictographic}|\s){0,12}$/u;
 
 /** Whether a text consists only of a few emojis. */
 export function isFewEmojis(text: string): boolean {
-  return /^\s*(?:\p{Emoji_Presentation}|\p{Extended_Pictographic})(?:[\p{M}\p{Emoji_Modifier}\p{RI}\u200D\uFE0F]|\p{Extended_Pictographic}|\s){0,12}$/u.test(
-    text,
-  );
+  return FEW_EMOJIS.test(text);
 }
 
 /**
@@ -33,6 +36,7 @@ export function fillPlaceholders(
   clubName: string,
 ): string {
   if (!text.includes('!{')) return text;
+
   const { firstName = '…', lastName = '' } = reader ?? {};
   const values = { firstName, fullName: fullName({ firstName, lastName }), clubName };
   return text.replace(/!\{(firstName|fullName|clubName)\}/g, (_, name: keyof typeof values) =>
@@ -41,57 +45,67 @@ export function fillPlaceholders(
 }
 
 /**
- * The person whose name replaces the placeholders. In the user's own messages, this is the other member of the chat, if
- * there is only one.
+ * The person whose name replaces the placeholders in a message. If the user has sent the message, this is the other
+ * member of the chat. With several other members, there is no such person.
  */
 export function findPlaceholderPerson<
-  Other extends { userAccountId: number },
-  Own extends { userAccountId: number },
->(senderId: number, people: readonly Other[], user: Own): Other | Own | undefined {
-  if (senderId !== user.userAccountId) return user;
-  const [other, ...more] = people.filter(({ userAccountId }) => userAccountId !== senderId);
-  return more.length ? undefined : other;
+  Member extends { userAccountId: number },
+  User extends { userAccountId: number },
+>(senderId: number, members: readonly Member[], user: User): Member | User | undefined {
+  const isOwnMessage = senderId === user.userAccountId;
+  if (!isOwnMessage) return user;
+
+  const otherMembers = members.filter(({ userAccountId }) => userAccountId !== senderId);
+  return otherMembers.length === 1 ? otherMembers[0] : undefined;
 }
 
 /** A unique key for a file. The id isn't enough, because a document and a picture may have the same. */
 export const fileKey = ({ contentType, contentId }: Attachment) => `${contentType} ${contentId}`;
 
+const HUE_STEP = 137;
+
 /** The hue for a member's name. It is the same in every chat, and very different for consecutive ids. */
-export const userColour = (userAccountId: number) => (userAccountId * 137) % 360;
+export const userColour = (userAccountId: number) => (userAccountId * HUE_STEP) % 360;
 
 /**
- * The members who have seen or received a message, without its sender. This includes people who have left since then.
+ * The members who have read a message (`viewedId`) or received it (`deliveredId`), without its sender. This includes
+ * people who have left the chat since then.
  */
 export function usersWithReceipt(
   message: ConversationMessage,
   users: readonly ConversationUser[],
-  mark: 'viewedId' | 'deliveredId',
+  receipt: 'viewedId' | 'deliveredId',
 ): ConversationUser[] {
-  if (!(message.conversationMessageId > 0)) return [];
-  return users.filter(
-    (user) =>
-      user.userAccountId !== message.userAccountId &&
-      user[mark] >= message.conversationMessageId &&
-      // People who joined later never received the message.
-      wasMemberWhenSent(user, message),
-  );
+  const { conversationMessageId, userAccountId: senderId } = message;
+  const isSent = conversationMessageId > 0;
+  if (!isSent) return [];
+
+  return users.filter((user) => {
+    const isSender = user.userAccountId === senderId;
+    const hasReceipt = user[receipt] >= conversationMessageId;
+    // People who joined later have receipts for newer messages, but have never seen this one.
+    return !isSender && hasReceipt && wasMemberWhenSent(user, message);
+  });
 }
 
-/** The first unread message from somebody else. */
+/** The id of the first message that the person hasn't read, without their own and deleted messages. */
 export function firstUnreadMessageId(
-  { messages, userConversationData: own }: Conversation,
-  viewedId = own?.viewedId ?? 0,
+  { messages, userConversationData: ownEntry }: Conversation,
+  viewedId = ownEntry?.viewedId ?? 0,
 ): number | undefined {
-  if (!own) return undefined;
-  return messages.find(
+  if (!ownEntry) return undefined;
+
+  const firstUnreadMessage = messages.find(
     (message) =>
       message.conversationMessageId > viewedId &&
-      message.userAccountId !== own.userAccountId &&
+      message.userAccountId !== ownEntry.userAccountId &&
       !isDeletedMessage(message),
-  )?.conversationMessageId;
+  );
+  return firstUnreadMessage?.conversationMessageId;
 }
 
 /** The id of the monthly statement that a message disputes. */
 export function disputedStatementId({ resourceTags }: ConversationMessage): number | undefined {
-  return resourceTags?.find(({ targetType }) => targetType === AUTO_PAY_DISPUTE)?.targetId;
+  const disputeTag = resourceTags?.find(({ targetType }) => targetType === AUTO_PAY_DISPUTE);
+  return disputeTag?.targetId;
 }

@@ -4,13 +4,14 @@ import { isWorthReporting, RequestError } from '@app/session/data/request-error'
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import type { Request } from '@common/wire/wire';
 import { filter, firstValueFrom } from 'rxjs';
 import { createMessageFilter } from './chat-list';
 import { conversationKey } from './conversations';
 import { MessageContent } from './message-content';
 import { isSent, unionMessages } from './message-merge';
 
-/** After this time, in milliseconds, a message can be requested again. */
+/** If a request for messages isn't answered within this time, it can be sent again. */
 const REQUEST_RETRY_MS = 15_000;
 /** Messages that arrive within this time are merged together. */
 const MERGE_DELAY_MS = 200;
@@ -22,72 +23,83 @@ export abstract class Messages extends MessageContent {
    * they aren't requested again.
    */
   private readonly fetchingMessageIds = new Map<number, number>();
+  /** The times at which single messages were requested, by their ids. */
   private readonly messageRequestedAt = new Map<number, number>();
+  /** Single messages that have arrived and wait to be merged, by the ids of their conversations. */
   private readonly gotMissingMessages = new Map<number, ConversationMessage[]>();
   private mergeTimer?: ReturnType<typeof setTimeout>;
 
   /** Loads a conversation from the device. If it isn't there, it is requested from the server. */
   async loadStoredConversationMessages(conversationId: number): Promise<Conversation | undefined> {
     await firstValueFrom(this.chatsReady.pipe(filter(Boolean)));
-    const stored = await this.stored.loadNewestMessages(conversationId);
-    if (!stored) return this.loadConversationForPage(conversationId);
-    runInBackground(this.loadMissingContent(stored), 'The chats');
-    return stored;
+    const conversation = await this.stored.loadNewestMessages(conversationId);
+    if (!conversation) return this.loadConversationForPage(conversationId);
+
+    runInBackground(this.loadMissingContent(conversation), 'The chats');
+    return conversation;
   }
 
   /**
-   * The ids of the conversations in which a message on the device contains the text. This also finds messages that
-   * aren't loaded yet.
+   * Searches all messages on the device, also those that aren't in memory. Returns the ids of the conversations that
+   * contain the text.
    */
   async findChatsWithText(
     conversations: readonly Conversation[],
     text: string,
     signal: AbortSignal,
   ): Promise<Set<number>> {
-    const says = createMessageFilter(text);
-    const found = new Set<number>();
+    const containsText = createMessageFilter(text);
+    const foundIds = new Set<number>();
     for (const { conversationId } of conversations) {
       for await (const messages of this.stored.readMessagePages(conversationId)) {
-        if (signal.aborted) return found;
-        if (!messages.some(says)) continue;
-        found.add(conversationId);
-        break;
+        if (signal.aborted) return foundIds;
+
+        if (messages.some(containsText)) {
+          foundIds.add(conversationId);
+          break;
+        }
       }
     }
-    return found;
+    return foundIds;
   }
 
   /**
-   * Adds messages from the device to the conversations, beginning with the newest of each, until there are `most` in
-   * total.
+   * Adds messages from the device to the conversations. It reads one page of each conversation after another, beginning
+   * with the newest, until there are `maxMessages` in total.
    */
-  async withNewestMessages(conversations: readonly Conversation[], most: number): Promise<Conversation[]> {
-    const all = conversations.map((conversation) => ({
+  async withNewestMessages(
+    conversations: readonly Conversation[],
+    maxMessages: number,
+  ): Promise<Conversation[]> {
+    const sources = conversations.map((conversation) => ({
       conversation,
       pages: this.stored.readMessagePages(conversation.conversationId),
-      found: [] as ConversationMessage[],
+      messages: [] as ConversationMessage[],
     }));
-    let count = 0;
+    let messageCount = 0;
+    let unfinishedSources = sources;
     try {
-      for (let open = all; open.length && count < most;) {
-        const further: typeof all = [];
-        for (const chat of open) {
-          const { value, done } = count < most ? await chat.pages.next() : { done: true };
-          if (done || !value) continue;
-          chat.found.push(...value);
-          count += value.length;
-          further.push(chat);
+      while (unfinishedSources.length && messageCount < maxMessages) {
+        const nextSources: typeof sources = [];
+        for (const source of unfinishedSources) {
+          if (messageCount >= maxMessages) break;
+
+          const { value: pageMessages } = await source.pages.next();
+          if (pageMessages) {
+            source.messages.push(...pageMessages);
+            messageCount += pageMessages.length;
+            nextSources.push(source);
+          }
         }
-        open = further;
+        unfinishedSources = nextSources;
       }
     } catch (error) {
       this.logUnexpectedError(error);
     }
-    return all.map(({ conversation, found }) =>
-      found.length
-        ? { ...conversation, messages: unionMessages(conversation.messages, found) }
-        : conversation,
-    );
+    return sources.map(({ conversation, messages }) => {
+      if (!messages.length) return conversation;
+      return { ...conversation, messages: unionMessages(conversation.messages, messages) };
+    });
   }
 
   /** Removes older messages from memory when a chat is closed. */
@@ -95,60 +107,69 @@ export abstract class Messages extends MessageContent {
     runInBackground(this.stored.unloadOlderMessages(conversationId), 'The chats');
   }
 
-  /** Loads the new and the deleted messages since the conversation was last updated. */
+  /** Loads all messages that were written or deleted since the conversation was last updated. */
   async loadMissedMessages(conversationId: number): Promise<void> {
-    const key = `${SyncTimeKey.conversationMessagesSyncTime}${conversationId}` as const;
-    const since =
-      (await this.store.getGlobalSyncTime(key)) ?? (await this.oldestStoredTimestamp(conversationId));
-    const news = await (since
-      ? this.wsSyncMessagesSince(conversationId, since)
-      : this.wsSyncMessages(conversationId, -1));
-    // This is the server's time. The device's own time could be later, and changes in between would be missed.
-    const until = Math.max(since ?? 0, ...news.map(({ sentTimestamp }) => sentTimestamp));
-    if (until) {
-      await this.store.setGlobalSyncTime(key, false, until);
+    const syncTimeKey = `${SyncTimeKey.conversationMessagesSyncTime}${conversationId}` as const;
+    const storedSyncTime = await this.store.getGlobalSyncTime(syncTimeKey);
+    const lastSyncTime = storedSyncTime ?? (await this.oldestStoredTimestamp(conversationId));
+    const messages = lastSyncTime
+      ? await this.wsSyncMessagesSince(conversationId, lastSyncTime)
+      : await this.wsSyncMessages(conversationId, -1);
+    // These are the server's times. The device's own time could be later, and changes in between would be missed.
+    const newSyncTime = Math.max(lastSyncTime ?? 0, ...messages.map(({ sentTimestamp }) => sentTimestamp));
+    if (newSyncTime) {
+      const reset = false;
+      await this.store.setGlobalSyncTime(syncTimeKey, reset, newSyncTime);
     }
   }
 
-  /** Loads the messages after the given one, or after the newest. */
+  /** Loads the messages after the one with this id, or after the newest on this device. */
   async wsSyncMessages(
     conversationId: number,
     lastReceivedMessageId?: number,
   ): Promise<ConversationMessage[]> {
-    const conversation =
-      (await this.stored.loadNewestMessages(conversationId)) ??
-      (await this.loadConversationForPage(conversationId));
+    const conversation = await this.findOrLoadConversation(conversationId);
     if (!conversation) return [];
+
     this.reportDelivered(conversation);
-    return this.requestMessages(conversation, lastReceivedMessageId ?? conversation.latestMessageId ?? -1);
+    const lastMessageId = lastReceivedMessageId ?? conversation.latestMessageId ?? -1;
+    return this.requestMessages(conversation, lastMessageId);
   }
 
   async wsSyncMessagesSince(conversationId: number, syncTimestamp: number): Promise<ConversationMessage[]> {
-    const conversation =
-      (await this.stored.loadNewestMessages(conversationId)) ??
-      (await this.loadConversationForPage(conversationId));
+    const conversation = await this.findOrLoadConversation(conversationId);
     return conversation ? this.requestMessages(conversation, -1, syncTimestamp) : [];
+  }
+
+  private async findOrLoadConversation(conversationId: number): Promise<Conversation | undefined> {
+    const conversation = await this.stored.loadNewestMessages(conversationId);
+    return conversation ?? this.loadConversationForPage(conversationId);
   }
 
   /** Loads older messages from the device or the server. Returns false if there are none. */
   async wsPreviousMessages(conversationId: number): Promise<boolean> {
-    const first = this.stored.get(conversationId)?.messages.find(isSent);
-    if (!first || !(first.previousMessageId > 0)) return false;
+    const firstMessage = this.stored.get(conversationId)?.messages.find(isSent);
+    if (!firstMessage || !(firstMessage.previousMessageId > 0)) return false;
 
-    const isHere = await this.stored.findMessage(conversationId, first.previousMessageId);
-    const fetched = isHere ? 0 : await this.loadMessagesBefore(conversationId, first.conversationMessageId);
-    const isLoaded = await this.stored.loadOlderMessages(conversationId);
+    const { conversationMessageId, previousMessageId } = firstMessage;
+    const isOnDevice = await this.stored.findMessage(conversationId, previousMessageId);
+    const receivedCount = isOnDevice
+      ? 0
+      : await this.loadMessagesBefore(conversationId, conversationMessageId);
+    const isLoadedFromDevice = await this.stored.loadOlderMessages(conversationId);
     const conversation = this.stored.get(conversationId);
-    if (isLoaded && conversation) {
+    if (isLoadedFromDevice && conversation) {
       runInBackground(this.loadMissingContent(conversation), 'The chats');
     }
-    return isLoaded || fetched > 0;
+    return isLoadedFromDevice || receivedCount > 0;
   }
 
   /** Loads the missing messages before this one. They are requested only once, unless the answer gets lost. */
   async getMissingPrevious(conversationMessageId: number, conversationId: number): Promise<void> {
-    const asked = this.fetchingMessageIds.get(conversationMessageId) ?? 0;
-    if (conversationMessageId < 1 || Date.now() - asked < REQUEST_RETRY_MS) return;
+    const requestedAt = this.fetchingMessageIds.get(conversationMessageId) ?? 0;
+    const isRequested = Date.now() - requestedAt < REQUEST_RETRY_MS;
+    if (conversationMessageId < 1 || isRequested) return;
+
     this.fetchingMessageIds.set(conversationMessageId, Date.now());
     try {
       await this.loadMessagesBefore(conversationId, conversationMessageId);
@@ -165,48 +186,51 @@ export abstract class Messages extends MessageContent {
 
   /** Requests a single message, and merges it when it arrives. */
   async getMessage(conversationMessageId: number, conversationId: number): Promise<void> {
-    const asked = this.messageRequestedAt.get(conversationMessageId) ?? 0;
     const conversation = this.stored.get(conversationId);
-    if (conversationMessageId < 1 || Date.now() - asked < REQUEST_RETRY_MS || !conversation) return;
+    const requestedAt = this.messageRequestedAt.get(conversationMessageId) ?? 0;
+    const isRequested = Date.now() - requestedAt < REQUEST_RETRY_MS;
+    if (!conversation || conversationMessageId < 1 || isRequested) return;
 
     this.messageRequestedAt.set(conversationMessageId, Date.now());
     const message = await this.wsGetMessage(conversation, conversationMessageId);
     if (!message) return;
 
-    const others = this.gotMissingMessages.get(conversationId) ?? [];
-    this.gotMissingMessages.set(conversationId, [...others, message]);
+    const waitingMessages = this.gotMissingMessages.get(conversationId) ?? [];
+    this.gotMissingMessages.set(conversationId, [...waitingMessages, message]);
     this.mergeMessagesDebounce();
   }
 
   /** Loads the current conversation from the server. Returns false if this fails. */
   async getConversationWs(conversationId: number, conversationHash?: string): Promise<Conversation | false> {
     try {
-      return (await this.loadConversation(conversationId, conversationHash)) ?? false;
+      const conversation = await this.loadConversation(conversationId, conversationHash);
+      return conversation ?? false;
     } catch (error) {
-      return this.logUnexpectedError(error) ?? false;
+      this.logUnexpectedError(error);
+      return false;
     }
   }
 
   /**
-   * Merges messages into their conversation, without those from times when the person wasn't a member. If they joined
-   * later, a note with that date comes first.
+   * Merges messages into their conversation, without those from times when the person wasn't a member. If all of them
+   * are from before the person joined, a note with the date of joining takes their place.
    */
   async getMergeConversationMessages(
     conversationId: number,
     messages: readonly ConversationMessage[],
   ): Promise<Conversation | undefined> {
-    const own = this.stored.get(conversationId)?.userConversationData;
-    const last = messages.at(-1);
-    if (!own || !last) return undefined;
+    const ownEntry = this.stored.get(conversationId)?.userConversationData;
+    const lastMessage = messages.at(-1);
+    if (!ownEntry || !lastMessage) return undefined;
 
-    const seen = messages.filter((message) => wasMemberWhenSent(own, message));
-    const isBefore =
-      last.userAccountId !== own.userAccountId &&
-      last.sentTimestamp < own.joinedDateTimestamp &&
-      !seen.length;
+    const { userAccountId, joinedDateTimestamp } = ownEntry;
+    const visibleMessages = messages.filter((message) => wasMemberWhenSent(ownEntry, message));
+    const hasJoinedLater =
+      lastMessage.userAccountId !== userAccountId && lastMessage.sentTimestamp < joinedDateTimestamp;
+    const needsJoinNote = !visibleMessages.length && hasJoinedLater;
     const merged = await this.stored.mergeMessages(
       conversationId,
-      isBefore ? [createJoinNote(last, own.joinedDateTimestamp)] : seen,
+      needsJoinNote ? [createJoinNote(lastMessage, joinedDateTimestamp)] : visibleMessages,
       updateLatestMessage,
     );
     if (!merged) return undefined;
@@ -221,57 +245,64 @@ export abstract class Messages extends MessageContent {
    * of chats.
    */
   private async oldestStoredTimestamp(conversationId: number): Promise<number | undefined> {
-    const [first, ...others] =
-      (await this.stored.loadNewestMessages(conversationId))?.messages.filter(isSent) ?? [];
-    return others.length ? first?.sentTimestamp : undefined;
+    const conversation = await this.stored.loadNewestMessages(conversationId);
+    const sentMessages = conversation?.messages.filter(isSent) ?? [];
+    return sentMessages.length > 1 ? sentMessages[0]?.sentTimestamp : undefined;
   }
 
+  /** Loads the messages after a certain one, or all changes since `syncTimestamp`. */
   private async requestMessages(
     conversation: Conversation,
     lastReceivedMessageId: number,
     syncTimestamp?: number,
   ): Promise<ConversationMessage[]> {
-    const request = {
+    const { conversationId } = conversation;
+    const request: Request<'syncConversationMessages'> = {
       ...conversationKey(conversation),
       lastReceivedMessageId,
-      ...(syncTimestamp !== undefined && { syncTimestamp }),
     };
+    if (syncTimestamp !== undefined) {
+      request.syncTimestamp = syncTimestamp;
+    }
     const { conversationMessages } = await this.wss.request(
       'syncConversationMessages',
       request,
       this.clubOf(conversation),
     );
-    const { conversationId } = conversation;
-    const news = syncTimestamp
+    const messagesToMerge = syncTimestamp
       ? this.withoutOldDeletedMessages(conversationId, conversationMessages)
       : conversationMessages;
-    await this.getMergeConversationMessages(conversationId, news);
+    await this.getMergeConversationMessages(conversationId, messagesToMerge);
     return conversationMessages;
   }
 
-  /** Leaves out deleted messages that are older than all messages on this device. */
+  /**
+   * Leaves out deleted messages that are older than all messages on this device. Otherwise the chat would begin with
+   * these single messages, followed by a gap.
+   */
   protected withoutOldDeletedMessages(
     conversationId: number,
     messages: readonly ConversationMessage[],
   ): ConversationMessage[] {
-    const oldest = this.stored.oldestMessageId(conversationId);
-    const isIsland = (message: ConversationMessage) =>
-      isDeletedMessage(message) && message.conversationMessageId < oldest;
-    const islands = messages.filter(isIsland);
-    // A newer message may still quote the deleted one.
-    if (islands.length) {
-      runInBackground(this.updateQuotes(conversationId, islands), 'The chats');
+    const oldestMessageId = this.stored.oldestMessageId(conversationId);
+    const isOldAndDeleted = (message: ConversationMessage) =>
+      isDeletedMessage(message) && message.conversationMessageId < oldestMessageId;
+    const oldDeletedMessages = messages.filter(isOldAndDeleted);
+    // Newer messages may still quote a deleted one.
+    if (oldDeletedMessages.length) {
+      runInBackground(this.updateQuotes(conversationId, oldDeletedMessages), 'The chats');
     }
-    return messages.filter((message) => !isIsland(message));
+    return messages.filter((message) => !isOldAndDeleted(message));
   }
 
-  /** Loads older messages, and returns their number. */
-  private async loadMessagesBefore(conversationId: number, lastReceivedMessageId: number): Promise<number> {
+  /** Loads the messages before the one with this id, and returns their number. */
+  private async loadMessagesBefore(conversationId: number, conversationMessageId: number): Promise<number> {
     const conversation = this.stored.get(conversationId);
     if (!conversation) return 0;
+
     const { conversationMessages } = await this.wss.request(
       'previousMessages',
-      { ...conversationKey(conversation), lastReceivedMessageId },
+      { ...conversationKey(conversation), lastReceivedMessageId: conversationMessageId },
       { ...this.clubOf(conversation), timeLimit: REQUEST_RETRY_MS },
     );
     await this.getMergeConversationMessages(conversationId, conversationMessages);
@@ -282,9 +313,10 @@ export abstract class Messages extends MessageContent {
     conversationId: number,
     conversationHash?: string,
   ): Promise<Conversation | undefined> {
-    const held = this.stored.get(conversationId);
+    const storedVersion = this.stored.get(conversationId);
+    const currentClub = { club: this.clubs.getCurrentClub().club || SUPPORT_CLUB };
     // The request names the club, because the person may change to another club meanwhile.
-    const options = held ? this.clubOf(held) : { club: this.clubs.getCurrentClub().club || SUPPORT_CLUB };
+    const options = storedVersion ? this.clubOf(storedVersion) : currentClub;
     const request = { conversationId, conversationHash };
     const conversation = await this.wss.request('getConversation', request, options);
     // The chat of a blocked person was removed from the list, but an open page may still request it. If the user writes
@@ -292,7 +324,8 @@ export abstract class Messages extends MessageContent {
     if (!conversationHash && this.isWithBlockedPerson(conversation)) {
       throw new RequestError('They are blocked', 'refused');
     }
-    return (await this.mergeConversations([conversation]))[0];
+    const [merged] = await this.mergeConversations([conversation]);
+    return merged;
   }
 
   /** Loads a conversation for an open page. If the person may not see it, they are sent back to the list. */
@@ -301,12 +334,15 @@ export abstract class Messages extends MessageContent {
       return await this.loadConversation(conversationId);
     } catch (error) {
       // The conversation may have arrived with the list of chats in the meantime.
-      const known = await this.stored.loadNewestMessages(conversationId);
-      if (known || !isWorthReporting(error)) return known;
-      if (!this.router.url.includes('/app/chats/open')) return undefined;
-      await this.router.navigateByUrl('/app/chats');
-      const isRefused = error instanceof RequestError && error.reason === 'refused';
-      void this.toasts.presentToast(isRefused ? 'chatView.notHere' : (error as Error).message);
+      const conversation = await this.stored.loadNewestMessages(conversationId);
+      if (conversation) return conversation;
+
+      const isOnChatPage = this.router.url.includes('/app/chats/open');
+      if (isWorthReporting(error) && isOnChatPage) {
+        await this.router.navigateByUrl('/app/chats');
+        const isRefused = error instanceof RequestError && error.reason === 'refused';
+        void this.toasts.presentToast(isRefused ? 'chatView.notHere' : (error as Error).message);
+      }
       return undefined;
     }
   }
@@ -314,22 +350,26 @@ export abstract class Messages extends MessageContent {
   private mergeMessagesDebounce(): void {
     clearTimeout(this.mergeTimer);
     this.mergeTimer = setTimeout(() => {
-      const arrived = [...this.gotMissingMessages];
+      const messagesByConversation = [...this.gotMissingMessages];
       this.gotMissingMessages.clear();
-      for (const [conversationId, messages] of arrived) {
+      for (const [conversationId, messages] of messagesByConversation) {
         runInBackground(this.getMergeConversationMessages(conversationId, messages), 'The chats');
       }
     }, MERGE_DELAY_MS);
   }
 }
 
-/** Sets the newest message as the latest one. */
+/** Sets `latestMessage` to the last message in the list that was sent, unless that one is older. */
 export function updateLatestMessage(conversation: Conversation): Conversation {
-  const latest = conversation.messages.filter(isSent).at(-1);
-  if (!latest || latest.conversationMessageId < (conversation.latestMessageId ?? 0)) return conversation;
-  return { ...conversation, latestMessage: latest, latestMessageId: latest.conversationMessageId };
+  const latestMessage = conversation.messages.filter(isSent).at(-1);
+  if (!latestMessage) return conversation;
+
+  const latestMessageId = latestMessage.conversationMessageId;
+  const isOlder = latestMessageId < (conversation.latestMessageId ?? 0);
+  return isOlder ? conversation : { ...conversation, latestMessage, latestMessageId };
 }
 
+/** Turns a message that the person may not see into a note that tells when they joined. */
 function createJoinNote(message: ConversationMessage, joinedDateTimestamp: number): ConversationMessage {
   return {
     ...message,

@@ -10,12 +10,13 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
+import type { Conversation } from '@common/wire/chats';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { ChatUtilsService } from './chat-utils.service';
 import { ChatService } from './chat.service';
 
-/** What a notification, a status or a link in a text opens. */
+/** The page or chat that a notification, a status or a link in a text opens. */
 export interface ParamTarget {
   event?: number;
   chatId?: number;
@@ -48,12 +49,17 @@ export class OpenChatService {
   private readonly utils = inject(ChatUtilsService);
 
   /**
-   * Opens the chat with a member or a team. `message` is put into the text field, and `outside` closes all open modals
-   * first.
+   * Opens the chat with a member or a team. `message` is put into the text field. With `outside`, all open modals are
+   * closed first.
    */
   async findAndOpenStandardChat(target: number | ContactLabel, outside = false, message = ''): Promise<void> {
-    if (typeof target !== 'number') return this.searchChatsForTeamChat(target);
-    if (!(await this.offerToUnblock(target))) return;
+    if (typeof target !== 'number') {
+      await this.searchChatsForTeamChat(target);
+      return;
+    }
+
+    const isAllowed = await this.offerToUnblock(target);
+    if (!isAllowed) return;
 
     const conversation = await this.chats.findOrCreateChatWith(target);
     if (!conversation) return;
@@ -62,8 +68,11 @@ export class OpenChatService {
     if (message) {
       await this.chats.prepareMessage(conversationId, message);
     }
-    if (outside && !(await this.modals.dismissAll())) return;
-    await this.openConversation(conversationId);
+    // A modal with unsaved changes may stay open.
+    const canLeave = !outside || (await this.modals.dismissAll());
+    if (canLeave) {
+      await this.openConversation(conversationId);
+    }
   }
 
   /** Opens the chat with Brivel's support. `message` is put into the text field. */
@@ -73,12 +82,10 @@ export class OpenChatService {
 
   /** Opens the page that the parameters describe. */
   async navToParamFake({ event, chatId, ...fees }: ParamTarget): Promise<void> {
-    if (chatId) return this.openConversation(chatId);
-    // On a phone, this path makes the back button return to the chat.
-    const beside = this.resolution.isMobileResolution && /^\/app\/chats/.test(location.pathname);
-    const events = beside ? '/app/chats/s/events' : '/app/events';
-    if (event) {
-      await this.navigation.navigateForward(`${events}/open${this.routeSuffix}/${event}`);
+    if (chatId) {
+      await this.openConversation(chatId);
+    } else if (event) {
+      await this.navigation.navigateForward(`${this.eventsPath()}/open${this.routeSuffix}/${event}`);
     } else if (fees.matchFee) {
       await this.pageOpener.open({ funcName: 'matchFee', funcData: fees });
     } else if (fees.reviewFees) {
@@ -88,55 +95,85 @@ export class OpenChatService {
     }
   }
 
+  /** On a phone, an event that is opened from a chat has its own path. So the back button returns to the chat. */
+  private eventsPath(): string {
+    const isInChats = location.pathname.startsWith('/app/chats');
+    return this.resolution.isMobileResolution && isInChats ? '/app/chats/s/events' : '/app/events';
+  }
+
+  /** Opens a chat. With `detail`, it also shows the chat's members and settings. */
   async openConversation(conversationId: number, detail = false): Promise<void> {
     const path = `/app/chats/open${this.routeSuffix}/${conversationId}`;
-    // On a phone, this makes the back button return to the page from which the chat was opened.
     const { pathname } = location;
-    const isElsewhere = this.resolution.isMobileResolution && !pathname.startsWith('/app/chats');
-    const state = isElsewhere ? { from: pathname } : undefined;
+    const isInChats = pathname.startsWith('/app/chats');
+    // On a phone, this makes the back button return to the page from which the chat was opened.
+    const state = this.resolution.isMobileResolution && !isInChats ? { from: pathname } : undefined;
     await this.navigation.navigateForward(detail ? `${path}?detail` : path, { state });
   }
 
   /** If the person has blocked this member, asks whether to unblock them. Returns false if they stay blocked. */
   private async offerToUnblock(userAccountId: number): Promise<boolean> {
     const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
-    if (!contactsFilter?.blockedUserAccountIds?.includes(userAccountId)) return true;
+    const isBlocked = contactsFilter?.blockedUserAccountIds?.includes(userAccountId);
+    if (!isBlocked) return true;
 
     const name = this.addressBook.getContactSync(userAccountId)?.firstName ?? '';
     const header = this.language.text('chatView.isBlocked.header', { name });
-    const isMeant = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       header,
       'chatView.isBlocked.message',
       'chatView.isBlocked.lift',
     );
-    return isMeant && this.addressBook.unBlockUser(userAccountId);
+    return isConfirmed && this.addressBook.unBlockUser(userAccountId);
   }
 
   /** Lets the person choose one of the team's chats, or create a new one. */
   async searchChatsForTeamChat(label: ContactLabel): Promise<void> {
-    const find = async () =>
-      (await firstDefinedValue(this.chats.getViewConversations())).filter(
-        ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === label.contactLabelId,
-      );
-    const known = await find();
-    // All chats have to be loaded first. Otherwise the team could get a second chat by mistake.
-    if (!known.length && !(await this.loadAllChats())) return undefined;
+    let teamChats = await this.findTeamChats(label);
+    if (!teamChats.length) {
+      // Some chats may still be missing on this device, and the team shouldn't get a second chat by mistake.
+      const areAllLoaded = await this.loadAllChats();
+      if (!areAllLoaded) return;
 
-    const chats = known.length ? known : await find();
-    if (!chats.length) return this.createTeamChat(label);
+      teamChats = await this.findTeamChats(label);
+    }
+    if (!teamChats.length) {
+      await this.createTeamChat(label);
+      return;
+    }
 
+    const { button, chosenId } = await this.askForTeamChat(label, teamChats);
+    if (button === 'new') {
+      await this.createTeamChat(label);
+    } else if (button === 'open' && chosenId) {
+      const showDetails = true;
+      await this.openConversation(chosenId, showDetails);
+    } else if (button === 'open') {
+      await this.alerts.showMessage('chatView.pleaseSelectAConversation');
+      await this.searchChatsForTeamChat(label);
+    }
+  }
+
+  private async findTeamChats({ contactLabelId }: ContactLabel): Promise<Conversation[]> {
+    const chats = await firstDefinedValue(this.chats.getViewConversations());
+    return chats.filter(({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === contactLabelId);
+  }
+
+  /** Shows the team's chats. Returns the name of the button that was pressed, and the id of the chosen chat. */
+  private async askForTeamChat(
+    label: ContactLabel,
+    teamChats: Conversation[],
+  ): Promise<{ button?: string; chosenId?: number }> {
+    const count = teamChats.length;
     const alert = await this.alerts.create({
       header: 'chatView.teamChatExists',
-      message: this.language.text('chatView.teamChatExistsMsg', {
-        count: chats.length,
-        teamName: label.name,
-      }),
-      inputs: chats.map(({ title, conversationId }) => ({
+      message: this.language.text('chatView.teamChatExistsMsg', { count, teamName: label.name }),
+      inputs: teamChats.map(({ title, conversationId }) => ({
         type: 'radio',
         name: 'conversation',
         label: title,
         value: conversationId,
-        checked: chats.length === 1,
+        checked: count === 1,
       })),
       buttons: [
         { text: 'Cancel', role: 'cancel' },
@@ -146,24 +183,23 @@ export class OpenChatService {
     });
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: number }>();
-    if (role === 'new') return this.createTeamChat(label);
-    if (role !== 'open') return undefined;
-    if (data?.values) return this.openConversation(data.values, true);
-
-    await this.alerts.showMessage('chatView.pleaseSelectAConversation');
-    return this.searchChatsForTeamChat(label);
+    return { button: role, chosenId: data?.values };
   }
 
-  /** Whether all chats are loaded. If this fails, it shows an error and returns false. */
+  /** Makes sure that all chats are on the device. If this fails, it shows an error and returns false. */
   private async loadAllChats(): Promise<boolean> {
     try {
-      if (await this.loader.withLoader(() => this.chats.isComplete())) return true;
-      void this.toasts.presentToast('chatsPage.notAnswered');
+      const isComplete = await this.loader.withLoader(() => this.chats.isComplete());
+      if (!isComplete) {
+        void this.toasts.presentToast('chatsPage.notAnswered');
+      }
+      return isComplete;
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
+
       void this.toasts.presentToast(error.message);
+      return false;
     }
-    return false;
   }
 
   private async createTeamChat(label: ContactLabel): Promise<void> {
@@ -174,6 +210,7 @@ export class OpenChatService {
     }
   }
 
+  /** On a wide screen, chats and events open beside their lists, at paths of their own. */
   private get routeSuffix(): string {
     return this.resolution.isMobileResolution ? '' : '-md';
   }

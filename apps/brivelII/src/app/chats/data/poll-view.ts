@@ -1,21 +1,25 @@
 import type { ConversationMessage, PollAnswer, PollAnswerOption, PollQuestion } from '@common/wire/chats';
 
 /** The id of the poll in a message. If it was sent to many people, only the original message may contain this id. */
-export function pollIdOf({
-  resourceTags,
-  broadcastConversationMessage: sentToAll,
-}: Pick<ConversationMessage, 'resourceTags' | 'broadcastConversationMessage'>): number | undefined {
-  const tags = resourceTags?.length ? resourceTags : sentToAll?.resourceTags;
-  return tags?.find(({ targetType }) => targetType === 'POLL_QUESTION')?.targetId;
+export function pollIdOf(
+  message: Pick<ConversationMessage, 'resourceTags' | 'broadcastConversationMessage'>,
+): number | undefined {
+  const { resourceTags, broadcastConversationMessage: originalMessage } = message;
+  const tags = resourceTags?.length ? resourceTags : originalMessage?.resourceTags;
+  const pollTag = tags?.find(({ targetType }) => targetType === 'POLL_QUESTION');
+  return pollTag?.targetId;
 }
 
 /** Adds an answer to a poll. If only one answer is allowed, it replaces the person's previous answer. */
-export function applyPollAnswer(poll: PollQuestion, answer: PollAnswer): PollQuestion {
-  const isReplaced = (other: PollAnswer) =>
-    other.userAccountId === answer.userAccountId &&
-    (other.pollAnswerOptionId === answer.pollAnswerOptionId || !poll.allowMultipleAnswers);
-  const others = poll.pollAnswers.filter((other) => !isReplaced(other));
-  return { ...poll, pollAnswers: answer.checked === false ? others : [...others, answer] };
+export function applyPollAnswer(poll: PollQuestion, newAnswer: PollAnswer): PollQuestion {
+  const isReplaced = (answer: PollAnswer) => {
+    const isSamePerson = answer.userAccountId === newAnswer.userAccountId;
+    const isSameOption = answer.pollAnswerOptionId === newAnswer.pollAnswerOptionId;
+    return isSamePerson && (isSameOption || !poll.allowMultipleAnswers);
+  };
+  const otherAnswers = poll.pollAnswers.filter((answer) => !isReplaced(answer));
+  const isRemoved = newAnswer.checked === false;
+  return { ...poll, pollAnswers: isRemoved ? otherAnswers : [...otherAnswers, newAnswer] };
 }
 
 /**
@@ -25,29 +29,27 @@ export function applyPollAnswer(poll: PollQuestion, answer: PollAnswer): PollQue
 export function checkIfAnswered(
   poll: PollQuestion,
   userAccountId: number,
-  children: readonly number[],
+  childIds: readonly number[],
 ): PollQuestion {
   const pollAnswers = poll.pollAnswers.map((answer) => {
     const isByUser = answer.answeredById === userAccountId;
     const isForUser = answer.userAccountId === userAccountId;
     return { ...answer, dependantAnswer: isByUser && !isForUser, currentUserAnswer: isByUser && isForUser };
   });
-  const all = pollAnswers.filter(({ answeredById }) => answeredById).length;
+  const canUndo = (answer: PollAnswer) =>
+    answer.userAccountId === userAccountId ||
+    (!!answer.dependantAnswer && childIds.includes(answer.userAccountId));
+  const totalCount = countAnswers(pollAnswers);
   const pollAnswerOptions = poll.pollAnswerOptions.map((option) => {
     const answers = answersForOption(option, pollAnswers);
-    const count = answers.filter(({ answeredById }) => answeredById).length;
-    return {
-      ...option,
-      answerPercentage: all ? Math.round((10 * count) / all) / 10 : 0,
-      checked: answers.some(
-        (answer) =>
-          answer.userAccountId === userAccountId ||
-          (answer.dependantAnswer && children.includes(answer.userAccountId)),
-      ),
-    };
+    const shareInTenths = totalCount ? Math.round((10 * countAnswers(answers)) / totalCount) : 0;
+    return { ...option, answerPercentage: shareInTenths / 10, checked: answers.some(canUndo) };
   });
   return { ...poll, pollAnswers, pollAnswerOptions };
 }
+
+const countAnswers = (answers: readonly PollAnswer[]) =>
+  answers.filter(({ answeredById }) => answeredById).length;
 
 export function answersForOption(
   { pollAnswerOptionId }: PollAnswerOption,
@@ -56,7 +58,9 @@ export function answersForOption(
   return answers.filter((answer) => answer.pollAnswerOptionId === pollAnswerOptionId);
 }
 
-/** The newer one of two versions of a poll. On a weak connection, an old version may arrive last. */
-export function newerPoll(known: PollQuestion | undefined, news: PollQuestion): PollQuestion {
-  return known?.pollQuestionId === news.pollQuestionId && known.edited > news.edited ? known : news;
+/** Chooses the newer one of two versions of a poll. On a weak connection, an old version may arrive last. */
+export function newerPoll(currentPoll: PollQuestion | undefined, receivedPoll: PollQuestion): PollQuestion {
+  const isSamePoll = currentPoll?.pollQuestionId === receivedPoll.pollQuestionId;
+  const isOutdated = isSamePoll && currentPoll.edited > receivedPoll.edited;
+  return isOutdated ? currentPoll : receivedPoll;
 }

@@ -40,27 +40,30 @@ export class PollsService {
   private readonly ownAnswers = new Subject<PollNews>();
   private readonly ownPolls = new Subject<PollNews>();
 
-  /** Emits when a poll is answered or created, on this device or another one. */
+  /** Emits when a poll is answered, on this device or another one. */
   readonly pollAnswerSubscribe = merge(
     this.ownAnswers,
-    this.wss.pushes('answerPoll', { everyClub: true }).pipe(map(dirty)),
+    this.wss.pushes('answerPoll', { everyClub: true }).pipe(map(withChangeTime)),
   );
+  /** Emits when a poll is created, on this device or another one. */
   readonly savePollSubscribe = merge(
     this.ownPolls,
-    this.wss.pushes('savePoll', { everyClub: true }).pipe(map(dirty)),
+    this.wss.pushes('savePoll', { everyClub: true }).pipe(map(withChangeTime)),
   );
 
   /** When the connection was last restored. Polls that were cached before may have missed answers. */
   reconnectedAt = 0;
 
   constructor() {
-    this.wss.reconnected.subscribe(() => (this.reconnectedAt = Date.now()));
+    this.wss.reconnected.subscribe(() => {
+      this.reconnectedAt = Date.now();
+    });
     // Marks the cached poll as outdated, so that the next chat loads the new answers.
     merge(this.pollAnswerSubscribe, this.savePollSubscribe).subscribe(({ pollQuestion }) => {
       this.cache.getSubject('pollById', pollQuestion.pollQuestionId).lastStart = 0;
     });
-    // Answers that were waiting on the device have been sent now. Nobody received the result, so the poll is loaded
-    // again.
+    // An answer that was waiting for a connection has been sent now. Nobody has received its result, so the poll is
+    // loaded again.
     this.wss.completedInBackground
       .pipe(filter(({ method }) => method === 'answerPoll'))
       .subscribe(({ pollAnswer }) => void this.reloadPoll((pollAnswer as PollAnswer).pollQuestionId));
@@ -74,24 +77,25 @@ export class PollsService {
     club: string,
   ): Promise<PollNews | false> {
     const request = this.wss.request('savePoll', { pollQuestion, attachTo, attachToId }, { club });
-    const news = await toastOnError(this.toasts, request);
-    if (news) {
-      this.ownPolls.next(dirty(news));
+    const pollNews = await toastOnError(this.toasts, request);
+    if (pollNews) {
+      this.ownPolls.next(withChangeTime(pollNews));
     }
-    return news;
+    return pollNews;
   }
 
-  /** Loads a poll. Returns false if this fails. */
+  /** Loads a poll, or uses a cached one that isn't older than `maxAgeMs`. Returns false if this fails. */
   async getPoll(
     pollQuestionId: number,
-    holds = POLL_CACHE_MS,
+    maxAgeMs = POLL_CACHE_MS,
   ): Promise<{ pollQuestion: PollQuestion } | false> {
+    const msSinceReconnection = Date.now() - this.reconnectedAt;
     try {
       const { pollQuestion } = await this.cache.request(
         'pollById',
         { pollQuestionId },
         pollQuestionId,
-        Math.min(holds, Date.now() - this.reconnectedAt),
+        Math.min(maxAgeMs, msSinceReconnection),
       );
       return { pollQuestion: { ...pollQuestion, lastFetch: Date.now() } };
     } catch (error) {
@@ -105,19 +109,20 @@ export class PollsService {
    * refuses, it shows the error and returns false.
    */
   async answerPoll(pollAnswer: PollAnswer): Promise<PollNews | false> {
-    const news = await toastOnError(this.toasts, this.wss.request('answerPoll', { pollAnswer }));
-    if (news) {
-      this.ownAnswers.next(dirty(news));
+    const request = this.wss.request('answerPoll', { pollAnswer });
+    const pollNews = await toastOnError(this.toasts, request);
+    if (pollNews) {
+      this.ownAnswers.next(withChangeTime(pollNews));
     }
-    return news;
+    return pollNews;
   }
 
-  private async reloadPoll(targetId: number): Promise<void> {
-    const poll = await this.getPoll(targetId, 0);
-    const resourceTag = { targetType: 'POLL_QUESTION', targetId, resourceId: 0 };
-    if (poll) {
-      this.ownAnswers.next(dirty({ ...poll, resourceTag }));
-    }
+  private async reloadPoll(pollQuestionId: number): Promise<void> {
+    const answer = await this.getPoll(pollQuestionId, 0);
+    if (!answer) return;
+
+    const resourceTag = { targetType: 'POLL_QUESTION', targetId: pollQuestionId, resourceId: 0 };
+    this.ownAnswers.next(withChangeTime({ ...answer, resourceTag }));
   }
 
   /** Shows the tip about polls once to administrators and managers of a team. */
@@ -125,10 +130,17 @@ export class PollsService {
     if (this.alreadyCheckedPrompt) return;
 
     this.alreadyCheckedPrompt = true;
-    const managed = await firstDefinedValue(this.labels.getTeamsIManage(currentUser.addressLabels, true));
-    if (!managed.length && !this.rights().clubAdmin) return;
-    if (await firstDefinedValue(this.userActions.hasAction(SEEN_POLL_PROMPT))) return;
-    setTimeout(() => this.toShowPrompt.set(true), PROMPT_DELAY_MS);
+    const includeSections = true;
+    const managedTeams = await firstDefinedValue(
+      this.labels.getTeamsIManage(currentUser.addressLabels, includeSections),
+    );
+    const isForUser = managedTeams.length > 0 || this.rights().clubAdmin;
+    if (!isForUser) return;
+
+    const hasSeenPrompt = await firstDefinedValue(this.userActions.hasAction(SEEN_POLL_PROMPT));
+    if (!hasSeenPrompt) {
+      setTimeout(() => this.toShowPrompt.set(true), PROMPT_DELAY_MS);
+    }
   }
 
   /** Finds people by their ids, after waiting for the address book. */
@@ -137,15 +149,19 @@ export class PollsService {
     currentUser: CurrentUser,
   ): Promise<Map<number, Contact | CurrentUser>> {
     await firstValueFrom(this.addressBook.addressBookReady.pipe(filter(Boolean)));
-    const people = userAccountIds.flatMap((id): [number, Contact | CurrentUser][] => {
-      const contact = this.addressBook.getContactSync(id);
-      if (contact) return [[id, contact]];
-      return id === currentUser.userAccountId ? [[id, currentUser]] : [];
-    });
-    return new Map(people);
+    const peopleById = new Map<number, Contact | CurrentUser>();
+    for (const id of userAccountIds) {
+      const isCurrentUser = id === currentUser.userAccountId;
+      const person = this.addressBook.getContactSync(id) ?? (isCurrentUser ? currentUser : undefined);
+      if (person) {
+        peopleById.set(id, person);
+      }
+    }
+    return peopleById;
   }
 }
 
-function dirty({ pollQuestion, ...news }: PollNews): PollNews {
-  return { ...news, pollQuestion: { ...pollQuestion, dirty: Date.now() } };
+/** Notes in a poll that it has changed just now. */
+function withChangeTime({ pollQuestion, ...pollNews }: PollNews): PollNews {
+  return { ...pollNews, pollQuestion: { ...pollQuestion, dirty: Date.now() } };
 }

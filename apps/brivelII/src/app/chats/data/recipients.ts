@@ -12,7 +12,7 @@ export interface PersonRecipient {
   isCaptain: boolean;
   position: string;
   shirtNumber: string;
-  /** The search term, if the person selected all of its results at once. */
+  /** The search term, if the person selected all results of a search at once. */
   searchQuery: string;
   fromSearch: boolean;
 }
@@ -29,19 +29,17 @@ export const isPerson = (recipient: Recipient): recipient is PersonRecipient =>
 
 export function personRecipient(contact: Contact, searchQuery = ''): PersonRecipient {
   const { userAccountId, firstName, lastName, address } = contact;
-  const { position = '', shirtNo: shirtNumber = '' } = address.position ?? {};
-  const isCaptain = hasRole(contact, 'Captain');
-  const fromSearch = !!searchQuery;
+  const { position = '', shirtNo = '' } = address.position ?? {};
   return {
     userAccountId,
     firstName,
     lastName,
     contact,
-    isCaptain,
+    isCaptain: hasRole(contact, 'Captain'),
     position,
-    shirtNumber,
+    shirtNumber: shirtNo,
     searchQuery,
-    fromSearch,
+    fromSearch: !!searchQuery,
   };
 }
 
@@ -59,55 +57,56 @@ export const MEMBER_ROLES: readonly MemberRole[] = ['Captain', 'Manager', 'Admin
 export const PAYMENT_FILTERS: readonly PaymentFilter[] = ['Owing', 'NoMembership', 'NoPass'];
 
 export const isPaymentFilter = (name: MemberRole | PaymentFilter): name is PaymentFilter =>
-  PAYMENT_FILTERS.some((known) => known === name);
+  PAYMENT_FILTERS.some((paymentFilter) => paymentFilter === name);
 
 export function hasRole({ voucherAdministrator, addressLabels }: Contact, role: MemberRole): boolean {
   if (role === 'Admin') return !!voucherAdministrator;
-  return addressLabels.some(
-    (place) =>
-      isLive(place) && (role === 'Manager' ? place.clubRole.isManager : place.clubRole.name === 'Captain'),
-  );
+
+  const clubRoles = addressLabels.filter(isLive).map(({ clubRole }) => clubRole);
+  return clubRoles.some(({ isManager, name }) => (role === 'Manager' ? isManager : name === 'Captain'));
 }
 
 /** The search term that found all of the recipients, or an empty string. */
 export function commonSearchQuery(recipients: readonly Recipient[]): string {
-  const [first] = recipients;
-  if (!first || !isPerson(first)) return '';
-  const { searchQuery } = first;
-  return recipients.every((other) => isPerson(other) && other.searchQuery === searchQuery) ? searchQuery : '';
+  const searchQueries = recipients.map((recipient) => (isPerson(recipient) ? recipient.searchQuery : ''));
+  const [firstQuery = ''] = searchQueries;
+  return searchQueries.every((searchQuery) => searchQuery === firstQuery) ? firstQuery : '';
 }
 
 /**
- * Finds members by name, or by team and role together, such as "otters manager". `manager` is this word in the user's
- * language, as clubs have other names for their managers. Only the beginning of a word counts, so that "men" doesn't
- * find "women".
+ * Creates a function that finds members by name, or by team and role together, such as "otters manager".
+ * `managerWord` is the word "manager" in the user's language, as clubs have other names for their managers. Only the
+ * beginning of a word counts, so that "men" doesn't find "women".
  */
-export function createMemberSearch(labels: readonly ContactLabel[], manager: string) {
-  const shown = labelsById(labels.filter((label) => isLive(label) && isInCurrentSeason(label)));
-  const known = new WeakMap<Contact, string[]>();
-  const linesOf = (contact: Contact) => {
+export function createMemberSearch(labels: readonly ContactLabel[], managerWord: string) {
+  const currentLabels = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
+  const currentLabelsById = labelsById(currentLabels);
+  const textsByContact = new WeakMap<Contact, string[]>();
+
+  /** The name of a member, and for each of their teams a text with the member, the team and the role. */
+  const createSearchTexts = (contact: Contact) => {
     const name = fullName(contact);
-    const places = contact.addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => {
-      const label = shown.get(contactLabelId);
-      const role = clubRole.isManager ? `${clubRole.name} ${manager}` : clubRole.name;
-      return label ? `${name} ${label.name} ${role}` : name;
+    const teamTexts = contact.addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => {
+      const team = currentLabelsById.get(contactLabelId);
+      const role = clubRole.isManager ? `${clubRole.name} ${managerWord}` : clubRole.name;
+      return team ? `${name} ${team.name} ${role}` : name;
     });
-    const lines = [...new Set([name, ...places])].map((line) => searchWordsOf(line).join(' '));
-    known.set(contact, lines);
-    return lines;
+    const uniqueTexts = [...new Set([name, ...teamTexts])];
+    return uniqueTexts.map((text) => searchWordsOf(text).join(' '));
   };
-  return (contacts: readonly Contact[], words: readonly string[]) =>
-    contacts.filter((contact) =>
-      (known.get(contact) ?? linesOf(contact)).some((line) =>
-        words.every((word) => hasWordStartingWith(line, word)),
-      ),
-    );
+
+  return (contacts: readonly Contact[], searchWords: readonly string[]) =>
+    contacts.filter((contact) => {
+      const texts = textsByContact.get(contact) ?? createSearchTexts(contact);
+      textsByContact.set(contact, texts);
+      return texts.some((text) => searchWords.every((word) => hasWordStartingWith(text, word)));
+    });
 }
 
 /** A chat as a recipient, with the members who would get the message. */
-export function chatRecipient(conversation: Conversation, userAccountId: number): ChatRecipient {
+export function chatRecipient(conversation: Conversation, ownUserAccountId: number): ChatRecipient {
   const sendTo = conversation.conversationUsers.filter(
-    (user) => user.userAccountId !== userAccountId && isInConversation(user),
+    (user) => user.userAccountId !== ownUserAccountId && isInConversation(user),
   );
   return { ...conversation, sendTo };
 }
@@ -115,37 +114,40 @@ export function chatRecipient(conversation: Conversation, userAccountId: number)
 /** A unique key for a recipient. */
 export function recipientKey(recipient: Recipient): string {
   if (isChat(recipient)) return `chat ${recipient.conversationId}`;
-  return isLabel(recipient) ? `label ${recipient.contactLabelId}` : `person ${recipient.userAccountId}`;
+  if (isLabel(recipient)) return `label ${recipient.contactLabelId}`;
+  return `person ${recipient.userAccountId}`;
 }
 
 export function recipientName(recipient: Recipient): string {
   if (isChat(recipient)) return recipient.title;
-  return isLabel(recipient) ? recipient.name : fullName(recipient);
+  if (isLabel(recipient)) return recipient.name;
+  return fullName(recipient);
 }
 
-export function removeRecipient(recipients: readonly Recipient[], recipient: Recipient): Recipient[] {
-  const key = recipientKey(recipient);
-  return recipients.filter((other) => recipientKey(other) !== key);
+export function removeRecipient(recipients: readonly Recipient[], removedRecipient: Recipient): Recipient[] {
+  const removedKey = recipientKey(removedRecipient);
+  return recipients.filter((recipient) => recipientKey(recipient) !== removedKey);
 }
 
 /** All members of the chosen teams and groups. A section includes all of its teams. */
 export function membersOfLabels(
   members: readonly Contact[],
-  chosen: readonly ContactLabel[],
-  labels: readonly ContactLabel[],
+  chosenLabels: readonly ContactLabel[],
+  allLabels: readonly ContactLabel[],
   playersOnly = false,
 ): Contact[] {
-  const wanted = new Set(chosen.map(({ contactLabelId }) => contactLabelId));
-  const byId = labelsById(labels);
-  const isMeant = (contactLabelId: number) =>
-    wanted.has(contactLabelId) || wanted.has(byId.get(contactLabelId)?.parentSectionContactLabelId ?? 0);
-  return members.filter(
-    (member) =>
-      !isDeletedMember(member) &&
-      !isWaiting(member) &&
-      member.addressLabels.some(
-        (place) =>
-          isLive(place) && isMeant(place.contactLabelId) && (!playersOnly || place.clubRole.isPlayer),
-      ),
-  );
+  const chosenIds = new Set(chosenLabels.map(({ contactLabelId }) => contactLabelId));
+  const allLabelsById = labelsById(allLabels);
+  const isChosen = (contactLabelId: number) => {
+    const sectionId = allLabelsById.get(contactLabelId)?.parentSectionContactLabelId ?? 0;
+    return chosenIds.has(contactLabelId) || chosenIds.has(sectionId);
+  };
+  return members.filter((member) => {
+    if (isDeletedMember(member) || isWaiting(member)) return false;
+
+    return member.addressLabels.some((place) => {
+      const isIncluded = !playersOnly || place.clubRole.isPlayer;
+      return isLive(place) && isIncluded && isChosen(place.contactLabelId);
+    });
+  });
 }

@@ -20,13 +20,14 @@ import {
   type Draft,
   type OutgoingMessage,
   POLL_TIME_MESSAGE,
+  type PollQuestion,
   type Receipt,
   type SentMessage,
 } from '@common/wire/chats';
 import { SIGNED_OUT_MESSAGE } from '@common/wire/connection';
 import type { Push } from '@common/wire/wire';
 import { BehaviorSubject, filter, firstValueFrom, map, merge, race, Subject, timer } from 'rxjs';
-import { lateJoinTimestamp } from './chat-list';
+import { isBroadcastMessage, lateJoinTimestamp } from './chat-list';
 import { conversationKey } from './conversations';
 import { FilesFirstService } from './files-first.service';
 import { isSent } from './message-merge';
@@ -38,14 +39,26 @@ import { pickDraft } from './stored-conversations.service';
 const VIEWED_REPORT_INTERVAL_MS = 2000;
 const TYPING_REPORT_INTERVAL_MS = 3000;
 const DRAFT_SAVE_DELAY_MS = 1000;
+/** If the device's clock is slow, a new message gets the time of the latest one plus this. */
+const SLOW_CLOCK_STEP_MS = 5000;
 /** The time limit for sending the message of a poll. After it, the person sees an error. */
 const POLL_MESSAGE_TIMEOUT_MS = 20_000;
-/** The number of attempts before a message without an answer is shown as failed. Each attempt sends it twice. */
+/** After so many attempts without an answer from the server, a message is shown as failed. */
 const MAX_SEND_ATTEMPTS = 2;
 /** How long to wait for the news that the person was removed from the club, after a message was refused. */
 const CLUB_UPDATE_TIMEOUT_MS = 10_000;
-/** How long the confirmation of a broadcast is shown, in milliseconds. */
+/** How long the confirmation of a broadcast is shown. */
 const SENT_CONFIRMATION_MS = 2000;
+
+/** The settings with which the server handles the files of a message. Only a broadcast sets `broadcast` to true. */
+const SEND_SETTINGS = {
+  broadcast: false,
+  keepAudio: true,
+  overwriteExisting: false,
+  removeWatermark: true,
+  mobileFirst: true,
+  makePdfThumbs: true,
+} as const;
 
 /** A draft that is sent to the app's other tabs. */
 interface DraftUpdate {
@@ -53,6 +66,9 @@ interface DraftUpdate {
   conversationId: number;
   draft: Draft;
 }
+
+/** The server's news that somebody has received a message, or has read it. */
+type ReceiptPush = Receipt & { deliveredTimestamp?: number } & Partial<Push<'viewedMessage'>>;
 
 /** Sends the person's messages, receives those of others, and keeps track of who has read them. */
 export abstract class Sending extends Messages {
@@ -72,15 +88,19 @@ export abstract class Sending extends Messages {
   private readonly lastSends = new Map<number, Promise<unknown>>();
   /** Emits when another page or tab has changed the draft of a conversation. */
   readonly draftChanges = new Subject<{ conversationId: number; draft: Draft }>();
+  /** The text that a page has last put into the draft of each conversation. */
   private readonly preparedTexts = new Map<number, string>();
   /** When each message was last reported as read. */
   protected readonly viewReportedAt = new Map<number, number>();
-  /** Open chats that the person has marked as unread, with their latest message at that time. */
+  /** Open chats that the person has marked as unread, with the id of their latest message at that time. */
   protected readonly markedAsUnread = new Map<number, number>();
+  /** When the person was last reported as typing, by conversation. */
   private readonly typingReportedAt = new Map<number, number>();
   private lastMessageTimestamp = 0;
+  /** The messages of polls that the server hasn't confirmed yet, by conversation. */
   protected readonly unfinishedPolls = new Map<number, ConversationMessage>();
   private messageQueuedThisSession = false;
+  /** The conversations whose drafts still have to be stored on the device. */
   private readonly unsavedDraftIds = new Set<number>();
   private draftTimer?: ReturnType<typeof setTimeout>;
   /** Sends drafts to the app's other tabs. */
@@ -100,18 +120,15 @@ export abstract class Sending extends Messages {
 
   /** Creates a message from the signed-in person. It isn't sent yet. */
   newMessage(message: string, chat?: Conversation): ConversationMessage {
-    const last = chat?.messages.at(-1)?.sentTimestamp ?? 0;
-    // The time has to be after the latest message, even if the device's clock is slow. It also has to be unique.
-    const now = Math.max(Date.now() > last ? Date.now() : last + 5000, this.lastMessageTimestamp + 1);
-    this.lastMessageTimestamp = now;
+    const timestamp = this.nextMessageTimestamp(chat);
     return {
       conversationMessageId: 0,
       conversationId: chat?.conversationId ?? 0,
       conversationHash: chat?.conversationHash,
       message,
-      sentLocal: now,
-      localId: now,
-      sentTimestamp: now,
+      sentLocal: timestamp,
+      localId: timestamp,
+      sentTimestamp: timestamp,
       userAccountId: this.account.getCurrentUser().userAccountId,
       conversationUserId: chat?.userConversationData?.conversationUserId ?? -1,
       previousMessageId: 0,
@@ -122,6 +139,16 @@ export abstract class Sending extends Messages {
     };
   }
 
+  /** The time for a new message. It is later than the latest message of the chat, and no other message has it. */
+  private nextMessageTimestamp(chat: Conversation | undefined): number {
+    const latestTimestamp = chat?.messages.at(-1)?.sentTimestamp ?? 0;
+    const now = Date.now();
+    const isClockSlow = now <= latestTimestamp;
+    const timestamp = isClockSlow ? latestTimestamp + SLOW_CLOCK_STEP_MS : now;
+    this.lastMessageTimestamp = Math.max(timestamp, this.lastMessageTimestamp + 1);
+    return this.lastMessageTimestamp;
+  }
+
   /** Sets the message that the next one will answer, or removes it. */
   async setQuotedMessage(conversationId: number, message: ConversationMessage | undefined): Promise<void> {
     await this.stored.change(conversationId, (chat) => ({ ...chat, pendingQuotedMessage: message }));
@@ -129,7 +156,7 @@ export abstract class Sending extends Messages {
   }
 
   /**
-   * Keeps a draft. It is stored on the device when the person stops typing for a moment, or at once if the draft is
+   * Changes a draft. It is stored on the device when the person stops typing for a moment, or at once if the draft is
    * empty.
    */
   updateDraft(conversationId: number, draft: Draft): void {
@@ -137,37 +164,40 @@ export abstract class Sending extends Messages {
     this.sendDraftToOtherTabs(conversationId);
     this.unsavedDraftIds.add(conversationId);
     clearTimeout(this.draftTimer);
-    this.draftTimer = setTimeout(
-      () => {
-        for (const id of this.unsavedDraftIds) {
-          runInBackground(this.stored.storeDraft(id), 'The chats');
-        }
-        this.unsavedDraftIds.clear();
-      },
-      hasDraft(draft) ? DRAFT_SAVE_DELAY_MS : 0,
-    );
+    const delay = hasDraft(draft) ? DRAFT_SAVE_DELAY_MS : 0;
+    this.draftTimer = setTimeout(() => this.storeDrafts(), delay);
+  }
+
+  private storeDrafts(): void {
+    for (const conversationId of this.unsavedDraftIds) {
+      runInBackground(this.stored.storeDraft(conversationId), 'The chats');
+    }
+    this.unsavedDraftIds.clear();
   }
 
   /** Puts a text into the draft of a conversation. */
   async prepareMessage(conversationId: number, message: string): Promise<void> {
-    const before = this.preparedTexts.get(conversationId);
-    const changed = await this.stored.change(conversationId, (chat) => ({
-      ...chat,
-      pendingMessageText: putBeforeDraft(message, chat.pendingMessageText, before),
+    const previousText = this.preparedTexts.get(conversationId);
+    const chat = await this.stored.change(conversationId, (current) => ({
+      ...current,
+      pendingMessageText: putBeforeDraft(message, current.pendingMessageText, previousText),
     }));
     this.preparedTexts.set(conversationId, message);
-    this.draftChanges.next({ conversationId, draft: changed ?? { pendingMessageText: message } });
+    this.draftChanges.next({ conversationId, draft: chat ?? { pendingMessageText: message } });
     this.sendDraftToOtherTabs(conversationId);
   }
 
   private sendDraftToOtherTabs(conversationId: number): void {
     const { userAccountId } = this.account.getCurrentUser();
     const draft = pickDraft(this.stored.get(conversationId));
-    this.draftChannel?.postMessage({ userAccountId, conversationId, draft } satisfies DraftUpdate);
+    const update: DraftUpdate = { userAccountId, conversationId, draft };
+    this.draftChannel?.postMessage(update);
   }
 
   private applyDraftOfOtherTab({ userAccountId, conversationId, draft }: DraftUpdate): void {
+    // Another person may be signed in there.
     if (userAccountId !== this.account.getCurrentUser().userAccountId) return;
+
     this.stored.changeInMemory(conversationId, (chat) => ({ ...chat, ...draft }));
     this.draftChanges.next({ conversationId, draft });
   }
@@ -178,7 +208,7 @@ export abstract class Sending extends Messages {
     { conversationId }: Conversation,
     bot?: BotOptions,
   ): Promise<void> {
-    await this.stored.mergeMessages(conversationId, [this.formatMessage(message, bot)]);
+    await this.stored.mergeMessages(conversationId, [formatMessage(message, bot)]);
   }
 
   /**
@@ -194,22 +224,19 @@ export abstract class Sending extends Messages {
     bot?: BotOptions,
     list?: BroadcastList,
   ): Promise<SentMessage | undefined> {
-    const written = this.formatMessage(message, bot);
-    const ready = { ...written, attachments: written.attachments.map(toServerAttachment) };
+    const formattedMessage = formatMessage(message, bot);
+    const readyMessage = withServerAttachments(formattedMessage);
     if (conversation && !broadcast) {
       // If the message may have arrived already, it keeps its id, so that the server doesn't add it twice.
       const sendUuid = message.sendUuid ?? crypto.randomUUID();
-      const waiting = { ...written, sendUuid, pendingAttachments: [], sendFailed: undefined };
-      runInBackground(this.stored.storeUnsentMessage(waiting), 'The chats');
-      const kept = this.stored.mergeMessages(conversation.conversationId, [waiting]);
-      // This doesn't wait for the storage, because the person may close the app right after sending.
-      runInBackground(kept, 'The chats');
-      return this.sendAndUpdate(conversation.conversationId, ready, sendUuid, bot);
+      this.showUnsentMessage({ ...formattedMessage, sendUuid }, conversation);
+      return this.sendAndUpdate(conversation.conversationId, readyMessage, sendUuid, bot);
     }
 
     const request = {
-      ...toOutgoingMessage(ready, 'broadcast'),
-      ...this.createSendOptions(bot),
+      ...toOutgoingMessage(readyMessage, 'broadcast'),
+      ...SEND_SETTINGS,
+      bot,
       ...list,
       broadcast,
       userAccountIds,
@@ -217,37 +244,50 @@ export abstract class Sending extends Messages {
     // The request names the club, as the person may change to another one. Without a connection, it waits on the
     // device, even if the app is restarted.
     const { club } = this.clubs.getCurrentClub();
-    const sent = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
+    const sentMessage = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
     this.userActions.recordOnce('sent1Message');
-    runInBackground(this.wsSyncConversations(false, true), 'The chats');
+    const isFullSync = false;
+    const includesLastDay = true;
+    runInBackground(this.wsSyncConversations(isFullSync, includesLastDay), 'The chats');
     if (showSentIndicator) {
       await this.showSentConfirmation();
     }
-    return sent;
+    return sentMessage;
+  }
+
+  /** Adds an unsent message to its conversation, and stores it on the device. */
+  private showUnsentMessage(message: ConversationMessage, { conversationId }: Conversation): void {
+    const unsentMessage = { ...message, pendingAttachments: [], sendFailed: undefined };
+    // Nothing waits for the storage, because the person may close the app right after sending.
+    runInBackground(this.stored.storeUnsentMessage(unsentMessage), 'The chats');
+    runInBackground(this.stored.mergeMessages(conversationId, [unsentMessage]), 'The chats');
   }
 
   /**
-   * Sends a message without showing it first. `emailUserAccountIds` get a copy by email, and `failed` receives the
-   * error if the server refuses.
+   * Sends a message without showing it first. `emailUserAccountIds` get a copy by email, and `onError` receives the
+   * error if the request fails.
    */
   async sendMessage(
     message: ConversationMessage,
     conversation: Conversation,
     options: RequestOptions = { persisted: true },
     emailUserAccountIds?: number[],
-    failed?: (error: RequestError) => void,
+    onError?: (error: RequestError) => void,
   ): Promise<SentMessage | undefined> {
-    const ready = { ...message, attachments: message.attachments.map(withoutFileData) };
-    const request = { ...toOutgoingMessage(ready, conversation.conversationHash), emailUserAccountIds };
+    const readyMessage = { ...message, attachments: message.attachments.map(withoutFileData) };
+    const request = {
+      ...toOutgoingMessage(readyMessage, conversation.conversationHash),
+      emailUserAccountIds,
+    };
     try {
-      const sent = await this.sendAfterPrevious(conversation.conversationId, () =>
+      const sentMessage = await this.sendAfterPrevious(conversation.conversationId, () =>
         this.wss.request('sendMessage', request, { ...this.clubOf(conversation), ...options }),
       );
-      await this.replaceWithSentVersion(message, sent);
-      return sent;
+      await this.replaceWithSentVersion(message, sentMessage);
+      return sentMessage;
     } catch (error) {
       if (error instanceof RequestError) {
-        failed?.(error);
+        onError?.(error);
       }
       return this.logUnexpectedError(error);
     }
@@ -256,15 +296,18 @@ export abstract class Sending extends Messages {
   async resendMessage(message: ConversationMessage, bot?: BotOptions): Promise<void> {
     const conversation = this.stored.get(message.conversationId);
     if (conversation) {
-      await this.sendMessageMkII(message, conversation, false, false, undefined, bot);
+      const showSentIndicator = false;
+      const isBroadcast = false;
+      await this.sendMessageMkII(message, conversation, showSentIndicator, isBroadcast, undefined, bot);
     }
   }
 
   /** Marks a message as failed, for example because a file couldn't be uploaded. */
   async messageFailed({ conversationId, sentLocal, sendUuid }: ConversationMessage): Promise<void> {
-    await this.stored.changeMessages(conversationId, (other) =>
-      !isSent(other) && other.sentLocal === sentLocal ? { ...other, sendUuid, sendFailed: true } : undefined,
-    );
+    await this.stored.changeMessages(conversationId, (message) => {
+      const isFailedMessage = !isSent(message) && message.sentLocal === sentLocal;
+      return isFailedMessage ? { ...message, sendUuid, sendFailed: true } : undefined;
+    });
   }
 
   /** Removes a message that was never sent. */
@@ -279,25 +322,28 @@ export abstract class Sending extends Messages {
 
     // If the answer to the first attempt got lost, the message may already be in the chat. So the next attempt sends
     // the same one.
-    const message =
-      this.unfinishedPolls.get(conversationId) ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
+    const previousAttempt = this.unfinishedPolls.get(conversationId);
+    const message = previousAttempt ?? this.newMessage(POLL_TIME_MESSAGE, conversation);
     this.unfinishedPolls.set(conversationId, message);
-    const poll = { ...message, quotedMessageId: -1 };
     // The poll may be about files that are still being uploaded.
     await this.filesFirst.earlierFilesSent(message);
-    // The person has cancelled the poll in the meantime.
-    if (!this.unfinishedPolls.has(conversationId)) return undefined;
+    const isCancelled = !this.unfinishedPolls.has(conversationId);
+    if (isCancelled) return undefined;
 
-    const sent = await this.sendMessage(poll, conversation, { timeLimit: POLL_MESSAGE_TIMEOUT_MS });
-    if (sent) {
+    const messageWithoutQuote = { ...message, quotedMessageId: -1 };
+    const sentMessage = await this.sendMessage(messageWithoutQuote, conversation, {
+      timeLimit: POLL_MESSAGE_TIMEOUT_MS,
+    });
+    if (sentMessage) {
       this.unfinishedPolls.delete(conversationId);
     }
-    return sent;
+    return sentMessage;
   }
 
   /** Sends an automatic message to new members, only once until the app is closed. */
   async sendAutoMessage(fields: Record<string, unknown>): Promise<string> {
     if (this.messageQueuedThisSession) return 'already queued this session';
+
     this.messageQueuedThisSession = true;
     try {
       const { message = '' } = await this.wss.request('addAutoMessage', { broadcast: true, ...fields });
@@ -312,58 +358,71 @@ export abstract class Sending extends Messages {
   async sendStatusMessage(key: ChatStatusMessage, conversationId: number, data?: string): Promise<void> {
     const conversation = this.stored.get(conversationId);
     if (!conversation) return;
+
     const message = this.newMessage(data ? `${key} ${data}` : key, conversation);
     await this.sendMessage({ ...message, statusMessage: true, quotedMessageId: -1 }, conversation);
   }
 
-  /** The text of a status message, as this person sees it. Empty if the message isn't meant for them. */
+  /**
+   * Translates a status message, such as "addUserToGroup Noor", into a sentence for this person. Returns an empty text if
+   * the message isn't meant for them.
+   */
   prepareStatusMessage(
     text: string,
     conversation: Pick<Conversation, 'title'>,
     sender: { userAccountId?: number; firstName?: string } | undefined,
-    own: boolean,
+    isOwn: boolean,
   ): string {
+    // Such messages ask for the version of somebody's app, or contain the answer. Only the answer is shown, and not to
+    // its sender.
     if (text.includes('getAppVersionAnd')) return '';
-    if (text.includes('AppVersion')) return own ? '' : text;
+    if (text.includes('AppVersion')) return isOwn ? '' : text;
 
-    const name =
-      sender?.firstName || this.addressBook.getContactSync(sender?.userAccountId ?? 0)?.firstName || '';
-    const blank = text.indexOf(' ', 1);
-    if (blank < 0) {
+    const name = sender?.firstName || this.firstNameOf(sender?.userAccountId) || '';
+    const perspective = isOwn ? 'sent' : 'received';
+    const firstSpace = text.indexOf(' ', 1);
+    const hasDetail = firstSpace >= 0;
+    if (!hasDetail) {
       const values = { groupName: conversation.title, name };
-      return this.language.text(`chatView.${text}.${own ? 'sent' : 'received'}`, values);
+      return this.language.text(`chatView.${text}.${perspective}`, values);
     }
 
-    const key = text.slice(0, blank);
-    const data = text.slice(blank + 1);
-    if (key === 'youJoined') return this.youJoined(Number(data));
-    return this.language.text(`chatView.${key}.${own ? 'sent' : 'received'}`, { data, name });
+    const key = text.slice(0, firstSpace);
+    const detail = text.slice(firstSpace + 1);
+    if (key === 'youJoined') return this.youJoined(Number(detail));
+    return this.language.text(`chatView.${key}.${perspective}`, { data: detail, name });
+  }
+
+  private firstNameOf(userAccountId = 0): string | undefined {
+    return this.addressBook.getContactSync(userAccountId)?.firstName;
   }
 
   youJoined(time: number): string {
-    return this.language.text('chatView.youJoined', {
-      data: this.dates.toFormat(time, 'dd/MM/yyyy, HH:mm'),
-    });
+    const date = this.dates.toFormat(time, 'dd/MM/yyyy, HH:mm');
+    return this.language.text('chatView.youJoined', { data: date });
   }
 
   /** Adds the latest message as a single line of text for the list. */
   updateRecentMessage(conversation: Conversation): Conversation {
-    const message = conversation.messages.at(-1);
-    if (!message) {
-      const joined = lateJoinTimestamp(conversation);
-      const recentMessage = joined ? this.youJoined(joined) : this.language.text('chatView.noMessage');
-      return { ...conversation, recentMessage };
+    return { ...conversation, recentMessage: this.describeLatestMessage(conversation) };
+  }
+
+  private describeLatestMessage(conversation: Conversation): string | undefined {
+    const latestMessage = conversation.messages.at(-1);
+    if (!latestMessage) {
+      const joinTimestamp = lateJoinTimestamp(conversation);
+      return joinTimestamp ? this.youJoined(joinTimestamp) : this.language.text('chatView.noMessage');
     }
 
     const sender = conversation.conversationUsers.find(
       ({ conversationUserId, userAccountId }) =>
-        conversationUserId === message.conversationUserId || userAccountId === message.userAccountId,
+        conversationUserId === latestMessage.conversationUserId ||
+        userAccountId === latestMessage.userAccountId,
     );
-    const own = message.userAccountId === this.account.getCurrentUser().userAccountId;
-    const recentMessage = message.statusMessage
-      ? sender && this.prepareStatusMessage(message.message, conversation, sender, own)
-      : this.previewText(message, sender, conversation);
-    return { ...conversation, recentMessage };
+    if (!latestMessage.statusMessage) return this.previewText(latestMessage, sender, conversation);
+
+    const isOwn = latestMessage.userAccountId === this.account.getCurrentUser().userAccountId;
+    return sender && this.prepareStatusMessage(latestMessage.message, conversation, sender, isOwn);
   }
 
   /** A message without markup. For a GIF, it tells who has sent it. */
@@ -371,41 +430,43 @@ export abstract class Sending extends Messages {
     text: string,
     sender?: Pick<ConversationUser, 'userAccountId' | 'firstName'> | null,
   ): string {
-    if (!text.includes('giphy.gif') || sender === null) return plainText(text);
-    const own = sender?.userAccountId === this.account.getCurrentUser().userAccountId;
-    const name = own ? this.language.text('chatView.you') : (sender?.firstName ?? '');
+    const isGif = text.includes('giphy.gif');
+    if (!isGif || sender === null) return plainText(text);
+
+    const isOwn = sender?.userAccountId === this.account.getCurrentUser().userAccountId;
+    const name = isOwn ? this.language.text('chatView.you') : (sender?.firstName ?? '');
     return `${name} ${this.language.text('chatView.sharedGif')}`.trim();
   }
 
   /** Reports the newest message that the person has seen. */
   async viewedMessage(conversation: Conversation, conversationMessageId: number): Promise<void> {
-    const last = this.viewReportedAt.get(conversationMessageId) ?? 0;
-    if (Date.now() - last < VIEWED_REPORT_INTERVAL_MS) return;
+    const lastReport = this.viewReportedAt.get(conversationMessageId) ?? 0;
+    const isJustReported = Date.now() - lastReport < VIEWED_REPORT_INTERVAL_MS;
+    if (isJustReported) return;
 
     this.viewReportedAt.set(conversationMessageId, Date.now());
     const conversationUserId = conversation.userConversationData?.conversationUserId ?? -1;
     const receipt = { ...conversationKey(conversation), conversationMessageId, conversationUserId };
     this.wss.push('viewedMessage', receipt, this.clubOf(conversation));
     await this.stored.change(conversation.conversationId, (chat) => {
-      const own = chat.userConversationData;
-      const marks = { viewedId: conversationMessageId, viewedDateTimestamp: Date.now() };
-      const isLater = own && own.viewedId < conversationMessageId;
-      return {
-        ...chat,
-        newMessages: this.unreadCountAfterViewing(chat),
-        userConversationData: isLater ? { ...own, ...marks } : own,
-      };
+      const ownEntry = chat.userConversationData;
+      const isNewer = ownEntry && ownEntry.viewedId < conversationMessageId;
+      const userConversationData = isNewer
+        ? { ...ownEntry, viewedId: conversationMessageId, viewedDateTimestamp: Date.now() }
+        : ownEntry;
+      return { ...chat, newMessages: this.unreadCountAfterViewing(chat), userConversationData };
     });
   }
 
   /** Whether the person has marked the open chat as unread, and no message has arrived since. */
   isKeptUnread(conversationId: number): boolean {
-    const latest = this.markedAsUnread.get(conversationId);
-    return !!latest && latest === this.latestMessageIdIn(conversationId);
+    const latestIdWhenMarked = this.markedAsUnread.get(conversationId);
+    return !!latestIdWhenMarked && latestIdWhenMarked === this.latestMessageIdIn(conversationId);
   }
 
   protected latestMessageIdIn(conversationId: number): number | undefined {
-    return this.stored.get(conversationId)?.messages.filter(isSent).at(-1)?.conversationMessageId;
+    const messages = this.stored.get(conversationId)?.messages ?? [];
+    return messages.filter(isSent).at(-1)?.conversationMessageId;
   }
 
   /** Reports that the person has opened a conversation, and updates what the other members have read. */
@@ -418,55 +479,52 @@ export abstract class Sending extends Messages {
       });
     if (!answer) return;
 
-    const users = answer.conversationUsers;
-    const present = users.filter(isInConversation);
-    if (!present.length) return;
+    const { conversationUsers } = answer;
+    const presentUsers = conversationUsers.filter(isInConversation);
+    if (!presentUsers.length) return;
 
-    const chat = await this.stored.change(conversation.conversationId, (held) => ({
-      ...held,
+    const chat = await this.stored.change(conversation.conversationId, (current) => ({
+      ...current,
       // Messages only count as read when the person scrolls to them.
-      newMessages: this.isKeptUnread(held.conversationId)
-        ? held.newMessages
-        : this.unreadCountAfterViewing(held, held.newMessages),
-      conversationUsers: users.map((user) => ({
-        ...held.conversationUsers.find((known) => known.conversationUserId === user.conversationUserId),
+      newMessages: this.isKeptUnread(current.conversationId)
+        ? current.newMessages
+        : this.unreadCountAfterViewing(current, current.newMessages),
+      conversationUsers: conversationUsers.map((user) => ({
+        ...current.conversationUsers.find((other) => other.conversationUserId === user.conversationUserId),
         ...user,
       })),
     }));
-    const sentId = Math.max(...present.map((user) => user.sentId));
-    if (chat && sentId > (chat.latestMessageId ?? 0)) {
-      await this.getMessage(sentId, chat.conversationId);
+    // Somebody may have sent a message that hasn't arrived on this device.
+    const latestSentId = Math.max(...presentUsers.map(({ sentId }) => sentId));
+    if (chat && latestSentId > (chat.latestMessageId ?? 0)) {
+      await this.getMessage(latestSentId, chat.conversationId);
     }
   }
 
   /** Tells the others that the person is typing, but not with every key. */
   typingMessage(conversation: Conversation): void {
     const { conversationId } = conversation;
-    if (Date.now() - (this.typingReportedAt.get(conversationId) ?? 0) < TYPING_REPORT_INTERVAL_MS) return;
+    const lastReport = this.typingReportedAt.get(conversationId) ?? 0;
+    const isJustReported = Date.now() - lastReport < TYPING_REPORT_INTERVAL_MS;
+    if (isJustReported) return;
+
     this.typingReportedAt.set(conversationId, Date.now());
     // This information is only useful right now, so it doesn't wait for a connection.
-    if (this.wss.connected !== 'isOpenWs') return;
-    this.wss.push('typingMessage', conversationKey(conversation), this.clubOf(conversation));
+    const isConnected = this.wss.connected === 'isOpenWs';
+    if (isConnected) {
+      this.wss.push('typingMessage', conversationKey(conversation), this.clubOf(conversation));
+    }
   }
 
   protected sendUnsentMessages(messages: readonly ConversationMessage[]): void {
     for (const message of messages) {
       if (isSent(message) || message.sendFailed) continue;
-      const { conversationId, attachments, pendingAttachments } = message;
-      if (pendingAttachments?.length) {
-        runInBackground(
-          this.filesFirst.delayLaterMessages(message, this.sendMessageWithFiles(message)),
-          'The chats',
-        );
-      } else {
-        runInBackground(
-          this.sendAndUpdate(conversationId, {
-            ...message,
-            attachments: attachments.map(toServerAttachment),
-          }),
-          'The chats',
-        );
-      }
+
+      const hasFilesToUpload = !!message.pendingAttachments?.length;
+      const sending = hasFilesToUpload
+        ? this.filesFirst.delayLaterMessages(message, this.sendMessageWithFiles(message))
+        : this.sendAndUpdate(message.conversationId, withServerAttachments(message));
+      runInBackground(sending, 'The chats');
     }
   }
 
@@ -477,42 +535,26 @@ export abstract class Sending extends Messages {
   }
 
   /**
-   * The number of unread messages. In the mode "resolve" of support staff, it is counted from the last message that
-   * they have read.
+   * The number of unread messages after the person has opened the chat. In the mode "resolve" of support staff, it is
+   * counted from the last message that they have read.
    */
-  private unreadCountAfterViewing({ messages, userConversationData: own }: Conversation, unread = 0): number {
-    const isWorkedThrough =
-      this.account.getCurrentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
-    if (!isWorkedThrough || !own) return unread;
-    const others = messages.filter(
+  private unreadCountAfterViewing(chat: Conversation, unreadCount = 0): number {
+    const { messages, userConversationData: ownEntry } = chat;
+    const { contactsFilter } = this.account.getCurrentUser().brivelSettings ?? {};
+    const isResolveMode = contactsFilter?.['messageMode'] === 'resolve';
+    if (!isResolveMode || !ownEntry) return unreadCount;
+
+    const newerMessages = messages.filter(
       ({ conversationMessageId, userAccountId }) =>
-        conversationMessageId > own.viewedId && userAccountId !== own.userAccountId,
+        conversationMessageId > ownEntry.viewedId && userAccountId !== ownEntry.userAccountId,
     );
-    return Math.max(0, others.length - 1);
+    return Math.max(0, newerMessages.length - 1);
   }
 
-  private formatMessage(message: ConversationMessage, bot?: BotOptions): ConversationMessage {
-    const { preUploadedAttachments = [], ...rest } = message;
-    return {
-      ...rest,
-      message: replaceItalicsIfNotUrlOrEmail(message.message),
-      attachments: [...message.attachments, ...preUploadedAttachments],
-      ...(bot?.sendToBot && { toBot: true }),
-    };
-  }
-
-  private createSendOptions(bot?: BotOptions) {
-    return {
-      broadcast: false,
-      keepAudio: true,
-      overwriteExisting: false,
-      removeWatermark: true,
-      mobileFirst: true,
-      makePdfThumbs: true,
-      bot,
-    } as const;
-  }
-
+  /**
+   * Sends a message after all earlier ones, and shows the result in its conversation. If the server refuses the message,
+   * it is marked as failed.
+   */
   private async sendAndUpdate(
     conversationId: number,
     message: ConversationMessage,
@@ -520,38 +562,62 @@ export abstract class Sending extends Messages {
     bot?: BotOptions,
   ): Promise<SentMessage | undefined> {
     try {
-      const files = this.filesFirst.earlierFilesSent(message);
-      if (files) {
-        await files;
+      const earlierFiles = this.filesFirst.earlierFilesSent(message);
+      if (earlierFiles) {
+        await earlierFiles;
       }
-      const sent = await this.sendAfterPrevious(conversationId, () => {
-        const conversation = this.stored.get(conversationId);
-        const isMine = Number(message.userAccountId) === Number(this.account.getCurrentUser().userAccountId);
-        if (!conversation || !isMine) throw new RequestError('The conversation is gone', 'signedOut');
-        const request = {
-          ...toOutgoingMessage(message, conversation.conversationHash),
-          ...this.createSendOptions(bot),
-        };
-        return this.retryAfterTimeout(() =>
-          this.wss.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid }),
-        );
-      });
-      await this.replaceWithSentVersion(message, sent);
+      const sentMessage = await this.sendAfterPrevious(conversationId, () =>
+        this.requestSending(conversationId, message, uuid, bot),
+      );
+      await this.replaceWithSentVersion(message, sentMessage);
       this.userActions.recordOnce('sent1Message');
-      return sent;
+      return sentMessage;
     } catch (error) {
-      const { reason, serverMessage } = error instanceof RequestError ? error : {};
-      // If the person was signed out elsewhere, the message waits until they sign in again.
-      if (reason === 'refused' && serverMessage !== SIGNED_OUT_MESSAGE) {
-        await this.messageFailed({ ...message, sendUuid: undefined });
-        // The person may have been removed from the conversation, so it is loaded again.
-        void this.getConversationWs(conversationId);
-        runInBackground(this.reportUnsentToFormerMember(conversationId), 'The chats');
-      }
-      if (reason === 'late') {
-        await this.messageFailed({ ...message, sendUuid: uuid });
-      }
+      await this.showSendError(error, conversationId, message, uuid);
       return this.logUnexpectedError(error);
+    }
+  }
+
+  private async requestSending(
+    conversationId: number,
+    message: ConversationMessage,
+    uuid: string | undefined,
+    bot: BotOptions | undefined,
+  ): Promise<SentMessage> {
+    const conversation = this.stored.get(conversationId);
+    const { userAccountId } = this.account.getCurrentUser();
+    const isOwnMessage = Number(message.userAccountId) === Number(userAccountId);
+    if (!conversation || !isOwnMessage) throw new RequestError('The conversation is gone', 'signedOut');
+
+    const request = {
+      ...toOutgoingMessage(message, conversation.conversationHash),
+      ...SEND_SETTINGS,
+      bot,
+    };
+    return this.retryAfterTimeout(() =>
+      this.wss.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid }),
+    );
+  }
+
+  /** Marks a message as failed if the server has refused it or hasn't answered. */
+  private async showSendError(
+    error: unknown,
+    conversationId: number,
+    message: ConversationMessage,
+    uuid: string | undefined,
+  ): Promise<void> {
+    if (!(error instanceof RequestError)) return;
+
+    // If the person was signed out elsewhere, the message waits until they sign in again.
+    const isSignedOut = error.serverMessage === SIGNED_OUT_MESSAGE;
+    if (error.reason === 'refused' && !isSignedOut) {
+      await this.messageFailed({ ...message, sendUuid: undefined });
+      // The person may have been removed from the conversation, so it is loaded again.
+      void this.getConversationWs(conversationId);
+      runInBackground(this.reportUnsentToFormerMember(conversationId), 'The chats');
+    }
+    if (error.reason === 'late') {
+      await this.messageFailed({ ...message, sendUuid: uuid });
     }
   }
 
@@ -561,56 +627,71 @@ export abstract class Sending extends Messages {
    */
   private async reportUnsentToFormerMember(conversationId: number): Promise<void> {
     const chat = await firstValueFrom(this.watchConversation(conversationId));
-    const { addressBookId: support } = this.clubs.SUPPORT_USER;
-    if (!chat || chat.addressBookId === support) return;
+    const isSupportChat = chat?.addressBookId === this.clubs.SUPPORT_USER.addressBookId;
+    if (!chat || isSupportChat) return;
 
-    const isOut = this.clubs.clubsSubscriber.pipe(
+    const removedFromClub = this.clubs.clubsSubscriber.pipe(
       map((clubs) => clubs.every(({ addressBookId }) => addressBookId !== chat.addressBookId)),
       filter(Boolean),
     );
     // The server may report the change of the club shortly after refusing the message.
-    if (!(await firstValueFrom(race(isOut, timer(CLUB_UPDATE_TIMEOUT_MS).pipe(map(() => false)))))) return;
+    const timedOut = timer(CLUB_UPDATE_TIMEOUT_MS).pipe(map(() => false));
+    const isRemoved = await firstValueFrom(race(removedFromClub, timedOut));
+    if (!isRemoved) return;
 
-    const id = `unsent-${conversationId}`;
-    await this.toasts.dismiss(id);
-    void this.toasts.presentError(id, this.language.text('chatView.unsentOutside', { title: chat.title }));
+    const toastId = `unsent-${conversationId}`;
+    await this.toasts.dismiss(toastId);
+    const text = this.language.text('chatView.unsentOutside', { title: chat.title });
+    void this.toasts.presentError(toastId, text);
   }
 
-  private async retryAfterTimeout<T>(send: () => Promise<T>, rounds = MAX_SEND_ATTEMPTS): Promise<T> {
+  /** Sends a request again if the server doesn't answer in time. */
+  private async retryAfterTimeout<T>(send: () => Promise<T>, attempts = MAX_SEND_ATTEMPTS): Promise<T> {
     try {
       return await send();
     } catch (error) {
-      const isLate = error instanceof RequestError && error.reason === 'late';
-      if (!isLate || rounds <= 1) throw error;
-      return this.retryAfterTimeout(send, rounds - 1);
+      const isTimeout = error instanceof RequestError && error.reason === 'late';
+      if (!isTimeout || attempts <= 1) throw error;
+      return this.retryAfterTimeout(send, attempts - 1);
     }
   }
 
   /** Sends a message when the previous one in this conversation has arrived or failed. */
   private sendAfterPrevious<T>(conversationId: number, send: () => Promise<T>): Promise<T> {
-    const done = (this.lastSends.get(conversationId) ?? Promise.resolve()).then(send);
-    const settled = done.catch(() => undefined);
-    this.lastSends.set(conversationId, settled);
-    return done;
+    const previousSend = this.lastSends.get(conversationId) ?? Promise.resolve();
+    const currentSend = previousSend.then(send);
+    this.lastSends.set(
+      conversationId,
+      currentSend.catch(() => undefined),
+    );
+    return currentSend;
   }
 
-  /** Updates a message that the server has received. */
-  private async replaceWithSentVersion(message: ConversationMessage, sent: SentMessage): Promise<void> {
-    const { conversationMessageId, previousMessageId, conversationUserId, sentTimestamp, attachments } = sent;
-    const numbered: ConversationMessage = {
+  /** Replaces an unsent message by the version that the server has received. */
+  private async replaceWithSentVersion(
+    message: ConversationMessage,
+    sentMessage: SentMessage,
+  ): Promise<void> {
+    const { conversationMessageId, previousMessageId, conversationUserId, sentTimestamp } = sentMessage;
+    const sentVersion: ConversationMessage = {
       ...message,
       sendUuid: undefined,
       sendFailed: undefined,
       pendingAttachments: undefined,
       conversationMessageId,
       previousMessageId: previousMessageId || message.previousMessageId,
-      ...(conversationUserId > 0 && { conversationUserId }),
-      ...(sentTimestamp && { sentTimestamp }),
-      attachments: attachments ?? message.attachments,
+      attachments: sentMessage.attachments ?? message.attachments,
     };
-    const merged = await this.stored.mergeMessages(sent.conversationId, [numbered], updateLatestMessage);
-    if (merged) {
-      runInBackground(this.loadMissingContent(merged), 'The chats');
+    if (conversationUserId > 0) {
+      sentVersion.conversationUserId = conversationUserId;
+    }
+    if (sentTimestamp) {
+      sentVersion.sentTimestamp = sentTimestamp;
+    }
+    const { conversationId } = sentMessage;
+    const chat = await this.stored.mergeMessages(conversationId, [sentVersion], updateLatestMessage);
+    if (chat) {
+      runInBackground(this.loadMissingContent(chat), 'The chats');
     }
   }
 
@@ -624,51 +705,55 @@ export abstract class Sending extends Messages {
     this.broadcastSubject.next(true);
   }
 
+  /** A message as a single line of text, for the list of chats and for toasts. */
   private previewText(
     message: ConversationMessage,
     sender: ConversationUser | undefined,
     conversation: Conversation,
   ): string {
     if (isDeletedMessage(message)) return this.language.text('chatView.messageDeleted');
-    const { poll } = message;
-    if (message.message === POLL_TIME_MESSAGE) {
-      const question = poll && plainText(poll.questionText);
-      return question ? this.language.text('chatView.poll', { question }) : POLL_TIME_MESSAGE.slice(0, -1);
-    }
+    if (message.message === POLL_TIME_MESSAGE) return this.previewPoll(message.poll);
+
+    const files = this.describeFiles(message);
     const text = this.sanitizeString(this.fillPlaceholdersIn(message, conversation), sender);
-    return [this.describeFiles(message), text].filter(Boolean).join(' · ');
+    return [files, text].filter(Boolean).join(' · ');
   }
 
-  private fillPlaceholdersIn(
-    { message, userAccountId }: ConversationMessage,
-    conversation: Conversation,
-  ): string {
-    if (!message.includes('!{')) return message;
-    const reader = findPlaceholderPerson(
-      userAccountId,
-      conversation.conversationUsers,
-      this.account.getCurrentUser(),
-    );
+  private previewPoll(poll: PollQuestion | undefined): string {
+    const question = poll && plainText(poll.questionText);
+    if (question) return this.language.text('chatView.poll', { question });
+
+    const [ballotBox = ''] = POLL_TIME_MESSAGE.split('~');
+    return ballotBox;
+  }
+
+  private fillPlaceholdersIn(message: ConversationMessage, conversation: Conversation): string {
+    const { message: text, userAccountId: senderId } = message;
+    if (!text.includes('!{')) return text;
+
+    const user = this.account.getCurrentUser();
+    const reader = findPlaceholderPerson(senderId, conversation.conversationUsers, user);
+    return fillPlaceholders(text, reader, this.clubTitleOf(conversation) ?? '');
+  }
+
+  private clubTitleOf(conversation: Conversation): string | undefined {
     const { club } = this.clubOf(conversation);
-    const title = this.clubs.getClubs().find((other) => other.club === club)?.title ?? '';
-    return fillPlaceholders(message, reader, title);
+    return this.clubs.getClubs().find((other) => other.club === club)?.title;
   }
 
-  /** Describes the files of a message, including those that are still being uploaded. */
-  private describeFiles({
-    attachments,
-    preUploadedAttachments = [],
-    pendingAttachments = [],
-  }: ConversationMessage): string {
-    const kinds = [
-      ...[...attachments, ...preUploadedAttachments].map(({ contentType, sketchData }) =>
-        contentType === 'SessionEntity' ? 'document' : fileKind(sketchData?.mimeType),
-      ),
+  /** Describes the files of a message, such as "3 photos". Files that are still being uploaded are included. */
+  private describeFiles(message: ConversationMessage): string {
+    const { attachments, preUploadedAttachments = [], pendingAttachments = [] } = message;
+    const fileKinds = [
+      ...[...attachments, ...preUploadedAttachments].map(attachmentKind),
       ...pendingAttachments.map(({ type }) => fileKind(type)),
     ];
-    if (!kinds.length) return '';
-    const kind = kinds.every((other) => other === kinds[0]) ? kinds[0] : 'file';
-    return this.language.text(`chatView.attached.${kind}`, { count: kinds.length });
+    const [firstKind] = fileKinds;
+    if (!firstKind) return '';
+
+    const isOneKind = fileKinds.every((kind) => kind === firstKind);
+    const textKey = `chatView.attached.${isOneKind ? firstKind : 'file'}`;
+    return this.language.text(textKey, { count: fileKinds.length });
   }
 
   private newMessageSubscribe(): void {
@@ -677,84 +762,112 @@ export abstract class Sending extends Messages {
       .subscribe((message) => runInBackground(this.receiveMessage(message), 'The chats'));
   }
 
+  /** Handles a message that the server has sent. It may be new, or a message that was deleted or restored. */
   private async receiveMessage(message: ConversationMessage): Promise<void> {
-    const { conversationId, conversationMessageId } = message;
     if (this.adminLogin || !this.stored.isLoaded) return;
 
-    const me = this.account.getCurrentUser().userAccountId;
-    const isOwn = message.userAccountId === me;
+    const { conversationId, conversationMessageId } = message;
+    const isOwn = message.userAccountId === this.account.getCurrentUser().userAccountId;
     if (!this.stored.get(conversationId)) {
-      const isBroadcast = message.broadcastMessage || message.broadcastConversationMessage;
-      if (!isBroadcast || isOwn) {
-        await this.wsSyncConversations(true, true);
-      } else {
-        await this.getConversationWs(conversationId);
-      }
+      await this.loadChatOfMessage(message, isOwn);
       return;
     }
 
-    const known = await this.stored.findMessage(conversationId, conversationMessageId);
-    const isNews = !known || isDeletedMessage(message) !== isDeletedMessage(known);
-    if (!isNews) return;
+    const storedVersion = await this.stored.findMessage(conversationId, conversationMessageId);
+    const isDeleted = isDeletedMessage(message);
+    const isUnchanged = storedVersion && isDeletedMessage(storedVersion) === isDeleted;
+    if (isUnchanged) return;
 
-    const news = this.withoutOldDeletedMessages(conversationId, [message]);
-    const chat = await this.getMergeConversationMessages(conversationId, news);
-    if (chat && isDeletedMessage(message)) {
-      await this.uncountDeletedMessage(chat, message);
+    const messagesToMerge = this.withoutOldDeletedMessages(conversationId, [message]);
+    const chat = await this.getMergeConversationMessages(conversationId, messagesToMerge);
+    if (!chat) return;
+
+    if (isDeleted) {
+      await this.uncountDeletedMessage(message);
+    } else if (!storedVersion && !isOwn) {
+      await this.announceMessage(message, chat);
     }
-    if (!chat || known || isOwn || isDeletedMessage(message)) return;
+  }
 
+  /** Loads the conversation of a message that isn't on this device yet. */
+  private async loadChatOfMessage(message: ConversationMessage, isOwn: boolean): Promise<void> {
+    if (isBroadcastMessage(message) && !isOwn) {
+      await this.getConversationWs(message.conversationId);
+    } else {
+      const isFullSync = true;
+      const includesLastDay = true;
+      await this.wsSyncConversations(isFullSync, includesLastDay);
+    }
+  }
+
+  /** Counts a new message as unread. If its chat isn't open or muted, a toast shows the message. */
+  private async announceMessage(message: ConversationMessage, chat: Conversation): Promise<void> {
+    const { conversationId, conversationMessageId } = message;
     const isSender = (user: ConversationUser) => user.conversationUserId === message.conversationUserId;
     // If the sender has only just joined the team, the chat has to be loaded again to know them.
-    const isStranger = !chat.conversationUsers.some(isSender);
-    const current = isStranger ? await this.getConversationWs(conversationId) : chat;
-    const sender = current && current.conversationUsers.find(isSender);
+    const isSenderKnown = chat.conversationUsers.some(isSender);
+    const currentChat = isSenderKnown ? chat : await this.getConversationWs(conversationId);
+    const sender = currentChat && currentChat.conversationUsers.find(isSender);
     if (!sender) return;
 
     const isOpen = this.openChatIdSubject.value === conversationId;
-    const isMerged = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
-    if (isMerged && !message.statusMessage) {
-      await this.stored.change(conversationId, (held) => {
-        // The server may have counted the message already, or the person has read it in the open chat.
-        const { userConversationData: own, countedId = 0, newMessages = 0 } = held;
-        const isNew = conversationMessageId > Math.max(own?.viewedId ?? 0, countedId);
-        return isNew ? { ...held, newMessages: newMessages + 1 } : undefined;
-      });
+    const isInChat = chat.messages.some((other) => other.conversationMessageId === conversationMessageId);
+    if (isInChat && !message.statusMessage) {
+      await this.countUnreadMessage(message);
     }
     // The sender has stopped typing.
-    this.stored.changeInMemory(conversationId, ({ info, ...held }) => (info ? held : undefined));
-    if (message.statusMessage) return this.processStatusMessage(chat);
-    if (isOpen || isMuted(chat)) return;
+    this.stored.changeInMemory(conversationId, ({ info, ...current }) => (info ? current : undefined));
+    if (message.statusMessage) {
+      await this.processStatusMessage(chat);
+    } else if (!isOpen && !isMuted(chat)) {
+      this.showMessageToast(message, sender, currentChat);
+    }
+  }
 
+  private async countUnreadMessage({
+    conversationId,
+    conversationMessageId,
+  }: ConversationMessage): Promise<void> {
+    await this.stored.change(conversationId, (chat) => {
+      const { userConversationData: ownEntry, countedId = 0, newMessages = 0 } = chat;
+      const isRead = conversationMessageId <= (ownEntry?.viewedId ?? 0);
+      const isCountedByServer = conversationMessageId <= countedId;
+      return isRead || isCountedByServer ? undefined : { ...chat, newMessages: newMessages + 1 };
+    });
+  }
+
+  private showMessageToast(message: ConversationMessage, sender: ConversationUser, chat: Conversation): void {
     const isPicture = message.message.includes('brivelPureImage');
-    const said = !isPicture && this.previewText(message, sender, current);
-    const text = `${sender.firstName}: ${said || '✨'}`;
-    const go = async () => {
-      const [{ OpenChatService }, { ModalService }] = await Promise.all([
-        import('./open-chat.service'),
-        import('@app/shared/modal.service'),
-      ]);
-      // The person may be asked whether to discard unsaved changes. If they stay, the chat isn't opened.
-      if (!(await this.injector.get(ModalService).dismissAll())) return;
-      await this.injector.get(OpenChatService).openConversation(conversationId);
-    };
-    // The message is from another club. Its name is shown, because "Open" changes to that club.
+    const preview = isPicture ? '' : this.previewText(message, sender, chat);
+    const text = `${sender.firstName}: ${preview || '✨'}`;
+    // If the message is from another club, the club's name is shown, because the button changes to that club.
     const { club } = this.clubOf(chat);
-    const isElsewhere = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;
-    const title = isElsewhere ? this.clubs.getClubs().find((other) => other.club === club)?.title : undefined;
-    void this.toasts.presentToast(text, title, { text: 'chatView.openRename', action: go });
+    const isOtherClub = club !== this.clubs.getCurrentClub().club && club !== SUPPORT_CLUB;
+    const header = isOtherClub ? this.clubTitleOf(chat) : undefined;
+    const action = () => this.openChatOfToast(chat.conversationId);
+    void this.toasts.presentToast(text, header, { text: 'chatView.openRename', action });
+  }
+
+  private async openChatOfToast(conversationId: number): Promise<void> {
+    const [{ OpenChatService }, { ModalService }] = await Promise.all([
+      import('./open-chat.service'),
+      import('@app/shared/modal.service'),
+    ]);
+    // The person may be asked whether to discard unsaved changes. If they stay, the chat isn't opened.
+    const areModalsClosed = await this.injector.get(ModalService).dismissAll();
+    if (areModalsClosed) {
+      await this.injector.get(OpenChatService).openConversation(conversationId);
+    }
   }
 
   /** Reduces the number of unread messages if one of them was deleted. */
-  private async uncountDeletedMessage(
-    { conversationId }: Conversation,
-    message: ConversationMessage,
-  ): Promise<void> {
-    await this.stored.change(conversationId, (chat) => {
-      const { newMessages = 0, userConversationData: own } = chat;
-      const isUnseen = own && message.conversationMessageId > own.viewedId;
-      const isOthers = message.userAccountId !== own?.userAccountId;
-      return isUnseen && isOthers && newMessages ? { ...chat, newMessages: newMessages - 1 } : undefined;
+  private async uncountDeletedMessage(message: ConversationMessage): Promise<void> {
+    await this.stored.change(message.conversationId, (chat) => {
+      const { newMessages = 0, userConversationData: ownEntry } = chat;
+      const isUnread = ownEntry && message.conversationMessageId > ownEntry.viewedId;
+      const isOwn = message.userAccountId === ownEntry?.userAccountId;
+      const isCounted = isUnread && !isOwn && newMessages > 0;
+      return isCounted ? { ...chat, newMessages: newMessages - 1 } : undefined;
     });
   }
 
@@ -764,24 +877,34 @@ export abstract class Sending extends Messages {
   }
 
   private statusSubscribes(): void {
-    const notice = (key: string) => (push: { conversationId: number; userAccountId: number }) => {
-      const { conversationId, userAccountId } = push;
-      const chat = this.stored.get(conversationId);
-      const member = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
-      if (!member || userAccountId === this.account.getCurrentUser().userAccountId) return;
+    this.wss
+      .pushes('typingMessage', { everyClub: true })
+      .subscribe((push) => this.showStatus(push, 'chatView.isTyping'));
+    this.wss
+      .pushes('openedConversation', { everyClub: true })
+      .subscribe((push) => this.showStatus(push, 'chatView.isOnline'));
+  }
 
-      const statusJSON = { firstName: member.firstName, text: this.language.text(key) };
-      this.stored.changeInMemory(conversationId, (held) => ({ ...held, statusJSON }));
-      // If the member continues to type, a newer status has replaced this one, which then stays.
-      const shown = this.utils.timeOutStatus(conversationId, this.stored.list, ({ info }) =>
-        this.stored.changeInMemory(conversationId, (held) =>
-          held.info === shown?.info ? { ...held, info } : undefined,
-        ),
-      );
-      this.stored.changeInMemory(conversationId, (held) => ({ ...held, info: shown?.info }));
-    };
-    this.wss.pushes('typingMessage', { everyClub: true }).subscribe(notice('chatView.isTyping'));
-    this.wss.pushes('openedConversation', { everyClub: true }).subscribe(notice('chatView.isOnline'));
+  /** Shows for a moment that a member of the chat is typing or online. */
+  private showStatus(
+    { conversationId, userAccountId }: { conversationId: number; userAccountId: number },
+    textKey: string,
+  ): void {
+    const chat = this.stored.get(conversationId);
+    const member = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
+    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
+    if (!member || isOwn) return;
+
+    const statusJSON = { firstName: member.firstName, text: this.language.text(textKey) };
+    this.stored.changeInMemory(conversationId, (current) => ({ ...current, statusJSON }));
+    const chatWithStatus = this.utils.timeOutStatus(conversationId, this.stored.list, ({ info }) =>
+      this.stored.changeInMemory(conversationId, (current) => {
+        // If the member continues to type, a newer status has replaced this one, and has to stay.
+        const isCurrentStatus = current.info === chatWithStatus?.info;
+        return isCurrentStatus ? { ...current, info } : undefined;
+      }),
+    );
+    this.stored.changeInMemory(conversationId, (current) => ({ ...current, info: chatWithStatus?.info }));
   }
 
   private messageStatusSubscribes(): void {
@@ -799,49 +922,79 @@ export abstract class Sending extends Messages {
    * Applies changes from another device, where the person has archived or muted the conversation, or marked it as
    * unread.
    */
-  private async applyOwnSettings(row: ConversationUser, newMessages: number): Promise<void> {
-    const { conversationId } = row;
-    const latest = this.latestMessageIdIn(conversationId);
-    if (newMessages && latest && conversationId === this.openChatIdSubject.value) {
-      this.markedAsUnread.set(conversationId, latest);
+  private async applyOwnSettings(ownEntry: ConversationUser, newMessages: number): Promise<void> {
+    const { conversationId } = ownEntry;
+    const latestMessageId = this.latestMessageIdIn(conversationId);
+    const isOpen = conversationId === this.openChatIdSubject.value;
+    if (newMessages && latestMessageId && isOpen) {
+      this.markedAsUnread.set(conversationId, latestMessageId);
     }
     await this.stored.change(conversationId, (chat) => ({
       ...chat,
       newMessages,
-      userConversationData: { ...chat.userConversationData, ...row },
+      userConversationData: { ...chat.userConversationData, ...ownEntry },
     }));
   }
 
-  private async applyReceipt(
-    receipt: Receipt & { deliveredTimestamp?: number } & Partial<Push<'viewedMessage'>>,
-  ): Promise<void> {
-    const { conversationId, userAccountId, conversationMessageId: id } = receipt;
-    const { deliveredTimestamp, viewedTimestamp, counted } = receipt;
+  /** Updates a conversation when one of its members has received or read a message. */
+  private async applyReceipt(receipt: ReceiptPush): Promise<void> {
+    const { conversationId, userAccountId, conversationMessageId, counted } = receipt;
     const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    const marks = viewedTimestamp
-      ? { viewedId: id, viewedDateTimestamp: viewedTimestamp }
-      : { deliveredId: id, deliveredDateTimestamp: deliveredTimestamp ?? -1 };
-    // Another device may report an older message than the one that is already known.
-    const marked = (user: ConversationUser) =>
-      (viewedTimestamp ? user.viewedId : user.deliveredId) > id ? user : { ...user, ...marks };
-    await this.stored.change(conversationId, (chat) => ({
-      ...chat,
+    await this.stored.change(conversationId, (chat) => {
+      const conversationUsers = chat.conversationUsers.map((user) =>
+        user.userAccountId === userAccountId ? withReceipt(user, receipt) : user,
+      );
+      const changed: Conversation = { ...chat, conversationUsers };
+      const ownEntry = chat.userConversationData;
       // If more messages were read on this device, the server already knows and will send a new number.
-      ...(counted &&
-        id >= (chat.userConversationData?.viewedId ?? 0) && {
-          newMessages: this.unreadCountAfterViewing(chat, counted.newMessages),
-          countedId: Math.max(counted.countedId, chat.countedId ?? 0),
-        }),
-      ...(isOwn && chat.userConversationData && { userConversationData: marked(chat.userConversationData) }),
-      conversationUsers: chat.conversationUsers.map((user) =>
-        user.userAccountId === userAccountId ? marked(user) : user,
-      ),
-    }));
+      const hasReadMore = conversationMessageId < (ownEntry?.viewedId ?? 0);
+      if (counted && !hasReadMore) {
+        changed.newMessages = this.unreadCountAfterViewing(chat, counted.newMessages);
+        changed.countedId = Math.max(counted.countedId, chat.countedId ?? 0);
+      }
+      if (isOwn && ownEntry) {
+        changed.userConversationData = withReceipt(ownEntry, receipt);
+      }
+      return changed;
+    });
   }
 }
 
-const fileKind = (type = '') =>
-  type.includes('video') ? 'video' : !type || type.startsWith('image') ? 'photo' : 'document';
+/** Notes which message a member has received or read. Another device may have reported a newer one before. */
+function withReceipt(user: ConversationUser, receipt: ReceiptPush): ConversationUser {
+  const { conversationMessageId, viewedTimestamp, deliveredTimestamp = -1 } = receipt;
+  if (viewedTimestamp) {
+    if (user.viewedId > conversationMessageId) return user;
+    return { ...user, viewedId: conversationMessageId, viewedDateTimestamp: viewedTimestamp };
+  }
+  if (user.deliveredId > conversationMessageId) return user;
+  return { ...user, deliveredId: conversationMessageId, deliveredDateTimestamp: deliveredTimestamp };
+}
+
+/** Prepares a typed message to be shown and sent: with bold and italic text, and with all its attachments in one list. */
+function formatMessage(message: ConversationMessage, bot?: BotOptions): ConversationMessage {
+  const { preUploadedAttachments = [], ...otherFields } = message;
+  const formattedMessage: ConversationMessage = {
+    ...otherFields,
+    message: replaceItalicsIfNotUrlOrEmail(message.message),
+    attachments: [...message.attachments, ...preUploadedAttachments],
+  };
+  if (bot?.sendToBot) {
+    formattedMessage.toBot = true;
+  }
+  return formattedMessage;
+}
+
+type FileKind = 'photo' | 'video' | 'document';
+
+function fileKind(mimeType = ''): FileKind {
+  if (mimeType.includes('video')) return 'video';
+  const isPhoto = !mimeType || mimeType.startsWith('image');
+  return isPhoto ? 'photo' : 'document';
+}
+
+const attachmentKind = ({ contentType, sketchData }: Attachment): FileKind =>
+  contentType === 'SessionEntity' ? 'document' : fileKind(sketchData?.mimeType);
 
 const DEVICE_ONLY_FIELDS = [
   'pendingAttachments',
@@ -862,40 +1015,50 @@ const DEVICE_ONLY_FIELDS = [
 ] as const satisfies (keyof ConversationMessage)[];
 
 function toOutgoingMessage(message: ConversationMessage, conversationHash: string): OutgoingMessage {
-  const sent = { ...message, conversationHash };
+  const outgoingMessage = { ...message, conversationHash };
   for (const field of DEVICE_ONLY_FIELDS) {
-    delete sent[field];
+    delete outgoingMessage[field];
   }
-  return sent;
+  return outgoingMessage;
 }
+
+const withServerAttachments = (message: ConversationMessage): ConversationMessage => ({
+  ...message,
+  attachments: message.attachments.map(toServerAttachment),
+});
 
 /** Prepares an attachment in the form that the server expects. */
 function toServerAttachment(attachment: Attachment): Attachment {
-  const { contentData, contentType } = attachment;
-  const rest = { ...attachment };
-  delete rest.contentData;
-  if (!contentData) return rest;
+  const { contentData, ...serverAttachment } = attachment;
+  if (!contentData) return serverAttachment;
 
   const { externalFilePath = '', mimeType = '', title } = contentData;
-  if (contentType === 'CustomPractice') {
+  if (attachment.contentType === 'CustomPractice') {
     const customPracticeId = contentData.customPracticeId ?? attachment.contentId;
-    return { ...rest, sketchData: { mimeType, customPracticeId, externalFilePath, title } };
+    return { ...serverAttachment, sketchData: { mimeType, customPracticeId, externalFilePath, title } };
   }
 
-  const { awsData, sessionData } = attachment;
-  const isStored =
-    sessionData?.pdfUrl || sessionData?.resourceLocation || (awsData?.fullKey && awsData.awsDirectoryKey);
-  if (!isStored) throw new Error('Failed to get AWS Data');
+  if (!isDocumentStored(attachment)) throw new Error('Failed to get AWS Data');
 
-  const place = `standard${externalFilePath}`;
+  const filePath = `standard${externalFilePath}`;
   const sessionEntityId = contentData.sessionEntityId ?? attachment.contentId;
-  return { ...rest, sessionData: { sessionEntityId, fullKey: place, resourceLocation: place } };
+  return {
+    ...serverAttachment,
+    sessionData: { sessionEntityId, fullKey: filePath, resourceLocation: filePath },
+  };
 }
 
+function isDocumentStored({ awsData, sessionData }: Attachment): boolean {
+  const hasAddress = !!(sessionData?.pdfUrl || sessionData?.resourceLocation);
+  const hasStorageKeys = !!(awsData?.fullKey && awsData.awsDirectoryKey);
+  return hasAddress || hasStorageKeys;
+}
+
+/** Leaves out the data that the app needs to show a file. The server has its own. */
 function withoutFileData(attachment: Attachment): Attachment {
-  const rest = { ...attachment };
+  const serverAttachment = { ...attachment };
   for (const field of ['sketchData', 'sessionData', 'awsData', 'contentData'] as const) {
-    delete rest[field];
+    delete serverAttachment[field];
   }
-  return rest;
+  return serverAttachment;
 }

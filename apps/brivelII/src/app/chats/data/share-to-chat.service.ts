@@ -10,7 +10,7 @@ import { ChatService } from './chat.service';
 import { escapeTypedText } from './message-text';
 import { OpenChatService } from './open-chat.service';
 
-/** Shares something to a chat that was created in the app, or that another app has shared. */
+/** Sends something to a chat that was created in this app, such as a graphic, or that another app has shared. */
 @Injectable({ providedIn: 'root' })
 export class ShareToChatService {
   private readonly chatAttachments = inject(ChatAttachmentsService);
@@ -25,14 +25,19 @@ export class ShareToChatService {
     if (!conversationId) return false;
 
     const { chat } = await this.chats.getConversation(conversationId);
-    if (!chat || !(await this.send(item, chat))) return false;
+    if (!chat) return false;
 
-    if (await this.modals.dismissAll()) {
+    const isSent = await this.send(item, chat);
+    if (!isSent) return false;
+
+    const areModalsClosed = await this.modals.dismissAll();
+    if (areModalsClosed) {
       await this.chatOpener.openConversation(conversationId);
     }
     return true;
   }
 
+  /** Sends the item, and returns true as soon as the message is visible in the chat. */
   private async send({ dataUrl, fileName, text = '' }: SharedItem, chat: Conversation): Promise<boolean> {
     let files: File[];
     try {
@@ -43,11 +48,13 @@ export class ShareToChatService {
       return false;
     }
     return new Promise((resolve) => {
-      const shown = () => resolve(true);
+      const onShown = () => resolve(true);
+      const sending = this.chatAttachments.sendMessage(chat, escapeTypedText(text.trim()), {
+        files,
+        onShown,
+      });
       // If no message appears because a file isn't accepted, the person has already seen the reason.
-      void this.chatAttachments
-        .sendMessage(chat, escapeTypedText(text.trim()), { files, onShown: shown })
-        .finally(() => resolve(false));
+      void sending.finally(() => resolve(false));
     });
   }
 }

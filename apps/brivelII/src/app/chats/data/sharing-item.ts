@@ -25,34 +25,44 @@ export type SharingItem = SharedFolder | SharedFile | QuickLink;
 const isQuickLinkItem = (item: SharingItem): item is QuickLink => 'isQuickLink' in item;
 const isFolderItem = (item: SharingItem): item is SharedFolder => 'folderName' in item;
 
-/** The preview of the shared item. Undefined for a link. */
+/** What the composer shows of the shared item. Undefined for a link. */
 export function previewOfItem(item: SharingItem) {
   if (isQuickLinkItem(item)) return undefined;
   if (isFolderItem(item)) return { title: item.folderName, icon: 'folder-outline' };
-  const { title, madeDateDisplay: date, width = 0, height = 0 } = item;
-  const picture = 'imageSource' in item && item.imageSource ? toMediaUrl(item.imageSource) : undefined;
-  return { title, date, picture, icon: 'document-outline', isPortrait: !!height && width <= height };
+
+  const { title, madeDateDisplay, width = 0, height = 0 } = item;
+  const imageSource = 'imageSource' in item ? item.imageSource : undefined;
+  return {
+    title,
+    date: madeDateDisplay,
+    picture: imageSource ? toMediaUrl(imageSource) : undefined,
+    icon: 'document-outline',
+    isPortrait: height > 0 && width <= height,
+  };
 }
 
 /** The attachments of the message. Only files are attached, but not folders or links. */
 export function itemAttachments(item: SharingItem | undefined): Attachment[] {
-  return item && !isQuickLinkItem(item) && !isFolderItem(item) ? [toAttachment(item)] : [];
+  const isFile = item && !isQuickLinkItem(item) && !isFolderItem(item);
+  return isFile ? [toAttachment(item)] : [];
 }
 
-/** The text of the message, as HTML. `text` translates into the sender's language. */
+/** The text of the message, as HTML. `translate` returns a text in the sender's language. */
 export function sharingText(
   item: SharingItem,
   sender: string,
-  text: (key: 'folder' | 'file' | 'link' | 'important', values: Record<string, string>) => string,
+  translate: (key: 'folder' | 'file' | 'link' | 'important', values: Record<string, string>) => string,
 ): string {
   if (isFolderItem(item)) {
     const path = `/app/club/documents/${item.sessionFolderId}`;
+    const text = escapeTypedText(translate('folder', { sender, title: item.folderName }));
     // The full address is shown, because members may read a copy by email.
-    const link = pageLink(path, `${Environment.webHost}${path}`);
-    return `${escapeTypedText(text('folder', { sender, title: item.folderName }))} <b>${link}</b>`;
+    return `${text} <b>${pageLink(path, `${Environment.webHost}${path}`)}</b>`;
   }
-  if (!isQuickLinkItem(item)) return escapeTypedText(text('file', { sender, title: item.title }));
-  const { helpLink, title, priority = 0 } = item;
-  const words = escapeTypedText(text(priority > 0 ? 'important' : 'link', { sender, title }));
-  return `${words} ${pageLink(helpLink, title)}`;
+  if (isQuickLinkItem(item)) {
+    const { helpLink, title, priority = 0 } = item;
+    const text = escapeTypedText(translate(priority > 0 ? 'important' : 'link', { sender, title }));
+    return `${text} ${pageLink(helpLink, title)}`;
+  }
+  return escapeTypedText(translate('file', { sender, title: item.title }));
 }

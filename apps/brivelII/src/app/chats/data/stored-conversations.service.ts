@@ -10,6 +10,12 @@ import { insertUnsentMessages, isSent } from './message-merge';
 import { createPages, findPageIndex, groupByPage, PAGE_SIZE, type MessagePage } from './message-pages';
 
 type ConversationRow = StoreRows[StoreCollection.CONVERSATIONS];
+type UnsentMessageRow = StoreRows[StoreCollection.UNSENT_MESSAGES];
+
+/** When a chat is opened, pages are loaded until it has at least so many messages. */
+const MIN_MESSAGES_IN_OPEN_CHAT = PAGE_SIZE / 2;
+/** The number of pages that stay in memory when a chat is closed. */
+const PAGES_IN_CLOSED_CHAT = 2;
 
 interface StoredConversation {
   conversation: Conversation;
@@ -33,6 +39,7 @@ export class StoredConversationsService {
 
   private readonly storedConversations = new Map<number, StoredConversation>();
   private readonly published = new BehaviorSubject<readonly Conversation[] | undefined>(undefined);
+  /** The last change of each conversation that is still running. The next change waits for it. */
   private readonly lastTasks = new Map<number, Promise<unknown>>();
   private willPublish = false;
 
@@ -40,12 +47,13 @@ export class StoredConversationsService {
   readonly conversations: Observable<readonly Conversation[] | undefined> = this.published;
 
   constructor() {
-    // The person has signed out, or somebody else has signed in.
     this.store.isLoaded.subscribe((isLoaded) => {
-      if (isLoaded) return;
-      this.storedConversations.clear();
-      this.lastTasks.clear();
-      this.published.next(undefined);
+      const isSignedOut = !isLoaded;
+      if (isSignedOut) {
+        this.storedConversations.clear();
+        this.lastTasks.clear();
+        this.published.next(undefined);
+      }
     });
   }
 
@@ -62,130 +70,127 @@ export class StoredConversationsService {
   }
 
   async load(): Promise<void> {
-    const [rows, unsent, drafts] = await Promise.all([
+    const [rows, unsentRows, drafts] = await Promise.all([
       this.store.getCollectionData(StoreCollection.CONVERSATIONS),
       this.store.getCollectionData(StoreCollection.UNSENT_MESSAGES),
       this.store.getCollectionData(StoreCollection.DRAFTS),
     ]);
     await this.moveDrafts(rows.filter(hasDraft));
-    await this.updateUnsentKeys(unsent.filter(({ uuid, message }) => uuid !== unsentMessageKey(message)));
+    await this.updateUnsentKeys(unsentRows.filter(({ uuid, message }) => uuid !== unsentMessageKey(message)));
+    const unsentMessages = unsentRows.map(({ message }) => message);
     for (const row of rows) {
-      const { pages, ...conversation } = row;
-      const waiting = unsent
-        .map(({ message }) => message)
-        .filter(({ conversationId }) => conversationId === conversation.conversationId);
-      const draft = pickDraft(
-        drafts.find(({ conversationId: id }) => id === conversation.conversationId) ?? row,
+      const { conversationId } = row;
+      const draft = drafts.find((other) => other.conversationId === conversationId) ?? row;
+      const unsentInChat = unsentMessages.filter((message) => message.conversationId === conversationId);
+      this.storedConversations.set(
+        conversationId,
+        createStoredConversation(row, pickDraft(draft), unsentInChat),
       );
-      this.storedConversations.set(conversation.conversationId, {
-        draft,
-        // Until the conversation is opened, only its latest message is loaded.
-        conversation: {
-          ...conversation,
-          ...draft,
-          messages: insertUnsentMessages(latestMessageAsList(conversation), waiting),
-        },
-        pages: pages.map((firstMessageId) => ({ firstMessageId })),
-      });
     }
     this.published.next(this.list);
   }
 
   /** Moves unsent messages to their new key. Older versions of the app used only the time of sending. */
-  private async updateUnsentKeys(rows: StoreRows[StoreCollection.UNSENT_MESSAGES][]): Promise<void> {
+  private async updateUnsentKeys(rows: UnsentMessageRow[]): Promise<void> {
     if (!rows.length) return;
+
     const collectionName = StoreCollection.UNSENT_MESSAGES;
-    const row = rows.map(({ message }) => ({ uuid: unsentMessageKey(message), message }));
-    await this.store.updateStore({ collectionName, row });
-    await this.store.dropRows(
-      collectionName,
-      rows.map(({ uuid }) => uuid),
-    );
+    const newRows = rows.map(({ message }) => toUnsentMessageRow(message));
+    await this.store.updateStore({ collectionName, row: newRows });
+    const oldKeys = rows.map(({ uuid }) => uuid);
+    await this.store.dropRows(collectionName, oldKeys);
   }
 
   /** Moves drafts to their own collection. Older versions of the app stored them with the conversation. */
   private async moveDrafts(rows: ConversationRow[]): Promise<void> {
     if (!rows.length) return;
+
     const drafts = rows.map((row) => ({ conversationId: row.conversationId, ...pickDraft(row) }));
     await this.store.updateStore({ collectionName: StoreCollection.DRAFTS, row: drafts });
-    const row = rows.map((old) => ({ ...old, ...pickDraft() }));
-    await this.store.updateStore({ collectionName: StoreCollection.CONVERSATIONS, row });
+    const emptyDraft = pickDraft();
+    const rowsWithoutDraft = rows.map((row) => ({ ...row, ...emptyDraft }));
+    await this.store.updateStore({ collectionName: StoreCollection.CONVERSATIONS, row: rowsWithoutDraft });
   }
 
   /** Changes a conversation. Returns the new version, or the current one if nothing has changed. */
   change(conversationId: number, change: ConversationChange): Promise<Conversation | undefined> {
     return this.runAfterPrevious(conversationId, async () => {
-      const held = this.storedConversations.get(conversationId);
-      const changed = held && change(held.conversation);
-      if (held && changed) {
-        await this.saveConversation(held, { ...changed, messages: held.conversation.messages });
+      const stored = this.storedConversations.get(conversationId);
+      const changed = stored && change(stored.conversation);
+      if (stored && changed) {
+        await this.saveConversation(stored, { ...changed, messages: stored.conversation.messages });
       }
       return this.get(conversationId);
     });
   }
 
-  /** Stores a conversation. If there is already one with this id, it is replaced, but the messages of both are kept. */
-  replace(conversationId: number, make: (held?: Conversation) => Conversation): Promise<Conversation> {
+  /**
+   * Stores a new version of a conversation, which `createVersion` makes from the current one. The messages of both
+   * versions are kept.
+   */
+  replace(
+    conversationId: number,
+    createVersion: (currentVersion?: Conversation) => Conversation,
+  ): Promise<Conversation> {
     return this.runAfterPrevious(conversationId, async () => {
-      const known = this.storedConversations.get(conversationId);
-      const made = make(known?.conversation);
-      const held = known ?? { conversation: { ...made, messages: [] }, pages: [], draft: {} };
-      this.storedConversations.set(conversationId, held);
-      const { messages } = held.conversation;
-      const fresh = made.messages.filter((message) => !messages.includes(message));
-      if (fresh.length) {
-        await this.mergeIntoPages(held, fresh, () => made);
+      const existing = this.storedConversations.get(conversationId);
+      const newVersion = createVersion(existing?.conversation);
+      const stored = existing ?? { conversation: { ...newVersion, messages: [] }, pages: [], draft: {} };
+      this.storedConversations.set(conversationId, stored);
+      const { messages } = stored.conversation;
+      const newMessages = newVersion.messages.filter((message) => !messages.includes(message));
+      if (newMessages.length) {
+        await this.mergeIntoPages(stored, newMessages, () => newVersion);
       } else {
-        await this.saveConversation(held, { ...made, messages });
+        await this.saveConversation(stored, { ...newVersion, messages });
       }
-      return held.conversation;
+      return stored.conversation;
     });
   }
 
   async remove(conversationIds: number[]): Promise<void> {
-    const names: string[] = [];
+    const pageNames: string[] = [];
     for (const id of conversationIds) {
-      names.push(
-        ...(this.storedConversations.get(id)?.pages ?? []).map(({ firstMessageId }) =>
-          pageName(id, firstMessageId),
-        ),
-      );
+      const pages = this.storedConversations.get(id)?.pages ?? [];
+      pageNames.push(...pages.map(({ firstMessageId }) => pageName(id, firstMessageId)));
       this.storedConversations.delete(id);
     }
     this.schedulePublishing();
     await this.store.dropRows(StoreCollection.CONVERSATIONS, conversationIds);
-    await this.store.dropRows(StoreCollection.CONVERSATION_MESSAGES, names);
+    await this.store.dropRows(StoreCollection.CONVERSATION_MESSAGES, pageNames);
     await this.store.dropRows(StoreCollection.DRAFTS, conversationIds);
   }
 
   /** Changes a conversation without storing this on the device. */
   changeInMemory(conversationId: number, change: ConversationChange): void {
-    const held = this.storedConversations.get(conversationId);
-    const shown = held && change(held.conversation);
-    if (!held || !shown) return;
-    held.conversation = { ...shown, messages: held.conversation.messages };
-    this.schedulePublishing();
+    const stored = this.storedConversations.get(conversationId);
+    const changed = stored && change(stored.conversation);
+    if (stored && changed) {
+      stored.conversation = { ...changed, messages: stored.conversation.messages };
+      this.schedulePublishing();
+    }
   }
 
   /** Stores the current draft of a conversation. */
   async storeDraft(conversationId: number): Promise<void> {
-    const held = this.storedConversations.get(conversationId);
-    if (!held) return;
+    const stored = this.storedConversations.get(conversationId);
+    if (!stored) return;
 
-    const draft = pickDraft(held.conversation);
-    held.draft = draft;
+    const draft = pickDraft(stored.conversation);
+    stored.draft = draft;
     const collectionName = StoreCollection.DRAFTS;
-    if (!hasDraft(draft)) {
-      await this.store.dropRows(collectionName, [conversationId]);
-    } else {
+    if (hasDraft(draft)) {
       await this.store.updateStore({ collectionName, row: { conversationId, ...draft } });
+    } else {
+      await this.store.dropRows(collectionName, [conversationId]);
     }
   }
 
   /** Stores an unsent message immediately, even before it is added to its conversation. */
   async storeUnsentMessage(message: ConversationMessage): Promise<void> {
     if (!this.storedConversations.has(message.conversationId)) return;
-    const row = { uuid: unsentMessageKey(message), message };
+
+    const row = toUnsentMessageRow(message);
     await this.store.updateStore({ collectionName: StoreCollection.UNSENT_MESSAGES, row });
   }
 
@@ -196,198 +201,253 @@ export class StoredConversationsService {
     change?: ConversationChange,
   ): Promise<Conversation | undefined> {
     return this.runAfterPrevious(conversationId, async () => {
-      const held = this.storedConversations.get(conversationId);
-      if (held) {
-        await this.mergeIntoPages(held, messages, change);
+      const stored = this.storedConversations.get(conversationId);
+      if (stored) {
+        await this.mergeIntoPages(stored, messages, change);
       }
-      return held?.conversation;
+      return stored?.conversation;
     });
   }
 
-  /** Changes messages of a conversation that are in memory. */
+  /** Changes messages that are in memory. `change` returns undefined for each message that stays as it is. */
   changeMessages(
     conversationId: number,
     change: (message: ConversationMessage) => ConversationMessage | undefined,
   ): Promise<Conversation | undefined> {
     return this.runAfterPrevious(conversationId, async () => {
-      const held = this.storedConversations.get(conversationId);
-      const changed = held?.conversation.messages.flatMap((message) => change(message) ?? []) ?? [];
-      if (held && changed.length) {
-        await this.mergeIntoPages(held, changed, undefined, true);
+      const stored = this.storedConversations.get(conversationId);
+      if (!stored) return undefined;
+
+      const changedMessages = stored.conversation.messages.flatMap((message) => change(message) ?? []);
+      if (changedMessages.length) {
+        const replacesMessages = true;
+        await this.mergeIntoPages(stored, changedMessages, undefined, replacesMessages);
       }
-      return held?.conversation;
+      return stored.conversation;
     });
   }
 
   /** Loads unsent messages from other tabs, which may be closed by now, and shows them in this tab. */
   async loadUnsentOfAllTabs(): Promise<ConversationMessage[]> {
-    const collectionName = StoreCollection.UNSENT_MESSAGES;
-    const rows = await this.store.getRowsOfAllTabs(collectionName);
-    const taken: ConversationMessage[] = [];
-    for (const { uuid, message } of rows) {
-      const isIt = (other: ConversationMessage) => !isSent(other) && unsentMessageKey(other) === uuid;
-      await this.runAfterPrevious(message.conversationId, async () => {
-        const held = this.storedConversations.get(message.conversationId);
-        if (!held || held.conversation.messages.some(isIt)) return;
-        await this.mergeIntoPages(held, [message]);
-        if (held.conversation.messages.some(isIt)) {
-          taken.push(message);
-        }
-        // The message was sent in the meantime.
-        else {
-          await this.store.dropRows(collectionName, [uuid]);
-        }
-      });
+    const rows = await this.store.getRowsOfAllTabs(StoreCollection.UNSENT_MESSAGES);
+    const addedMessages: ConversationMessage[] = [];
+    for (const row of rows) {
+      const isAdded = await this.addUnsentMessage(row);
+      if (isAdded) {
+        addedMessages.push(row.message);
+      }
     }
-    return taken;
+    return addedMessages;
+  }
+
+  /** Adds an unsent message to its conversation. Returns false if it is already there, or if it was sent meanwhile. */
+  private addUnsentMessage({ uuid, message }: UnsentMessageRow): Promise<boolean> {
+    return this.runAfterPrevious(message.conversationId, async () => {
+      const stored = this.storedConversations.get(message.conversationId);
+      if (!stored) return false;
+
+      const isInConversation = () =>
+        stored.conversation.messages.some((other) => !isSent(other) && unsentMessageKey(other) === uuid);
+      if (isInConversation()) return false;
+
+      await this.mergeIntoPages(stored, [message]);
+      if (isInConversation()) return true;
+
+      // The conversation already has the sent version of this message, with which it was merged.
+      await this.store.dropRows(StoreCollection.UNSENT_MESSAGES, [uuid]);
+      return false;
+    });
   }
 
   /** Removes a message that was never sent. */
   removeUnsent(conversationId: number, sentLocal: number): Promise<Conversation | undefined> {
     return this.runAfterPrevious(conversationId, async () => {
-      const held = this.storedConversations.get(conversationId);
-      if (!held) return undefined;
+      const stored = this.storedConversations.get(conversationId);
+      if (!stored) return undefined;
 
-      const { conversation } = held;
+      const { conversation } = stored;
       const messages = conversation.messages.filter(
         (message) => isSent(message) || message.sentLocal !== sentLocal,
       );
-      await this.saveConversation(held, { ...conversation, messages });
-      return held.conversation;
+      await this.saveConversation(stored, { ...conversation, messages });
+      return stored.conversation;
     });
   }
 
   /** Loads a conversation's newest messages, so that it can be shown. */
   loadNewestMessages(conversationId: number): Promise<Conversation | undefined> {
     return this.runAfterPrevious(conversationId, async () => {
-      const held = this.storedConversations.get(conversationId);
-      if (held) {
-        await this.loadNewestPages(held);
+      const stored = this.storedConversations.get(conversationId);
+      if (stored) {
+        await this.loadNewestPages(stored);
       }
-      return held?.conversation;
+      return stored?.conversation;
     });
   }
 
   /** Removes all but the newest messages from memory. */
   unloadOlderMessages(conversationId: number): Promise<void> {
     return this.runAfterPrevious(conversationId, async () => {
-      const held = this.storedConversations.get(conversationId);
-      if (!held) return;
-      const first = held.pages.length - 2;
-      held.pages = held.pages.map((page, at) =>
-        at < first ? { firstMessageId: page.firstMessageId } : page,
+      const stored = this.storedConversations.get(conversationId);
+      if (!stored) return;
+
+      const firstRemainingPage = stored.pages.length - PAGES_IN_CLOSED_CHAT;
+      stored.pages = stored.pages.map((page, index) =>
+        index < firstRemainingPage ? withoutMessages(page) : page,
       );
-      this.updateMessagesInMemory(held);
+      this.updateMessagesInMemory(stored);
     });
   }
 
   /** Loads older messages from the device. Returns false if there are none. */
   loadOlderMessages(conversationId: number): Promise<boolean> {
     return this.runAfterPrevious(conversationId, async () => {
-      const held = this.storedConversations.get(conversationId);
-      return !!held && (await this.loadPreviousPage(held));
+      const stored = this.storedConversations.get(conversationId);
+      return stored ? this.loadPreviousPage(stored) : false;
     });
   }
 
   /** The id of the oldest message on the device, or 0 if there is none. */
   oldestMessageId(conversationId: number): number {
-    return this.storedConversations.get(conversationId)?.pages[0]?.firstMessageId ?? 0;
+    const [firstPage] = this.storedConversations.get(conversationId)?.pages ?? [];
+    return firstPage?.firstMessageId ?? 0;
   }
 
   /** Finds a message on the device, even if it isn't in memory. */
-  async findMessage(conversationId: number, id: number): Promise<ConversationMessage | undefined> {
-    const held = this.storedConversations.get(conversationId);
-    const isIt = (message: ConversationMessage) => message.conversationMessageId === id;
-    const shown = held?.conversation.messages.find(isIt);
-    if (shown || !held) return shown;
+  async findMessage(
+    conversationId: number,
+    conversationMessageId: number,
+  ): Promise<ConversationMessage | undefined> {
+    const stored = this.storedConversations.get(conversationId);
+    if (!stored) return undefined;
 
-    const page = held.pages[findPageIndex(held.pages, { conversationMessageId: id } as ConversationMessage)];
-    return page && !page.messages ? (await this.readPage(conversationId, page)).find(isIt) : undefined;
+    const hasId = (message: ConversationMessage) => message.conversationMessageId === conversationMessageId;
+    const messageInMemory = stored.conversation.messages.find(hasId);
+    if (messageInMemory) return messageInMemory;
+
+    const page = stored.pages[findPageIndex(stored.pages, { conversationMessageId })];
+    if (!page || page.messages) return undefined;
+
+    const pageMessages = await this.readPage(conversationId, page);
+    return pageMessages.find(hasId);
   }
 
   /** Reads all messages of a conversation on the device, beginning with the newest page. They aren't kept in memory. */
   async *readMessagePages(conversationId: number): AsyncGenerator<readonly ConversationMessage[]> {
-    const { pages = [] } = this.storedConversations.get(conversationId) ?? {};
+    const pages = this.storedConversations.get(conversationId)?.pages ?? [];
     for (const page of [...pages].reverse()) {
       yield page.messages ?? (await this.readPage(conversationId, page));
     }
   }
 
-  private runAfterPrevious<T>(conversationId: number, work: () => Promise<T>): Promise<T> {
-    const done = (this.lastTasks.get(conversationId) ?? Promise.resolve()).then(work);
-    const settled = done.catch(() => undefined);
-    this.lastTasks.set(conversationId, settled);
-    void settled.then(() => {
-      if (this.lastTasks.get(conversationId) === settled) {
+  /** Starts a task when the previous one for this conversation has succeeded or failed. */
+  private runAfterPrevious<T>(conversationId: number, startTask: () => Promise<T>): Promise<T> {
+    const previousTask = this.lastTasks.get(conversationId) ?? Promise.resolve();
+    const task = previousTask.then(startTask);
+    const finished = task.catch(() => undefined);
+    this.lastTasks.set(conversationId, finished);
+    void finished.then(() => {
+      const isLastTask = this.lastTasks.get(conversationId) === finished;
+      if (isLastTask) {
         this.lastTasks.delete(conversationId);
       }
     });
-    return done;
+    return task;
   }
 
-  /** Merges messages into a conversation. With `isExact` they replace the existing versions instead. */
+  /**
+   * Adds messages to a conversation, and stores it. If a message already exists, the two versions are merged. With
+   * `replacesMessages`, the new version replaces the old one completely.
+   */
   private async mergeIntoPages(
-    held: StoredConversation,
-    fresh: readonly ConversationMessage[],
+    stored: StoredConversation,
+    newMessages: readonly ConversationMessage[],
     change?: ConversationChange,
-    isExact = false,
+    replacesMessages = false,
   ): Promise<void> {
-    await this.loadNewestPages(held);
-    const { conversationId, messages: before } = held.conversation;
+    await this.loadNewestPages(stored);
 
-    // If one of the new messages is the server's version of an unsent one, it replaces that one.
-    const waiting = before.filter((message) => !isSent(message));
-    const touched = new Set(fresh.map(({ sentLocal }) => sentLocal));
-    const others = waiting.filter(({ sentLocal }) => !touched.has(sentLocal));
-    const arrived = await this.merger.mergeInWorker(
-      fresh,
-      waiting.filter(({ sentLocal }) => touched.has(sentLocal)),
+    // A new message may be the server's version of an unsent one, which it then replaces. Both have the same `sentLocal`.
+    const unsentMessages = stored.conversation.messages.filter((message) => !isSent(message));
+    const newTimes = new Set(newMessages.map(({ sentLocal }) => sentLocal));
+    const otherUnsentMessages = unsentMessages.filter(({ sentLocal }) => !newTimes.has(sentLocal));
+    const mergedMessages = await this.merger.mergeInWorker(
+      newMessages,
+      unsentMessages.filter(({ sentLocal }) => newTimes.has(sentLocal)),
     );
 
-    const pages = [...held.pages];
-    const changed: MessagePage[] = [];
-    const groups = [...groupByPage(pages, arrived.filter(isSent))].sort(([one], [other]) => other - one);
-    for (const [at, messages] of groups) {
-      const page = pages[at];
-      const known = page && (page.messages ?? (await this.readPage(conversationId, page)));
-      const replaced = new Set(isExact ? messages.map((message) => message.conversationMessageId) : []);
-      const kept = known?.filter((message) => !replaced.has(message.conversationMessageId));
-      const parts = createPages(page?.firstMessageId, await this.merger.mergeInWorker(messages, kept));
-      changed.push(...parts);
-      // Pages that aren't shown don't have to stay in memory.
-      const isShown = page ? !!page.messages : !pages[0] || !!pages[0].messages;
-      const shown = isShown ? parts : parts.map(({ firstMessageId }) => ({ firstMessageId }));
-      pages.splice(Math.max(at, 0), page ? 1 : 0, ...shown);
+    const sentMessages = mergedMessages.filter(isSent);
+    const { pages, changedPages } = await this.mergePages(stored, sentMessages, replacesMessages);
+    stored.pages = pages;
+    const messages = messagesInMemory(pages, [
+      ...otherUnsentMessages,
+      ...mergedMessages.filter((message) => !isSent(message)),
+    ]);
+    const merged = { ...stored.conversation, messages };
+    const changed = change?.(merged) ?? merged;
+    await this.saveConversation(stored, { ...changed, messages }, changedPages);
+  }
+
+  /** Adds sent messages to their pages. Returns all pages of the conversation, and those that have to be stored. */
+  private async mergePages(
+    { conversation, pages: currentPages }: StoredConversation,
+    sentMessages: readonly ConversationMessage[],
+    replacesMessages: boolean,
+  ): Promise<{ pages: MessagePage[]; changedPages: MessagePage[] }> {
+    const pages = [...currentPages];
+    const changedPages: MessagePage[] = [];
+    // The last page comes first, because a divided page changes the indexes of those behind it.
+    const messagesByPage = [...groupByPage(pages, sentMessages)].sort(([first], [second]) => second - first);
+    for (const [pageIndex, newMessages] of messagesByPage) {
+      // There is no page yet if the messages are older than all others.
+      const page = pages[pageIndex];
+      const pageMessages =
+        page?.messages ?? (page ? await this.readPage(conversation.conversationId, page) : []);
+      const newIds = new Set(newMessages.map(({ conversationMessageId }) => conversationMessageId));
+      const messagesToMerge = replacesMessages
+        ? pageMessages.filter(({ conversationMessageId }) => !newIds.has(conversationMessageId))
+        : pageMessages;
+      const mergedMessages = await this.merger.mergeInWorker(newMessages, messagesToMerge);
+      const newPages = createPages(page?.firstMessageId, mergedMessages);
+      changedPages.push(...newPages);
+
+      // The new pages only stay in memory if the page that they replace, or the one behind them, is there, too.
+      const neighbour = page ?? pages[0];
+      const isInMemory = !neighbour || !!neighbour.messages;
+      const replacedCount = page ? 1 : 0;
+      pages.splice(
+        Math.max(pageIndex, 0),
+        replacedCount,
+        ...(isInMemory ? newPages : newPages.map(withoutMessages)),
+      );
     }
-    held.pages = pages;
-    const messages = messagesInMemory(pages, [...others, ...arrived.filter((message) => !isSent(message))]);
-    const merged = { ...held.conversation, messages };
-    await this.saveConversation(held, { ...(change?.(merged) ?? merged), messages }, changed);
+    return { pages, changedPages };
   }
 
-  private async loadNewestPages(held: StoredConversation): Promise<void> {
-    const isShort = () =>
-      held.pages.reduce((sum, { messages }) => sum + (messages?.length ?? 0), 0) < PAGE_SIZE / 2;
-    while (isShort() && (await this.loadPreviousPage(held))) {}
+  private async loadNewestPages(stored: StoredConversation): Promise<void> {
+    const countMessages = () => stored.pages.reduce((sum, { messages = [] }) => sum + messages.length, 0);
+    let hasOlderPages = true;
+    while (hasOlderPages && countMessages() < MIN_MESSAGES_IN_OPEN_CHAT) {
+      hasOlderPages = await this.loadPreviousPage(stored);
+    }
   }
 
-  private async loadPreviousPage(held: StoredConversation): Promise<boolean> {
-    const { conversation, pages } = held;
-    const at = pages.length - 1 - pages.filter(({ messages }) => messages).length;
-    const page = pages[at];
+  /** Loads the last page that isn't in memory yet. Returns false if there is none. */
+  private async loadPreviousPage(stored: StoredConversation): Promise<boolean> {
+    const page = stored.pages.filter(({ messages }) => !messages).at(-1);
     if (!page) return false;
 
-    const messages = await this.readPage(conversation.conversationId, page);
-    held.pages = pages.map((other) => (other === page ? { ...page, messages } : other));
-    this.updateMessagesInMemory(held);
+    const messages = await this.readPage(stored.conversation.conversationId, page);
+    stored.pages = stored.pages.map((other) => (other === page ? { ...page, messages } : other));
+    this.updateMessagesInMemory(stored);
     return true;
   }
 
   /** Updates the conversation's messages from the pages in memory. */
-  private updateMessagesInMemory(held: StoredConversation): void {
-    const { conversation, pages } = held;
-    const waiting = conversation.messages.filter((message) => !isSent(message));
-    held.conversation = { ...conversation, messages: messagesInMemory(pages, waiting) };
+  private updateMessagesInMemory(stored: StoredConversation): void {
+    const { conversation, pages } = stored;
+    const unsentMessages = conversation.messages.filter((message) => !isSent(message));
+    stored.conversation = { ...conversation, messages: messagesInMemory(pages, unsentMessages) };
     this.schedulePublishing();
   }
 
@@ -402,56 +462,62 @@ export class StoredConversationsService {
 
   /** Shows a changed conversation immediately, and then stores the changes. */
   private async saveConversation(
-    held: StoredConversation,
-    conversation: Conversation,
-    pages: MessagePage[] = [],
+    stored: StoredConversation,
+    changed: Conversation,
+    changedPages: MessagePage[] = [],
   ): Promise<void> {
-    const before = held.conversation;
-    const hasTalk = before.hasTalk || conversation.messages.some((message) => !isBroadcastMessage(message));
-    held.conversation = withCurrentLatest({ ...conversation, ...(hasTalk && { hasTalk }) });
+    const { conversationId, messages } = changed;
+    const previous = stored.conversation;
+    const current = withUpdatedLatestMessage({ ...changed });
+    if (previous.hasTalk || messages.some((message) => !isBroadcastMessage(message))) {
+      current.hasTalk = true;
+    }
+    stored.conversation = current;
     this.schedulePublishing();
+
+    // When a draft is sent, it has to be removed from the device. Otherwise it would reappear after a restart.
+    const isDraftChanged = DRAFT_FIELDS.some((field) => stored.draft[field] !== changed[field]);
     await Promise.all([
-      this.writePages(conversation.conversationId, pages),
-      this.writeUnsent(before, held.conversation),
-      // A sent draft has to be removed from the device, so that it doesn't reappear after a restart.
-      DRAFT_FIELDS.some((field) => held.draft[field] !== conversation[field]) &&
-        this.storeDraft(conversation.conversationId),
+      this.writePages(conversationId, changedPages),
+      this.writeUnsent(previous, current),
+      isDraftChanged ? this.storeDraft(conversationId) : undefined,
       this.store.updateStore({
         collectionName: StoreCollection.CONVERSATIONS,
-        row: [toConversationRow(held)],
+        row: [toConversationRow(stored)],
       }),
     ]);
   }
 
   private async writePages(conversationId: number, pages: MessagePage[]): Promise<void> {
     if (!pages.length) return;
-    const row = pages.map(({ firstMessageId, messages = [] }) => ({
+
+    const rows = pages.map(({ firstMessageId, messages = [] }) => ({
       name: pageName(conversationId, firstMessageId),
       messages: [...messages],
     }));
-    await this.store.updateStore({ collectionName: StoreCollection.CONVERSATION_MESSAGES, row });
+    await this.store.updateStore({ collectionName: StoreCollection.CONVERSATION_MESSAGES, row: rows });
   }
 
-  private async writeUnsent(before: Conversation, after: Conversation): Promise<void> {
+  /** Stores new unsent messages, and removes those that were sent or deleted. */
+  private async writeUnsent(previous: Conversation, current: Conversation): Promise<void> {
     const collectionName = StoreCollection.UNSENT_MESSAGES;
-    const was = new Set(before.messages.filter((message) => !isSent(message)));
-    const is = after.messages.filter((message) => !isSent(message));
-    const row = is
-      .filter((message) => !was.has(message))
-      .map((message) => ({ uuid: unsentMessageKey(message), message }));
-    const kept = new Set(is.map(unsentMessageKey));
-    const gone = [...was].map(unsentMessageKey).filter((key) => !kept.has(key));
-    if (row.length) {
-      await this.store.updateStore({ collectionName, row });
+    const previousMessages = previous.messages.filter((message) => !isSent(message));
+    const currentMessages = current.messages.filter((message) => !isSent(message));
+    const newMessages = currentMessages.filter((message) => !previousMessages.includes(message));
+    const currentKeys = new Set(currentMessages.map(unsentMessageKey));
+    const removedKeys = previousMessages.map(unsentMessageKey).filter((key) => !currentKeys.has(key));
+    if (newMessages.length) {
+      await this.store.updateStore({ collectionName, row: newMessages.map(toUnsentMessageRow) });
     }
-    if (gone.length) {
-      await this.store.dropRows(collectionName, gone);
+    if (removedKeys.length) {
+      await this.store.dropRows(collectionName, removedKeys);
     }
   }
 
-  /** Combines several changes, so that the pages are updated only once. */
+  /** Combines several changes, so that the pages of the app are updated only once. */
   private schedulePublishing(): void {
     if (this.willPublish) return;
+
     this.willPublish = true;
     queueMicrotask(() => {
       this.willPublish = false;
@@ -462,19 +528,44 @@ export class StoredConversationsService {
   }
 }
 
-function messagesInMemory(
-  pages: readonly MessagePage[],
-  waiting: readonly ConversationMessage[],
-): ConversationMessage[] {
-  return insertUnsentMessages(
-    pages.flatMap(({ messages }) => messages ?? []),
-    waiting,
-  );
+/** The conversation as it is after the start: until it is opened, only its latest message is in memory. */
+function createStoredConversation(
+  row: ConversationRow,
+  draft: Draft,
+  unsentMessages: readonly ConversationMessage[],
+): StoredConversation {
+  const { pages, ...conversation } = row;
+  const latestMessages = conversation.latestMessage ? [conversation.latestMessage] : [];
+  const messages = insertUnsentMessages(latestMessages, unsentMessages);
+  return {
+    draft,
+    conversation: { ...conversation, ...draft, messages },
+    pages: pages.map((firstMessageId) => ({ firstMessageId })),
+  };
 }
 
-const pageName = (conversationId: number, from: number) => `${conversationId}.${from}`;
+function messagesInMemory(
+  pages: readonly MessagePage[],
+  unsentMessages: readonly ConversationMessage[],
+): ConversationMessage[] {
+  const sentMessages = pages.flatMap(({ messages }) => messages ?? []);
+  return insertUnsentMessages(sentMessages, unsentMessages);
+}
+
+/** The page after its messages were removed from memory. They are still on the device. */
+const withoutMessages = ({ firstMessageId }: MessagePage): MessagePage => ({ firstMessageId });
+
+/** The key under which a page is stored. */
+const pageName = (conversationId: number, firstMessageId: number) => `${conversationId}.${firstMessageId}`;
+
+/** The key under which an unsent message is stored. */
 const unsentMessageKey = ({ conversationId, sentLocal, sendUuid = '' }: ConversationMessage) =>
   `${conversationId}.${sentLocal}${sendUuid && `.${sendUuid}`}`;
+
+const toUnsentMessageRow = (message: ConversationMessage): UnsentMessageRow => ({
+  uuid: unsentMessageKey(message),
+  message,
+});
 
 const DRAFT_FIELDS = [
   'pendingMessageText',
@@ -484,25 +575,23 @@ const DRAFT_FIELDS = [
 ] as const satisfies (keyof Draft)[];
 
 /** Only the fields of a draft. Empty ones are included, so that they overwrite those of an older draft. */
-export const pickDraft = (chat: Draft = {}): Draft =>
-  Object.fromEntries(DRAFT_FIELDS.map((field) => [field, chat[field]]));
-
-function latestMessageAsList({ latestMessage }: Pick<Conversation, 'latestMessage'>): ConversationMessage[] {
-  return latestMessage ? [latestMessage] : [];
-}
+export const pickDraft = (source: Draft = {}): Draft =>
+  Object.fromEntries(DRAFT_FIELDS.map((field) => [field, source[field]]));
 
 /**
  * Updates `latestMessage` when this message has changed. Until the conversation is opened, it is the only message in
  * memory.
  */
-function withCurrentLatest(conversation: Conversation): Conversation {
+function withUpdatedLatestMessage(conversation: Conversation): Conversation {
   const { latestMessage, messages } = conversation;
   if (!latestMessage) return conversation;
-  const id = latestMessage.conversationMessageId;
-  const current = messages.find((message) => message.conversationMessageId === id);
-  return current && current !== latestMessage ? { ...conversation, latestMessage: current } : conversation;
+
+  const { conversationMessageId } = latestMessage;
+  const currentVersion = messages.find((message) => message.conversationMessageId === conversationMessageId);
+  return currentVersion ? { ...conversation, latestMessage: currentVersion } : conversation;
 }
 
+/** The conversation as it is stored. Its messages and its draft have collections of their own. */
 function toConversationRow({ conversation, pages }: StoredConversation): ConversationRow {
   const row: Partial<Conversation> & ConversationRow = {
     ...conversation,

@@ -12,7 +12,14 @@ import { isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
 import { wait } from '@common/wait';
-import type { BotFinding, BotOptions, Conversation, ConversationMessage } from '@common/wire/chats';
+import type {
+  AssistantMessage,
+  BotFinding,
+  BotOptions,
+  Conversation,
+  ConversationMessage,
+  ConversationUser,
+} from '@common/wire/chats';
 import { Subscription } from 'rxjs';
 import { isSent } from './message-merge';
 import { plainText } from './message-text';
@@ -20,10 +27,19 @@ import { SupportBotService } from './support-bot.service';
 
 /** After this many questions without an answer, the support staff take over from the assistant. */
 const MAX_UNANSWERED_QUESTIONS = 3;
+/** The assistant only sends an answer if it is at least so sure of it. The highest value is 1. */
+const REQUIRED_CONFIDENCE = 0.75;
+/** The text about the support's hours appears after this time, unless somebody has answered by then. */
 const NOTICE_DELAY_MS = 1000;
+/** After this time, a contact that was just loaded is in the address book. */
+const CONTACT_UPDATE_MS = 1000;
 /** If the assistant hasn't answered after this time, the message that it is thinking disappears. */
 const THINKING_TIMEOUT_MS = 15_000;
+/** The name under which the id of a member's last thread with the AI assistant is stored. */
 const THREAD_ATTRIBUTE = 'usedBrivelAIBot';
+/** The hours at which the support staff answer, in British time. */
+const WORK_HOURS = { start: 9, end: 17 };
+const FRIDAY = 5;
 
 /**
  * Adds the assistant and the support's hours to an open chat with Brivel's support. Each chat page has its own
@@ -47,10 +63,11 @@ export class SupportAssistantService {
   readonly botThinking = signal(false);
   private readonly supportMessage = signal('');
   private readonly showSupportMessage = signal(false);
-  /** Tells below the messages when the support staff will answer. */
+  /** A text below the messages that tells when the support staff will answer. */
   readonly notice = computed(() => (this.showSupportMessage() ? this.supportMessage() : ''));
 
   private conversation?: Conversation;
+  /** True once the assistant had no answer too often, so that people answer now. */
   private maxedOutBot = false;
   private subscriptions?: Subscription;
   private thinkingTimer?: ReturnType<typeof setTimeout>;
@@ -62,18 +79,21 @@ export class SupportAssistantService {
     });
   }
 
-  /** Called when the conversation changes. Starts the assistant if it should answer here. */
+  /** Call this when the conversation changes. It starts the assistant if it should answer in this chat. */
   updateConversation(conversation: Conversation): void {
     this.conversation = conversation;
-    if (!this.isActivateBot()) return;
-    if (!this.subscriptions) {
+    const shouldAnswer = this.isActivateBot();
+    if (shouldAnswer && !this.subscriptions) {
       this.doUseBot();
     }
   }
 
-  /** Called when the person has sent a message. */
+  /** Call this when the person has sent a message. */
   handleSentMessage(): void {
-    if (!this.bot()) return void this.showReplyTime();
+    if (!this.bot()) {
+      void this.showReplyTime();
+      return;
+    }
     this.showSupportMessage.set(false);
     this.botThinking.set(true);
     clearTimeout(this.thinkingTimer);
@@ -82,22 +102,24 @@ export class SupportAssistantService {
 
   /** For support staff: selects the club of the member who asks, so that the administration page shows it. */
   async doSupportLoad(): Promise<void> {
-    const others = this.otherParticipants();
-    const [asking] = others;
-    if (!asking || !this.account.isSupportUser()) return;
+    const participants = this.participantsWithoutSupport();
+    const [member] = participants;
+    if (!member || !this.account.isSupportUser()) return;
 
-    const { userAccountId } = asking;
-    const find = () => this.addressBook.getContactSync(userAccountId, true);
-    if (!find()) {
-      await this.addressBook.getMissingSupportContact(userAccountId, true);
-      await wait(NOTICE_DELAY_MS);
+    const { userAccountId } = member;
+    const noFetch = true;
+    if (!this.addressBook.getContactSync(userAccountId, noFetch)) {
+      const force = true;
+      await this.addressBook.getMissingSupportContact(userAccountId, force);
+      await wait(CONTACT_UPDATE_MS);
     }
-    // Another chat was opened in the meantime.
-    if (this.otherParticipants()[0]?.userAccountId !== userAccountId) return;
+    const isStillOpen = this.participantsWithoutSupport()[0]?.userAccountId === userAccountId;
+    if (!isStillOpen) return;
 
-    const [voucher] = find()?.dravoVouchers ?? [];
-    this.admin.setVoucherCode(voucher?.club ?? 'none');
-    await this.addressBook.updateUserActivity(others.map((user) => user.userAccountId));
+    const contact = this.addressBook.getContactSync(userAccountId, noFetch);
+    const [club] = contact?.dravoVouchers ?? [];
+    this.admin.setVoucherCode(club?.club ?? 'none');
+    await this.addressBook.updateUserActivity(participants.map((user) => user.userAccountId));
   }
 
   /**
@@ -108,62 +130,75 @@ export class SupportAssistantService {
     const sender = userAccountId > 0 ? this.addressBook.getContactSync(userAccountId) : undefined;
     if (!sender || !this.account.isSupportUser()) return;
 
-    const rows = (await firstDefinedValue(this.attributes.hasAttribute(THREAD_ATTRIBUTE))) || [];
-    const [known] = rows
-      .filter((row) => row.userAccountId === userAccountId)
-      .sort((one, other) => other.edited - one.edited);
-    this.botService.setThreadId(known?.value);
+    const previousThread = await this.findLastThread(userAccountId);
+    this.botService.setThreadId(previousThread?.value);
     const instructions = `Always call the user ${sender.firstName}.`;
-    const thread = await this.loader.withLoader(() =>
+    const newestFirst = await this.loader.withLoader(() =>
       this.botService.sendMessage(plainText(message), instructions),
     );
-    if (!thread) return;
+    if (!newestFirst) return;
 
-    const messages = [...thread].reverse();
-    const question = messages.map(({ role }) => role).lastIndexOf('user');
-    if (question >= 0) {
-      const alert = await this.alerts.create({
-        header: 'chatView.bot.results',
-        inputs: messages.slice(question + 1).map(({ content: [first] }, value) => ({
-          type: 'checkbox',
-          disabled: true,
-          value,
-          label: first?.type === 'text' ? (first.text?.value ?? '') : '',
-        })),
-        buttons: ['Ok'],
+    const messages = [...newestFirst].reverse();
+    await this.showAnswers(messages);
+    const threadId = messages.at(-1)?.thread_id;
+    if (threadId && threadId !== 'undefined') {
+      await this.attributes.record({
+        attributeId: previousThread?.attributeId ?? -1,
+        userAccountId,
+        dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
+        created: -1,
+        edited: -1,
+        name: THREAD_ATTRIBUTE,
+        value: threadId,
       });
-      await alert.present();
-      await alert.onDidDismiss();
     }
-    const value = messages.at(-1)?.thread_id;
-    if (!value || value === 'undefined') return;
-    await this.attributes.record({
-      attributeId: known?.attributeId ?? -1,
-      userAccountId,
-      dravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
-      created: -1,
-      edited: -1,
-      name: THREAD_ATTRIBUTE,
-      value,
+  }
+
+  private async findLastThread(userAccountId: number) {
+    const threads = await firstDefinedValue(this.attributes.hasAttribute(THREAD_ATTRIBUTE));
+    const [lastThread] = (threads || [])
+      .filter((thread) => thread.userAccountId === userAccountId)
+      .sort((first, second) => second.edited - first.edited);
+    return lastThread;
+  }
+
+  /** Shows the assistant's answers to the last question of a thread. */
+  private async showAnswers(messages: readonly AssistantMessage[]): Promise<void> {
+    const lastQuestion = messages.map(({ role }) => role).lastIndexOf('user');
+    if (lastQuestion === -1) return;
+
+    const answers = messages.slice(lastQuestion + 1);
+    const alert = await this.alerts.create({
+      header: 'chatView.bot.results',
+      inputs: answers.map(({ content: [content] }, index) => ({
+        type: 'checkbox',
+        disabled: true,
+        value: index,
+        label: content?.type === 'text' ? (content.text?.value ?? '') : '',
+      })),
+      buttons: ['Ok'],
     });
+    await alert.present();
+    await alert.onDidDismiss();
   }
 
   private get supportId(): number {
     return this.clubs.SUPPORT_USER.userAccountId;
   }
 
-  private otherParticipants() {
-    return (this.conversation?.conversationUsers ?? []).filter(
-      ({ userAccountId }) => userAccountId !== this.supportId,
-    );
+  private participantsWithoutSupport(): ConversationUser[] {
+    const participants = this.conversation?.conversationUsers ?? [];
+    return participants.filter(({ userAccountId }) => userAccountId !== this.supportId);
   }
 
   private get isStaffClub(): boolean {
     return !!Environment.staffClub && this.clubs.getCurrentClub().club === Environment.staffClub;
   }
 
+  /** Whether the assistant should answer in this chat. If it no longer should, this also stops it. */
   private isActivateBot(): boolean {
-    const isSupportHere = this.conversation?.conversationUsers.some(
+    const participants = this.conversation?.conversationUsers ?? [];
+    const isSupportHere = participants.some(
       (user) => user.userAccountId === this.supportId && isInConversation(user),
     );
     if (!isSupportHere || this.maxedOutBot) {
@@ -173,27 +208,28 @@ export class SupportAssistantService {
     if (this.isStaffClub || this.clubs.getCurrentClub().club === SUPPORT_CLUB) {
       document.documentElement.classList.add('supportBrivel');
     }
-    return this.account.getCurrentUser().userAccountId !== this.supportId && !this.account.isSupportUser();
+    const isSupportAccount = this.account.getCurrentUser().userAccountId === this.supportId;
+    return !isSupportAccount && !this.account.isSupportUser();
   }
 
   private doUseBot(): void {
     this.bot.set({
       attempt: 0,
-      requiredConfidence: 0.75,
+      requiredConfidence: REQUIRED_CONFIDENCE,
       sendToBot: true,
       supportDravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
     });
     this.subscriptions = new Subscription();
     this.subscriptions.add(
-      this.botService.getBotDefaulted().subscribe((miss) => void this.handleUnansweredQuestion(miss)),
+      this.botService.getBotDefaulted().subscribe((finding) => void this.handleUnansweredQuestion(finding)),
     );
-    this.subscriptions.add(
-      this.botService.getBotAnswered().subscribe(() => {
-        this.bot.update((bot) => bot && { ...bot, attempt: 0 });
-        this.botThinking.set(false);
-        this.showSupportMessage.set(false);
-      }),
-    );
+    this.subscriptions.add(this.botService.getBotAnswered().subscribe(() => this.handleAnswer()));
+  }
+
+  private handleAnswer(): void {
+    this.bot.update((bot) => bot && { ...bot, attempt: 0 });
+    this.botThinking.set(false);
+    this.showSupportMessage.set(false);
   }
 
   private botUnsubscribe(): void {
@@ -205,49 +241,57 @@ export class SupportAssistantService {
 
   private async handleUnansweredQuestion({ userAccountId, queryResult }: BotFinding): Promise<void> {
     if (this.isStaffClub) {
-      void this.showAssistantResult(queryResult);
+      this.showAssistantResult(queryResult);
     }
     const bot = this.bot();
+    const attempt = (bot?.attempt ?? 0) + 1;
     const isCounted = !!userAccountId && !!bot;
     if (isCounted) {
-      this.bot.set({ ...bot, attempt: bot.attempt + 1 });
+      this.bot.set({ ...bot, attempt });
     }
     await wait(NOTICE_DELAY_MS);
     this.botThinking.set(false);
     if (!isCounted) return;
 
-    this.maxedOutBot = bot.attempt + 1 >= MAX_UNANSWERED_QUESTIONS;
+    this.maxedOutBot = attempt >= MAX_UNANSWERED_QUESTIONS;
     if (this.maxedOutBot) {
       this.botUnsubscribe();
     }
     await this.showBotDefaulted();
   }
 
-  private async showAssistantResult(found: BotFinding['queryResult']): Promise<void> {
-    void this.alerts.showMessage(
-      found ? `Bot found ~${found.intentDetectionConfidence} but not shown` : 'No match - from bot',
-      found ? found.intent.displayName : 'Only seeing this in brivel club',
-    );
+  /** In the club of Brivel's own staff, this shows what the assistant has found but not sent. */
+  private showAssistantResult(result: BotFinding['queryResult']): void {
+    if (result) {
+      const { intentDetectionConfidence, intent } = result;
+      const header = `Bot found ~${intentDetectionConfidence} but not shown`;
+      void this.alerts.showMessage(header, intent.displayName);
+    } else {
+      void this.alerts.showMessage('No match - from bot', 'Only seeing this in brivel club');
+    }
   }
 
-  /** Shows when the support staff will answer, unless they have just done so. */
+  /** When the assistant has no answer, this shows when the support staff will answer, unless they have just done so. */
   private async showBotDefaulted(): Promise<void> {
     if (this.isLastMessageSupport()) return;
-    const hours = this.language.text(`chatView.bot.${this.isWorkHours() ? 'isWorkHours' : 'isNotWorkHours'}`);
-    await this.showNotice(`${hours} ${await this.supportLastActiveText()}`);
+
+    const hoursKey = this.isWorkHours() ? 'chatView.bot.isWorkHours' : 'chatView.bot.isNotWorkHours';
+    const hours = this.language.text(hoursKey);
+    const lastActive = await this.supportLastActiveText();
+    await this.showNotice(`${hours} ${lastActive}`);
   }
 
-  /** Does the same when the person writes to the support staff without the assistant. */
+  /** When the person writes to the support staff without the assistant, this shows how soon they will answer. */
   private async showReplyTime(): Promise<void> {
-    const isSupportHere = this.conversation?.conversationUsers.some(
-      ({ userAccountId }) => userAccountId === this.supportId,
-    );
+    const participants = this.conversation?.conversationUsers ?? [];
+    const isSupportHere = participants.some(({ userAccountId }) => userAccountId === this.supportId);
     const isStaff = this.account.isSupportUser() || this.clubs.getCurrentClub().club === SUPPORT_CLUB;
     if (!isSupportHere || isStaff) return;
-    const reply = this.language.text(
-      `chatView.${this.isWorkHours() ? 'supportQuickReply' : 'supportLongReply'}`,
-    );
-    await this.showNotice(`${await this.supportLastActiveText()} ${reply}`);
+
+    const replyKey = this.isWorkHours() ? 'chatView.supportQuickReply' : 'chatView.supportLongReply';
+    const replyTime = this.language.text(replyKey);
+    const lastActive = await this.supportLastActiveText();
+    await this.showNotice(`${lastActive} ${replyTime}`);
   }
 
   private async showNotice(text: string): Promise<void> {
@@ -258,22 +302,25 @@ export class SupportAssistantService {
     }
   }
 
+  /** Tells when the support staff last used the app. Empty if this isn't known. */
   private async supportLastActiveText(): Promise<string> {
-    const found = await this.addressBook.updateUserActivity([this.supportId]).catch(() => []);
-    const { lastActive = 0 } = found.find(({ userAccountId }) => userAccountId === this.supportId) ?? {};
-    if (!(lastActive > 1000)) return '';
-    return this.language.text('chatView.supportLastActive', {
-      lastActive: this.dates.toRelative(lastActive),
-    });
+    const activities = await this.addressBook.updateUserActivity([this.supportId]).catch(() => []);
+    const supportActivity = activities.find(({ userAccountId }) => userAccountId === this.supportId);
+    const lastActive = supportActivity?.lastActive ?? 0;
+    const isKnown = lastActive > 1000;
+    if (!isKnown) return '';
+
+    const relativeTime = this.dates.toRelative(lastActive);
+    return this.language.text('chatView.supportLastActive', { lastActive: relativeTime });
   }
 
   private isLastMessageSupport(): boolean {
-    const last = this.conversation?.messages.filter(isSent).at(-1);
-    return !last || last.userAccountId === this.supportId;
+    const lastMessage = this.conversation?.messages.filter(isSent).at(-1);
+    return !lastMessage || lastMessage.userAccountId === this.supportId;
   }
 
   private isWorkHours(): boolean {
     const { weekday, hour } = this.dates.getLocal('Europe/London');
-    return weekday <= 5 && hour >= 9 && hour < 17;
+    return weekday <= FRIDAY && hour >= WORK_HOURS.start && hour < WORK_HOURS.end;
   }
 }

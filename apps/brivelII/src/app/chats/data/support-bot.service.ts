@@ -4,8 +4,8 @@ import type { AssistantMessage, BotFinding } from '@common/wire/chats';
 import { filter, map, type Observable, share } from 'rxjs';
 
 /**
- * Connects to two assistants: the one that answers first in chats with the support, and the AI assistant that support
- * staff can try.
+ * Talks to two assistants: the one that answers members before the support staff do, and the AI assistant that support
+ * staff can try out.
  */
 @Injectable({ providedIn: 'root' })
 export class SupportBotService {
@@ -22,11 +22,11 @@ export class SupportBotService {
   getBotAnswered(): Observable<boolean> {
     return this.findings.pipe(
       map(({ answered }) => answered),
-      filter(Boolean),
+      filter((answered) => answered),
     );
   }
 
-  /** Sets the thread of the AI assistant in which the next question is asked. Undefined begins a new one. */
+  /** Sets the thread in which the AI assistant gets the next question. With undefined, it begins a new thread. */
   setThreadId(threadId: string | undefined): void {
     this.threadId = threadId;
   }
@@ -36,8 +36,9 @@ export class SupportBotService {
    */
   async sendMessage(text: string, instructions: string): Promise<AssistantMessage[] | undefined> {
     try {
-      const { threadId } = this;
-      return (await this.wss.request('askAssistant', { text, instructions, threadId })).messages;
+      const request = { text, instructions, threadId: this.threadId };
+      const { messages } = await this.wss.request('askAssistant', request);
+      return messages;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       return undefined;

@@ -14,19 +14,19 @@ export class SupportQuestionService {
 
   /**
    * Returns true if the person wants to write to the support. If they prefer the administrators, it opens the list of
-   * these.
+   * administrators.
    */
   async ask({ portraitSource }: Pick<Contact, 'portraitSource'>): Promise<boolean> {
     const text = (key: string) => this.language.text(`chatView.${key}`);
     const picture = portraitSource ? markup`<img src="${portraitSource}" alt="" /><br/>` : '';
-    const way = await this.alerts.ask(
+    const answer = await this.alerts.ask(
       undefined,
       markup`${picture}<strong>${text('supportHeading')}</strong><br/>${text('supportMsg')}`,
       { cancel: 'Cancel', now: 'chatView.supportChatNow', admin: 'chatView.supportFindAdmin' },
     );
-    if (way === 'admin') {
+    if (answer === 'admin') {
       await this.navigation.navigateForward('/app/contacts/contactAdmins');
     }
-    return way === 'now';
+    return answer === 'now';
   }
 }
