@@ -1,6 +1,6 @@
 import { Environment } from '@common/environment';
 import type { SignedIn } from '@common/wire/session';
-import { comingWeeks, REACH } from '../events/data/reach';
+import { CALENDAR_PAST_MS, comingWeeksRange } from '../events/data/reach';
 import { type EarlyConnection, homePathPattern, socketEndpoint } from '../session/data/ahead';
 import type { SocketRequest } from '../session/data/request-queue';
 import { CLUB_DB } from '../session/data/store/club-database';
@@ -180,7 +180,7 @@ async function requestClubData(connection: OpenConnection): Promise<void> {
   // The long reply would delay the code of home, so the request waits for these files. The reply then arrives while home
   // is being rendered.
   const filesBeforeReply = [appScriptLink?.href ?? '', ...homeFiles];
-  sendRequest({ method: 'syncEvents', syncTimestamp: Date.now() - REACH }, filesBeforeReply);
+  sendRequest({ method: 'syncEvents', syncTimestamp: Date.now() - CALENDAR_PAST_MS }, filesBeforeReply);
   const eventsReply = waitForMessage(worker, 'r_syncEvents');
   const { responseData } = JSON.parse(await userReply) as { responseData?: SignedIn };
   const currentClub = responseData?.dravoVouchers.find((voucher) => voucher.club === club);
@@ -216,7 +216,7 @@ function readHomeData({ worker, calls }: EarlyStore, club: string): void {
   readCollection(CONTACT_LABELS, club);
   const userAccountId = Number(readStoredText('userAccountId'));
   callStore('getCollectionRowPk', { collectionName: CONTACTS, club, key: userAccountId });
-  const nextWeeks = { field: 'startDate', ...comingWeeks() };
+  const nextWeeks = { field: 'startDate', ...comingWeeksRange() };
   callStore('getRowsBetween', { collectionName: EVENT_FIXTURES, club, ...nextWeeks });
 }
 

@@ -414,7 +414,7 @@ export class ChatUtilsService {
       supportContact: this.supportContact,
       findContact: (userAccountId) => this.addressBook.getContactSync(userAccountId),
       findLabel: (contactLabelId) => labelsById.get(contactLabelId),
-      findEvent: (eventFixtureId) => this.events.get(eventFixtureId),
+      findEvent: (eventFixtureId) => this.events.findById(eventFixtureId),
     };
   }
 

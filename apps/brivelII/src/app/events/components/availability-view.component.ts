@@ -34,7 +34,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { isAsked } from '../data/invited';
+import { isContactPerson } from '../data/invited';
 import { availabilityPopover, eventManagersList } from '../events.screens';
 
 const answersByEventType: Record<EventFixture['eventType'], ResponseType[]> = {
@@ -345,7 +345,7 @@ export class AvailabilityViewComponent {
       showGuardians: true,
     });
     const me = this.eventRights.currentUser().userAccountId;
-    const mayHelp = (user: EventUser) => user.userAccountId !== me && isAsked(event, user);
+    const mayHelp = (user: EventUser) => user.userAccountId !== me && isContactPerson(event, user);
     const strangers = missing.filter(mayHelp).map(async (user) => {
       const [contact] = await this.addressBook.getMissingContact(user.userAccountId);
       return contact ? [{ ...user, contact }] : [];

@@ -13,8 +13,8 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { graphics } from '../data/graphics';
-import { byDay, weekdays, weeksOf } from '../data/month-weeks';
+import { graphicsLink } from '../data/graphics';
+import { eventsByDay, weekdayNames, weeksOfMonth } from '../data/month-weeks';
 import { ShownCalendar } from '../data/shown-calendar';
 import { calendarDay } from '../events.screens';
 
@@ -45,13 +45,13 @@ export class FullCalendarComponent {
   protected readonly currentlongDate = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
   protected readonly today = computed(() => this.dates.fromMillis(this.startOfToday()).toISODate());
 
-  protected readonly daysOfWeek = computed(() => weekdays(this.dates));
+  protected readonly daysOfWeek = computed(() => weekdayNames(this.dates));
   private readonly month = computed(() =>
     this.dates.fromMillis(this.currentDate()).startOf('month').toMillis(),
   );
-  private readonly eventsByDay = computed(() => byDay(this.calendar.rows(), this.dates));
+  private readonly eventsByDay = computed(() => eventsByDay(this.calendar.rows(), this.dates));
   protected readonly weeks = computed(() =>
-    weeksOf(this.month(), this.dates).map((week) =>
+    weeksOfMonth(this.month(), this.dates).map((week) =>
       week.map((day) => ({ ...day, dayEvents: this.eventsByDay().get(day.longDate) ?? [] })),
     ),
   );
@@ -106,7 +106,7 @@ export class FullCalendarComponent {
   }
 
   protected async doVimbly(): Promise<void> {
-    await this.pageOpener.open(graphics);
+    await this.pageOpener.open(graphicsLink);
   }
 
   protected dismissVimbly(): void {

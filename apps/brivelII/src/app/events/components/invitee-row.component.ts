@@ -13,7 +13,7 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
 import type { InviteeRow } from '../data/invitee-order';
-import { marksOf, memberMarks } from '../data/member-marks';
+import { memberMarks, memberMarksOf } from '../data/member-marks';
 import type { PlayerRewards } from '../data/player-rewards.service';
 import { isDraft } from '../data/teamsheet.service';
 import { ListDetailLabelComponent } from './list-detail-label.component';
@@ -67,7 +67,7 @@ export class InviteeRowComponent {
   });
   protected readonly visibleMarks = computed(() =>
     this.isManager()
-      ? marksOf(this.row().eventUser, {
+      ? memberMarksOf(this.row().eventUser, {
           selectedTeam: this.selectedTeam(),
           asksConsent: this.needsConsent(),
           isCheckedIn: !!this.kestroCheck(),

@@ -8,7 +8,7 @@ import { fullName } from '@common/members';
 import type { MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventRightsService } from '../data/event-rights.service';
-import { statIcon, statText } from '../data/match-statistics';
+import { statIcon, statTextKey } from '../data/match-statistics';
 
 /** The list of what happened in a match, such as goals and cards. People who can edit the match can tap an entry. */
 @Component({
@@ -80,7 +80,7 @@ export class MatchStatsListComponent {
       const name = stat.opposition ?? (contact ? fullName(contact) : '');
       const key = stat.event?.keyName ?? '';
       const sport = this.sportCodeId();
-      return { stat, contact, name, key, icon: statIcon(key, sport), text: statText(key, sport) };
+      return { stat, contact, name, key, icon: statIcon(key, sport), text: statTextKey(key, sport) };
     });
   });
 }

@@ -16,7 +16,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { STRIP_STEP, stripMonths } from '../data/month-strip';
+import { MONTHS_PER_STEP, stripMonths } from '../data/month-strip';
 import { MonthViewComponent } from './month-view.component';
 
 /**
@@ -45,7 +45,7 @@ export class MonthBarComponent {
 
   readonly datesOpen = signal(false);
   private readonly monthStrip = viewChild<ElementRef<HTMLElement>>('strip');
-  private readonly monthsBefore = signal(STRIP_STEP);
+  private readonly monthsBefore = signal(MONTHS_PER_STEP);
   protected readonly calMonths = computed(() =>
     stripMonths(this.startOfToday(), this.monthsBefore(), this.dates),
   );
@@ -60,7 +60,7 @@ export class MonthBarComponent {
 
     const today = this.dates.fromMillis(this.startOfToday()).startOf('month');
     const away = Math.round(this.dates.fromMillis(this.currentMonth()).diff(today, 'months').months);
-    this.monthsBefore.set(STRIP_STEP - away);
+    this.monthsBefore.set(MONTHS_PER_STEP - away);
     afterNextRender(() => this.centreCurrentMonth(), { injector: this.injector });
   }
 
@@ -80,7 +80,7 @@ export class MonthBarComponent {
 
     const kept = [...strip.querySelectorAll<HTMLElement>('[data-month]')].at(isAtEnd ? -1 : 0);
     const place = kept?.offsetLeft ?? 0;
-    this.monthsBefore.update((months) => months + (isAtEnd ? -STRIP_STEP : STRIP_STEP));
+    this.monthsBefore.update((months) => months + (isAtEnd ? -MONTHS_PER_STEP : MONTHS_PER_STEP));
     afterNextRender(() => (strip.scrollLeft = scrollLeft + (kept?.offsetLeft ?? 0) - place), {
       injector: this.injector,
     });

@@ -2,7 +2,7 @@ import { Component, computed, inject, input, output } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import type { EventFixture } from '@common/wire/events';
-import { byDay, weekdays, weeksOf } from '../data/month-weeks';
+import { eventsByDay, weekdayNames, weeksOfMonth } from '../data/month-weeks';
 
 /** A month in which the person can choose a day. Days with events are marked. */
 @Component({
@@ -20,9 +20,9 @@ export class MonthViewComponent {
   /** Emits the start of the chosen day. */
   readonly chosen = output<number>();
 
-  protected readonly daysOfWeek = computed(() => weekdays(this.dates));
-  protected readonly weeks = computed(() => weeksOf(this.currentDate(), this.dates));
-  private readonly eventsByDay = computed(() => byDay(this.events(), this.dates));
+  protected readonly daysOfWeek = computed(() => weekdayNames(this.dates));
+  protected readonly weeks = computed(() => weeksOfMonth(this.currentDate(), this.dates));
+  private readonly eventsByDay = computed(() => eventsByDay(this.events(), this.dates));
   protected readonly currentDay = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
   protected readonly today = computed(() => this.dates.fromMillis(this.dates.startOfToday()).toISODate());
 

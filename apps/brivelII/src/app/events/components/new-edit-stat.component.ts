@@ -19,7 +19,7 @@ import { isDeepEqual } from '@common/merge-changes';
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
-import { eventStatData, statKindsOf, statText } from '../data/match-statistics';
+import { eventStatData, statKindsForSport, statTextKey } from '../data/match-statistics';
 import { choosePlayer } from '../events.screens';
 
 /** What the person has done in the form: the changed entry, "delete", or undefined if they have cancelled. */
@@ -44,8 +44,10 @@ export class NewEditStatComponent {
   readonly sportCodeId = input.required<number>();
   readonly finished = output<StatOutcome>();
 
-  protected readonly statText = statText;
-  protected readonly kinds = computed(() => statKindsOf(this.sportCodeId(), this.stat().event?.keyName));
+  protected readonly statText = statTextKey;
+  protected readonly kinds = computed(() =>
+    statKindsForSport(this.sportCodeId(), this.stat().event?.keyName),
+  );
   private readonly kindField = viewChild<string, ElementRef<HTMLElement>>('kind', { read: ElementRef });
   private readonly description = viewChild<unknown, ElementRef<HTMLIonTextareaElement>>('description', {
     read: ElementRef,

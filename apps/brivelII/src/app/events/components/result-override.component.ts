@@ -2,7 +2,7 @@ import { Component, computed, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { ResultOverride } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { LONGEST_SENTENCE } from '../data/platform-result';
+import { MAX_RESULT_TEXT_LENGTH } from '../data/platform-result';
 
 const resultsByOutcome: Record<string, ResultOverride['result'] | undefined> = {
   won: 'win',
@@ -75,7 +75,7 @@ export class ResultOverrideComponent {
    * explanation.
    */
   protected readonly resultFromScores = computed(() => resultsByOutcome[this.outcome() ?? ''] ?? 'win');
-  protected readonly maxSentenceLength = LONGEST_SENTENCE;
+  protected readonly maxSentenceLength = MAX_RESULT_TEXT_LENGTH;
   protected readonly results: ResultOverride['result'][] = ['win', 'lose', 'draw', 'wdraw', 'ldraw', 'tie'];
 
   /**

@@ -12,7 +12,7 @@ import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
-import { resultChange, withChange } from '../data/match-result';
+import { applyResultChange, resultChange } from '../data/match-result';
 import { matchResultForm } from '../events.screens';
 import { MatchStatsListComponent } from './match-stats-list.component';
 import { ResultOverrideComponent } from './result-override.component';
@@ -95,7 +95,7 @@ export class ScoreHolderComponent {
     if (!result) return;
 
     // Somebody else may have changed the result while the form was open.
-    this.event.set(withChange(this.event(), resultChange(before, result)));
+    this.event.set(applyResultChange(this.event(), resultChange(before, result)));
     const isScore = result.homeScore !== before.homeScore || result.awayScore !== before.awayScore;
     this.scoreChange.emit({ prop: isScore ? 'result' : 'statistics' });
   }

@@ -37,7 +37,7 @@ import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventMessagesService } from '../data/event-messages.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { weeksOf } from '../data/month-weeks';
+import { weeksOfMonth } from '../data/month-weeks';
 import { clubSectionsIManage } from '../data/section-calendars';
 import { SectionEventsService } from '../data/section-events.service';
 import { eventModal } from '../events.screens';
@@ -150,7 +150,7 @@ export class SectionEventsListComponent {
       );
       this.section.eventTypes.set(this.isClubFixtures() ? ['Fixture'] : []);
       if (!this.clubCode()) return;
-      this.section.window.set(undefined);
+      this.section.loadedRange.set(undefined);
       untracked(() => void this.loadNow.runLatest());
     });
     effect(() => {
@@ -168,10 +168,10 @@ export class SectionEventsListComponent {
     });
     // The month beside the list shows whole weeks, so load all their days.
     effect(() => {
-      if (this.isMobile || this.isClubFixtures() || !this.section.window()) return;
-      const days = weeksOf(this.month(), this.dates).flat();
+      if (this.isMobile || this.isClubFixtures() || !this.section.loadedRange()) return;
+      const days = weeksOfMonth(this.month(), this.dates).flat();
       const to = this.dates.fromMillis(days.at(-1)?.millis ?? 0).endOf('day');
-      untracked(() => void this.section.reach({ from: days[0]?.millis ?? 0, to: to.toMillis() }));
+      untracked(() => void this.section.loadRange({ from: days[0]?.millis ?? 0, to: to.toMillis() }));
     });
     this.eventUtils.currentDate.pipe(takeUntilDestroyed()).subscribe((mark) => {
       if (!mark || mark.from === 'section' || mark.timestamp === this.currentDate()) return;
@@ -203,7 +203,7 @@ export class SectionEventsListComponent {
     const month = this.dates.fromMillis(this.currentDate()).startOf('month');
     const steps = { plus: month.plus({ months: 1 }), minus: month.minus({ months: 1 }) };
     const target = action === 'set' ? date : steps[action].toMillis();
-    const window = this.section.window();
+    const window = this.section.loadedRange();
     this.activeMoves++;
     try {
       if (window && target > window.to) {
@@ -211,7 +211,7 @@ export class SectionEventsListComponent {
       } else if (window && target < window.from) {
         await this.loadEarlier(target);
       }
-      const loaded = this.section.window();
+      const loaded = this.section.loadedRange();
       if (loaded && (target > loaded.to || target < loaded.from)) return;
       this.setCurrentDay(target);
       await this.waitForRendering();
@@ -239,14 +239,14 @@ export class SectionEventsListComponent {
   protected loadEarlier(until?: number): Promise<void> {
     return this.loadMoreEvents(
       () => this.section.loadEarlier(until),
-      () => this.section.window()?.from,
+      () => this.section.loadedRange()?.from,
     );
   }
 
   protected loadFuture(until?: number): Promise<void> {
     return this.loadMoreEvents(
       () => this.section.loadFuture(until),
-      () => this.section.window()?.to,
+      () => this.section.loadedRange()?.to,
     );
   }
 

@@ -118,12 +118,12 @@ export class SelectionColumnComponent {
   });
   protected readonly rows = computed(() => this.board.rowsOf(this.column()));
   protected readonly hasLoadingFailed = computed(
-    () => this.board.lacksInvited() && !!this.event() && !this.event()?.eventUsersData,
+    () => this.board.hasInvitedError() && !!this.event() && !this.event()?.eventUsersData,
   );
   protected readonly markedIds = computed(
     () => new Set(this.board.selectedInviteUsers().map(({ row }) => row.eventUser.userAccountId)),
   );
-  protected readonly pendingIds = computed(() => this.board.pendingIn(this.column().id));
+  protected readonly pendingIds = computed(() => this.board.memberIdsWithPendingChanges(this.column().id));
   private readonly listItems = computed<ColumnItem[]>(() => {
     const rows = this.rows() ?? [];
     const lists = new Map<string, SelectionRow[]>();

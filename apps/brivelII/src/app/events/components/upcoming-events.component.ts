@@ -43,8 +43,8 @@ import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { LATER, NEAR } from '../data/reach';
-import { type FamilyEvent, hasTeam, slidesOf, upcoming } from '../data/upcoming';
+import { LATER_DAYS, NEAR_DAYS } from '../data/reach';
+import { eventSlides, type FamilyEvent, hasTeam, upcomingFamilyEvents } from '../data/upcoming';
 import { openEventPath, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
 
@@ -117,7 +117,7 @@ export class UpcomingEventsComponent {
   private readonly hasFailed = computed(
     () => this.areLabelsLoaded() === false || this.isFamilyLoaded() === false || !!this.haveEventsFailed(),
   );
-  protected readonly defaultDaysAhead = NEAR;
+  protected readonly defaultDaysAhead = NEAR_DAYS;
   protected readonly expanded = signal(false);
   /** The first and the last slide that are completely visible. On a phone, they are the same. */
   protected readonly visibleSlides = signal({ first: 0, last: 0 });
@@ -144,7 +144,7 @@ export class UpcomingEventsComponent {
     // On a team's page, list only those family members who have an event there.
     const always = team ? [] : this.eventUtils.activeFamilyMembers(me, club);
     const clock = { today: this.today(), now: this.dates.now() };
-    return upcoming(shown, clock, { me, always }, answersFor, this.daysAhead());
+    return upcomingFamilyEvents(shown, clock, { me, always }, answersFor, this.daysAhead());
   });
   /**
    * Events to which a child may be invited as a guest, without being on the team. To know this, the invited people have
@@ -158,7 +158,7 @@ export class UpcomingEventsComponent {
       (event) =>
         isExistingEvent(event) &&
         eventStart(event) >= this.today() &&
-        eventStart(event) < this.today() + LATER * DAY_MS,
+        eventStart(event) < this.today() + LATER_DAYS * DAY_MS,
     );
     return coming
       .slice(0, MAX_CHECKED_EVENTS)
@@ -169,10 +169,11 @@ export class UpcomingEventsComponent {
   });
   /** The names of family members who have no events in the next days, although others have. */
   protected readonly namesWithoutEvents = computed(() => {
-    const { near = [], family = [] } = this.upcoming() ?? {};
+    const { nearEvents = [], family = [] } = this.upcoming() ?? {};
     const isBusy = ({ userAccountId }: { userAccountId: number }) =>
-      near.some(({ people }) => people.some(({ person }) => person.userAccountId === userAccountId));
-    const free = near.length && !this.isFamilyMissing() ? family.filter((person) => !isBusy(person)) : [];
+      nearEvents.some(({ people }) => people.some(({ person }) => person.userAccountId === userAccountId));
+    const free =
+      nearEvents.length && !this.isFamilyMissing() ? family.filter((person) => !isBusy(person)) : [];
     return new Intl.ListFormat(this.language.locale()).format(free.map(({ firstName }) => firstName));
   });
   /** Whether to show an error, because there are no events and something couldn't be loaded. */
@@ -189,11 +190,11 @@ export class UpcomingEventsComponent {
       !this.hasFailed() &&
       this.eventRights.isManager() &&
       Date.now() - this.currentClub().createdDateTimestamp < WEEK_MS &&
-      !this.upcoming()?.near.some(({ event }) => !isDemoEvent(event)) &&
+      !this.upcoming()?.nearEvents.some(({ event }) => !isDemoEvent(event)) &&
       !this.soonEventCount(),
   );
   private readonly soonEvents = computed(() => {
-    const until = this.today() + (this.daysAhead() ?? NEAR) * DAY_MS;
+    const until = this.today() + (this.daysAhead() ?? NEAR_DAYS) * DAY_MS;
     const isSoon = (event: EventFixture) => eventStart(event) >= this.today() && eventStart(event) < until;
     return (this.allEvents() ?? []).filter(
       (event) =>
@@ -232,7 +233,7 @@ export class UpcomingEventsComponent {
    * neighbours.
    */
   protected readonly shownEvents = computed(() => {
-    const near = this.upcoming()?.near ?? [];
+    const near = this.upcoming()?.nearEvents ?? [];
     const shown = this.expanded() || this.noCap() ? near : near.slice(0, MAX_COLLAPSED_EVENTS);
     const joins = (index: number) => !!shown[index]?.isSettled && !!shown[index + 1]?.isSettled;
     return shown.map((entry, index) => ({
@@ -259,11 +260,11 @@ export class UpcomingEventsComponent {
   protected readonly hiddenEventCount = computed(() =>
     this.expanded() || this.noCap()
       ? 0
-      : Math.max(0, (this.upcoming()?.near.length ?? 0) - MAX_COLLAPSED_EVENTS),
+      : Math.max(0, (this.upcoming()?.nearEvents.length ?? 0) - MAX_COLLAPSED_EVENTS),
   );
 
   protected readonly slides = computed(() =>
-    slidesOf((this.clubEvents() ?? []).filter(isExistingEvent), this.today()),
+    eventSlides((this.clubEvents() ?? []).filter(isExistingEvent), this.today()),
   );
   protected readonly title = computed(() => {
     const { slides, first } = this.slides();
@@ -273,7 +274,7 @@ export class UpcomingEventsComponent {
 
   /** The teams to name beside later events, to distinguish two trainings on the same evening. */
   protected readonly teams = computed(() => {
-    const later = this.upcoming()?.later ?? [];
+    const later = this.upcoming()?.laterEvents ?? [];
     const ids = new Set(later.map(({ event }) => event.contactLabelIds[0]));
     const labels = this.eventRights.allLabels() ?? [];
     return ids.size > 1 ? labels.filter(({ contactLabelId }) => ids.has(contactLabelId)) : [];

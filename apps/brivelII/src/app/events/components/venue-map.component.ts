@@ -14,7 +14,7 @@ import type { EventVenue } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService, type GoogleMaps } from '../data/event-fixture.service';
-import type { Position } from '../data/venue-address';
+import type { Coordinates } from '../data/venue-address';
 
 interface LatLng {
   lat(): number;
@@ -64,7 +64,7 @@ export class VenueMapComponent {
 
   /** The venue to show. It must have coordinates. */
   readonly venue = input.required<EventVenue>();
-  readonly moved = output<Position>();
+  readonly moved = output<Coordinates>();
 
   protected readonly usesGoogleMaps = !!Environment.googleMapsApiKey;
   protected readonly hasImageFailed = signal(false);

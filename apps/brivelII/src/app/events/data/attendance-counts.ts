@@ -3,7 +3,7 @@ import { isPaymentExpected } from '@common/invoices';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoices';
 import type { InviteSummary } from './invite-summary';
-import { answerIn } from './invited';
+import { answerOrTicket } from './invited';
 import { isPlayer } from './invitee-lists';
 
 /** How many people are invited to an event, are going, have paid and so on. */
@@ -29,7 +29,7 @@ export function countAttendance(event: EventFixture, summary: InviteSummary): At
   const invited = [...summary.invited, ...summary.missing];
   const countAnswers = (answer: ResponseType) =>
     invited.filter((user) => currentResponse(user) === answer).length;
-  const unansweredCount = invited.filter((user) => !answerIn(event, user)).length;
+  const unansweredCount = invited.filter((user) => !answerOrTicket(event, user)).length;
   const isMatch = event.eventType === 'Fixture';
   // Only players count as selected for a match, not helpers such as drivers. The team sheet does the same.
   const selectedCount = invited.filter((user) => isSelected(user) && (!isMatch || isPlayer(user))).length;

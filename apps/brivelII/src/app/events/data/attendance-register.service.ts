@@ -20,7 +20,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { InviteNewsService } from './invite-news.service';
-import { followNewcomers } from './newcomers';
+import { reloadInvitedWhenMembersJoin } from './newcomers';
 
 export type RegisterSort = 'availabilityName' | 'lastNameFirstName';
 
@@ -173,7 +173,7 @@ export class AttendanceRegisterService {
   );
 
   constructor() {
-    followNewcomers(this.registerEvents);
+    reloadInvitedWhenMembersJoin(this.registerEvents);
     this.keepSentCheckInsVisible();
     this.reloadChangedCheckIns();
     this.rememberMarksOfOthers();
@@ -322,7 +322,7 @@ export class AttendanceRegisterService {
     try {
       const isSaved = await this.saveMark(row, isMarked, isSignOut);
       if (isSaved) {
-        this.news.soon(row.eventUser.eventFixtureId);
+        this.news.refreshOthersSoon(row.eventUser.eventFixtureId);
       }
       return isSaved;
     } finally {

@@ -7,7 +7,7 @@ import { describe, expect, it } from 'vitest';
 import { calendarRows, firstEventRowFrom } from './calendar-rows';
 import { eventsOfMember } from './member-calendar';
 import { stripMonths } from './month-strip';
-import { byDay, weeksOf } from './month-weeks';
+import { eventsByDay, weeksOfMonth } from './month-weeks';
 
 describe.each(['Europe/London', 'Pacific/Auckland', 'America/New_York'])('in %s', (zone) => {
   const setUp = () => {
@@ -43,14 +43,14 @@ describe.each(['Europe/London', 'Pacific/Auckland', 'America/New_York'])('in %s'
   it('has every day of a month once, also when the clocks change', () => {
     const { dates, at, events } = setUp();
     for (const month of ['2026-03', '2026-04', '2026-10', '2026-11', '2027-02']) {
-      const weeks = weeksOf(at(`${month}-15`), dates);
+      const weeks = weeksOfMonth(at(`${month}-15`), dates);
       const own = weeks.flat().filter(({ previous, next }) => !previous && !next);
       expect(own.map(({ date }) => date)).toEqual(
         Array.from({ length: dates.fromISO(month).daysInMonth ?? 0 }, (_, index) => index + 1),
       );
       expect(weeks.every((week) => week.length === 7)).toBe(true);
     }
-    const days = byDay(events('2026-10-25T00:30', '2026-10-25T23:30', '2026-10-26T00:00'), dates);
+    const days = eventsByDay(events('2026-10-25T00:30', '2026-10-25T23:30', '2026-10-26T00:00'), dates);
     expect([...days].map(([day, { length }]) => `${day} ${length}`)).toEqual([
       '2026-10-25 2',
       '2026-10-26 1',

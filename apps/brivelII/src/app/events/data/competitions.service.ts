@@ -19,7 +19,7 @@ import type { Reply, Request } from '@common/wire/wire';
 import { auditTime, combineLatest, filter, firstValueFrom, map, type Observable } from 'rxjs';
 import { leagueTable } from '../events.screens';
 import { EventUserMapService } from './event-user-map.service';
-import { grabAddress, leagueAddress, readHockeyTable, readLeague } from './league-pages';
+import { hockeyTableAddress, leagueAddress, parseHockeyTable, parseLeaguePages } from './league-pages';
 
 const STORED_COMPETITIONS_VALID_MS = DAY_MS;
 /** Calls within this time share one request. */
@@ -167,9 +167,9 @@ export class CompetitionsService {
   }
 
   private async loadLeaguePages(flId: string) {
-    const hockeyAddress = grabAddress(flId);
+    const hockeyAddress = hockeyTableAddress(flId);
     const page = await firstValueFrom(this.http.absoluteGetText(hockeyAddress ?? leagueAddress(flId)));
-    return hockeyAddress ? readHockeyTable(page) : readLeague(page);
+    return hockeyAddress ? parseHockeyTable(page) : parseLeaguePages(page);
   }
 
   private async loadOrReportFailure(load: () => Promise<void>): Promise<void> {

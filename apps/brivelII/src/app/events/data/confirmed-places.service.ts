@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { MINUTE_MS } from '@common/time';
 import type { EventFixture, EventUser, EventUserRequest } from '@common/wire/events';
-import { putUser } from './invited';
+import { replaceOrAddUser } from './invited';
 
 /** How long this service remembers what the server has confirmed. No request is answered later than that. */
 const KEPT_FOR_MS = MINUTE_MS;
@@ -32,7 +32,7 @@ export class ConfirmedPlacesService {
 
   /** Updates a list of invited people with what the server has confirmed since the list was requested. */
   applyToInvited(eventFixtureId: number, invited: EventUser[], requestedAt: number): EventUser[] {
-    return this.placesConfirmedSince(eventFixtureId, requestedAt).reduce(putUser, invited);
+    return this.placesConfirmedSince(eventFixtureId, requestedAt).reduce(replaceOrAddUser, invited);
   }
 
   /** Updates an event with what the server has confirmed about the signed-in person since the event was requested. */

@@ -112,7 +112,7 @@ export class EventFeesService {
     return productSentence(event, products, {
       seasons: this.allClubSeasons(),
       currentSeason: this.currentSeason(),
-      price: withPrices ? (amount, currency) => this.money.format(amount, currency) : undefined,
+      formatPrice: withPrices ? (amount, currency) => this.money.format(amount, currency) : undefined,
       notFound: this.language.text('events.products.notFound'),
     });
   }

@@ -35,7 +35,7 @@ import { type CalendarFilter, filterEvents, SHOW_ALL_EVENTS } from './calendar-f
 import { EventFixtureService } from './event-fixture.service';
 import { inCalendarOrder } from './event-order';
 import { withTimesOnStartDay } from './event-times';
-import { annotate, type InviteSummary, summarise } from './invite-summary';
+import { type InviteSummary, summariseInvited, withMemberDetails } from './invite-summary';
 import * as order from './invitee-order';
 
 /** The day that a calendar shows. The other calendars then show the same day. */
@@ -204,15 +204,15 @@ export class EventFixtureUtilsService {
     const findMember = (id: number) =>
       membersById ? membersById.get(id) : this.addressBook.getContactSync(id, isLargeSocial);
     const currentLabels = this.contactLabels?.filter(isLive);
-    const annotated = annotate(event, invited, {
-      find: findMember,
+    const annotated = withMemberDetails(event, invited, {
+      findMember,
       labels: currentLabels && labelsById(currentLabels),
-      partName: (userType) => this.eventRoleName(userType),
+      eventRoleName: (userType) => this.eventRoleName(userType),
       addressBookId,
       withAges,
       cutOffDate: this.currentClub.registrationSettings?.juniorCutOffDate,
     });
-    return summarise(annotated, showGuardians);
+    return summariseInvited(annotated, showGuardians);
   }
 
   /** The translated name of a role in an event, such as "captain". */

@@ -23,8 +23,8 @@ import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
 import type { Reply, Request } from '@common/wire/wire';
 import { EventSync } from './event-sync';
 import { InviteNewsService } from './invite-news.service';
-import { fillUsers, putUser, withInvited, withInvoices, withOtherSelections } from './invited';
-import { isAnswer } from './pending-answers.service';
+import { replaceOrAddUser, updateUsers, withInvited, withInvoices, withOtherSelections } from './invited';
+import { isAnswerMethod } from './pending-answers.service';
 
 /** Within this time, the invited people of an event are loaded only once. */
 const INVITED_VALID_MS = 3000;
@@ -381,13 +381,15 @@ export abstract class EventInvitees extends EventSync {
     const event = this.findStoredEvent(eventFixtureId);
     const users = event?.eventUsersData?.data;
     if (!users) return;
-    const changedUsers = Array.isArray(changes) ? fillUsers(users, changes) : putUser(users, changes);
+    const changedUsers = Array.isArray(changes)
+      ? updateUsers(users, changes)
+      : replaceOrAddUser(users, changes);
     await this.storeInvited([[eventFixtureId, changedUsers]]);
   }
 
   /** Makes the other members' devices load the invited people again. */
   pushEventUpdate(eventFixtureId: number): void {
-    this.news.now(eventFixtureId);
+    this.news.refreshOthersNow(eventFixtureId);
   }
 
   /** Stores what the server says about a person at an event, such as a new answer. */
@@ -400,7 +402,7 @@ export abstract class EventInvitees extends EventSync {
     const invited = event.eventUsersData?.data;
     const isSignedInPerson = userAccountId === this.account.getCurrentUser().userAccountId;
     if (invited) {
-      await this.storeInvited([[eventFixtureId, putUser(invited, eventUser)]]);
+      await this.storeInvited([[eventFixtureId, replaceOrAddUser(invited, eventUser)]]);
     } else if (isSignedInPerson) {
       await this.mergeEvents([{ ...event, eventUserStatus: eventUser }], { knownOnly: true });
     }
@@ -412,7 +414,7 @@ export abstract class EventInvitees extends EventSync {
     errorTitle?: string,
   ): Promise<EventUser | null> {
     try {
-      const eventUser = await this.pendingAnswers.send(method, fields, this.storeEventUser);
+      const eventUser = await this.pendingAnswers.sendAnswer(method, fields, this.storeEventUser);
       // Store the answer at once, because many people then put the phone away.
       void this.store.save();
       return eventUser;
@@ -453,7 +455,7 @@ export abstract class EventInvitees extends EventSync {
     const person = fields as Request<M> & EventUserRequest;
     const isRemoval = method === 'removeEventFixtureUser';
     const storeResult = isRemoval ? () => this.removeInvited(person) : this.storeEventUser;
-    if (isAnswer(method)) return this.pendingAnswers.send(method, person, storeResult, options);
+    if (isAnswerMethod(method)) return this.pendingAnswers.sendAnswer(method, person, storeResult, options);
 
     const answer = await this.wss.request(method, fields, options);
     const { eventUser } = answer as unknown as { eventUser: EventUser };

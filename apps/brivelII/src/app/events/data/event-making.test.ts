@@ -26,12 +26,12 @@ import {
 import { roleOfUserType, roleOptions, userTypeFor } from './event-roles';
 import { changeForOtherEvent, fieldsToSend } from './event-saving';
 import { eventTable, invitedPeopleTable } from './event-tables';
-import { deadlineOf, toDeadline, withDurations } from './lead-times';
-import { blankEvent, defaultDate } from './new-events';
-import { noteMarkup, noteText } from './note-text';
+import { answerDeadlineOf, deadlineInMs, withReminderDurations } from './lead-times';
+import { blankEvent, nextSaturday } from './new-events';
+import { notesAsMarkup, notesAsText } from './note-text';
 import { productSentence } from './product-sentence';
 import { movesToSeason } from './season-move';
-import { searchText } from './venue-address';
+import { venueSearchText } from './venue-address';
 
 let dates: DateTimeService;
 const at = (text: string) => dates.fromISO(text).toMillis();
@@ -48,7 +48,7 @@ it.each([
   ['from a Friday', '2026-06-12T23:30', '2026-06-13'],
   ['over the end of summer time', '2026-10-25T12:00', '2026-10-31'],
 ])('suggests the coming Saturday for a new event: %s', (_, now, saturday) => {
-  expect(defaultDate(dates.fromISO(now))).toBe(at(`${saturday}T00:00`));
+  expect(nextSaturday(dates.fromISO(now))).toBe(at(`${saturday}T00:00`));
 });
 
 it('takes the person’s own settings for answers, but the club’s setting for check-in', () => {
@@ -333,7 +333,7 @@ it('describes what an event sells', () => {
       seasons,
       currentSeason: seasons[1],
       notFound: 'gone',
-      price,
+      formatPrice: price,
     });
   expect(sentence([1, 2])).toBe('Adult Ticket, U12 Match Fee (2022/23)');
   expect(sentence([1], (amount) => `£${amount}`)).toBe('Adult Ticket - £5, £3');
@@ -405,20 +405,24 @@ it('begins the weeks on Monday, and marks past days', () => {
 });
 
 it('stores deadlines and reminders as durations before the start', () => {
-  expect(deadlineOf({ responseOptions: { availabilityDeadline: 2 * DAY_MS } })).toEqual({
+  expect(answerDeadlineOf({ responseOptions: { availabilityDeadline: 2 * DAY_MS } })).toEqual({
     count: 2,
     unit: DAY_MS,
   });
-  expect(deadlineOf({ responseOptions: { availabilityDeadline: 1.5 * DAY_MS } })).toMatchObject({
+  expect(answerDeadlineOf({ responseOptions: { availabilityDeadline: 1.5 * DAY_MS } })).toMatchObject({
     count: 36,
   });
-  expect(deadlineOf({ responseOptions: { availabilityDeadline: -1 } })).toBeUndefined();
-  expect([toDeadline({ count: 2, unit: DAY_MS }), toDeadline({ count: 0, unit: DAY_MS })]).toEqual([
+  expect(answerDeadlineOf({ responseOptions: { availabilityDeadline: -1 } })).toBeUndefined();
+  expect([deadlineInMs({ count: 2, unit: DAY_MS }), deadlineInMs({ count: 0, unit: DAY_MS })]).toEqual([
     2 * DAY_MS,
     undefined,
   ]);
   const event = match();
-  const reminded = withDurations({ ...event, firstPrompt: event.startDate - DAY_MS, finalPrompt: -1 });
+  const reminded = withReminderDurations({
+    ...event,
+    firstPrompt: event.startDate - DAY_MS,
+    finalPrompt: -1,
+  });
   expect(reminded).toMatchObject({ firstPromptDuration: DAY_MS, finalPromptDuration: 0 });
 });
 
@@ -431,8 +435,8 @@ it('reads a role in an event and the right to manage it from one word', () => {
 });
 
 it('converts notes from plain text to markup and back', () => {
-  expect(noteText('<p>Park &amp; ride</p><p>Gate 2<br>left</p>')).toBe('Park & ride\nGate 2\nleft');
-  expect(noteText(noteMarkup('1 < 2\n<b>no</b>'))).toBe('1 < 2\n<b>no</b>');
+  expect(notesAsText('<p>Park &amp; ride</p><p>Gate 2<br>left</p>')).toBe('Park & ride\nGate 2\nleft');
+  expect(notesAsText(notesAsMarkup('1 < 2\n<b>no</b>'))).toBe('1 < 2\n<b>no</b>');
 });
 
 it.each([
@@ -442,7 +446,7 @@ it.each([
   ['England', ' ', 'The Green', undefined],
 ])('searches for a venue in %s by "%s"', (country, postCode, venueName, text) => {
   const venue = { country, postCode, venueName, address1: '1 Lane', address2: '', city: 'Dublin', state: '' };
-  expect(searchText(venue as EventVenue, !!venueName)).toBe(text);
+  expect(venueSearchText(venue as EventVenue, !!venueName)).toBe(text);
 });
 
 it('stores only web addresses with a competition', () => {

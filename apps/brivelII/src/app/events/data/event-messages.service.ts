@@ -26,7 +26,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { eventTable, invitedPeopleTable } from './event-tables';
-import { answerIn } from './invited';
+import { answerOrTicket } from './invited';
 
 /** A list of an event's people, such as those with the same answer. */
 export type InviteList =
@@ -151,8 +151,8 @@ export class EventMessagesService {
   /** Writes to all invited people, or to those with a certain answer, as the person chooses. */
   async messageInvited(event: EventFixture, invited: readonly EventUser[]): Promise<void> {
     const groups: [InviteList, readonly EventUser[]][] = [
-      ['unknown', invited.filter((user) => !answerIn(event, user))],
-      ['available', invited.filter((user) => answerIn(event, user) === 'Yes')],
+      ['unknown', invited.filter((user) => !answerOrTicket(event, user))],
+      ['available', invited.filter((user) => answerOrTicket(event, user) === 'Yes')],
       ['selected', invited.filter(isSelected)],
     ];
     const usefulGroups = groups.filter(([, people]) => people.length && people.length < invited.length);

@@ -207,7 +207,7 @@ export class EventSelectionService {
 
   /** Publishes the draft team, after two questions. */
   async setLive(): Promise<void> {
-    const invited = await this.view.invited();
+    const invited = await this.view.loadInvited();
     // Without all invited people, some players would be missing in the list and stay in the draft.
     if (!invited) return;
 
@@ -270,7 +270,7 @@ export class EventSelectionService {
   debounceChanges(): void {
     const { eventFixtureId } = this.view.event() ?? {};
     if (eventFixtureId) {
-      this.news.afterSeries(eventFixtureId);
+      this.news.refreshOthersAfterSeries(eventFixtureId);
     }
   }
 

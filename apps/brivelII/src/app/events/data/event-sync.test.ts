@@ -17,7 +17,7 @@ import { RequestDispatcher } from '../../../../../server/src/request-dispatcher'
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
-import { answerIn } from './invited';
+import { answerOrTicket } from './invited';
 import { TeamsheetService } from './teamsheet.service';
 
 const manager = 'Maëlle Kowalczyk';
@@ -210,7 +210,7 @@ it('keeps what others change in an event while somebody answers a question about
   device.world.push('saveEvent', 'saltmarsh', { eventFixture: told(changed) });
   await vi.advanceTimersByTimeAsync(100);
 
-  expect(await TestBed.inject(TeamsheetService).makeDraft(seen, true)).toBe(true);
+  expect(await TestBed.inject(TeamsheetService).setDraft(seen, true)).toBe(true);
   await service.changeOptions(seen, { responseOptions: { cancelledMessage: 'Frost' } });
   expect(calendarOf(device.world, 'saltmarsh').events.get(seen.eventFixtureId)).toMatchObject({
     publishOptions: { ...changed.publishOptions, draftEvent: true },
@@ -224,7 +224,7 @@ it('ignores answers for the old day once the person has moved a match themselves
   await service.getInviteData(eventFixtureId);
   const answered = () => {
     const event = service.findEvent(eventFixtureId);
-    return event?.eventUsersData?.data.filter((user) => answerIn(event, user)).length;
+    return event?.eventUsersData?.data.filter((user) => answerOrTicket(event, user)).length;
   };
   expect(answered()).toBeGreaterThan(0);
   const updateFields = { startDate: startDate + 7 * DAY_MS };

@@ -42,8 +42,8 @@ import { ConfirmedPlacesService } from './confirmed-places.service';
 import { EventUserMapService } from './event-user-map.service';
 import { isWithheld } from './merge-events';
 import { PendingAnswersService } from './pending-answers.service';
-import { REACH } from './reach';
-import { type Merge, StoredEventsService } from './stored-events.service';
+import { CALENDAR_PAST_MS } from './reach';
+import { type MergeOptions, StoredEventsService } from './stored-events.service';
 
 /** How long the app waits before it loads anything in advance, so that the first page appears sooner. */
 const PRELOAD_DELAY_MS = 2000;
@@ -102,10 +102,10 @@ export abstract class EventSync {
   readonly comingEvents: Observable<EventFixture[] | undefined> = combineLatest([
     this.calendar,
     this.storedEvents.comingWeeks,
-    this.pendingAnswers.answers,
+    this.pendingAnswers.changesByEvent,
   ]).pipe(
     map(([allEvents, nextEvents]) => {
-      return allEvents ?? nextEvents?.map((event) => this.pendingAnswers.inEvent(event));
+      return allEvents ?? nextEvents?.map((event) => this.pendingAnswers.applyToEvent(event));
     }),
   );
   /** True if the server has refused to send the events, and none are stored on the device. */
@@ -114,12 +114,14 @@ export abstract class EventSync {
   readonly eventsLoadedReady = this.areStoredEventsRead.pipe(distinctUntilChanged());
 
   constructor() {
-    combineLatest([this.storedEvents.events, this.pendingAnswers.answers]).subscribe(([events, answers]) => {
-      const hasPendingAnswers = answers.size > 0;
-      this.calendar.next(
-        hasPendingAnswers ? events?.map((event) => this.pendingAnswers.inEvent(event)) : events,
-      );
-    });
+    combineLatest([this.storedEvents.events, this.pendingAnswers.changesByEvent]).subscribe(
+      ([events, answers]) => {
+        const hasPendingAnswers = answers.size > 0;
+        this.calendar.next(
+          hasPendingAnswers ? events?.map((event) => this.pendingAnswers.applyToEvent(event)) : events,
+        );
+      },
+    );
     this.store.clubIsLoaded.subscribe((isLoaded) => {
       this.areStoredEventsRead.next(false);
       if (isLoaded) {
@@ -166,14 +168,16 @@ export abstract class EventSync {
   /** Loads events again after answers from before a restart of the app were sent. */
   private reloadAnsweredEvents(): void {
     // The answers are sent one after another, so load the results once for all of them.
-    this.pendingAnswers.settled.pipe(debounceTime(SENT_ANSWERS_DELAY_MS)).subscribe((sentAnswers = []) => {
-      const eventIds = new Set(sentAnswers.map(({ eventFixtureId }) => eventFixtureId));
-      if (!eventIds.size) return;
+    this.pendingAnswers.sentInBackground
+      .pipe(debounceTime(SENT_ANSWERS_DELAY_MS))
+      .subscribe((sentAnswers = []) => {
+        const eventIds = new Set(sentAnswers.map(({ eventFixtureId }) => eventFixtureId));
+        if (!eventIds.size) return;
 
-      const reloading = Promise.all([...eventIds].map((id) => this.reloadEvent(id)));
-      const forgetAnswers = () => this.pendingAnswers.forget(sentAnswers);
-      runInBackground(reloading.finally(forgetAnswers), 'The calendar');
-    });
+        const reloading = Promise.all([...eventIds].map((id) => this.reloadEvent(id)));
+        const forgetAnswers = () => this.pendingAnswers.removeSentInBackground(sentAnswers);
+        runInBackground(reloading.finally(forgetAnswers), 'The calendar');
+      });
   }
 
   /** The current value of `viewEvents`, or an empty list until the events are loaded. */
@@ -208,7 +212,7 @@ export abstract class EventSync {
     this.lastSync = undefined;
     if (time !== undefined) return this.wsEventFixtures(time);
     const replacesCalendar = true;
-    return this.startSync(Date.now() - REACH, replacesCalendar);
+    return this.startSync(Date.now() - CALENDAR_PAST_MS, replacesCalendar);
   }
 
   /**
@@ -216,14 +220,14 @@ export abstract class EventSync {
    * or false if that fails.
    */
   async searchEarlier(years = 1): Promise<number | false> {
-    if (this.isPuppet || !this.storedEvents.isKnown) return false;
+    if (this.isPuppet || !this.storedEvents.isLoaded) return false;
 
-    const syncTimestamp = Date.now() - REACH - years * YEAR_MS;
+    const syncTimestamp = Date.now() - CALENDAR_PAST_MS - years * YEAR_MS;
     try {
       const { eventFixtures } = await this.wss.request('syncEvents', { syncTimestamp });
-      const isMissing = ({ eventFixtureId }: EventFixture) => !this.storedEvents.get(eventFixtureId);
+      const isMissing = ({ eventFixtureId }: EventFixture) => !this.storedEvents.findById(eventFixtureId);
       const earlierEvents = eventFixtures.filter((event) => isExistingEvent(event) && isMissing(event));
-      await this.storedEvents.addEarlier(earlierEvents);
+      await this.storedEvents.addPastEvents(earlierEvents);
       return earlierEvents.length;
     } catch (error) {
       return this.reportUnexpectedError(error);
@@ -246,7 +250,7 @@ export abstract class EventSync {
       this.eventUserMap.getClubCalendarEvents(),
       this.loadIfNeeded(eventFixtureId, forceReload, isOfOtherClub),
       this.viewEvents,
-      this.pendingAnswers.answers,
+      this.pendingAnswers.changesByEvent,
     ]).pipe(
       map(([clubEvents, loadedEvent]) => {
         const event = this.findEvent(eventFixtureId, clubEvents);
@@ -277,8 +281,8 @@ export abstract class EventSync {
       switchMap(() => calendarChanges.pipe(map(hasLeftCalendar), distinctUntilChanged())),
       switchMap((hasLeft, index): Observable<LoadedEvent> => {
         const canUseStored = !forceReload && !this.isPuppet && !!this.findEvent(eventFixtureId);
-        const isKnown = index > 0 || canUseStored;
-        if (isOfOtherClub || (isKnown && !hasLeft)) return of(null);
+        const isLoaded = index > 0 || canUseStored;
+        if (isOfOtherClub || (isLoaded && !hasLeft)) return of(null);
 
         // The person may still see an event that has left their own calendar, so ask the server.
         const validFor = hasLeft ? 0 : EVENT_VALID_MS;
@@ -314,8 +318,8 @@ export abstract class EventSync {
   }
 
   /** Updates the calendar with events that arrived together with something else. */
-  mergeEvents(events: readonly EventFixture[], options?: Merge): Promise<void> {
-    return this.storedEvents.merge(events, options);
+  mergeEvents(events: readonly EventFixture[], options?: MergeOptions): Promise<void> {
+    return this.storedEvents.mergeEvents(events, options);
   }
 
   abstract getInviteData(eventFixtureId: number, forceReload?: boolean, isOpened?: boolean): Promise<boolean>;
@@ -327,7 +331,7 @@ export abstract class EventSync {
     clubEvents = this.eventUserMap.clubCalendarEvents,
   ): EventFixture | undefined {
     const event = this.findStoredEvent(eventFixtureId, clubEvents);
-    return event && this.pendingAnswers.inEvent(event);
+    return event && this.pendingAnswers.applyToEvent(event);
   }
 
   /** The event without answers that are still being sent, because those are never stored. */
@@ -335,7 +339,7 @@ export abstract class EventSync {
     eventFixtureId: number,
     clubEvents = this.eventUserMap.clubCalendarEvents,
   ): EventFixture | undefined {
-    const ownEvent = this.storedEvents.get(eventFixtureId);
+    const ownEvent = this.storedEvents.findById(eventFixtureId);
     const isInOwnCalendar = ownEvent && !isWithheld(ownEvent);
     return isInOwnCalendar ? ownEvent : (clubEvents.get(eventFixtureId) ?? ownEvent);
   }
@@ -363,7 +367,7 @@ export abstract class EventSync {
       }
       const hasChangedClub = club !== this.clubs.getCurrentClub().club;
       if (hasChangedClub) return;
-      await this.storedEvents.load();
+      await this.storedEvents.loadCalendar();
     }
     this.areStoredEventsRead.next(true);
     await this.wsEventFixtures();
@@ -374,7 +378,7 @@ export abstract class EventSync {
     const yesterday = Date.now() - DAY_MS;
     const isFamilyInvited = ({ eventUsersData, eventUserStatus }: EventFixture) =>
       !!eventUsersData || !!eventUserStatus;
-    return this.storedEvents.list
+    return this.storedEvents.currentEvents
       .filter((event) => isFamilyInvited(event) && isExistingEvent(event) && event.startDate > yesterday)
       .slice(0, NEXT_EVENTS_COUNT);
   }
@@ -408,7 +412,7 @@ export abstract class EventSync {
       eventType === 'Fixture' && startDate > weekAgo && startDate <= yesterday;
     const lacksInvited = ({ eventUserStatus, eventUsersData }: EventFixture) =>
       !!eventUserStatus && !eventUsersData;
-    return this.storedEvents.list
+    return this.storedEvents.currentEvents
       .filter((event) => isRecentMatch(event) && lacksInvited(event) && isExistingEvent(event))
       .slice(-RECENT_MATCHES_COUNT);
   }
@@ -431,15 +435,15 @@ export abstract class EventSync {
 
       if (isWaiting(this.account.getCurrentUser())) {
         // People whom the club has yet to accept have no events.
-        if (!this.storedEvents.isKnown) {
-          await this.storedEvents.replace([]);
+        if (!this.storedEvents.isLoaded) {
+          await this.storedEvents.replaceCalendar([]);
         }
         return false;
       }
       return await this.loadChangedEvents(time, replacesCalendar);
     } catch (error) {
       const isRefused = error instanceof RequestError && error.reason === 'refused';
-      if (isRefused && !this.storedEvents.isKnown) {
+      if (isRefused && !this.storedEvents.isLoaded) {
         runInBackground(this.explainRefusal(), 'The calendar');
       }
       return this.reportUnexpectedError(error);
@@ -453,13 +457,14 @@ export abstract class EventSync {
     const lastSyncAt = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
     if (hasChangedClub()) return false;
 
-    const { isKnown } = this.storedEvents;
-    const knownUntil = lastSyncAt && isKnown ? this.lastKnownChange(lastSyncAt) : Date.now() - REACH;
-    const isTimeAllowed = isKnown || replacesCalendar;
+    const { isLoaded } = this.storedEvents;
+    const knownUntil =
+      lastSyncAt && isLoaded ? this.lastKnownChange(lastSyncAt) : Date.now() - CALENDAR_PAST_MS;
+    const isTimeAllowed = isLoaded || replacesCalendar;
     const syncTimestamp = isTimeAllowed ? (time ?? knownUntil) : knownUntil;
     const requestedAt = Date.now();
     const events = await this.requestChangedEvents(syncTimestamp, requestedAt);
-    if (!isKnown && this.storedEvents.showComingWeeks(events)) {
+    if (!isLoaded && this.storedEvents.publishComingWeeks(events)) {
       await this.firstView.waitBeforeLongLists();
     }
     if (hasChangedClub()) return false;
@@ -467,8 +472,8 @@ export abstract class EventSync {
     const eventsWithInvited = events.filter(({ eventFixtureId }) =>
       this.eventUserMap.hasUsers(eventFixtureId),
     );
-    if (replacesCalendar || !isKnown) {
-      await this.storedEvents.replace(events);
+    if (replacesCalendar || !isLoaded) {
+      await this.storedEvents.replaceCalendar(events);
     } else {
       await this.mergeEvents(events);
     }
@@ -509,7 +514,7 @@ export abstract class EventSync {
     if (hasChangedClub) return;
 
     if (isWaiting(user)) {
-      await this.storedEvents.replace([]);
+      await this.storedEvents.replaceCalendar([]);
     } else {
       this.hasSyncFailed.next(true);
     }
@@ -520,7 +525,7 @@ export abstract class EventSync {
    * event, which comes from the server. A pushed event may be newer than the last sync. Then the time of the sync counts.
    */
   private lastKnownChange(lastSyncAt: number): number {
-    const newestChange = Math.max(0, ...this.storedEvents.list.map(({ editedDate }) => editedDate));
+    const newestChange = Math.max(0, ...this.storedEvents.currentEvents.map(({ editedDate }) => editedDate));
     return newestChange ? Math.min(newestChange, lastSyncAt) : lastSyncAt;
   }
 

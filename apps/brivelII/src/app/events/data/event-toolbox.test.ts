@@ -15,7 +15,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventMessagesService } from './event-messages.service';
 import { withTimesOnStartDay } from './event-times';
-import { annotate, summarise } from './invite-summary';
+import { summariseInvited, withMemberDetails } from './invite-summary';
 import { type InviteeRow, sortListData, sortListDataPaidResponse } from './invitee-order';
 
 const london = (text: string) => TestBed.inject(DateTimeService).fromISO(text).toMillis();
@@ -97,7 +97,10 @@ describe('the invited people of an event', () => {
   const summary = (of: EventFixture, users: EventUser[], showGuardians = true) => {
     const find = (id: number) => people.find(({ userAccountId }) => userAccountId === id);
     const partName = (part: string) => part.toUpperCase();
-    return summarise(annotate(of, users, { find, labels, partName, addressBookId: 9 }), showGuardians);
+    return summariseInvited(
+      withMemberDetails(of, users, { findMember: find, labels, eventRoleName: partName, addressBookId: 9 }),
+      showGuardians,
+    );
   };
 
   it('are listed with their role, without people who have left or only bring their child', () => {

@@ -2,36 +2,36 @@ import { inject, Injectable } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { map, type Observable } from 'rxjs';
-import { inPlaceOf } from './merge-events';
+import { mergeNewerEvent } from './merge-events';
 
-const noUsers: ReadonlyMap<number, EventUser[]> = new Map();
-const noEvents: ReadonlyMap<number, EventFixture> = new Map();
+const emptyInvitedMap: ReadonlyMap<number, EventUser[]> = new Map();
+const emptyEventMap: ReadonlyMap<number, EventFixture> = new Map();
 
 /**
- * Everything that was loaded for the current club, by the event's id: the invited people, and all events, including
- * those outside the person's own calendar. Each change creates a new map.
+ * The invited people and the events that were loaded for the current club, by the event's id. This includes events
+ * outside the person's own calendar. Each change creates a new map.
  */
 @Injectable({ providedIn: 'root' })
 export class EventUserMapService {
   private readonly clubs = inject(ClubService);
-  private readonly users = this.clubs.createClubState<ReadonlyMap<number, EventUser[]>>();
-  private readonly events = this.clubs.createClubState<ReadonlyMap<number, EventFixture>>();
+  private readonly invitedByEvent = this.clubs.createClubState<ReadonlyMap<number, EventUser[]>>();
+  private readonly eventsById = this.clubs.createClubState<ReadonlyMap<number, EventFixture>>();
 
   getAllEventsUserMap(): Observable<ReadonlyMap<number, EventUser[]>> {
-    return this.users.pipe(map((users) => users ?? noUsers));
+    return this.invitedByEvent.pipe(map((users) => users ?? emptyInvitedMap));
   }
 
   getEventUserMap(eventFixtureId: number): EventUser[] {
-    return this.users.value?.get(eventFixtureId) ?? [];
+    return this.invitedByEvent.value?.get(eventFixtureId) ?? [];
   }
 
   /** Whether the invited people of an event were loaded, even if there are none. */
   hasUsers(eventFixtureId: number): boolean {
-    return !!this.users.value?.has(eventFixtureId);
+    return !!this.invitedByEvent.value?.has(eventFixtureId);
   }
 
   updateMap(lists: Iterable<readonly [number, EventUser[]]>): void {
-    this.users.next(new Map([...(this.users.value ?? []), ...lists]));
+    this.invitedByEvent.next(new Map([...(this.invitedByEvent.value ?? []), ...lists]));
   }
 
   /** Updates only events that are already in the map. */
@@ -40,12 +40,12 @@ export class EventUserMapService {
   }
 
   getClubCalendarEvents(): Observable<ReadonlyMap<number, EventFixture>> {
-    return this.events.pipe(map((events) => events ?? noEvents));
+    return this.eventsById.pipe(map((events) => events ?? emptyEventMap));
   }
 
   /** The current value of `getClubCalendarEvents()`. */
   get clubCalendarEvents(): ReadonlyMap<number, EventFixture> {
-    return this.events.value ?? noEvents;
+    return this.eventsById.value ?? emptyEventMap;
   }
 
   updateClubEventMap(events: readonly EventFixture[] | undefined): void {
@@ -53,9 +53,9 @@ export class EventUserMapService {
     const merged = new Map(this.clubCalendarEvents);
     for (const event of events) {
       const known = merged.get(event.eventFixtureId);
-      merged.set(event.eventFixtureId, known ? inPlaceOf(known, event) : event);
+      merged.set(event.eventFixtureId, known ? mergeNewerEvent(known, event) : event);
     }
-    this.events.next(merged);
+    this.eventsById.next(merged);
   }
 
   /** Updates only events that are already in the map. */
@@ -67,12 +67,12 @@ export class EventUserMapService {
 
   dropClubEvents(ids: ReadonlySet<number>): void {
     if (ids.size) {
-      this.events.next(new Map([...this.clubCalendarEvents].filter(([id]) => !ids.has(id))));
+      this.eventsById.next(new Map([...this.clubCalendarEvents].filter(([id]) => !ids.has(id))));
     }
   }
 
   clearEventMaps(): void {
-    this.users.next(undefined);
-    this.events.next(undefined);
+    this.invitedByEvent.next(undefined);
+    this.eventsById.next(undefined);
   }
 }

@@ -27,7 +27,7 @@ import { invitedAmong } from './invited';
 import { inviteeLists } from './invitee-lists';
 import { sortInvitees, type SortChoice } from './invitee-order';
 import { isWithheld } from './merge-events';
-import { followNewcomers } from './newcomers';
+import { reloadInvitedWhenMembersJoin } from './newcomers';
 
 /** One event as its pages show it, with the reader's role in it. Each page provides its own instance. */
 @Injectable()
@@ -40,51 +40,55 @@ export class EventViewService {
   private readonly elsewhere = inject(EventElsewhereService);
   private readonly loader = inject(LoaderService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly addressBookReady = toSignal(this.addressBook.addressBookReady);
-  private readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly isAddressBookReady = toSignal(this.addressBook.addressBookReady);
+  private readonly isAddressBookComplete = toSignal(this.addressBook.full2022AddressBookReady);
 
   readonly eventFixtureId = signal(0);
   /** The event, if the page already has it when it opens. */
-  readonly given = signal<EventFixture | undefined>(undefined);
+  readonly preloadedEvent = signal<EventFixture | undefined>(undefined);
 
-  private readonly tries = signal(0);
-  private readonly answer = toSignal(
-    toObservable(computed(() => ({ id: this.eventFixtureId(), tries: this.tries() }))).pipe(
+  private readonly loadAttempts = signal(0);
+  private readonly receivedEvent = toSignal(
+    toObservable(computed(() => ({ id: this.eventFixtureId(), tries: this.loadAttempts() }))).pipe(
       switchMap(({ id }) => (id > 0 ? this.events.getEvent(id) : of(undefined))),
     ),
   );
-  private readonly loaded = computed(() => {
-    const answer = this.answer();
+  private readonly loadedEvent = computed(() => {
+    const answer = this.receivedEvent();
     return answer && isWithheld(answer) ? false : answer;
   });
   readonly event = computed(() => {
-    const [loaded, given, id] = [this.loaded(), this.given(), this.eventFixtureId()];
+    const [loaded, given, id] = [this.loadedEvent(), this.preloadedEvent(), this.eventFixtureId()];
     if (loaded && loaded.eventFixtureId === id) return loaded;
     return given?.eventFixtureId === id ? given : undefined;
   });
-  /** For example "Tern Point, Friday 7 Jan". */
-  readonly name = computed(() => {
+  /** The opponent or title, and the day, for example "Tern Point, Friday 7 Jan". */
+  readonly nameWithDate = computed(() => {
     const event = this.event();
     if (!event) return undefined;
     return [event.opponent || event.title, this.dates.dayWithYear(eventStart(event))]
       .filter(Boolean)
       .join(', ');
   });
-  /** The address of the page, because it may have been opened by a link. Empty for a page within another. */
-  readonly address = signal('');
-  private readonly soughtElsewhere = signal(0);
-  private readonly isNotHere = computed(() => this.loaded() === false && !this.event());
+  /**
+   * The URL of the page. If the event belongs to another club, the app opens this URL again in that club. Empty for a
+   * page within another page.
+   */
+  readonly pageAddress = signal('');
+  private readonly idNotFoundElsewhere = signal(0);
+  private readonly isMissingInClub = computed(() => this.loadedEvent() === false && !this.event());
   /** Whether the event doesn't exist for this person, or couldn't be loaded. */
-  readonly missing = computed(
-    () => this.isNotHere() && (!this.address() || this.soughtElsewhere() === this.eventFixtureId()),
+  readonly isMissing = computed(
+    () =>
+      this.isMissingInClub() && (!this.pageAddress() || this.idNotFoundElsewhere() === this.eventFixtureId()),
   );
 
   /** Tries again to load a missing event. */
-  readonly lookAgain = () => this.tries.update((tries) => tries + 1);
+  readonly retryLoading = () => this.loadAttempts.update((tries) => tries + 1);
 
   readonly currentUser = this.eventRights.currentUser;
   /** Whether the club has yet to accept the person, and therefore shows them no events. */
-  readonly waits = computed(() => isWaiting(this.currentUser()));
+  readonly isAwaitingAcceptance = computed(() => isWaiting(this.currentUser()));
   readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   /** The teams and sections of this season. */
   readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
@@ -96,15 +100,15 @@ export class EventViewService {
   readonly theSport = computed(() => calcSportCode(this.currentClub(), this.eventContactLabels()));
 
   /** Whether the event was deleted, perhaps by somebody else while this page is open. */
-  readonly isGone = computed(() => {
+  readonly isDeleted = computed(() => {
     const event = this.event();
     return !!event && !isExistingEvent(event);
   });
   readonly isManager = computed(() => {
     const event = this.event();
-    return !!event && !this.isGone() && this.eventRights.canManage(event);
+    return !!event && !this.isDeleted() && this.eventRights.canManage(event);
   });
-  readonly collects = computed(() => {
+  readonly canCollectMoney = computed(() => {
     const event = this.event();
     return !!event && this.isManager() && this.eventRights.canCollectMoney(event);
   });
@@ -136,11 +140,11 @@ export class EventViewService {
 
   readonly summary = computed(() => {
     const event = this.event();
-    if (!event?.eventUsersData || !this.addressBookReady()) return undefined;
+    if (!event?.eventUsersData || !this.isAddressBookReady()) return undefined;
 
     this.eventRights.members();
     // The address book may be complete a moment before the list of members changes.
-    this.isBookWhole();
+    this.isAddressBookComplete();
     this.contactLabels();
     return this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       showGuardians: event.eventType === 'Social' || this.showGuardians(),
@@ -148,27 +152,32 @@ export class EventViewService {
   });
   private readonly summaries = toObservable(this.summary);
   /** Whether the invited people are loaded with their names, which takes a few seconds after the start. */
-  readonly isKnown = computed(() => {
+  readonly areInvitedNamesLoaded = computed(() => {
     const summary = this.summary();
     return (
-      !!summary && (!summary.missing.some(({ userAccountId }) => userAccountId > 0) || !!this.isBookWhole())
+      !!summary &&
+      (!summary.missing.some(({ userAccountId }) => userAccountId > 0) || !!this.isAddressBookComplete())
     );
   });
-  private readonly lists = computed(() => {
+  private readonly inviteeLists = computed(() => {
     const summary = this.summary();
     return summary && inviteeLists(summary);
   });
   /**
-   * The players who are selected or drafted for a match, or the people who came to another event, as far as the reader
-   * may see them.
+   * The players who are selected or drafted for a match, or the people who came to a training or social, as far as the
+   * reader may see them.
    */
-  readonly selectedTeam = computed(() => sortInvitees(this.lists()?.selectedTeam ?? [], this.sortBy()));
-  /** All other invited people. */
-  readonly viewListData = computed(() => sortInvitees(this.lists()?.viewListData ?? [], this.sortBy()));
+  readonly selectedTeam = computed(() =>
+    sortInvitees(this.inviteeLists()?.selectedTeam ?? [], this.sortBy()),
+  );
+  /** The invited people who aren't in `selectedTeam`. */
+  readonly viewListData = computed(() =>
+    sortInvitees(this.inviteeLists()?.viewListData ?? [], this.sortBy()),
+  );
   /** Whether the reader sees the whole team. If not, they only see whether they or their children are selected. */
-  readonly knowsTeam = computed(() => this.isManager() || !!this.event()?.publishOptions?.teamsheetVisible);
+  readonly canSeeTeam = computed(() => this.isManager() || !!this.event()?.publishOptions?.teamsheetVisible);
   readonly hasTeamSheet = computed(
-    () => this.event()?.eventType === 'Fixture' && this.knowsTeam() && !!this.selectedTeam().length,
+    () => this.event()?.eventType === 'Fixture' && this.canSeeTeam() && !!this.selectedTeam().length,
   );
   /**
    * Whether there will probably be a team sheet. The invited people are loaded a moment after the event, which often
@@ -176,8 +185,9 @@ export class EventViewService {
    */
   readonly expectsTeamSheet = computed(() => {
     const event = this.event();
-    if (event?.eventType !== 'Fixture' || this.summary() || this.hasFailed()) return this.hasTeamSheet();
-    return this.knowsTeam() && (isSelected(event.eventUserStatus) || (event.teamConfirmed ?? -1) > 0);
+    if (event?.eventType !== 'Fixture' || this.summary() || this.hasInvitedError())
+      return this.hasTeamSheet();
+    return this.canSeeTeam() && (isSelected(event.eventUserStatus) || (event.teamConfirmed ?? -1) > 0);
   });
 
   private readonly allCompetitions = toSignal(this.competitions.watchCompetitions);
@@ -196,30 +206,30 @@ export class EventViewService {
   readonly tapToLoad = new Task(async (fresh: boolean) => {
     const id = this.eventFixtureId();
     if (id > 0) {
-      await this.askWho(id, fresh);
+      await this.requestInvited(id, fresh);
     }
   });
   /** Whether the invited people couldn't be loaded. */
-  readonly hasFailed = signal(false);
+  readonly hasInvitedError = signal(false);
 
   constructor() {
-    followNewcomers(() => [this.event() ?? []].flat());
+    reloadInvitedWhenMembersJoin(() => [this.event() ?? []].flat());
     effect(() => {
-      const [id, address] = [this.eventFixtureId(), this.address()];
-      if (address && this.isNotHere()) {
-        untracked(() => void this.lookElsewhere(id, address));
+      const [id, address] = [this.eventFixtureId(), this.pageAddress()];
+      if (address && this.isMissingInClub()) {
+        untracked(() => void this.searchOtherClubs(id, address));
       }
     });
     // The invited people are stored with the event, so the event has to be loaded first.
     const found = computed(() => {
-      const event = this.loaded();
+      const event = this.loadedEvent();
       return event && isExistingEvent(event) ? event.eventFixtureId : 0;
     });
     effect(() => {
       const id = found();
       if (!id) return;
       untracked(() => {
-        void this.askWho(id, false, true);
+        void this.requestInvited(id, false, true);
         // The stored event may be some minutes old.
         void this.events.getEventFixture(id);
       });
@@ -227,13 +237,13 @@ export class EventViewService {
   }
 
   /**
-   * The invited people, for an action that can't wait for the list on the screen. If they can't be loaded, tells the
-   * person and returns undefined.
+   * Returns the invited people with their names, and loads them first if necessary. If that fails, tells the person and
+   * returns undefined.
    */
-  async invited(): Promise<EventUser[] | undefined> {
-    if (!this.isKnown()) {
+  async loadInvited(): Promise<EventUser[] | undefined> {
+    if (!this.areInvitedNamesLoaded()) {
       const isTold = await this.loader.withLoader(async () => {
-        if (!this.summary() && !(await this.askWho(this.eventFixtureId(), false))) return false;
+        if (!this.summary() && !(await this.requestInvited(this.eventFixtureId(), false))) return false;
         await Promise.all([firstDefinedValue(this.summaries), this.addressBook.waitForAllMembers()]);
         return true;
       });
@@ -242,18 +252,18 @@ export class EventViewService {
     return this.summary()?.invited;
   }
 
-  private async askWho(id: number, fresh: boolean, isOpened = false): Promise<boolean> {
-    this.hasFailed.set(false);
+  private async requestInvited(id: number, fresh: boolean, isOpened = false): Promise<boolean> {
+    this.hasInvitedError.set(false);
     const isTold = await this.events.getInviteData(id, fresh, isOpened);
     if (id === this.eventFixtureId()) {
-      this.hasFailed.set(!isTold);
+      this.hasInvitedError.set(!isTold);
     }
     return isTold;
   }
 
-  private async lookElsewhere(id: number, address: string): Promise<void> {
+  private async searchOtherClubs(id: number, address: string): Promise<void> {
     if (!(await this.elsewhere.openInOtherClub(id, address))) {
-      this.soughtElsewhere.set(id);
+      this.idNotFoundElsewhere.set(id);
     }
   }
 }

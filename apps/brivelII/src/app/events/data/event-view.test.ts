@@ -53,18 +53,18 @@ async function answerOf<T>(asked: Promise<T>): Promise<T> {
 it('waits for the invited people when somebody wants to write to them at once', async () => {
   const { view } = await open({ delay: 2000 });
   expect(view.summary()).toBeUndefined();
-  expect((await answerOf(view.invited()))?.length).toBeGreaterThan(5);
+  expect((await answerOf(view.loadInvited()))?.length).toBeGreaterThan(5);
 });
 
 it('returns nobody if the server refuses to send the invited people', async () => {
   const { device, view } = await open({ refuse: 'Not today' });
-  expect(await answerOf(view.invited())).toBeUndefined();
+  expect(await answerOf(view.loadInvited())).toBeUndefined();
   expect(device.toasts).toHaveBeenCalledWith('event.errorGettingInviteData');
 });
 
 it('lets a manager go on selecting without a network, and correct a mistake', async () => {
   const { device, view, selection } = await open({});
-  await answerOf(view.invited());
+  await answerOf(view.loadInvited());
   const [wrong, right] = view.viewListData();
   const drafts = () => selection.drafts().map(({ eventUser }) => eventUser.userAccountId);
   device.setOnline(false);
@@ -94,14 +94,14 @@ it('selects everybody in the draft, even if the device doesn’t know their name
   }
   await vi.advanceTimersByTimeAsync(500);
   const asked = vi.spyOn(TestBed.inject(TeamsheetService), 'askToSetLive').mockResolvedValue(undefined);
-  expect(view.isKnown()).toBe(false);
+  expect(view.areInvitedNamesLoaded()).toBe(false);
   await answerOf(selection.setLive());
   expect(asked.mock.calls[0]?.[1].filter(isDraft)).toHaveLength(drafted.length);
 });
 
 it('finds people who join the team while the event is open', async () => {
   const { device, view } = await open({});
-  const before = (await answerOf(view.invited()))?.length ?? 0;
+  const before = (await answerOf(view.loadInvited()))?.length ?? 0;
   const { world } = device;
   const clubRoleId = rolesOf(world, 'saltmarsh').find(({ name }) => name === 'Player')!.clubRoleId;
   for (const contactLabelId of view.event()?.contactLabelIds ?? []) {

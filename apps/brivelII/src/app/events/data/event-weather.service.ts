@@ -8,12 +8,12 @@ import type { EventFixture, EventVenue } from '@common/wire/events';
 import { firstValueFrom } from 'rxjs';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
-import { positionOf } from './venue-address';
+import { coordinatesOf } from './venue-address';
 
-/** There are forecasts for this time ahead. */
-const REACH = 120 * HOUR_MS;
+/** How far ahead there are forecasts. */
+const FORECAST_RANGE_MS = 120 * HOUR_MS;
 /** After this time, a forecast is loaded again. */
-const HOLDS = 2 * HOUR_MS;
+const FORECAST_VALID_MS = 2 * HOUR_MS;
 
 /** One step of a forecast, as the server returns it. */
 export interface Forecast {
@@ -33,38 +33,40 @@ export class EventWeatherService {
   private readonly events = inject(EventFixtureService);
   private readonly eventRights = inject(EventRightsService);
   private readonly clubs = inject(ClubService);
-  private readonly headless = inject(EventPublishService).showPuppet();
+  private readonly isPuppet = inject(EventPublishService).showPuppet();
 
-  /** Whether there can be a forecast: the event is near enough, and has a venue. */
-  isWithinReach({ matchTime, locationAddress }: EventFixture): boolean {
+  /** Whether the event is soon enough for a forecast, and has a venue. */
+  canHaveForecast({ matchTime, locationAddress }: EventFixture): boolean {
     const ahead = matchTime - Date.now();
-    return !this.headless && matchTime > 0 && ahead >= 0 && ahead < REACH && !!locationAddress;
+    return !this.isPuppet && matchTime > 0 && ahead >= 0 && ahead < FORECAST_RANGE_MS && !!locationAddress;
   }
 
   /** The forecast for an event. Empty if there is none. */
   async loadWeather(event: EventFixture): Promise<Forecast[]> {
     const { weatherNearGame, locationAddress } = event;
-    if (!this.isWithinReach(event) || !locationAddress) return [];
-    if (weatherNearGame && weatherNearGame.lastUpdated > Date.now() - HOLDS) {
+    if (!this.canHaveForecast(event) || !locationAddress) return [];
+    if (weatherNearGame && weatherNearGame.lastUpdated > Date.now() - FORECAST_VALID_MS) {
       return weatherNearGame.data as Forecast[];
     }
     try {
-      const place = locationAddress.latitude ? locationAddress : await this.locate(event, locationAddress);
-      return place ? await this.getWeather(event, place) : [];
+      const place = locationAddress.latitude
+        ? locationAddress
+        : await this.findVenueCoordinates(event, locationAddress);
+      return place ? await this.fetchForecast(event, place) : [];
     } catch (error) {
       console.warn('There is no forecast', error);
       return [];
     }
   }
 
-  private async getWeather(event: EventFixture, place: EventVenue): Promise<Forecast[]> {
+  private async fetchForecast(event: EventFixture, place: EventVenue): Promise<Forecast[]> {
     const where = { lat: String(Number(place.latitude)), lon: String(Number(place.longitude)) };
     const answer = await firstValueFrom(
       this.http.get<{ list?: Forecast[] }>('/brivel/weather/5dayFromGeo.jsp', where),
     );
     if (!answer.list) return [];
 
-    const data = nearGame(answer.list, event.matchTime);
+    const data = forecastAroundMatch(answer.list, event.matchTime);
     await this.events.storeOnDevice(event.eventFixtureId, {
       weatherNearGame: { data, lastUpdated: Date.now() },
     });
@@ -72,12 +74,15 @@ export class EventWeatherService {
   }
 
   /** Finds the coordinates of a venue. A manager's app also saves them for everybody. */
-  private async locate(event: EventFixture, venue: EventVenue): Promise<EventVenue | undefined> {
-    const address = addressOf(venue);
+  private async findVenueCoordinates(
+    event: EventFixture,
+    venue: EventVenue,
+  ): Promise<EventVenue | undefined> {
+    const address = geocodingAddress(venue);
     if (!address) return undefined;
 
     const found = await this.geocoding.find({ address });
-    const position = found && positionOf(found);
+    const position = found && coordinatesOf(found);
     if (!position) return undefined;
 
     const place = { ...venue, ...position };
@@ -96,11 +101,19 @@ export class EventWeatherService {
 }
 
 /** The part of a forecast from three hours before the start of a match to five hours after it. */
-export function nearGame(list: readonly Forecast[], matchTime: number): Forecast[] {
+export function forecastAroundMatch(list: readonly Forecast[], matchTime: number): Forecast[] {
   return list.filter(({ dt }) => dt * 1000 > matchTime - 3 * HOUR_MS && dt * 1000 < matchTime + 5 * HOUR_MS);
 }
 
-function addressOf({ venueName, address1, address2, city, state, postCode, country }: EventVenue): string {
+function geocodingAddress({
+  venueName,
+  address1,
+  address2,
+  city,
+  state,
+  postCode,
+  country,
+}: EventVenue): string {
   if (!postCode?.trim()) return '';
   if (country === 'England') return `${postCode},${country}`;
   return [venueName, address1, address2, city, state, postCode, country]

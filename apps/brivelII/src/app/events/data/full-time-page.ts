@@ -1,6 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 import { Environment } from '@common/environment';
-import { pageBody } from './league-pages';
+import { parsePageBody } from './league-pages';
 
 /** What the page of a match on Full-Time shows. */
 export interface FullTimeFixtureDetail {
@@ -15,7 +15,7 @@ export interface FullTimeFixtureDetail {
 }
 
 /** The address at which the server returns a page of Full-Time, because browsers can't read pages of another site. */
-export function fullTimeAddress(fixtureId: string | number): string {
+export function fullTimeProxyAddress(fixtureId: string | number): string {
   const page = `${Environment.fullTimeSite}/displayFixture.html?id=${encodeURIComponent(fixtureId)}`;
   return `${Environment.webHost}/brivel/data/fulltime.jsp?url=${encodeURIComponent(page)}`;
 }
@@ -24,8 +24,8 @@ export function fullTimeAddress(fixtureId: string | number): string {
  * Reads the page of a match. Returns undefined if it says nothing about the match, and fails if the text isn't a web
  * page.
  */
-export function readFullTimePage(text: string, dates: DateTimeService): FullTimeFixtureDetail | undefined {
-  const body = pageBody(text);
+export function parseFullTimePage(text: string, dates: DateTimeService): FullTimeFixtureDetail | undefined {
+  const body = parsePageBody(text);
   const textOf = (selector: string) => body.querySelector(selector)?.textContent ?? undefined;
   const scores = body.querySelector('.score-container')?.querySelectorAll('div p');
   const date = dates.fromFormat(textOf('.fixture-date-time .bold')?.trim() ?? '', 'dd/MM/yy');

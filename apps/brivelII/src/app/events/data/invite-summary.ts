@@ -23,16 +23,16 @@ export interface InviteSummary {
   notAvailable: EventUser[];
   /** People who haven't answered yet. */
   unknown: EventUser[];
-  /** People who aren't in the address book yet. */
+  /** People whose member records aren't loaded yet. */
   missing: EventUser[];
 }
 
-export interface Annotating {
-  find: (userAccountId: number) => Contact | undefined;
+export interface AnnotationOptions {
+  findMember: (userAccountId: number) => Contact | undefined;
   /** The teams and sections of this season. Undefined until they are loaded. */
   labels: ReadonlyMap<number, ContactLabel> | undefined;
   /** Translates a role in the event, such as "captain". */
-  partName: (userType: string) => string;
+  eventRoleName: (userType: string) => string;
   addressBookId: number;
   withAges?: boolean;
   /** The club's date that decides who is a junior. */
@@ -40,10 +40,10 @@ export interface Annotating {
 }
 
 /**
- * Groups people whom `annotate` has prepared. Parents who only accompany their child are left out, unless
+ * Groups the people whom `withMemberDetails` returns. Parents who only accompany their child are left out, unless
  * `showGuardians` is set.
  */
-export function summarise(users: EventUser[], showGuardians: boolean): InviteSummary {
+export function summariseInvited(users: EventUser[], showGuardians: boolean): InviteSummary {
   const missing = users.filter(({ contact, isWaiting: waits }) => !contact && !waits);
   const invited = users.filter(
     (user) =>
@@ -54,7 +54,9 @@ export function summarise(users: EventUser[], showGuardians: boolean): InviteSum
   const answered = (answer?: ResponseType) => invited.filter((user) => currentResponse(user) === answer);
   const selected = invited.filter(isSelected);
   return {
-    teamSheetList: invited.filter((user) => plays(user) && (isSelected(user) || isDraftSelected(user))),
+    teamSheetList: invited.filter(
+      (user) => hasPlayerRole(user) && (isSelected(user) || isDraftSelected(user)),
+    ),
     selected,
     attendance: selected,
     invited,
@@ -66,15 +68,19 @@ export function summarise(users: EventUser[], showGuardians: boolean): InviteSum
   };
 }
 
-const plays = ({ player, roleInTeam = '' }: EventUser) => !!player || roleInTeam.includes('Player');
+const hasPlayerRole = ({ player, roleInTeam = '' }: EventUser) => !!player || roleInTeam.includes('Player');
 
 /** Adds the member record of each invited person, and the role to show beside their name. */
-export function annotate(event: EventFixture, users: readonly EventUser[], how: Annotating): EventUser[] {
+export function withMemberDetails(
+  event: EventFixture,
+  users: readonly EventUser[],
+  how: AnnotationOptions,
+): EventUser[] {
   const viewed = new Map(users.map((user) => [user.userAccountId, user.lastViewedDate ?? -1]));
   // A section is invited together with its teams.
   const teams = withDescendantLabels(event.contactLabelIds, how.labels ?? new Map());
   return users.map((user) => {
-    const contact = how.find(user.userAccountId);
+    const contact = how.findMember(user.userAccountId);
     if (!contact) return user;
     if (isWaiting(contact)) return { ...user, isWaiting: true };
 
@@ -83,11 +89,11 @@ export function annotate(event: EventFixture, users: readonly EventUser[], how: 
       user.lastViewedDate ?? -1,
       ...guardians.map((id) => viewed.get(id) ?? -1),
     );
-    const originalRoleInTeam = roleOf(teams, user, contact, how.labels);
-    const roleInTeam = user.userType ? how.partName(user.userType) : originalRoleInTeam;
+    const originalRoleInTeam = roleInEventTeams(teams, user, contact, how.labels);
+    const roleInTeam = user.userType ? how.eventRoleName(user.userType) : originalRoleInTeam;
     return {
       ...user,
-      ...listing(event, teams, user, contact, how.addressBookId),
+      ...exclusionFields(event, teams, user, contact, how.addressBookId),
       lastViewedDate,
       originalRoleInTeam,
       roleInTeam,
@@ -98,10 +104,10 @@ export function annotate(event: EventFixture, users: readonly EventUser[], how: 
 }
 
 /**
- * Whether the list leaves somebody out: people who had left the club before the event, and parents who only accompany
- * their child.
+ * Marks people as deleted if the list of invited people leaves them out: those who had left the club before the event,
+ * and parents who only accompany their child.
  */
-function listing(
+function exclusionFields(
   { eventType, matchTime, startDate }: EventFixture,
   teams: ReadonlySet<number>,
   user: EventUser,
@@ -115,7 +121,7 @@ function listing(
 
   const isParent = dependantIdsOf(contact, addressBookId).length > 0;
   const takesPart = contact.addressLabels.some(
-    (place) => isLive(place) && teams.has(place.contactLabelId) && isActive(place),
+    (place) => isLive(place) && teams.has(place.contactLabelId) && isManagerOrPlayer(place),
   );
   const role = user.roleInTeam;
   const isOnlyParent = isParent && !takesPart && eventType !== 'Social' && !user.userType;
@@ -125,15 +131,15 @@ function listing(
   return { deleted: false };
 }
 
-const isActive = ({ clubRole }: AddressLabel) => clubRole.isManager || clubRole.isPlayer;
+const isManagerOrPlayer = ({ clubRole }: AddressLabel) => clubRole.isManager || clubRole.isPlayer;
 
-function roleOf(
+function roleInEventTeams(
   teams: ReadonlySet<number>,
   { userType, player }: EventUser,
   { addressLabels }: Contact,
   labels: ReadonlyMap<number, ContactLabel> | undefined,
 ): string {
-  // The space doesn't break, so both words stay on one line.
+  // A non-breaking space keeps both words on one line.
   const guest = player ? 'Guest\u00A0Player' : 'Guest';
   if (!addressLabels.length) return guest;
 

@@ -2,7 +2,7 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { isAsked, withInvited, withPayments } from './invited';
+import { isContactPerson, withInvited, withPayments } from './invited';
 
 const [parent, child] = [1, 2];
 
@@ -60,6 +60,6 @@ it.each([
   (name, contactLabelId, isManager, isFound) => {
     const addressLabels = [{ contactLabelId, deletedTimestamp: -1, clubRole: { name, isManager } }];
     const user = { roleInTeam: name, contact: { addressLabels } } as unknown as EventUser;
-    expect(isAsked({ contactLabelIds: [12] }, user)).toBe(isFound);
+    expect(isContactPerson({ contactLabelIds: [12] }, user)).toBe(isFound);
   },
 );

@@ -23,7 +23,7 @@ export function withInvited(event: EventFixture, users: EventUser[], viewerId: n
   return { ...event, eventUsersData, eventUserStatus: own };
 }
 
-/** Adds the other events of that day for which people are selected, if these were loaded. */
+/** Adds to each person the other events of that day for which they are selected, if these events were loaded. */
 export function withOtherSelections(
   users: EventUser[],
   texts: EventUsersData['otherSelectionData'],
@@ -31,7 +31,7 @@ export function withOtherSelections(
   return texts ? users.map((user) => ({ ...user, otherSelections: texts[user.userAccountId] ?? [] })) : users;
 }
 
-/** Adds to the invited people of an event what its invoices say. */
+/** Adds to the invited people of an event whether they have paid, according to its invoices. */
 export function withInvoices(event: EventFixture, paymentData: EventInvoiceSummary): EventFixture {
   const { eventUsersData, eventUserStatus } = event;
   const own = eventUserStatus && withPayments([eventUserStatus], paymentData)[0];
@@ -45,7 +45,10 @@ export function withInvoices(event: EventFixture, paymentData: EventInvoiceSumma
   };
 }
 
-/** The family members who are invited. Until the invited people are loaded, all of them. */
+/**
+ * Returns the family members who are invited to the event. Until the invited people are loaded, returns the whole
+ * family.
+ */
 export function invitedAmong<Person extends { userAccountId: number }>(
   people: readonly Person[],
   { eventUsersData, eventUserStatus }: Pick<EventFixture, 'eventUsersData' | 'eventUserStatus'>,
@@ -58,10 +61,10 @@ export function invitedAmong<Person extends { userAccountId: number }>(
 }
 
 /**
- * Whether members can ask this person when it's too late to answer themselves. Clubs have their own names for people
- * who manage a team.
+ * Whether members can contact this person if the deadline for answers has passed: a manager of the event's teams, or
+ * somebody with a role such as "Captain".
  */
-export function isAsked(
+export function isContactPerson(
   { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
   { roleInTeam = '', userType, contact }: Pick<EventUser, 'roleInTeam' | 'userType' | 'contact'>,
 ): boolean {
@@ -71,7 +74,7 @@ export function isAsked(
 }
 
 /** A preliminary place for somebody whom the server hasn't invited yet. */
-export const newcomer = (eventFixtureId: number, userAccountId: number): EventUser => ({
+export const newEventUser = (eventFixtureId: number, userAccountId: number): EventUser => ({
   eventUserId: 0,
   eventFixtureId,
   userAccountId,
@@ -82,13 +85,16 @@ export const newcomer = (eventFixtureId: number, userAccountId: number): EventUs
 });
 
 /** Replaces the record of the same person, or adds a new one at the end. */
-export function putUser(users: readonly EventUser[], user: EventUser): EventUser[] {
+export function replaceOrAddUser(users: readonly EventUser[], user: EventUser): EventUser[] {
   const isSame = (other: EventUser) => other.userAccountId === user.userAccountId;
   return users.some(isSame) ? users.map((other) => (isSame(other) ? user : other)) : [...users, user];
 }
 
 /** Copies all fields that have a value to the records of the same people. */
-export function fillUsers(users: readonly EventUser[], changes: readonly Partial<EventUser>[]): EventUser[] {
+export function updateUsers(
+  users: readonly EventUser[],
+  changes: readonly Partial<EventUser>[],
+): EventUser[] {
   const byId = new Map(changes.map((change) => [change.userAccountId, change]));
   return users.map((user) => {
     const change = byId.get(user.userAccountId);
@@ -99,15 +105,15 @@ export function fillUsers(users: readonly EventUser[], changes: readonly Partial
 }
 
 /**
- * Adds who has paid for a place, and who still has to. Payments that are being collected count as paid. Refunds and
- * fines don't count.
+ * Adds to each person whether they have paid for their place, and the invoice. Payments that are being collected count
+ * as paid. Refunds and fines don't count.
  */
 export function withPayments(users: readonly EventUser[], summary: EventInvoiceSummary): EventUser[] {
-  const owing = summary.owingInvoices.filter(isForPlace);
-  const owed = byPerson(owing.filter((invoice) => !isPaymentExpected(invoice)));
-  const collected = byPerson(owing.filter(isPaymentExpected));
-  const paid = byPerson(
-    summary.paidInvoices.filter((invoice) => isForPlace(invoice) && !(invoice.refundedTimestamp > 0)),
+  const owing = summary.owingInvoices.filter(isPlacePayment);
+  const owed = invoicesByPerson(owing.filter((invoice) => !isPaymentExpected(invoice)));
+  const collected = invoicesByPerson(owing.filter(isPaymentExpected));
+  const paid = invoicesByPerson(
+    summary.paidInvoices.filter((invoice) => isPlacePayment(invoice) && !(invoice.refundedTimestamp > 0)),
   );
   return users.map((user) => {
     const { userAccountId } = user;
@@ -132,11 +138,11 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
   });
 }
 
-const isForPlace = (invoice: Invoice) =>
+const isPlacePayment = (invoice: Invoice) =>
   !isCredit(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;
 
 /** The invoices by the people whom they are for, because parents also pay for their children. */
-function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
+function invoicesByPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
   return new Map(
     invoices.flatMap((invoice) => {
       const { stripeInvoiceItems: items = [], userAccountId: payer } = invoice;
@@ -147,7 +153,7 @@ function byPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
 }
 
 /** A person's answer. If they have a ticket, they are coming, even without an answer. */
-export const answerIn = (
+export const answerOrTicket = (
   { eventType }: Pick<EventFixture, 'eventType'>,
   user: Pick<EventUser, 'responseType' | 'answeredFor' | 'paid'>,
 ): ResponseType | undefined =>

@@ -7,11 +7,11 @@ import type { InviteeRow } from './invitee-order';
 export interface InviteeLists {
   /** The players who are selected or drafted for a match, or the people who came to another event. */
   selectedTeam: InviteeRow[];
-  /** All other invited people. */
+  /** The invited people who aren't in `selectedTeam`. */
   viewListData: InviteeRow[];
 }
 
-const groups = { Yes: 'available', Maybe: 'unknown', No: 'zAvailable' } as const;
+const answerGroups = { Yes: 'available', Maybe: 'unknown', No: 'zAvailable' } as const;
 
 /** Divides the invited people into those who are selected or drafted, and all others. */
 export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): InviteeLists {
@@ -19,22 +19,22 @@ export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): Invit
   return {
     selectedTeam: invited.filter(isPicked).map((eventUser) => ({
       eventStatus: 'selected',
-      availableStatus: groupOf(eventUser),
+      availableStatus: answerGroupOf(eventUser),
       eventUser,
     })),
     viewListData: invited
       .filter((user) => !isPicked(user))
-      .map((eventUser) => ({ eventStatus: groupOf(eventUser), eventUser })),
+      .map((eventUser) => ({ eventStatus: answerGroupOf(eventUser), eventUser })),
   };
 }
 
-function groupOf(user: EventUser): string {
-  return groups[currentResponse(user) ?? 'Maybe'];
+function answerGroupOf(user: EventUser): string {
+  return answerGroups[currentResponse(user) ?? 'Maybe'];
 }
 
 export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
   const plays = (role = '') => /player/i.test(role) && !/non-?player/i.test(role);
-  // `roleInTeam` is translated if it is a role for this event only, so read that one from `userType`.
+  // If somebody has a role for this event only, `roleInTeam` contains its translation, so read `userType`.
   const part = roleOfUserType(userType);
   if (part) return part.player;
   // Players of other teams are guests.
@@ -43,13 +43,13 @@ export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
 }
 
 /** If there are more players than this, nobody can look after all of them. */
-export const MOST_IN_CARE = 60;
+export const MAX_PLAYERS_IN_CARE = 60;
 
 /** The players whom coaches look after at an event. Empty if a whole section is invited. */
-export function playersInCare({ eventUsersData }: Pick<EventFixture, 'eventUsersData'>): number[] {
+export function playerIdsInCare({ eventUsersData }: Pick<EventFixture, 'eventUsersData'>): number[] {
   const mayCome = (user: EventUser) => isSelected(user) || user.responseType !== 'No';
   const players = (eventUsersData?.data ?? []).filter(
     (user) => user.userAccountId > 0 && isPlayer(user) && mayCome(user),
   );
-  return players.length > MOST_IN_CARE ? [] : players.map(({ userAccountId }) => userAccountId);
+  return players.length > MAX_PLAYERS_IN_CARE ? [] : players.map(({ userAccountId }) => userAccountId);
 }

@@ -6,7 +6,7 @@ export interface InviteeRow {
   /** A word such as "selected", "available" or "unknown". Its first letters decide the order. */
   eventStatus: string;
   eventUser: EventUser;
-  /** The answer of somebody in the team, in the same words. */
+  /** The answer of somebody who is already selected, in the same words as `eventStatus`. */
   availableStatus?: string;
 }
 
@@ -20,35 +20,35 @@ export interface SelectionRow extends InviteeRow {
 
 export type SortChoice = 'statusName' | 'statusResponse' | 'statusPaid';
 
-/** Later than any payment. */
-const NEVER = '9999999999999';
-const SHOWN_ROLES = ['Player', 'Captain', 'Manager'];
+/** Sorts people who haven't paid behind all others. */
+const TIME_IF_UNPAID = '9999999999999';
+const ROLES_LISTED_FIRST = ['Player', 'Captain', 'Manager'];
 
 /** Sorts by status, role in the event, players first, and name. */
 export function sortListData(a: InviteeRow, b: InviteeRow): number {
-  return key(a).localeCompare(key(b));
+  return sortKey(a).localeCompare(sortKey(b));
 }
 
-/** Sorts in the same way, but people who answered earlier come before the others. */
+/** Sorts like `sortListData`, but people with the same status and role by the time of their answer. */
 export function sortListDataResponse(a: InviteeRow, b: InviteeRow): number {
   const since = ({ eventUser }: InviteeRow) => String(eventUser.respondedDate ?? 0);
-  return cmpStringsWithNumbers(key(a, since(a)), key(b, since(b)));
+  return cmpStringsWithNumbers(sortKey(a, since(a)), sortKey(b, since(b)));
 }
 
-/** Sorts in the same way, but people who paid earlier come before the others, and those who haven't paid come last. */
+/** Sorts like `sortListData`, but people with the same status and role by the time of their payment. */
 export function sortListDataPaidResponse(a: InviteeRow, b: InviteeRow): number {
-  const since = ({ eventUser }: InviteeRow) => (eventUser.paid ? String(eventUser.paid) : NEVER);
-  return cmpStringsWithNumbers(key(a, since(a)), key(b, since(b)));
+  const since = ({ eventUser }: InviteeRow) => (eventUser.paid ? String(eventUser.paid) : TIME_IF_UNPAID);
+  return cmpStringsWithNumbers(sortKey(a, since(a)), sortKey(b, since(b)));
 }
 
-const orders = {
+const comparators = {
   statusName: sortListData,
   statusResponse: sortListDataResponse,
   statusPaid: sortListDataPaidResponse,
 };
 
 export function sortInvitees<Row extends InviteeRow>(rows: readonly Row[], choice: SortChoice): Row[] {
-  return [...rows].sort(orders[choice]);
+  return [...rows].sort(comparators[choice]);
 }
 
 /** Puts people in the team first, then those who could be selected. */
@@ -56,23 +56,23 @@ export function sortSelectionManagerData<Row extends SelectionRow>(
   rows: readonly Row[],
   choice: SortChoice = 'statusName',
 ): Row[] {
-  const order = orders[choice];
+  const order = comparators[choice];
   return [...rows].sort((a, b) => a.listOrder - b.listOrder || order(a, b));
 }
 
-function key({ eventStatus, eventUser }: InviteeRow, since = ''): string {
+function sortKey({ eventStatus, eventUser }: InviteeRow, since = ''): string {
   const { contact, player, roleInTeam = '' } = eventUser;
   if (!contact?.lastName) return `${eventStatus}zzz`;
   const isPlayer = player || roleInTeam.includes('Player');
-  const role = rolePart(eventUser);
+  const role = roleSortKey(eventUser);
   return `${eventStatus.slice(0, 3)}${role}${isPlayer ? 'fal' : 'tru'}${since}${contact.lastName.toLowerCase()}`;
 }
 
-function rolePart({ userType, userTypeClean, roleInTeamClean, roleInTeam = '' }: EventUser): string {
+function roleSortKey({ userType, userTypeClean, roleInTeamClean, roleInTeam = '' }: EventUser): string {
   if (userTypeClean) return userTypeClean.slice(0, 3);
-  // `roleInTeam` is translated if somebody has a role for this event, so use `userType`.
+  // If somebody has a role for this event only, `roleInTeam` contains its translation, so read `userType`.
   const part = userType && userType.charAt(0).toUpperCase() + userType.slice(1);
   const role = roleInTeamClean ?? (part || roleInTeam);
-  const isShown = SHOWN_ROLES.some((shown) => role.includes(shown)) && !/nonPlayer/i.test(role);
+  const isShown = ROLES_LISTED_FIRST.some((shown) => role.includes(shown)) && !/nonPlayer/i.test(role);
   return isShown && !role.startsWith('Guardian') ? role.slice(0, 3) : 'zzz';
 }

@@ -8,18 +8,20 @@ export interface Deadline {
   unit: DeadlineUnit;
 }
 
-/** The reminders that people can choose, as times before the event. */
-const offered = [0, 1, 2, 3, 4, 5, 6, 7, 10, 14, 21, 28].map((days) => days * DAY_MS);
+/** How long before an event people can be reminded of it. */
+const reminderDurations = [0, 1, 2, 3, 4, 5, 6, 7, 10, 14, 21, 28].map((days) => days * DAY_MS);
 
-/** The times before an event that can be chosen, with the current one. 0 means never. */
-export function leadTimes(chosen: number): { time: number; days: number }[] {
-  return [...new Set([...offered, Math.max(0, chosen)])]
+/** The choices for a reminder, as times before the event. They include the current choice. 0 means no reminder. */
+export function reminderChoices(chosen: number): { time: number; days: number }[] {
+  return [...new Set([...reminderDurations, Math.max(0, chosen)])]
     .sort((a, b) => a - b)
     .map((time) => ({ time, days: Math.round(time / DAY_MS) }));
 }
 
 /** The deadline for answers. Undefined if there is none. */
-export function deadlineOf({ responseOptions }: Pick<EventFixture, 'responseOptions'>): Deadline | undefined {
+export function answerDeadlineOf({
+  responseOptions,
+}: Pick<EventFixture, 'responseOptions'>): Deadline | undefined {
   const time = responseOptions?.availabilityDeadline ?? 0;
   if (!(time > 0)) return undefined;
   const unit = time % DAY_MS ? HOUR_MS : DAY_MS;
@@ -27,12 +29,12 @@ export function deadlineOf({ responseOptions }: Pick<EventFixture, 'responseOpti
 }
 
 /** The deadline in milliseconds before the start. Undefined if it isn't a whole number of days or hours. */
-export function toDeadline({ count, unit }: Deadline): number | undefined {
+export function deadlineInMs({ count, unit }: Deadline): number | undefined {
   return Number.isInteger(count) && count > 0 ? count * unit : undefined;
 }
 
 /** Adds the reminders as times before the start, because the form edits them in this way. */
-export function withDurations<Event extends EventFixture>(event: Event): Event {
+export function withReminderDurations<Event extends EventFixture>(event: Event): Event {
   const before = (prompt?: number | null, duration?: number | null) =>
     duration || (prompt && prompt > 0 ? Math.max(0, event.startDate - prompt) : 0);
   return {

@@ -4,12 +4,12 @@ import { paths } from '../../../../../server/src/events/paths';
 import type { FileResponse, PathRequest } from '../../../../../server/src/handlers';
 import { World } from '../../../../../server/src/world';
 import {
-  fixturesAddress,
-  grabAddress,
+  hockeyFixturesAddress,
+  hockeyTableAddress,
   leagueAddress,
-  readFixtures,
-  readHockeyTable,
-  readLeague,
+  parseHockeyFixtures,
+  parseHockeyTable,
+  parseLeaguePages,
 } from './league-pages';
 
 const league = `${Environment.hockeyCompetitions}/1007`;
@@ -22,15 +22,15 @@ function read(address: string | undefined): string {
 }
 
 it('reads tables, results and fixtures, without links', () => {
-  const pages = readLeague(read(leagueAddress('1007')));
+  const pages = parseLeaguePages(read(leagueAddress('1007')));
   expect(pages.league).toMatch(/Saltmarsh Athletic/);
   expect(pages.fixtures + pages.results).toMatch(/Tolver Green/);
   expect(Object.values(pages).join()).not.toMatch(/<a\b/);
-  expect(readHockeyTable(read(grabAddress(league))).league).toMatch(/Oxley/);
-  expect(readFixtures(read(fixturesAddress(league)), league)).toMatch(/Hillside Rovers/);
-  expect(() => readLeague('<body>Out of order</body>')).toThrow();
-  expect(readFixtures('<body></body>', league)).toBe('');
-  expect(() => readFixtures('Out of order', league)).toThrow();
+  expect(parseHockeyTable(read(hockeyTableAddress(league))).league).toMatch(/Oxley/);
+  expect(parseHockeyFixtures(read(hockeyFixturesAddress(league)), league)).toMatch(/Hillside Rovers/);
+  expect(() => parseLeaguePages('<body>Out of order</body>')).toThrow();
+  expect(parseHockeyFixtures('<body></body>', league)).toBe('');
+  expect(() => parseHockeyFixtures('Out of order', league)).toThrow();
 });
 
 it.each([
@@ -38,11 +38,11 @@ it.each([
   [league, `${league}/table`],
   [`${league}/table`, `${league}/table`],
 ])('finds the address of the table for %s', (page, asked) => {
-  expect(new URL(grabAddress(page) ?? '').searchParams.get('url')).toBe(asked);
+  expect(new URL(hockeyTableAddress(page) ?? '').searchParams.get('url')).toBe(asked);
 });
 
 it.each([league, `${league}/table`])('finds the address of the fixtures for %s', (page) => {
-  const asked = (address: string) => new URL(fixturesAddress(address) ?? '').searchParams.get('url');
+  const asked = (address: string) => new URL(hockeyFixturesAddress(address) ?? '').searchParams.get('url');
   expect(asked(page)).toBe(`${league}/fixtures`);
   expect(asked(`${page}?a=1&match-day=2`)).toBe(`${league}/fixtures?a=1&match-day=2`);
 });
@@ -54,6 +54,6 @@ it('lets the server load only pages of the league', () => {
     'file:///etc/passwd',
     'javascript:alert(1)',
   ]) {
-    expect(grabAddress(page)).toBeUndefined();
+    expect(hockeyTableAddress(page)).toBeUndefined();
   }
 });

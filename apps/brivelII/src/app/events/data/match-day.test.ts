@@ -5,7 +5,7 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import type { BattingRow, CricketScorecard } from '@common/wire/scorecards';
 import { describe, expect, it, test } from 'vitest';
 import { availabilityRows, draftTeamChange, type AvailabilityRow } from './availability-grid';
-import { nearGame, type Forecast } from './event-weather.service';
+import { forecastAroundMatch, type Forecast } from './event-weather.service';
 import { inviteeLists, isPlayer } from './invitee-lists';
 import { sortInvitees } from './invitee-order';
 import { battingFigures, sideTotal } from './scorecard-figures';
@@ -95,7 +95,7 @@ describe('the table of dates', () => {
 it('shows the weather from three hours before kick-off to five after it', () => {
   const kickOff = 1_000 * HOUR_MS;
   const at = (hours: number) => ({ dt: (kickOff + hours * HOUR_MS) / 1000 }) as Forecast;
-  expect(nearGame([-3, -2.9, 0, 4.9, 5].map(at), kickOff)).toEqual([-2.9, 0, 4.9].map(at));
+  expect(forecastAroundMatch([-3, -2.9, 0, 4.9, 5].map(at), kickOff)).toEqual([-2.9, 0, 4.9].map(at));
 });
 
 it('sorts what happened in a match by minute, with entries without a minute at the end', () => {

@@ -10,11 +10,14 @@ export class MatchFilterService {
   private readonly alerts = inject(AlertsService);
   private readonly modals = inject(ModalService);
 
-  /** At least one has to be visible. Returns undefined if the person cancels. */
-  async choose(matches: MatchFilterEntry[], at: Event): Promise<MatchFilterEntry[] | undefined> {
+  /** Asks again if the person hides everything. Returns undefined if they cancel. */
+  async chooseVisibleMatches(
+    matches: MatchFilterEntry[],
+    at: Event,
+  ): Promise<MatchFilterEntry[] | undefined> {
     const chosen = await this.modals.open(matchFilterPicker, { matches }, { openedBy: at });
     if (!chosen || chosen.some(({ visible }) => visible)) return chosen;
     await this.alerts.showMessage('selectionManager.filter.none', 'selectionManager.filter.noneText');
-    return this.choose(chosen, at);
+    return this.chooseVisibleMatches(chosen, at);
   }
 }

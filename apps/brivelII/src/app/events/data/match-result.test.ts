@@ -1,17 +1,17 @@
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import { expect, test } from 'vitest';
 import { editsForNewerVersion } from './event-edits';
-import { noEdits, resultChange, withChange, withResult } from './match-result';
+import { applyResultChange, applyResultEdits, noResultEdits, resultChange } from './match-result';
 
 const goal = (time: number, userAccountId: number) => ({ time, userAccountId }) as MatchStatistic;
 const match = (statistics: MatchStatistic[], score = ['1', '0']) =>
   ({ homeScore: score[0], awayScore: score[1], homeFixture: 'Home', statistics }) as EventFixture;
 
 test('keeps everything when two people record a match at the same time', () => {
-  const mine = { ...noEdits, fields: { homeScore: '2' }, added: [goal(70, 2)], removed: [goal(12, 1)] };
+  const mine = { ...noResultEdits, fields: { homeScore: '2' }, added: [goal(70, 2)], removed: [goal(12, 1)] };
   // In the meantime, somebody else has recorded an opponent's goal and another entry.
   const now = match([goal(12, 1), goal(12, 1), goal(44, 3)], ['1', '1']);
-  const { homeScore, awayScore, statistics } = withResult(now, mine);
+  const { homeScore, awayScore, statistics } = applyResultEdits(now, mine);
   expect([homeScore, awayScore]).toEqual(['2', '1']);
   expect(statistics).toEqual([goal(12, 1), goal(44, 3), goal(70, 2)]);
 });
@@ -27,10 +27,13 @@ test('keeps each score with its team when somebody else changes who played at ho
   const fields = { homeScore: '3', awayScore: '1' };
   const turned = { homeScore: '1', awayScore: '3' };
   // This holds in the form for the result, in the event's form, and on a device that waits for a network.
-  expect(withResult(now, { ...noEdits, fields }, seen)).toMatchObject({ ...turned, homeFixture: 'Away' });
+  expect(applyResultEdits(now, { ...noResultEdits, fields }, seen)).toMatchObject({
+    ...turned,
+    homeFixture: 'Away',
+  });
   expect(editsForNewerVersion(fields, seen, now)).toEqual(turned);
   const change = resultChange(seen, { ...seen, ...fields });
-  expect(withChange(now, change)).toMatchObject({ ...turned, homeFixture: 'Away' });
+  expect(applyResultChange(now, change)).toMatchObject({ ...turned, homeFixture: 'Away' });
   // The server already has the change.
-  expect(withChange({ ...now, ...turned }, change)).toMatchObject(turned);
+  expect(applyResultChange({ ...now, ...turned }, change)).toMatchObject(turned);
 });

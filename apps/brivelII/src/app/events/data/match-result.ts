@@ -15,13 +15,13 @@ export interface ResultEdits {
   removed: MatchStatistic[];
 }
 
-export const noEdits: ResultEdits = { fields: {}, added: [], removed: [] };
+export const noResultEdits: ResultEdits = { fields: {}, added: [], removed: [] };
 
 /**
  * Applies a person's entries to the current match, and keeps what others have recorded. `seen` is the match as the
  * person saw it.
  */
-export function withResult(
+export function applyResultEdits(
   event: EventFixture,
   { fields, before, added, removed }: ResultEdits,
   seen: EventFixture = event,
@@ -43,7 +43,7 @@ export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: Even
 });
 
 /** The club's score and the opponent's, no matter who played at home. */
-export function scoresOf(match: MatchResult): string[] {
+export function clubAndOpponentScores(match: MatchResult): string[] {
   const { homeScore, awayScore } = { ...match, ...withHomeOrAway(match, 'Home') };
   return [scoreText(homeScore), scoreText(awayScore)];
 }
@@ -69,13 +69,13 @@ export function resultChange(before: MatchResult, after: MatchResult): ResultCha
 }
 
 /** Whether a change of an event only concerns its result. */
-export function isResultChange({ updateFields }: ResultChange): boolean {
+export function isOnlyResultChange({ updateFields }: ResultChange): boolean {
   const names = Object.keys(updateFields ?? {});
   return names.length > 0 && names.every((name) => Object.hasOwn(resultOf({} as EventFixture), name));
 }
 
 /** The match as it will be once the server has applied the change. */
-export function withChange(
+export function applyResultChange(
   event: EventFixture,
   { updateFields, statisticsBefore, before }: ResultChange,
 ): EventFixture {

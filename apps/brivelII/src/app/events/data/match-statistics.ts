@@ -19,29 +19,33 @@ export const eventStatData: readonly MatchStatisticKind[] = [
   { keyName: 'playerOfTheMatch', title: 'Player of the match', icon: 'star-outline' },
 ];
 
-const onlyRugby = ['try', 'conversion', 'dropGoal'];
-const neverRugby = ['goal', 'ownGoal', 'save'];
+const rugbyOnlyKinds = ['try', 'conversion', 'dropGoal'];
+const kindsNotInRugby = ['goal', 'ownGoal', 'save'];
 /** What can be recorded in cricket. Everything else is in the scorecard. */
-const ofCricket = ['injury', 'playerOfTheMatch'];
+const cricketKinds = ['injury', 'playerOfTheMatch'];
 
 /**
- * The icon for something that happened in a match. Undefined if it is unknown. Only football has a football for a goal.
+ * The icon for something that happened in a match. Undefined for an unknown kind. The usual icon of a goal is a
+ * football, so other sports get a plain ball.
  */
 export function statIcon(keyName: string, sportCodeId: number): string | undefined {
   const isOtherBall = keyName === 'goal' && ![FOOTBALL, -1].includes(sportCodeId);
   return isOtherBall ? 'ellipse-outline' : eventStatData.find((kind) => kind.keyName === keyName)?.icon;
 }
 
-/** The key of the text. A penalty in rugby isn't the same as in football. */
-export const statText = (keyName: string, sportCodeId: number): string =>
+/** The translation key for something that happened in a match. A penalty in rugby has another name than in football. */
+export const statTextKey = (keyName: string, sportCodeId: number): string =>
   `events.newEvent.stats.kinds.${keyName === 'penalty' && sportCodeId === RUGBY ? 'penaltyKick' : keyName}`;
 
 /** What can happen in a match of this sport. The kind of an existing entry (`chosen`) is always included. */
-export function statKindsOf(sportCodeId: number, chosen?: string): MatchStatisticKind[] {
+export function statKindsForSport(sportCodeId: number, chosen?: string): MatchStatisticKind[] {
   if (sportCodeId === CRICKET) {
-    return eventStatData.filter(({ keyName }) => keyName === chosen || ofCricket.includes(keyName));
+    return eventStatData.filter(({ keyName }) => keyName === chosen || cricketKinds.includes(keyName));
   }
   const isRugby = sportCodeId === RUGBY;
-  const others = [...(isRugby ? neverRugby : onlyRugby), ...(sportCodeId === HOCKEY ? [] : ['greenCard'])];
+  const others = [
+    ...(isRugby ? kindsNotInRugby : rugbyOnlyKinds),
+    ...(sportCodeId === HOCKEY ? [] : ['greenCard']),
+  ];
   return eventStatData.filter(({ keyName }) => keyName === chosen || !others.includes(keyName));
 }

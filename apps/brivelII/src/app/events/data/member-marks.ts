@@ -11,7 +11,7 @@ export const memberMarks = {
 
 export type MemberMark = keyof typeof memberMarks;
 
-interface Seen {
+interface MarkConditions {
   /** Whether the row is part of the team sheet. */
   selectedTeam: boolean;
   /** Whether the hockey association asks the club's members for their consent. */
@@ -19,7 +19,10 @@ interface Seen {
   isCheckedIn: boolean;
 }
 
-export function marksOf({ contact, acknowledgedSelection }: EventUser, seen: Seen): MemberMark[] {
+export function memberMarksOf(
+  { contact, acknowledgedSelection }: EventUser,
+  seen: MarkConditions,
+): MemberMark[] {
   const known = new Set<MemberMark>(contact ? personMarksOf(contact) : []);
   if (!seen.selectedTeam) {
     known.delete('unpublished');

@@ -21,11 +21,11 @@ export function mergeEvents(
   const changed: EventFixture[] = [];
   const merged = known.map((event) => {
     const fresh = arriving.get(event.eventFixtureId);
-    // Somebody who views this event in a team's calendar doesn't get it back into their own.
+    // This event has left the person's calendar. It stays out of it, even if they view it in a team's calendar.
     if (knownOnly && isWithheld(event)) return event;
 
     arriving.delete(event.eventFixtureId);
-    const replacing = fresh ? inPlaceOf(event, fresh) : event;
+    const replacing = fresh ? mergeNewerEvent(event, fresh) : event;
     if (replacing !== event) {
       changed.push(replacing);
     }
@@ -37,17 +37,17 @@ export function mergeEvents(
 }
 
 /**
- * The newer of two records of an event, because a slow answer may be older. The server sends an event with the reader's
- * own place, but without the other invited people, so those are kept.
+ * Replaces an event by the one that the server has sent, unless that is older, which happens if an answer is slow. The
+ * server leaves out the list of invited people, so this is kept.
  */
-export function inPlaceOf(event: Stored<EventFixture>, fresh: Stored<EventFixture>): EventFixture {
+export function mergeNewerEvent(event: Stored<EventFixture>, fresh: Stored<EventFixture>): EventFixture {
   if (fresh === event || fresh.editedDate < event.editedDate) return event;
 
-  // A push to all members contains nobody's place.
+  // An event that was pushed to all members has no `eventUserStatus`.
   const { eventUserStatus = event.eventUserStatus } = fresh;
   const merged: Stored<EventFixture> = { ...fresh, eventUserStatus };
   // The forecast is only stored on this device. It is kept unless the event has another time or place.
-  if (event.weatherNearGame && !fresh.weatherNearGame && isThereAndThen(event, fresh)) {
+  if (event.weatherNearGame && !fresh.weatherNearGame && hasSameTimeAndVenue(event, fresh)) {
     merged.weatherNearGame = event.weatherNearGame;
   }
   if (event.rowId !== undefined) {
@@ -59,16 +59,16 @@ export function inPlaceOf(event: Stored<EventFixture>, fresh: Stored<EventFixtur
   const { eventUsersData } = event;
   if (!eventUsersData || fresh.eventUsersData) return merged;
 
-  const data = withUser(eventUsersData.data, eventUserStatus);
+  const data = withUpdatedUser(eventUsersData.data, eventUserStatus);
   return { ...merged, eventUsersData: { ...eventUsersData, data } };
 }
 
-const isThereAndThen = (event: EventFixture, fresh: EventFixture) =>
+const hasSameTimeAndVenue = (event: EventFixture, fresh: EventFixture) =>
   event.matchTime === fresh.matchTime &&
   event.locationAddress?.addressId === fresh.locationAddress?.addressId;
 
 /** Updates one person in the list, and keeps what only the app knows of them. */
-export function withUser(users: EventUser[], user: EventUser | null | undefined): EventUser[] {
+export function withUpdatedUser(users: EventUser[], user: EventUser | null | undefined): EventUser[] {
   if (!user) return users;
   return users.map((other) => (other.userAccountId === user.userAccountId ? { ...other, ...user } : other));
 }

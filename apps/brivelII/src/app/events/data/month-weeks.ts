@@ -1,6 +1,6 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
 
-export interface Day {
+export interface CalendarDay {
   /** The day of the month. */
   date: number;
   /** Midnight in the club's time zone. */
@@ -14,10 +14,10 @@ export interface Day {
 }
 
 /** The weeks of a month, from Monday to Sunday. */
-export function weeksOf(time: number, dates: DateTimeService): Day[][] {
+export function weeksOfMonth(time: number, dates: DateTimeService): CalendarDay[][] {
   const first = dates.fromMillis(time).startOf('month');
   const end = first.plus({ months: 1 });
-  const weeks: Day[][] = [];
+  const weeks: CalendarDay[][] = [];
   for (let monday = first.startOf('week'); monday < end; monday = monday.plus({ weeks: 1 })) {
     weeks.push(
       [0, 1, 2, 3, 4, 5, 6].map((days) => {
@@ -36,13 +36,13 @@ export function weeksOf(time: number, dates: DateTimeService): Day[][] {
 }
 
 /** The short names of the days from Monday to Sunday. */
-export function weekdays(dates: DateTimeService): string[] {
+export function weekdayNames(dates: DateTimeService): string[] {
   const monday = dates.getLocal().startOf('week');
   return [0, 1, 2, 3, 4, 5, 6].map((days) => monday.plus({ days }).toFormat('ccc'));
 }
 
 /** The events of each day, by its `longDate`. */
-export function byDay<Event extends { startDate: number }>(
+export function eventsByDay<Event extends { startDate: number }>(
   events: readonly Event[],
   dates: DateTimeService,
 ): Map<string, Event[]> {

@@ -4,7 +4,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { DateTime } from 'luxon';
 import { initialPublishOptions, initialResponseOptions } from './event-options';
 
-interface Maker {
+interface NewEventDefaults {
   user: CurrentUser;
   club: ClubRecord;
   /** The current time in the club's time zone. */
@@ -12,7 +12,7 @@ interface Maker {
 }
 
 /** The next Saturday, or today if it is a Saturday. */
-export function defaultDate(now: DateTime): number {
+export function nextSaturday(now: DateTime): number {
   return now
     .startOf('day')
     .plus({ days: (13 - (now.weekday % 7)) % 7 })
@@ -20,8 +20,12 @@ export function defaultDate(now: DateTime): number {
 }
 
 /** A new event with default values. */
-export function blankEvent(eventType: EventType, title: string, { user, club, now }: Maker): EventFixture {
-  const startDate = defaultDate(now);
+export function blankEvent(
+  eventType: EventType,
+  title: string,
+  { user, club, now }: NewEventDefaults,
+): EventFixture {
+  const startDate = nextSaturday(now);
   return {
     eventFixtureId: -1,
     series: crypto.randomUUID(),
@@ -63,10 +67,10 @@ export function blankEvent(eventType: EventType, title: string, { user, club, no
 }
 
 /**
- * The matches of a team on many days. People are notified of each match twelve weeks before it, or at once if it is
- * sooner.
+ * A blank form for a team's matches on several days. People are notified of each match twelve weeks before it, or at
+ * once if it is sooner.
  */
-export function blankFixtures(team: ContactLabel, title: string, maker: Maker): EventFixture {
+export function blankFixtures(team: ContactLabel, title: string, maker: NewEventDefaults): EventFixture {
   return {
     ...blankEvent('Fixture', title, maker),
     contactLabelIds: [team.contactLabelId],

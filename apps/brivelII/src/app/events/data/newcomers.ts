@@ -10,7 +10,7 @@ import { EventRightsService } from './event-rights.service';
  * Loads the invited people of the open events again when members join a team. They are invited to the team's events,
  * but the server doesn't push this to others. Call it in an injection context.
  */
-export function followNewcomers(shown: () => readonly EventFixture[]): void {
+export function reloadInvitedWhenMembersJoin(shown: () => readonly EventFixture[]): void {
   const rights = inject(EventRightsService);
   const events = inject(EventFixtureService);
   const isBookWhole = toSignal(inject(AddressBookService).full2022AddressBookReady);

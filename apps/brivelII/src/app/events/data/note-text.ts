@@ -1,11 +1,11 @@
 import { escapeMarkup, sanitiseToNodes } from '@app/platform/data/markup';
 
 /** Converts notes to plain text for the form. They are stored as markup. */
-export function noteText(markup: string | undefined): string {
+export function notesAsText(markup: string | undefined): string {
   const lines = (markup ?? '').replace(/<br\s*\/?>|<\/(?:p|div|li)>(?=.)/gis, '\n');
   return sanitiseToNodes(lines).textContent ?? '';
 }
 
-export function noteMarkup(text: string): string {
+export function notesAsMarkup(text: string): string {
   return escapeMarkup(text.trim()).replaceAll('\n', '<br>');
 }

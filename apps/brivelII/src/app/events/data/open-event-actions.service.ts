@@ -35,14 +35,17 @@ import { EventMessagesService } from './event-messages.service';
 import { EventReportService } from './event-report.service';
 import { EventRightsService } from './event-rights.service';
 import { EventViewService } from './event-view.service';
-import { type MatchResult, resultChange, scoresOf } from './match-result';
+import { clubAndOpponentScores, type MatchResult, resultChange } from './match-result';
 import type { EventOption, ShareChoice } from './open-event-options';
 import { PlayCricketService } from './play-cricket.service';
 
 /** How long the loading screen is shown while the server answers. */
-const PATIENCE = 5000;
-/** How long it is shown when a result is saved, because people do that beside the pitch. */
-const PATIENCE_WITH_RESULT = 8000;
+const LOADING_SCREEN_MS = 5000;
+/**
+ * How long the loading screen is shown while a result is saved. This is longer, because the network beside a pitch is
+ * often slow.
+ */
+const RESULT_LOADING_SCREEN_MS = 8000;
 
 /** What can be done with the open event. Each page provides its own instance, together with its `EventViewService`. */
 @Injectable()
@@ -72,7 +75,10 @@ export class OpenEventActionsService {
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
 
   private readonly usedVimbly = toSignal(this.userActions.hasAction('vimblyUsedButtons'));
-  /** Whether to offer graphics of a match. Only its managers can make them. */
+  /**
+   * Whether to offer graphics of a match, which only its managers can make. "neverUsed" if this person has never tried
+   * them.
+   */
   readonly showVimbly = computed(() => {
     if (this.view.event()?.eventType !== 'Fixture' || !this.view.isManager()) return false;
     return this.usedVimbly() === false ? 'neverUsed' : true;
@@ -116,9 +122,11 @@ export class OpenEventActionsService {
     return (await popover.onDidDismiss<EventOption>()).data;
   }
 
-  /** Changes the reason of a cancellation. If the server refuses, the person is told, and the old reason stays. */
+  /** Changes the reason for a cancellation. If the server refuses, the person is told, and the old reason stays. */
   async saveCancelledMessage(event: EventFixture, cancelledMessage: string): Promise<void> {
-    await this.hold(() => this.events.changeOptions(event, { responseOptions: { cancelledMessage } }));
+    await this.showLoadingScreen(() =>
+      this.events.changeOptions(event, { responseOptions: { cancelledMessage } }),
+    );
   }
 
   /** Opens the tool that makes graphics of the event for social media. */
@@ -143,8 +151,8 @@ export class OpenEventActionsService {
   }
 
   async getScorecard(event: EventFixture): Promise<void> {
-    const matchDetail = await this.loadingScorecard.run(event);
-    // The scorecard couldn't be loaded, which the person was told.
+    const matchDetail = await this.loadScorecard.run(event);
+    // The person has already been told that the scorecard couldn't be loaded.
     if (!matchDetail) return;
     if (!matchDetail.result_description) {
       return this.toasts.presentToast('events.scorecard.none');
@@ -152,9 +160,9 @@ export class OpenEventActionsService {
     await this.modals.open(cricketScorecard, { event, matchDetail }, sidePanel);
   }
 
-  private readonly loadingScorecard = new Task((event: EventFixture) => {
+  private readonly loadScorecard = new Task((event: EventFixture) => {
     const load = () => this.leagues.getScorecardJSON(event.eventFixtureId, this.view.currentClub(), event);
-    // The browser may still have an earlier copy of the scorecard.
+    // Try this without a network, too, because the browser may still have a copy of the scorecard.
     return this.loader.withLoader(load, undefined, { offline: true });
   });
 
@@ -188,21 +196,21 @@ export class OpenEventActionsService {
 
   /** Opens the chat for the selected players. */
   async matchDayChat(event: EventFixture): Promise<void> {
-    if (!(await this.view.invited())) return;
+    if (!(await this.view.loadInvited())) return;
     const members = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     await this.messages.matchDayChat(members, event);
   }
 
-  async message(event: EventFixture): Promise<void> {
-    const invited = await this.view.invited();
+  async messageInvited(event: EventFixture): Promise<void> {
+    const invited = await this.view.loadInvited();
     if (invited) {
       await this.messages.messageInvited(event, invited);
     }
   }
 
   /**
-   * Saves the result of a match. `before` is the result that the person saw. Without a network, it waits on the device,
-   * and the person is told. Returns false if the server refuses.
+   * Saves the result of a match. `before` is the result that the person saw. Without a network, the new result waits on
+   * the device, and the person is told. Returns false if the server refuses.
    */
   async saveResult(
     { eventFixtureId }: EventFixture,
@@ -216,8 +224,12 @@ export class OpenEventActionsService {
       sendPrompts: false,
     };
     const saving = this.events.saveEvent(change, { isResult: true });
-    const saved = saving.then((event) => event && this.tellOtherScore(event, result));
-    const answer = await resultUnlessOffline(saved, () => this.loader.isConnected(), PATIENCE_WITH_RESULT);
+    const saved = saving.then((event) => event && this.showScoreIfDifferent(event, result));
+    const answer = await resultUnlessOffline(
+      saved,
+      () => this.loader.isConnected(),
+      RESULT_LOADING_SCREEN_MS,
+    );
     if (answer === 'waits') {
       void this.toasts.presentToastWithOptions('events.result.waits', '', undefined, 6000);
     }
@@ -225,13 +237,13 @@ export class OpenEventActionsService {
   }
 
   /**
-   * Shows the saved score if it isn't the one that the person entered, because somebody else has saved another one in
-   * the meantime.
+   * Tells the person the saved score if it differs from theirs, because somebody else has saved another one in the
+   * meantime.
    */
-  private tellOtherScore(event: EventFixture, result: MatchResult): EventFixture {
+  private showScoreIfDifferent(event: EventFixture, result: MatchResult): EventFixture {
     const score = `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`;
     const told = this.language.text('events.result.later', { score });
-    if (!isDeepEqual(scoresOf(event), scoresOf(result))) {
+    if (!isDeepEqual(clubAndOpponentScores(event), clubAndOpponentScores(result))) {
       void this.toasts.presentToastWithOptions(told);
     }
     return event;
@@ -242,7 +254,12 @@ export class OpenEventActionsService {
     await this.modals.open(
       editEvent,
       duplicate
-        ? { eventFixtureId: -1, externalEvent: this.copyOf(event), duplicate, sendPrompts: false }
+        ? {
+            eventFixtureId: -1,
+            externalEvent: this.copyForNextSaturday(event),
+            duplicate,
+            sendPrompts: false,
+          }
         : { eventFixtureId },
       { ...sidePanel, backdropDismiss: false },
     );
@@ -282,10 +299,13 @@ export class OpenEventActionsService {
     }
   }
 
-  /** Another manager may have posted the result. Without a network, the posts on the device have to be enough. */
+  /**
+   * Loads the latest posts, because another manager may have posted the result. Without a network, the posts on the
+   * device have to be enough.
+   */
   private async refreshNewsfeed(): Promise<void> {
     try {
-      await this.loader.withLoader(() => this.newsfeed.refreshNewsFeed(), PATIENCE);
+      await this.loader.withLoader(() => this.newsfeed.refreshNewsFeed(), LOADING_SCREEN_MS);
     } catch (error) {
       if (!(error instanceof UserFacingError)) throw error;
     }
@@ -297,7 +317,7 @@ export class OpenEventActionsService {
     // Without this check, the dialog would open much later, when the network is back.
     if ((await this.offlineCheck.checkNow()).offline) return;
 
-    const published = await this.publish(event);
+    const published = await this.publishEvent(event);
     const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
     if (!htmlUrl) return this.toasts.presentToast('event.shareNotReady');
 
@@ -319,23 +339,28 @@ export class OpenEventActionsService {
       ],
     });
     await alert.present();
-    this.addPreview(alert, url);
+    this.addPreviewLink(alert, url);
     if ((await alert.onDidDismiss()).role !== 'share') return;
     await this.sharing.shareWithOptions({ title, description: `${title}, ${when}`, url }, { url }, () =>
       this.userActions.recordOnce('hasSharedFixture'),
     );
   }
 
-  private publish(event: EventFixture) {
+  private publishEvent(event: EventFixture) {
     const copy = { ...event, publishAttempted: 1 };
-    return this.hold(() => this.events.publishFixture(event.eventFixtureId, copy, { runNow: true }));
+    return this.showLoadingScreen(() =>
+      this.events.publishFixture(event.eventFixtureId, copy, { runNow: true }),
+    );
   }
 
-  /** Shows the loading screen for a moment. Work that takes longer goes on in the background. */
-  private async hold<T>(work: () => Promise<T>): Promise<T> {
+  /**
+   * Shows the loading screen during the work, but only for a few seconds. If the work takes longer, the person can use
+   * the page again.
+   */
+  private async showLoadingScreen<T>(work: () => Promise<T>): Promise<T> {
     const answer = work();
     try {
-      return await this.loader.withLoader(() => answer, PATIENCE);
+      return await this.loader.withLoader(() => answer, LOADING_SCREEN_MS);
     } catch (error) {
       if (error instanceof TimeOutError) return answer;
       throw error;
@@ -343,7 +368,7 @@ export class OpenEventActionsService {
   }
 
   /** Adds a link to the event's page. Browsers that block pop-up windows still open links that people tap. */
-  private addPreview(alert: HTMLIonAlertElement, address: string): void {
+  private addPreviewLink(alert: HTMLIonAlertElement, address: string): void {
     const link = Object.assign(document.createElement('a'), {
       href: address,
       target: '_blank',
@@ -358,8 +383,10 @@ export class OpenEventActionsService {
     alert.querySelector('.alert-message')?.append(holder);
   }
 
-  /** A copy of the event for the next Saturday, without anything that happened at the first. */
-  private copyOf(event: EventFixture): EventFixture {
+  /**
+   * A copy of the event for the next Saturday, without the answers, the cancellation and the report of the original.
+   */
+  private copyForNextSaturday(event: EventFixture): EventFixture {
     const today = this.dates.getLocal().startOf('day');
     const startDate = today.plus({ days: (13 - today.weekday) % 7 }).toMillis();
     const before = (time?: number | null) => (time && time > 0 ? event.startDate - time : undefined);

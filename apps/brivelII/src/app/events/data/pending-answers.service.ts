@@ -6,11 +6,11 @@ import { RequestError, type RequestOptions, WebsocketService } from '@app/sessio
 import type { EventFixture, EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
 import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
-import { newcomer } from './invited';
-import { isResultChange, type ResultChange, withChange } from './match-result';
+import { newEventUser } from './invited';
+import { applyResultChange, isOnlyResultChange, type ResultChange } from './match-result';
 
 /** What each request changes in a person's place at the event. */
-const changes = {
+const placeChangesByMethod = {
   respondToEvent: ({ responseType, responseMessage }: Request<'respondToEvent'>, time: number) => ({
     responseType,
     responseMessage,
@@ -31,178 +31,204 @@ const changes = {
     ...(player !== undefined && { player }),
   }),
 };
-export type AnswerMethod = keyof typeof changes;
+export type AnswerMethod = keyof typeof placeChangesByMethod;
 
-export const isAnswer = (method: string): method is AnswerMethod => Object.hasOwn(changes, method);
+export const isAnswerMethod = (method: string): method is AnswerMethod =>
+  Object.hasOwn(placeChangesByMethod, method);
 
-interface Pending extends Partial<EventUserRequest> {
+interface PendingChange extends Partial<EventUserRequest> {
   uuid: string;
   eventFixtureId: number;
   /** The changed fields of the person's place. */
-  change?: Partial<EventUser>;
+  placeChange?: Partial<EventUser>;
   /** Whether the request also invites the person. */
-  joins?: boolean;
+  invitesPerson?: boolean;
   /** The changed result of a match. */
-  result?: ResultChange;
+  resultChange?: ResultChange;
 }
 
 /**
- * Answers, selections and results that the server hasn't confirmed yet. They are shown as if it had, but never stored
- * with the event. So they disappear by themselves if the server refuses.
+ * Answers, selections and results that the server hasn't confirmed yet. They are shown with the event, but never stored
+ * with it. So they disappear by themselves if the server refuses.
  */
 @Injectable({ providedIn: 'root' })
 export class PendingAnswersService {
   private readonly wss = inject(WebsocketService);
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
-  private readonly sent = this.clubs.createClubState<Pending[]>();
-  private readonly awaited = new Set<string>();
-  private readonly unheard = this.clubs.createClubState<Pending[]>();
-  private readonly all = new BehaviorSubject<ReadonlyMap<number, Pending[]>>(new Map());
+  private readonly changesBeingSent = this.clubs.createClubState<PendingChange[]>();
+  private readonly awaitedUuids = new Set<string>();
+  private readonly backgroundChanges = this.clubs.createClubState<PendingChange[]>();
+  private readonly changesSubject = new BehaviorSubject<ReadonlyMap<number, PendingChange[]>>(new Map());
 
   /** The unconfirmed changes, by the event's id. */
-  readonly answers = this.all.asObservable();
+  readonly changesByEvent = this.changesSubject.asObservable();
   /**
-   * Changes that were sent while no code waited for the answer, for example after a restart. They are still shown until
-   * the result has been loaded. Then call `forget`.
+   * Changes that were sent while no code waited for the answer, for example after a restart. They are shown until the
+   * event has been loaded again. Then call `removeSentInBackground`.
    */
-  readonly settled = this.unheard.asObservable();
+  readonly sentInBackground = this.backgroundChanges.asObservable();
 
   constructor() {
     const { persistedQueue } = this.wss;
-    const { sent, unheard, clubs } = this;
-    combineLatest([unheard, persistedQueue, sent, clubs.currentClub]).subscribe(
+    const { changesBeingSent, backgroundChanges, clubs } = this;
+    combineLatest([backgroundChanges, persistedQueue, changesBeingSent, clubs.currentClub]).subscribe(
       ([left = [], kept, own = []]) => {
-        const others = kept.filter(({ uuid }) => !this.awaited.has(uuid));
-        const pending = [...left, ...others.flatMap((row) => this.read(row)), ...own];
-        if (pending.length || this.all.value.size) {
-          this.all.next(byEvent(pending));
+        const others = kept.filter(({ uuid }) => !this.awaitedUuids.has(uuid));
+        const pending = [...left, ...others.flatMap((row) => this.changesInRequest(row)), ...own];
+        if (pending.length || this.changesSubject.value.size) {
+          this.changesSubject.next(groupByEvent(pending));
         }
       },
     );
     persistedQueue.pipe(pairwise()).subscribe(([before, now]) => {
       const waiting = new Set(now.map(({ uuid }) => uuid));
-      const settled = before.filter(({ uuid }) => !waiting.has(uuid) && !this.awaited.has(uuid));
-      const left = settled.flatMap((row) => this.read(row)).map(withoutNotes);
+      const settled = before.filter(({ uuid }) => !waiting.has(uuid) && !this.awaitedUuids.has(uuid));
+      const left = settled.flatMap((row) => this.changesInRequest(row)).map(withoutStatistics);
       if (left.length) {
-        unheard.next([...(unheard.value ?? []), ...left]);
+        backgroundChanges.next([...(backgroundChanges.value ?? []), ...left]);
       }
     });
   }
 
   /** Sends an answer. Its effect is shown at once, until `keep` has stored the server's record. */
-  async send<M extends AnswerMethod>(
+  async sendAnswer<M extends AnswerMethod>(
     method: M,
     fields: Request<M> & EventUserRequest,
-    keep: (eventUser: EventUser) => Promise<void>,
+    storeUser: (eventUser: EventUser) => Promise<void>,
     options?: RequestOptions,
   ): Promise<EventUser> {
     const { eventFixtureId, targetUserAccountId } = fields;
-    const change = changeOf(method, fields, Date.now());
+    const change = placeChangeOf(method, fields, Date.now());
     const joins = method === 'addEventFixtureUser';
-    return this.shown({ eventFixtureId, targetUserAccountId, change, joins }, async (uuid) => {
-      const { eventUser } = (await this.wss.request(method, fields, { ...options, uuid })) as {
-        eventUser: EventUser;
-      };
-      await keep(eventUser);
-      return eventUser;
-    });
-  }
-
-  /** Shows the change until `send` has finished. */
-  async shown<T>(change: Omit<Pending, 'uuid'>, send: (uuid: string) => Promise<T>): Promise<T> {
-    const uuid = crypto.randomUUID();
-    this.awaited.add(uuid);
-    this.sent.next([...(this.sent.value ?? []), { ...change, uuid }]);
-    try {
-      return await send(uuid);
-    } catch (error) {
-      // The request is still sent, but nothing here will get the answer.
-      if (error instanceof RequestError && ['club', 'late'].includes(error.reason)) {
-        this.awaited.delete(uuid);
-      }
-      throw error;
-    } finally {
-      this.sent.next(this.sent.value?.filter((other) => other.uuid !== uuid));
-    }
-  }
-
-  forget(settled: readonly Pending[]): void {
-    this.unheard.next(this.unheard.value?.filter((answer) => !settled.includes(answer)));
-  }
-
-  inUsers(eventFixtureId: number, users: EventUser[]): EventUser[] {
-    const pending = this.all.value.get(eventFixtureId);
-    if (!pending) return users;
-
-    const known = new Set(users.map(({ userAccountId }) => userAccountId));
-    const joining = pending.flatMap(({ joins, targetUserAccountId: id }) => (joins && id ? id : []));
-    const newcomers = [...new Set(joining)].filter((id) => !known.has(id));
-    return [...users, ...newcomers.map((id) => newcomer(eventFixtureId, id))].map((user) =>
-      withChanges(user, pending),
+    return this.showWhileSending(
+      { eventFixtureId, targetUserAccountId, placeChange: change, invitesPerson: joins },
+      async (uuid) => {
+        const { eventUser } = (await this.wss.request(method, fields, { ...options, uuid })) as {
+          eventUser: EventUser;
+        };
+        await storeUser(eventUser);
+        return eventUser;
+      },
     );
   }
 
-  inEvent(event: EventFixture): EventFixture {
-    const pending = this.all.value.get(event.eventFixtureId);
+  /** Shows the change until `send` has finished. */
+  async showWhileSending<T>(
+    change: Omit<PendingChange, 'uuid'>,
+    send: (uuid: string) => Promise<T>,
+  ): Promise<T> {
+    const uuid = crypto.randomUUID();
+    this.awaitedUuids.add(uuid);
+    this.changesBeingSent.next([...(this.changesBeingSent.value ?? []), { ...change, uuid }]);
+    try {
+      return await send(uuid);
+    } catch (error) {
+      // The request will still be sent, but this code won't get its answer.
+      if (error instanceof RequestError && ['club', 'late'].includes(error.reason)) {
+        this.awaitedUuids.delete(uuid);
+      }
+      throw error;
+    } finally {
+      this.changesBeingSent.next(this.changesBeingSent.value?.filter((other) => other.uuid !== uuid));
+    }
+  }
+
+  removeSentInBackground(settled: readonly PendingChange[]): void {
+    this.backgroundChanges.next(this.backgroundChanges.value?.filter((answer) => !settled.includes(answer)));
+  }
+
+  applyToInvited(eventFixtureId: number, users: EventUser[]): EventUser[] {
+    const pending = this.changesSubject.value.get(eventFixtureId);
+    if (!pending) return users;
+
+    const known = new Set(users.map(({ userAccountId }) => userAccountId));
+    const joining = pending.flatMap(({ invitesPerson, targetUserAccountId: id }) =>
+      invitesPerson && id ? id : [],
+    );
+    const newcomers = [...new Set(joining)].filter((id) => !known.has(id));
+    return [...users, ...newcomers.map((id) => newEventUser(eventFixtureId, id))].map((user) =>
+      applyPlaceChanges(user, pending),
+    );
+  }
+
+  applyToEvent(event: EventFixture): EventFixture {
+    const pending = this.changesSubject.value.get(event.eventFixtureId);
     if (!pending) return event;
 
     const { eventUserStatus, eventUsersData } = event;
     const shown = pending.reduce(
-      (changed, { result }) => (result ? { ...withChange(changed, result), resultUnsent: true } : changed),
+      (changed, { resultChange }) =>
+        resultChange ? { ...applyResultChange(changed, resultChange), resultUnsent: true } : changed,
       { ...event },
     );
     if (eventUserStatus) {
       // This place comes with the event, so it belongs to the signed-in person.
       const { userAccountId } = this.account.getCurrentUser();
-      shown.eventUserStatus = withChanges({ ...eventUserStatus, userAccountId }, pending);
+      shown.eventUserStatus = applyPlaceChanges({ ...eventUserStatus, userAccountId }, pending);
     }
     if (eventUsersData) {
-      shown.eventUsersData = this.inBlock(event.eventFixtureId, eventUsersData);
+      shown.eventUsersData = this.applyToInvitedData(event.eventFixtureId, eventUsersData);
     }
     return shown;
   }
 
-  /** What a waiting request will change, if the signed-in person has sent it in this club. */
-  private read({ uuid, time, userAccountId, wsSendData }: PersistedRequest): Pending[] {
+  /**
+   * What a request in the queue will change. Empty if it comes from another person or club, or changes no answers and
+   * results.
+   */
+  private changesInRequest({ uuid, time, userAccountId, wsSendData }: PersistedRequest): PendingChange[] {
     const { method, club } = wsSendData;
     const here = club === this.clubs.getCurrentClub().club;
     if (!here || userAccountId !== this.account.getCurrentUser().userAccountId) return [];
     if (method === 'saveEvent') {
       const result = wsSendData as unknown as Request<'saveEvent'>;
-      return isResultChange(result) ? [{ uuid, eventFixtureId: result.eventFixtureId, result }] : [];
+      return isOnlyResultChange(result)
+        ? [{ uuid, eventFixtureId: result.eventFixtureId, resultChange: result }]
+        : [];
     }
-    if (!isAnswer(method)) return [];
+    if (!isAnswerMethod(method)) return [];
 
     const fields = wsSendData as unknown as Request<AnswerMethod>;
     const { eventFixtureId, targetUserAccountId } = fields;
     const joins = method === 'addEventFixtureUser';
-    return [{ uuid, eventFixtureId, targetUserAccountId, change: changeOf(method, fields, time), joins }];
+    return [
+      {
+        uuid,
+        eventFixtureId,
+        targetUserAccountId,
+        placeChange: placeChangeOf(method, fields, time),
+        invitesPerson: joins,
+      },
+    ];
   }
 
-  private inBlock(eventFixtureId: number, block: EventUsersData): EventUsersData {
-    return { ...block, data: this.inUsers(eventFixtureId, block.data) };
+  private applyToInvitedData(eventFixtureId: number, block: EventUsersData): EventUsersData {
+    return { ...block, data: this.applyToInvited(eventFixtureId, block.data) };
   }
 }
 
-/** Leaves out what happened in the match. As soon as the server has these entries, they would be shown twice. */
-function withoutNotes(pending: Pending): Pending {
-  if (!pending.result) return pending;
+/** Leaves out entries such as goals. The server already has them, so they would be shown twice. */
+function withoutStatistics(pending: PendingChange): PendingChange {
+  if (!pending.resultChange) return pending;
 
-  const { updateFields = {}, before } = pending.result;
+  const { updateFields = {}, before } = pending.resultChange;
   const { homeScore, awayScore, homeFixture } = updateFields;
   const score = { homeScore, awayScore, homeFixture };
   const known = Object.entries(score).filter(([, value]) => value !== undefined);
-  return { ...pending, result: { updateFields: Object.fromEntries(known), before } };
+  return { ...pending, resultChange: { updateFields: Object.fromEntries(known), before } };
 }
 
-function changeOf(method: AnswerMethod, fields: unknown, time: number): Partial<EventUser> {
-  const change = changes[method](fields as Request<'respondToEvent'> & Request<'draftForEvent'>, time);
+function placeChangeOf(method: AnswerMethod, fields: unknown, time: number): Partial<EventUser> {
+  const change = placeChangesByMethod[method](
+    fields as Request<'respondToEvent'> & Request<'draftForEvent'>,
+    time,
+  );
   return { ...change, unsent: true };
 }
 
-function byEvent(pending: Pending[]): ReadonlyMap<number, Pending[]> {
-  const answers = new Map<number, Pending[]>();
+function groupByEvent(pending: PendingChange[]): ReadonlyMap<number, PendingChange[]> {
+  const answers = new Map<number, PendingChange[]>();
   for (const answer of pending) {
     answers.set(answer.eventFixtureId, [...(answers.get(answer.eventFixtureId) ?? []), answer]);
   }
@@ -210,8 +236,8 @@ function byEvent(pending: Pending[]): ReadonlyMap<number, Pending[]> {
 }
 
 /** Applies the waiting changes to a person's place. The latest one counts. */
-function withChanges(user: EventUser, pending: Pending[]): EventUser {
+function applyPlaceChanges(user: EventUser, pending: PendingChange[]): EventUser {
   return pending
     .filter(({ targetUserAccountId }) => targetUserAccountId === user.userAccountId)
-    .reduce((changed, { change }) => ({ ...changed, ...change }), user);
+    .reduce((changed, { placeChange }) => ({ ...changed, ...placeChange }), user);
 }

@@ -15,7 +15,7 @@ export interface PlatformChange {
  * Compares the match with the platform: the date as "dd/MM/yyyy", the time as "HH:mm", and the name of the ground. Any
  * of them may be missing.
  */
-export function changesOf(
+export function differencesOnPlatform(
   {
     startDate,
     matchTime,
@@ -35,20 +35,27 @@ export function changesOf(
     changes.push({ type: 'time', previous: known, update });
   }
   const venue = locationAddress?.venueName;
-  if (ground.trim() && !isSamePlace(venue ?? '', ground)) {
+  if (ground.trim() && !isSameVenue(venue ?? '', ground)) {
     changes.push({ type: 'venue', previous: venue || undefined, update: ground.trim() });
   }
   return changes;
 }
 
 /** Whether two names mean the same place, such as "The Green" and "The Green, Tolver". */
-export function isSamePlace(venue: string, ground: string): boolean {
+export function isSameVenue(venue: string, ground: string): boolean {
   const [one, other] = [venue, ground].map((name) => name.toLowerCase().replace(/[^\p{L}\d]/gu, ''));
   return !!one && !!other && (one.includes(other) || other.includes(one));
 }
 
-/** Moves a match to another day. It keeps its time of day, and its reminders are sent as long before it. */
-export function onDay(event: EventFixture, startDate: number, dates: DateTimeService): Partial<EventFixture> {
+/**
+ * The fields that change when a match moves to another day. It keeps its time of day, and its reminders are sent as
+ * long before it as planned.
+ */
+export function fieldsForNewDay(
+  event: EventFixture,
+  startDate: number,
+  dates: DateTimeService,
+): Partial<EventFixture> {
   const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);
   const { firstPrompt, finalPrompt } = event;
   const moved = (prompt: number) => startDate - (event.startDate - prompt);
@@ -62,8 +69,12 @@ export function onDay(event: EventFixture, startDate: number, dates: DateTimeSer
   };
 }
 
-/** Moves a match to another time. The meeting time and the end move with it. */
-export function atTime(event: EventFixture, time: string, dates: DateTimeService): Partial<EventFixture> {
+/** The fields that change when a match gets another time. The meeting time and the end move with it. */
+export function fieldsForNewTime(
+  event: EventFixture,
+  time: string,
+  dates: DateTimeService,
+): Partial<EventFixture> {
   const { hour, minute } = dates.fromFormat(time, 'HH:mm');
   const matchTime = +dates.fromMillis(event.startDate).startOf('day').set({ hour, minute });
   if (event.matchTime > 0) return editsForNewStart(event, matchTime, dates);

@@ -6,39 +6,39 @@ import type { FullTimeFixtureDetail } from './full-time-page';
 type Result = Pick<EventFixture, 'homeScore' | 'awayScore' | 'notes'>;
 
 /** The state of a match that its score doesn't show. It is stored at the beginning of the notes. */
-const standing = /^<p>(In Progress|Conceded)<\/p>/;
+const matchStatePattern = /^<p>(In Progress|Conceded)<\/p>/;
 
 /** The maximum length of the text that explains a result. */
-export const LONGEST_SENTENCE = 30;
+export const MAX_RESULT_TEXT_LENGTH = 30;
 
 /** The platform's own words if a match was postponed, cancelled or abandoned. */
-export const offWords = (text = ''): string | undefined =>
+export const cancellationText = (text = ''): string | undefined =>
   /postponed|cancell?ed|abandoned/i.test(text) ? text.trim() : undefined;
 
 /** What has changed in the result on the platform. Empty if the event is up to date. */
-export function newResult(
+export function changedResultFields(
   event: EventFixture,
   fetched: CricketScorecard | FullTimeFixtureDetail,
 ): Partial<Result> {
   const { homeScore, awayScore, text } =
-    'innings' in fetched ? inCricket(fetched, event) : inFootball(fetched);
+    'innings' in fetched ? cricketResult(fetched, event) : footballResult(fetched);
   const found = /In Progress|Conceded/i.exec(text)?.[0].toLowerCase();
   const mark = found && `<p>${found === 'conceded' ? 'Conceded' : 'In Progress'}</p>`;
-  const notes = (mark ?? '') + (event.notes ?? '').replace(standing, '');
+  const notes = (mark ?? '') + (event.notes ?? '').replace(matchStatePattern, '');
   const result: Partial<Result> = { ...(homeScore && awayScore && { homeScore, awayScore }), notes };
   const known = { homeScore: event.homeScore, awayScore: event.awayScore, notes: event.notes ?? '' };
-  const isNew = (name: keyof Result) => asText(result[name]) !== asText(known[name]);
+  const isNew = (name: keyof Result) => toComparableText(result[name]) !== toComparableText(known[name]);
   return Object.fromEntries(Object.entries(result).filter(([name]) => isNew(name as keyof Result)));
 }
 
-const asText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
+const toComparableText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
 
-function inFootball({ homeScore = '', awayScore = '', scoreText = '' }: FullTimeFixtureDetail) {
+function footballResult({ homeScore = '', awayScore = '', scoreText = '' }: FullTimeFixtureDetail) {
   const goals = (text: string) => /^\s*(\d+)\s*$/.exec(text)?.[1] ?? '';
   return { homeScore: goals(homeScore), awayScore: goals(awayScore), text: scoreText };
 }
 
-function inCricket(card: CricketScorecard, { homeScore: known, homeFixture }: EventFixture) {
+function cricketResult(card: CricketScorecard, { homeScore: known, homeFixture }: EventFixture) {
   const { home_team_id, away_team_id, innings, result_description: text } = card;
   if (!innings.length) return { homeScore: '', awayScore: '', text };
 
@@ -52,24 +52,24 @@ function inCricket(card: CricketScorecard, { homeScore: known, homeFixture }: Ev
   const before = parseCricketScore(known)?.override;
   // If a person has corrected the result, that correction is kept.
   const override =
-    before && !before.byPlatform ? before : saidBy(card, { homeScore, awayScore, homeFixture });
+    before && !before.byPlatform ? before : overrideByPlatform(card, { homeScore, awayScore, homeFixture });
   return { homeScore: override ? JSON.stringify({ ...home, override }) : homeScore, awayScore, text };
 }
 
 /** The result in the platform's words, if the scores alone would give another one, for example after rain. */
-function saidBy(
+function overrideByPlatform(
   card: CricketScorecard,
   match: Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>,
 ): ResultOverride | undefined {
   const text = card.result_description.trim();
-  const isOurs = winnerOf(card) === (match.homeFixture === 'Away' ? 'away' : 'home');
+  const isOurs = winningSide(card) === (match.homeFixture === 'Away' ? 'away' : 'home');
   const byFigures = outcomeOf(match);
   const say = (result: ResultOverride['result'], words: string): ResultOverride => ({
     result,
-    sentence: words.slice(0, LONGEST_SENTENCE),
+    sentence: words.slice(0, MAX_RESULT_TEXT_LENGTH),
     byPlatform: true,
   });
-  if (winnerOf(card)) {
+  if (winningSide(card)) {
     if (byFigures === (isOurs ? 'won' : 'lost')) return undefined;
     const how = /\bwon (by .*)/i.exec(text)?.[1];
     const word = isOurs ? 'Won' : 'Lost';
@@ -84,7 +84,7 @@ function saidBy(
  * Reads the winner from a text such as "Oxley CC - Won by 5 runs". If both sides belong to one club, it also contains
  * the name of the team.
  */
-function winnerOf({
+function winningSide({
   home_club_name,
   home_team_name,
   away_club_name,

@@ -15,7 +15,7 @@ export class PlayCricketClubsService {
     if (!this.clubs.value) {
       const address = `${Environment.webHost}/brivel/data/play-cricket/clubs.json?dt=${Date.now()}`;
       this.http.absoluteGetText(address).subscribe({
-        next: (text) => this.take(text),
+        next: (text) => this.publishClubs(text),
         // The next call tries again.
         error: () => undefined,
       });
@@ -23,7 +23,7 @@ export class PlayCricketClubsService {
     return this.clubs.asObservable();
   }
 
-  private take(text: string): void {
+  private publishClubs(text: string): void {
     try {
       if (text) {
         this.clubs.next(JSON.parse(text) as PlayCricketClub[]);

@@ -26,16 +26,16 @@ import { EventFixtureService, type SaveOptions } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
 import { type EventChange, previousValues } from './event-saving';
-import { fullTimeAddress, type FullTimeFixtureDetail, readFullTimePage } from './full-time-page';
+import { type FullTimeFixtureDetail, fullTimeProxyAddress, parseFullTimePage } from './full-time-page';
 import { platformKey } from './import/imported-fixture';
 import {
-  atTime,
   camelCaseToCapitalizedHyphenated,
-  changesOf,
-  onDay,
+  differencesOnPlatform,
+  fieldsForNewDay,
+  fieldsForNewTime,
   type PlatformChange,
 } from './platform-changes';
-import { newResult, offWords } from './platform-result';
+import { cancellationText, changedResultFields } from './platform-result';
 import { cleanVenue } from './venue-fields';
 
 /** The page on which somebody views the event. */
@@ -53,17 +53,17 @@ export interface CheckingPage {
 export interface Scorecards {
   cards: ReadonlyMap<number, CricketScorecard>;
   /** The number of matches that have a scorecard on the platform. */
-  of: number;
+  availableCount: number;
   /**
    * Exists only if the platform is slow. The promise resolves when loading has finished, and says if there are more
    * scorecards.
    */
-  late?: Promise<boolean>;
+  remainingLoad?: Promise<boolean>;
 }
 
 /** The number of scorecards that are loaded at the same time. */
-const AT_ONCE = 4;
-const PATIENCE = 4000;
+const PARALLEL_REQUESTS = 4;
+const NEXT_SCORECARD_TIMEOUT_MS = 4000;
 const PLATFORM_TIMEOUT_MS = 15_000;
 
 /**
@@ -89,10 +89,10 @@ export class PlayCricketService {
 
   readonly camelCaseToCapitalizedHyphenated = camelCaseToCapitalizedHyphenated;
   /** The matches that are being compared at the moment. */
-  private readonly checking = new Set<number>();
+  private readonly matchIdsBeingChecked = new Set<number>();
 
   get runningCheck(): boolean {
-    return this.checking.size > 0;
+    return this.matchIdsBeingChecked.size > 0;
   }
 
   /** Compares a match with its platform. Without `force`, only if the last check was some time ago. */
@@ -105,8 +105,8 @@ export class PlayCricketService {
     force = false,
   ): Promise<void> {
     const { eventFixtureId } = event;
-    if (this.checking.has(eventFixtureId)) return;
-    this.checking.add(eventFixtureId);
+    if (this.matchIdsBeingChecked.has(eventFixtureId)) return;
+    this.matchIdsBeingChecked.add(eventFixtureId);
     try {
       if (event.platformData?.platformName === 'playCricket') {
         await this.playCricketCheck(page, event, force);
@@ -114,7 +114,7 @@ export class PlayCricketService {
         await this.fullTimeCheck(page, event, club, user, noRefresh, force);
       }
     } finally {
-      this.checking.delete(eventFixtureId);
+      this.matchIdsBeingChecked.delete(eventFixtureId);
     }
   }
 
@@ -128,7 +128,7 @@ export class PlayCricketService {
   ): Promise<void> {
     const { platformName, fieldName } = event.platformData ?? {};
     if (platformName === 'fullTime' || fieldName === 'fixtureId') {
-      const isDue = force || (page.isManager() && platformName === 'fullTime' && this.isDateDue(event));
+      const isDue = force || (page.isManager() && platformName === 'fullTime' && this.isDateCheckDue(event));
       const checked = isDue ? await this.checkDateAndTime(page, event, force) : event;
       if (force) {
         // If the page couldn't be read for the date and time, it can't be read now either.
@@ -136,7 +136,7 @@ export class PlayCricketService {
         if (detail) {
           await this.updateAndSaveEvent(detail, checked);
         }
-      } else if (this.isScoreDue(checked) && !noRefresh) {
+      } else if (this.isResultCheckDue(checked) && !noRefresh) {
         await page.doRefresh?.();
       }
     }
@@ -144,11 +144,11 @@ export class PlayCricketService {
 
   async getFAFixtureDetail({ platformData }: EventFixture): Promise<FullTimeFixtureDetail | false> {
     try {
-      const page = await this.readPlatform(fullTimeAddress(platformData?.fixtureId ?? ''));
-      return readFullTimePage(page, this.dates) ?? false;
+      const page = await this.loadPlatformPage(fullTimeProxyAddress(platformData?.fixtureId ?? ''));
+      return parseFullTimePage(page, this.dates) ?? false;
     } catch (error) {
       console.warn('Full-Time could not be read', error);
-      return this.fail('event.platform.noFullTime');
+      return this.showError('event.platform.noFullTime');
     }
   }
 
@@ -161,13 +161,13 @@ export class PlayCricketService {
   ): Promise<Partial<EventFixture>> {
     let accepted: Partial<EventFixture> = {};
     for (const change of changes) {
-      if (!(await this.ask(change, event, showTitle))) continue;
+      if (!(await this.confirmChange(change, event, showTitle))) continue;
       const { type, update } = change;
       const now = { ...event, ...accepted };
       if (type === 'date') {
-        accepted = { ...accepted, ...onDay(now, Number(update), this.dates) };
+        accepted = { ...accepted, ...fieldsForNewDay(now, Number(update), this.dates) };
       } else if (type === 'time') {
-        accepted = { ...accepted, ...atTime(now, String(update), this.dates) };
+        accepted = { ...accepted, ...fieldsForNewTime(now, String(update), this.dates) };
       } else {
         accepted = { ...accepted, ...(await this.chooseVenue(now, String(update), page)) };
       }
@@ -187,18 +187,18 @@ export class PlayCricketService {
   ): Promise<CricketScorecard | false> {
     let text: string;
     try {
-      text = await this.files.readText(club, scorecardFile(eventFixtureId));
+      text = await this.files.readText(club, scorecardPath(eventFixtureId));
     } catch (failure) {
-      if (event?.platformData && isMissing(failure) && isOlder(event, HOUR_MS / 2)) {
+      if (event?.platformData && isMissing(failure) && isLastCheckOlderThan(event, HOUR_MS / 2)) {
         const fresh = await this.getScoredcardAPI(event);
         return fresh && { ...fresh, justCalledAPI: true };
       }
       if (!event && !isMissing(failure)) throw failure;
-      return event ? this.fail('event.platform.noScorecard') : false;
+      return event ? this.showError('event.platform.noScorecard') : false;
     }
-    const card = scorecardIn(text);
+    const card = parseScorecard(text);
     if (card) return card;
-    return event ? this.fail('event.platform.noScorecard') : false;
+    return event ? this.showError('event.platform.noScorecard') : false;
   }
 
   /**
@@ -207,10 +207,10 @@ export class PlayCricketService {
    */
   async getScoredcardAPI(event: EventFixture, noSave = false): Promise<CricketScorecard | false> {
     const scorecard = await this.fetchScorecard(event, noSave);
-    return scorecard ?? this.fail('event.platform.noPlayCricket');
+    return scorecard ?? this.showError('event.platform.noPlayCricket');
   }
 
-  private readPlatform(address: string): Promise<string> {
+  private loadPlatformPage(address: string): Promise<string> {
     return firstValueFrom(this.http.absoluteGetText(address).pipe(timeout(PLATFORM_TIMEOUT_MS)));
   }
 
@@ -219,7 +219,7 @@ export class PlayCricketService {
     const matchId = encodeURIComponent(event.platformData?.fixtureId ?? '');
     const address = `${Environment.webHost}/brivel/data/play-cricket/match-detail.jsp?matchId=${matchId}`;
     try {
-      const answer = JSON.parse(await this.readPlatform(address)) as {
+      const answer = JSON.parse(await this.loadPlatformPage(address)) as {
         match_details?: CricketScorecard[];
       };
       const scorecard = answer.match_details?.[0];
@@ -236,7 +236,7 @@ export class PlayCricketService {
     const { userAccountId, address } = await firstValueFrom(this.account.currentUser);
     if (!address) return false;
     const file: ScorecardFile = { lastSavedTimestamp: Date.now(), matchDetails };
-    const name = `/${scorecardFile(eventFixtureId)}`;
+    const name = `/${scorecardPath(eventFixtureId)}`;
     return firstValueFrom(this.saveJson.save(userAccountId, address.addressBookId, file, name)).catch<false>(
       () => false,
     );
@@ -246,7 +246,7 @@ export class PlayCricketService {
    * The club's scorecards of these matches. If the person manages a match, a missing scorecard is loaded from the
    * platform, and saved for everybody.
    */
-  async scorecardsOf(
+  async loadScorecards(
     fixtures: readonly EventFixture[],
     club: Pick<ClubRecord, 'dravoVoucherId'>,
   ): Promise<Scorecards> {
@@ -258,7 +258,7 @@ export class PlayCricketService {
       }
     };
     await Promise.all(fixtures.map(read));
-    const missing = fixtures.filter((event) => !cards.has(event.eventFixtureId) && hasScorecard(event));
+    const missing = fixtures.filter((event) => !cards.has(event.eventFixtureId) && canHaveScorecard(event));
     const open = missing.filter((event) => this.eventRights.canManage(event));
     let answers = 0;
     const fetch = async (event: EventFixture) => {
@@ -271,7 +271,7 @@ export class PlayCricketService {
     // The platform answers only a few requests of a club at once.
     const fetchAll = async () => {
       while (open.length) {
-        await Promise.all(open.splice(0, AT_ONCE).map(fetch));
+        await Promise.all(open.splice(0, PARALLEL_REQUESTS).map(fetch));
       }
       return true;
     };
@@ -280,13 +280,13 @@ export class PlayCricketService {
     let isDone: boolean | undefined;
     for (let before = -1; !isDone && answers > before;) {
       before = answers;
-      isDone = await withTimeout(fetching, PATIENCE);
+      isDone = await withTimeout(fetching, NEXT_SCORECARD_TIMEOUT_MS);
     }
     const shown = new Map(cards);
     return {
       cards: shown,
-      of: shown.size + missing.filter(({ eventFixtureId }) => !shown.has(eventFixtureId)).length,
-      ...(!isDone && { late: fetching.then(() => cards.size > shown.size) }),
+      availableCount: shown.size + missing.filter(({ eventFixtureId }) => !shown.has(eventFixtureId)).length,
+      ...(!isDone && { remainingLoad: fetching.then(() => cards.size > shown.size) }),
     };
   }
 
@@ -310,7 +310,7 @@ export class PlayCricketService {
         return id ? [[id, tally] as const] : [];
       }),
     );
-    const { cards } = known ?? (await this.scorecardsOf(fixtures, club));
+    const { cards } = known ?? (await this.loadScorecards(fixtures, club));
     for (const fixture of fixtures) {
       const card = cards.get(fixture.eventFixtureId);
       if (card) {
@@ -329,31 +329,31 @@ export class PlayCricketService {
 
     // Others may have changed the notes while the person was answering questions.
     const known = this.events.findEvent(event.eventFixtureId) ?? event;
-    const result = newResult(known, fetched);
-    const wasJustChecked = !isOlder(event, MINUTE_MS);
+    const result = changedResultFields(known, fetched);
+    const wasJustChecked = !isLastCheckOlderThan(event, MINUTE_MS);
     if (!Object.keys(result).length && wasJustChecked) return;
 
     const platformData = { ...event.platformData, lastChecked: Date.now() };
     const names = Object.keys(result);
-    await this.save(event, { ...result, platformData }, false, undefined, previousValues(known, names));
+    await this.saveFields(event, { ...result, platformData }, false, undefined, previousValues(known, names));
   }
 
   /** Whether to check the day and time of an upcoming match. This is due five days after the last check. */
-  private isDateDue(event: EventFixture): boolean {
+  private isDateCheckDue(event: EventFixture): boolean {
     const { startDate, platformData } = event;
     const isAhead = +this.dates.fromMillis(startDate).startOf('day') > Date.now();
-    return platformData?.status !== 'Deleted' && isAhead && isOlder(event, 5 * DAY_MS);
+    return platformData?.status !== 'Deleted' && isAhead && isLastCheckOlderThan(event, 5 * DAY_MS);
   }
 
   /** Whether to check the result. On the day of the match this is due often, and later only for corrections. */
-  private isScoreDue(event: EventFixture): boolean {
+  private isResultCheckDue(event: EventFixture): boolean {
     const { startDate, matchTime, homeScore, platformData } = event;
     const notes = event.notes ?? '';
     const isOpen = (!isScore(homeScore) || notes.includes('In Progress')) && !notes.includes('Conceded');
     const hasBegun = matchTime < Date.now() && startDate < Date.now();
     const isToday = this.dates.fromMillis(startDate).hasSame(this.dates.getLocal(), 'day');
     const pause = isToday ? HOUR_MS / 2 : 6 * HOUR_MS;
-    return isOpen && hasBegun && platformData?.status !== 'Deleted' && isOlder(event, pause);
+    return isOpen && hasBegun && platformData?.status !== 'Deleted' && isLastCheckOlderThan(event, pause);
   }
 
   private async checkDateAndTime(
@@ -366,12 +366,15 @@ export class PlayCricketService {
     if (!detail) return event;
 
     const { match_date: date, match_time: time, scoreText } = detail;
-    const changes = changesOf(event, { date, time }, this.dates);
-    return this.takeOver(page, event, changes, force, { name: 'FullTime', says: offWords(scoreText) });
+    const changes = differencesOnPlatform(event, { date, time }, this.dates);
+    return this.applyPlatformChanges(page, event, changes, force, {
+      name: 'FullTime',
+      says: cancellationText(scoreText),
+    });
   }
 
   private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
-    const isDue = page.isManager() && (this.isDateDue(event) || this.isScoreDue(event));
+    const isDue = page.isManager() && (this.isDateCheckDue(event) || this.isResultCheckDue(event));
     if (!force && !isDue) return;
 
     page.checkedPlatform.set(true);
@@ -379,24 +382,24 @@ export class PlayCricketService {
     if (!scorecard) return;
 
     const { match_date: date, ground_name: ground, result_description } = scorecard;
-    const changes = changesOf(event, { date, ground }, this.dates);
-    const platform = { name: 'Play Cricket', says: offWords(result_description) };
-    const checked = await this.takeOver(page, event, changes, force, platform);
+    const changes = differencesOnPlatform(event, { date, ground }, this.dates);
+    const platform = { name: 'Play Cricket', says: cancellationText(result_description) };
+    const checked = await this.applyPlatformChanges(page, event, changes, force, platform);
     await this.updateAndSaveEvent(scorecard, checked);
   }
 
   /**
    * Saves the changes that the person accepts, and the time of this check. Invited people are notified of the changes.
-   * Returns the event with them.
+   * Returns the changed event, without waiting until it is saved.
    */
-  private async takeOver(
+  private async applyPlatformChanges(
     page: CheckingPage,
     event: EventFixture,
     changes: PlatformChange[],
     showTitle: boolean,
     { name: platform, says }: { name: string; says: string | undefined },
   ): Promise<EventFixture> {
-    const news = this.isReplaced(event) ? [] : changes;
+    const news = this.isReplacedByOtherEvent(event) ? [] : changes;
     const accepted = await this.pcChangesAlert(news, event, page, showTitle);
     const platformData = { ...event.platformData, lastChecked: Date.now() };
     // A colleague may have accepted the same change in the meantime, and people were notified then.
@@ -411,8 +414,8 @@ export class PlayCricketService {
       isOff && isToCome && 'startDate' in accepted && (await this.changes.askToRestore(next, true));
     const save = async () => {
       const fields = { ...accepted, platformData };
-      // Another message below says what was found.
-      const saved = await this.save(event, fields, isToCome && !isOff, { isOneOfMany: true });
+      // The toast below replaces the usual message.
+      const saved = await this.saveFields(event, fields, isToCome && !isOff, { isOneOfMany: true });
       if (!saved || (isBack && !(await this.changes.reinstate(next)))) return;
       if (says) {
         void this.toasts.presentToastWithOptions(
@@ -435,14 +438,14 @@ export class PlayCricketService {
   }
 
   /** Whether this match was cancelled, and another event in the calendar has replaced it. */
-  private isReplaced(event: EventFixture): boolean {
+  private isReplacedByOtherEvent(event: EventFixture): boolean {
     const key = platformKey(event);
     const isNewer = (other: EventFixture) =>
       platformKey(other) === key && isExistingEvent(other) && !isCancelled(other);
     return isCancelled(event) && !!key && this.events.events.some(isNewer);
   }
 
-  private save(
+  private saveFields(
     { eventFixtureId }: EventFixture,
     updateFields: Partial<EventFixture>,
     sendPrompts = false,
@@ -466,7 +469,7 @@ export class PlayCricketService {
     return { locationAddress };
   }
 
-  private ask(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
+  private confirmChange(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
     const { type, previous, update } = change;
     const shown = (value: PlatformChange['previous']) =>
       type === 'date' ? this.dates.toFormat(Number(value), 'dd/MM/yyyy') : String(value);
@@ -482,13 +485,13 @@ export class PlayCricketService {
     });
   }
 
-  private fail(message: string): false {
+  private showError(message: string): false {
     void this.toasts.presentToast(message);
     return false;
   }
 }
 
-function scorecardIn(text: string): CricketScorecard | undefined {
+function parseScorecard(text: string): CricketScorecard | undefined {
   try {
     return (JSON.parse(text) as ScorecardFile).matchDetails;
   } catch {
@@ -496,17 +499,17 @@ function scorecardIn(text: string): CricketScorecard | undefined {
   }
 }
 
-const scorecardFile = (eventFixtureId: number) => `events/${Number(eventFixtureId)}/scorecard.json`;
+const scorecardPath = (eventFixtureId: number) => `events/${Number(eventFixtureId)}/scorecard.json`;
 
 /** Whether a match was played, and is on the platform. */
-function hasScorecard(event: EventFixture): boolean {
+function canHaveScorecard(event: EventFixture): boolean {
   const { platformName, fixtureId, status } = event.platformData ?? {};
   const isLinked = platformName === 'playCricket' && !!fixtureId && status !== 'Deleted';
   return isLinked && hasStarted(event) && !isCancelled(event) && !event.notes?.includes('Conceded');
 }
 
 /** Whether the last check was longer ago than `time`, or there was none. */
-function isOlder({ platformData }: EventFixture, time: number): boolean {
+function isLastCheckOlderThan({ platformData }: EventFixture, time: number): boolean {
   const lastChecked = platformData?.lastChecked;
   return !lastChecked || Date.now() - lastChecked > time;
 }

@@ -21,8 +21,8 @@ import type { World } from '../../../../../server/src/world';
 import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
-import { atTime, changesOf, onDay } from './platform-changes';
-import { newResult } from './platform-result';
+import { differencesOnPlatform, fieldsForNewDay, fieldsForNewTime } from './platform-changes';
+import { changedResultFields } from './platform-result';
 import { PlayCricketService, type Scorecards } from './play-cricket.service';
 
 /** Answers the app's HTTP requests with a local server in this process. */
@@ -250,8 +250,8 @@ describe('a match on a league’s platform', () => {
     const played = season.filter(({ homeScore }) => !!homeScore).length;
     const manages = vi.spyOn(TestBed.inject(EventRightsService), 'canManage').mockReturnValue(false);
     const counts = async () => {
-      const { cards, of } = await service.scorecardsOf(season, club);
-      return [cards.size, of];
+      const { cards, availableCount } = await service.loadScorecards(season, club);
+      return [cards.size, availableCount];
     };
     expect(await counts()).toEqual([0, played]);
     manages.mockReturnValue(true);
@@ -278,16 +278,16 @@ describe('a match on a league’s platform', () => {
       site.mockImplementation((address, ...more) =>
         address.includes('match-detail') ? trouble(answer(address, ...more)) : answer(address, ...more),
       );
-      void service.scorecardsOf(season, device.world.clubs.get('tern')!).then(found);
+      void service.loadScorecards(season, device.world.clubs.get('tern')!).then(found);
       await vi.advanceTimersByTimeAsync(6000);
       return found.mock.lastCall![0];
     };
     expect((await look(() => NEVER)).cards.size).toBe(0);
     // If the platform is only slow, all scorecards arrive in the end.
-    const { cards, late } = await look((slow) => slow.pipe(delay(5000)));
+    const { cards, remainingLoad } = await look((slow) => slow.pipe(delay(5000)));
     expect(cards.size).toBe(0);
     await vi.advanceTimersByTimeAsync(30_000);
-    expect(await late).toBe(true);
+    expect(await remainingLoad).toBe(true);
   });
 
   it('of cricket has a scorecard, which its first reader saves for everybody', async () => {
@@ -341,11 +341,11 @@ describe('a change on a platform', () => {
       firstPrompt: time('2026-03-18'),
       finalPrompt: -1,
     });
-    const sunday = { ...match, ...onDay(match, time('2026-03-29'), dates) };
+    const sunday = { ...match, ...fieldsForNewDay(match, time('2026-03-29'), dates) };
     // Three days before the match, as it was.
     expect(sunday).toMatchObject({ firstPrompt: time('2026-03-26'), finalPrompt: -1 });
     expect(sunday).toMatchObject({ matchTime: time('2026-03-29T14:00'), meetTime: time('2026-03-29T13:15') });
-    expect(atTime({ ...sunday, endDate: time('2026-03-29T16:00') }, '11:30', dates)).toEqual({
+    expect(fieldsForNewTime({ ...sunday, endDate: time('2026-03-29T16:00') }, '11:30', dates)).toEqual({
       matchTime: time('2026-03-29T11:30'),
       meetTime: time('2026-03-29T10:45'),
       endDate: time('2026-03-29T13:30'),
@@ -355,14 +355,14 @@ describe('a change on a platform', () => {
   it.each([-1, null])('leaves the meeting time as it is if the match had no time yet (%s)', (matchTime) => {
     const dates = TestBed.inject(DateTimeService);
     const match = event({ matchTime: matchTime as number, meetTime: time('2026-03-21T13:15') });
-    expect(changesOf(match, { date: '21/03/2026', time: '14:00' }, dates)).toEqual([
+    expect(differencesOnPlatform(match, { date: '21/03/2026', time: '14:00' }, dates)).toEqual([
       { type: 'time', previous: undefined, update: '14:00' },
     ]);
-    expect(atTime(match, '14:00', dates)).toEqual({
+    expect(fieldsForNewTime(match, '14:00', dates)).toEqual({
       matchTime: time('2026-03-21T14:00'),
       meetTime: time('2026-03-21T13:15'),
     });
-    expect(changesOf(match, { time: 'TBC' }, dates)).toEqual([]);
+    expect(differencesOnPlatform(match, { time: 'TBC' }, dates)).toEqual([]);
   });
 
   it('is shown with the name of the platform', () => {
@@ -373,15 +373,19 @@ describe('a change on a platform', () => {
   it('includes the result and the state of the match', () => {
     const match = event({ homeScore: '1', awayScore: '0', notes: '<p>In Progress</p><p>Bring oranges</p>' });
     const notes = '<p>Bring oranges</p>';
-    expect(newResult(match, { homeScore: '1', awayScore: '0', scoreText: 'Full time' })).toEqual({ notes });
-    expect(newResult(match, { homeScore: '-', awayScore: '-', scoreText: 'in progress' })).toEqual({});
+    expect(changedResultFields(match, { homeScore: '1', awayScore: '0', scoreText: 'Full time' })).toEqual({
+      notes,
+    });
+    expect(changedResultFields(match, { homeScore: '-', awayScore: '-', scoreText: 'in progress' })).toEqual(
+      {},
+    );
     const card = {
       home_team_id: 1,
       away_team_id: '2',
       result_description: 'Oxley - Conceded',
       innings: [{ team_batting_id: '2', runs: '88', wickets: '10', overs: '17.4' }],
     } as CricketScorecard;
-    expect(newResult(match, card)).toEqual({
+    expect(changedResultFields(match, card)).toEqual({
       homeScore: '{}',
       awayScore: '{"runs":88,"wickets":10,"overs":"17.4"}',
       notes: `<p>Conceded</p>${notes}`,
@@ -415,19 +419,19 @@ describe('a change on a platform', () => {
   ])(
     'is how cricket ended by the words “%s” for the side that played %s',
     (words, homeFixture, result, sentence) => {
-      const found = overrideIn(newResult(event({ homeFixture }), card(words)));
+      const found = overrideIn(changedResultFields(event({ homeFixture }), card(words)));
       expect(found).toEqual(result && { result, sentence, byPlatform: true });
     },
   );
 
   it('corrects what the platform itself had said, but nothing that a person has entered', () => {
-    const first = event({ homeFixture: 'Home', ...newResult(event({}), card('Match Abandoned')) });
+    const first = event({ homeFixture: 'Home', ...changedResultFields(event({}), card('Match Abandoned')) });
     expect(overrideIn(first)?.result).toBe('draw');
-    const corrected = newResult(first, card('Oxley - Won by 25 runs'));
+    const corrected = changedResultFields(first, card('Oxley - Won by 25 runs'));
     expect(overrideIn({ ...first, ...corrected })).toBeUndefined();
 
     const override = { result: 'win', sentence: 'DLS' } as const;
     const byHand = event({ homeScore: JSON.stringify({ runs: 90, override }) });
-    expect(overrideIn(newResult(byHand, card('Oxley Park - Won', [95, 120])))).toEqual(override);
+    expect(overrideIn(changedResultFields(byHand, card('Oxley Park - Won', [95, 120])))).toEqual(override);
   });
 });

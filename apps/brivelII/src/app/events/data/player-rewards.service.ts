@@ -17,7 +17,7 @@ export interface PlayerRewards {
   hasLottery: boolean;
 }
 
-const LOTTERY = 'LOTTERY';
+const LOTTERY_SOURCE = 'LOTTERY';
 
 /** The amounts by player. `total` also includes the lottery. */
 export function rewardsOfPlayers(
@@ -36,9 +36,9 @@ export function rewardsOfPlayers(
         {
           isEligible: hasApp(contact) && !inOtherClub.includes(userAccountId),
           isActive: inThisClub.includes(userAccountId),
-          subTotal: sum(own.filter(({ rewardSource }) => rewardSource !== LOTTERY)),
+          subTotal: sum(own.filter(({ rewardSource }) => rewardSource !== LOTTERY_SOURCE)),
           hasLottery: own.some(
-            ({ rewardSource, gbpClubAmount }) => rewardSource === LOTTERY && gbpClubAmount > 0,
+            ({ rewardSource, gbpClubAmount }) => rewardSource === LOTTERY_SOURCE && gbpClubAmount > 0,
           ),
         },
       ];
@@ -57,20 +57,20 @@ export class PlayerRewardsService {
   private readonly rewards = inject(RewardsService);
   private readonly toasts = inject(ToastService);
 
-  readonly playerInfo = signal(false);
-  private readonly loaded = signal<(ReturnType<typeof rewardsOfPlayers> & { clubTotal: number }) | undefined>(
-    undefined,
-  );
+  readonly showsPlayerInfo = signal(false);
+  private readonly loadedRewards = signal<
+    (ReturnType<typeof rewardsOfPlayers> & { clubTotal: number }) | undefined
+  >(undefined);
   /** The amounts to show. Undefined while the person hides the players' details. */
-  readonly figures = computed(() => (this.playerInfo() ? this.loaded() : undefined));
+  readonly visibleRewards = computed(() => (this.showsPlayerInfo() ? this.loadedRewards() : undefined));
 
-  readonly isOffered = computed(() => hasBegun(rewardsOf(this.view.currentClub())));
+  readonly areRewardsOffered = computed(() => hasBegun(rewardsOf(this.view.currentClub())));
 
   /** Loads the figures once for each visit. */
-  readonly load = new Task(async () => {
+  readonly loadRewards = new Task(async () => {
     const scheme = rewardsOf(this.view.currentClub());
     const users = this.view.summary()?.invited;
-    if (this.loaded() || !hasBegun(scheme) || !users) return;
+    if (this.loadedRewards() || !hasBegun(scheme) || !users) return;
 
     const ids = users.filter(({ contact }) => hasApp(contact)).map(({ userAccountId }) => userAccountId);
     const answers = Promise.all([
@@ -81,13 +81,13 @@ export class PlayerRewardsService {
     if (!found) return;
 
     const [shoppers, { gbpClubAmount: clubTotal, rewardConversions }] = found;
-    this.loaded.set({ ...rewardsOfPlayers(users, shoppers, rewardConversions), clubTotal });
+    this.loadedRewards.set({ ...rewardsOfPlayers(users, shoppers, rewardConversions), clubTotal });
   });
 
   togglePlayerInfo(isOn: boolean): void {
-    this.playerInfo.set(isOn);
+    this.showsPlayerInfo.set(isOn);
     if (isOn) {
-      void this.load.run();
+      void this.loadRewards.run();
     }
   }
 }

@@ -9,10 +9,12 @@ import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
-import { MOST_IN_CARE, playersInCare } from './invitee-lists';
+import { MAX_PLAYERS_IN_CARE, playerIdsInCare } from './invitee-lists';
 
-/** Today's and tomorrow's events, because a phone may have no network from the evening on. */
-const NEAR = 2 * DAY_MS;
+/**
+ * The details are loaded for today's and tomorrow's events, because a phone may have no network from the evening on.
+ */
+const PRELOADED_PERIOD_MS = 2 * DAY_MS;
 
 /**
  * Loads in advance what coaches have to know of their players beside the pitch, even if they haven't opened the event.
@@ -24,21 +26,21 @@ export class PlayersCareService {
   private readonly questions = inject(ClubRegistrationOptionsService);
   private readonly events = toSignal(inject(EventFixtureService).comingEvents);
 
-  private readonly players = computed(() => {
+  private readonly joinedPlayerIds = computed(() => {
     const today = this.dates.startOfToday();
     const events = this.events()?.filter(
       (event) =>
-        event.startDate < today + NEAR &&
+        event.startDate < today + PRELOADED_PERIOD_MS &&
         !hasEnded(event, today, this.dates.now()) &&
         isExistingEvent(event) &&
         !isCancelled(event) &&
-        this.leads(event),
+        this.managesTeamOf(event),
     );
     const players = new Set<number>();
     for (const event of events ?? []) {
-      const more = playersInCare(event);
-      // Managers of a whole section are present at few of its events.
-      if (players.size + more.length > MOST_IN_CARE) break;
+      const more = playerIdsInCare(event);
+      // Somebody with so many players manages a whole section, and is present at few of its events.
+      if (players.size + more.length > MAX_PLAYERS_IN_CARE) break;
       for (const player of more) {
         players.add(player);
       }
@@ -48,14 +50,14 @@ export class PlayersCareService {
 
   constructor() {
     effect(() => {
-      this.players();
-      untracked(() => this.fetch());
+      this.joinedPlayerIds();
+      untracked(() => this.preloadAnswers());
     });
-    inject(WebsocketService).reconnected.subscribe(() => this.fetch());
+    inject(WebsocketService).reconnected.subscribe(() => this.preloadAnswers());
   }
 
-  private fetch(): void {
-    const players = this.players();
+  private preloadAnswers(): void {
+    const players = this.joinedPlayerIds();
     if (players) {
       void this.questions.keepAtHand(players.split(',').map(Number));
     }
@@ -64,7 +66,7 @@ export class PlayersCareService {
   /**
    * Whether the person manages one of the event's teams. Managers of all the club's events are present at few of them.
    */
-  private leads({ contactLabelIds, eventUserStatus }: EventFixture): boolean {
+  private managesTeamOf({ contactLabelIds, eventUserStatus }: EventFixture): boolean {
     const managed = managerLabelIds(this.eventRights.currentUser().addressLabels);
     return (
       /manager/i.test(eventUserStatus?.userType ?? '') ||

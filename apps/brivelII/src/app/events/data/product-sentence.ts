@@ -2,11 +2,11 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
 
-interface Telling {
+interface SentenceOptions {
   seasons: readonly ClubSeason[];
   currentSeason: ClubSeason | undefined;
-  /** Formats an amount. Without it, the text has no prices. */
-  price?: (amount: number, currency: string) => string;
+  /** Formats an amount. If this function is missing, the text has no prices. */
+  formatPrice?: (amount: number, currency: string) => string;
   /** The text if none of the products is known any more. */
   notFound: string;
 }
@@ -15,7 +15,7 @@ interface Telling {
 export function productSentence(
   { stripeProductIds = [], eventType }: Pick<EventFixture, 'stripeProductIds' | 'eventType'>,
   products: readonly Product[],
-  { seasons, currentSeason, price, notFound }: Telling,
+  { seasons, currentSeason, formatPrice, notFound }: SentenceOptions,
 ): string {
   const texts = stripeProductIds.flatMap((id) => {
     const product = products.find(({ stripeProductId }) => stripeProductId === id);
@@ -25,9 +25,9 @@ export function productSentence(
     const isOld = !!season && season.archived > 0 && season.clubSeasonId !== currentSeason?.clubSeasonId;
     const prices = [
       product.cost,
-      ...product.concessionaryProducts.filter(isLive).map(({ cost }) => cost),
-    ].map((amount) => price?.(amount, product.currency));
-    return `${product.title}${isOld ? ` (${season.title})` : ''}${price ? ` - ${prices.join(', ')}` : ''}`;
+      ...product.concessionaryProducts.filter(isNotDeleted).map(({ cost }) => cost),
+    ].map((amount) => formatPrice?.(amount, product.currency));
+    return `${product.title}${isOld ? ` (${season.title})` : ''}${formatPrice ? ` - ${prices.join(', ')}` : ''}`;
   });
   if (texts.length || !stripeProductIds.length) return texts.join(', ');
   const couldTell = products.some(
@@ -37,4 +37,4 @@ export function productSentence(
   return couldTell ? notFound : '';
 }
 
-const isLive = ({ deletedTimestamp }: { deletedTimestamp: number }) => deletedTimestamp === -1;
+const isNotDeleted = ({ deletedTimestamp }: { deletedTimestamp: number }) => deletedTimestamp === -1;

@@ -4,7 +4,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { type OpenEvent, publishEvent } from '@app/website/website.screens';
 import { ModalController } from '@ionic/angular/modal-controller';
 
-const id = 'publish-event';
+const MODAL_ID = 'publish-event';
 
 /** Shows an event as it appears on the club's website, for the automated browser that makes a picture of it. */
 @Injectable({ providedIn: 'root' })
@@ -12,21 +12,21 @@ export class PublishEventLoaderService {
   private readonly modalController = inject(ModalController);
   private readonly modals = inject(ModalService);
   private readonly publishing = inject(EventPublishService);
-  private shown?: Promise<void>;
+  private openModal?: Promise<void>;
 
   showPuppet(): boolean {
     return this.publishing.showPuppet();
   }
 
   async loadPublishEvent(openEvent: OpenEvent): Promise<void> {
-    if (this.shown) {
-      await this.modalController.dismiss(undefined, undefined, id);
-      await this.shown;
+    if (this.openModal) {
+      await this.modalController.dismiss(undefined, undefined, MODAL_ID);
+      await this.openModal;
     }
     if (!this.showPuppet()) return;
-    const look = { id, cssClass: 'publishEvent', animated: false };
-    this.shown = this.modals.open(publishEvent, { openEvent }, look).finally(() => {
-      this.shown = undefined;
+    const look = { id: MODAL_ID, cssClass: 'publishEvent', animated: false };
+    this.openModal = this.modals.open(publishEvent, { openEvent }, look).finally(() => {
+      this.openModal = undefined;
     });
   }
 }

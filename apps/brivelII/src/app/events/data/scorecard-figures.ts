@@ -1,8 +1,8 @@
 import type { BattingRow, BowlingRow, CricketScorecard, Figure } from '@common/wire/scorecards';
 
-const isGiven = (figure: Figure) => figure !== '' && Number(figure) !== 0;
-const ratio = (above: Figure, below: Figure, factor = 1) =>
-  isGiven(above) && isGiven(below) ? ((Number(above) / Number(below)) * factor).toFixed(2) : '0.00';
+const isNonZero = (figure: Figure) => figure !== '' && Number(figure) !== 0;
+const formatRatio = (above: Figure, below: Figure, factor = 1) =>
+  isNonZero(above) && isNonZero(below) ? ((Number(above) / Number(below)) * factor).toFixed(2) : '0.00';
 
 /** A batting row in words and figures. The figures are empty for somebody who didn't bat. */
 export function battingFigures({ how_out, fielder_name, bowler_name, ...row }: BattingRow) {
@@ -17,12 +17,12 @@ export function battingFigures({ how_out, fielder_name, bowler_name, ...row }: B
     name: row.batsman_name,
     dismissal: [caught, bowled].filter(Boolean).join(' '),
     figures: [count(row.runs), count(row.balls), count(row.fours), count(row.sixes)],
-    strikeRate: ratio(row.runs, row.balls, 100),
+    strikeRate: formatRatio(row.runs, row.balls, 100),
   };
 }
 
-export function economy({ runs, overs }: BowlingRow): string {
-  return ratio(runs, overs);
+export function economyRate({ runs, overs }: BowlingRow): string {
+  return formatRatio(runs, overs);
 }
 
 /**

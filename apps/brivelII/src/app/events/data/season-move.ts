@@ -21,13 +21,16 @@ export function movesToSeason(
   const current = allLabels.filter((label) => isInCurrentSeason(label) && isLive(label));
   return events.flatMap((event) => {
     if (event.startDate <= seasonStart || !isExistingEvent(event)) return [];
-    const moved = event.contactLabelIds.map((id) => copyOf(labels.get(id), current));
+    const moved = event.contactLabelIds.map((id) => counterpartId(labels.get(id), current));
     if (!moved.every((id) => id !== undefined)) return [];
     return moved.join() === event.contactLabelIds.join() ? [] : [{ event, contactLabelIds: moved }];
   });
 }
 
-function copyOf(label: ContactLabel | undefined, current: readonly ContactLabel[]): number | undefined {
+function counterpartId(
+  label: ContactLabel | undefined,
+  current: readonly ContactLabel[],
+): number | undefined {
   if (!label) return undefined;
 
   const known = (id: number | undefined) => current.find(({ contactLabelId }) => contactLabelId === id);

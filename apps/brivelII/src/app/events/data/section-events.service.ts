@@ -15,10 +15,10 @@ import { inCalendarOrder } from './event-order';
 import { EventRightsService } from './event-rights.service';
 import { EventUserMapService } from './event-user-map.service';
 import { PendingAnswersService } from './pending-answers.service';
-import { earlierStart, type EventWindow, firstWindow, laterEnd } from './section-window';
+import { earlierRangeStart, type EventRange, initialRange, laterRangeEnd } from './section-window';
 
 /** After this time, the events are loaded again. */
-const FRESH = 30 * MINUTE_MS;
+const EVENTS_VALID_MS = 30 * MINUTE_MS;
 
 /**
  * All events of some teams and the teams below them between two dates, no matter who is invited. Each list provides its
@@ -39,34 +39,34 @@ export class SectionEventsService {
   readonly eventTypes = signal<readonly EventType[]>([]);
 
   /** The dates between which events are loaded. Undefined until then. */
-  readonly window = signal<EventWindow | undefined>(undefined);
+  readonly loadedRange = signal<EventRange | undefined>(undefined);
   private loadedAt = 0;
   /**
    * Whether only the events on this device are shown, because there is no network. Most of them are the person's own.
    */
-  readonly isPartial = signal(false);
+  readonly hasOnlyStoredEvents = signal(false);
 
-  private readonly known = toSignal(inject(EventUserMapService).getClubCalendarEvents(), {
+  private readonly clubEvents = toSignal(inject(EventUserMapService).getClubCalendarEvents(), {
     requireSync: true,
   });
-  private readonly pending = inject(PendingAnswersService);
-  private readonly pendingAnswers = toSignal(this.pending.answers);
-  private readonly evFilters = toSignal(this.eventUtils.filterEvents);
+  private readonly pendingAnswers = inject(PendingAnswersService);
+  private readonly pendingChanges = toSignal(this.pendingAnswers.changesByEvent);
+  private readonly calendarFilter = toSignal(this.eventUtils.filterEvents);
   /** Whether the person's filter applies. Phones have no room to say what is hidden, so they show everything. */
   readonly usesFilter = signal(true);
-  readonly filter = computed(() => (this.usesFilter() ? this.evFilters() : undefined));
+  readonly filter = computed(() => (this.usesFilter() ? this.calendarFilter() : undefined));
   /** The chosen teams and all teams below them, from every season. */
-  private readonly teams = computed(() =>
+  private readonly visibleTeamIds = computed(() =>
     withDescendantLabels(this.contactLabelIds(), labelsById(this.eventRights.allLabels() ?? [])),
   );
   /** The events to show. Undefined until the events and the teams are loaded. */
   readonly viewEvents = computed(() => {
-    const window = this.window();
+    const window = this.loadedRange();
     if (!window || !this.eventRights.allLabels()) return undefined;
 
-    const [teams, types] = [this.teams(), this.eventTypes()];
+    const [teams, types] = [this.visibleTeamIds(), this.eventTypes()];
     const { from, to } = window;
-    const shown = [...this.known().values()].filter(
+    const shown = [...this.clubEvents().values()].filter(
       (event) =>
         isExistingEvent(event) &&
         event.startDate >= from &&
@@ -74,8 +74,8 @@ export class SectionEventsService {
         (!types.length || types.includes(event.eventType)) &&
         (!teams.size || event.contactLabelIds.some((id) => teams.has(id))),
     );
-    this.pendingAnswers();
-    const withAnswers = shown.map((event) => this.pending.inEvent(event));
+    this.pendingChanges();
+    const withAnswers = shown.map((event) => this.pendingAnswers.applyToEvent(event));
     return inCalendarOrder(this.eventUtils.filterDraftEvents(withAnswers, this.eventRights.currentUser()));
   });
   /** The events that the person's filter doesn't hide. */
@@ -83,17 +83,17 @@ export class SectionEventsService {
 
   /** Loads the events around today and the given date again. Returns false if that fails. */
   async load(date = Date.now()): Promise<boolean> {
-    const { from, to } = firstWindow(Date.now(), this.dates);
+    const { from, to } = initialRange(Date.now(), this.dates);
     const month = this.dates.fromMillis(date);
     const window = {
       from: Math.min(from, month.startOf('month').toMillis()),
       to: Math.max(to, month.endOf('month').toMillis()),
     };
-    return this.fetch(window, window, true);
+    return this.fetchRange(window, window, true);
   }
 
   isStale(): boolean {
-    return !!this.window() && Date.now() - this.loadedAt > FRESH;
+    return !!this.loadedRange() && Date.now() - this.loadedAt > EVENTS_VALID_MS;
   }
 
   /**
@@ -101,23 +101,26 @@ export class SectionEventsService {
    * that fails.
    */
   async loadEarlier(until = Infinity): Promise<number | false> {
-    const window = this.window();
+    const window = this.loadedRange();
     if (!window) return false;
-    const from = Math.min(earlierStart(window.from, this.dates), this.startOfMonth(until));
-    return this.extend({ from, to: window.from }, { ...window, from });
+    const from = Math.min(earlierRangeStart(window.from, this.dates), this.startOfMonth(until));
+    return this.loadMoreRows({ from, to: window.from }, { ...window, from });
   }
 
   async loadFuture(until = 0): Promise<number | false> {
-    const window = this.window();
+    const window = this.loadedRange();
     if (!window) return false;
     const month = this.dates.fromMillis(until).endOf('month').toMillis();
-    const to = Math.max(laterEnd(window.to, this.dates), month);
-    return this.extend({ from: window.to, to }, { ...window, to });
+    const to = Math.max(laterRangeEnd(window.to, this.dates), month);
+    return this.loadMoreRows({ from: window.to, to }, { ...window, to });
   }
 
-  /** Also loads the events of these days. Returns how many more events are shown, or false if that fails. */
-  async reach({ from, to }: EventWindow): Promise<number | false> {
-    const window = this.window();
+  /**
+   * Loads the events of these days, unless they are already loaded. Returns how many more events are shown, or false if
+   * that fails.
+   */
+  async loadRange({ from, to }: EventRange): Promise<number | false> {
+    const window = this.loadedRange();
     if (window && from >= window.from && to <= window.to) return 0;
 
     const before = this.viewEvents()?.length ?? 0;
@@ -125,19 +128,19 @@ export class SectionEventsService {
       ? { from, to }
       : { from: from < window.from ? from : window.to, to: to > window.to ? to : window.from };
     const whole = window ? { from: Math.min(from, window.from), to: Math.max(to, window.to) } : { from, to };
-    return (await this.fetch(missing, whole)) && (this.viewEvents()?.length ?? 0) - before;
+    return (await this.fetchRange(missing, whole)) && (this.viewEvents()?.length ?? 0) - before;
   }
 
   private startOfMonth(time: number): number {
     return Number.isFinite(time) ? this.dates.fromMillis(time).startOf('month').toMillis() : time;
   }
 
-  private async extend(missing: EventWindow, whole: EventWindow): Promise<number | false> {
+  private async loadMoreRows(missing: EventRange, whole: EventRange): Promise<number | false> {
     const before = this.rows().length;
-    return (await this.fetch(missing, whole)) && this.rows().length - before;
+    return (await this.fetchRange(missing, whole)) && this.rows().length - before;
   }
 
-  private async fetch({ from, to }: EventWindow, whole: EventWindow, anew = false): Promise<boolean> {
+  private async fetchRange({ from, to }: EventRange, whole: EventRange, anew = false): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     const [types, teams] = [this.eventTypes(), this.contactLabelIds()];
     const isHere = () => club === this.clubs.getCurrentClub().club && teams === this.contactLabelIds();
@@ -145,14 +148,14 @@ export class SectionEventsService {
     const found = await resultUnlessOffline(asked, () => this.loader.isConnected());
     if (!found || !isHere()) return false;
 
-    this.isPartial.set(found === 'waits');
-    // The events arrive by themselves when the network is back.
+    this.hasOnlyStoredEvents.set(found === 'waits');
+    // The request is sent when the network is back.
     if (found === 'waits') {
-      void asked.then((all) => all && isHere() && this.isPartial.set(false));
+      void asked.then((all) => all && isHere() && this.hasOnlyStoredEvents.set(false));
     }
     // Another call may have loaded more in the meantime.
-    const others = anew ? undefined : this.window();
-    this.window.set({
+    const others = anew ? undefined : this.loadedRange();
+    this.loadedRange.set({
       from: Math.min(whole.from, others?.from ?? whole.from),
       to: Math.max(whole.to, others?.to ?? whole.to),
     });

@@ -10,14 +10,14 @@ import { SHOW_ALL_EVENTS } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { SectionEventsService } from './section-events.service';
-import { earlierStart, laterEnd } from './section-window';
+import { earlierRangeStart, laterRangeEnd } from './section-window';
 
 describe('the calendar of a section', () => {
   let device: Awaited<ReturnType<typeof signIn>>;
   let section: SectionEventsService;
   const team = (name: string) => device.world.teamsOf('saltmarsh').find((one) => one.name === name)!.teamId;
   const day = (time = 0) => TestBed.inject(DateTimeService).toFormat(time, 'yyyy-MM-dd');
-  const loaded = () => [day(section.window()?.from), day(section.window()?.to)];
+  const loaded = () => [day(section.loadedRange()?.from), day(section.loadedRange()?.to)];
 
   beforeEach(async () => {
     vi.useFakeTimers({ now: new Date('2026-03-11T12:00') });
@@ -77,11 +77,11 @@ describe('the calendar of a section', () => {
     await vi.advanceTimersByTimeAsync(2000);
     expect(await loading).toBe(true);
     const own = section.rows().length;
-    expect([own > 0, section.isPartial()]).toEqual([true, true]);
+    expect([own > 0, section.hasOnlyStoredEvents()]).toEqual([true, true]);
 
     device.setOnline(true);
     await vi.advanceTimersByTimeAsync(5000);
-    expect(section.isPartial()).toBe(false);
+    expect(section.hasOnlyStoredEvents()).toBe(false);
     expect(section.rows().length).toBeGreaterThan(own);
   });
 
@@ -114,6 +114,6 @@ describe('the calendar of a section', () => {
   ])('extends a calendar from %s back to %s and forward to %s', (from, earlier, later) => {
     const dates = TestBed.inject(DateTimeService);
     const time = dates.fromISO(from).toMillis();
-    expect([day(earlierStart(time, dates)), day(laterEnd(time, dates))]).toEqual([earlier, later]);
+    expect([day(earlierRangeStart(time, dates)), day(laterRangeEnd(time, dates))]).toEqual([earlier, later]);
   });
 });

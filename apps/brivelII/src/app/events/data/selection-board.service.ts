@@ -19,9 +19,9 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { inviteeLists } from './invitee-lists';
 import { type SelectionRow, sortSelectionManagerData } from './invitee-order';
-import { followNewcomers } from './newcomers';
+import { reloadInvitedWhenMembersJoin } from './newcomers';
 import { SectionEventsService } from './section-events.service';
-import { addPending, type PendingContactUpdates, withPending } from './selection-changes';
+import { addPendingChanges, type PendingContactUpdates, withPendingChanges } from './selection-changes';
 
 /** An event of the day with its invited people, or the squad of a team that has no event that day. */
 export interface SelectionColumn {
@@ -44,14 +44,17 @@ export interface DayBucket {
 }
 
 /** A marked person, with the column in which they were tapped. */
-export interface Marked {
+export interface MarkedPerson {
   column: SelectionColumn;
   row: SelectionRow;
 }
 
-const WEEKS = 4;
-const order = { selected: 0, squad: 0, available: 1, unknown: 4, zAvailable: 5 } as Record<string, number>;
-const kinds = { Fixture: 0, Training: 1, Social: 2 };
+const LOADED_WEEKS = 4;
+const listOrderByStatus = { selected: 0, squad: 0, available: 1, unknown: 4, zAvailable: 5 } as Record<
+  string,
+  number
+>;
+const eventTypeOrder = { Fixture: 0, Training: 1, Social: 2 };
 
 /**
  * The selection of all teams in some sections, day by day, with the changes that have yet to be saved. Each page
@@ -66,21 +69,21 @@ export class SelectionBoardService {
   private readonly eventRights = inject(EventRightsService);
   private readonly section = inject(SectionEventsService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
-  private readonly isBookReady = toSignal(this.addressBook.addressBookReady);
+  private readonly isAddressBookReady = toSignal(this.addressBook.addressBookReady);
 
   readonly currentSections = signal<ContactLabel[]>([]);
-  readonly window = this.section.window;
+  readonly loadedRange = this.section.loadedRange;
   readonly pendingUpdates = signal<readonly PendingContactUpdates[]>([]);
-  readonly selectedInviteUsers = signal<readonly Marked[]>([]);
+  readonly selectedInviteUsers = signal<readonly MarkedPerson[]>([]);
   /** Whether to list parents who are on a team only because of their child. */
   readonly showGuardians = signal(false);
   /** Whether columns are hidden until the person chooses them, as on a phone. */
   readonly hidesAll = signal(false);
   /** Whether the invited people of the chosen day couldn't be loaded. */
-  readonly lacksInvited = signal(false);
-  private readonly chosenDay = signal(0);
-  private readonly filter = signal<ReadonlyMap<number | string, boolean>>(new Map());
-  private readonly checked = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
+  readonly hasInvitedError = signal(false);
+  private readonly chosenDayStart = signal(0);
+  private readonly columnVisibility = signal<ReadonlyMap<number | string, boolean>>(new Map());
+  private readonly checkedMemberships = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
 
   /** The days with their events. Undefined until the events are loaded. */
   readonly viewClubEventDayBuckets = computed<DayBucket[] | undefined>(() => {
@@ -96,20 +99,22 @@ export class SelectionBoardService {
       .map(([theDayTimeStamp, daysEvents]) => ({
         theDayTimeStamp,
         startMonth: this.dates.fromMillis(theDayTimeStamp).month,
-        daysEvents: this.columnsOf(daysEvents),
+        daysEvents: this.columnsOfDay(daysEvents),
       }));
   });
   /** The index of the chosen day, or -1 if there are no days. */
   readonly currentIndex = computed(() => {
     const days = this.viewClubEventDayBuckets() ?? [];
-    const index = days.findIndex(({ theDayTimeStamp }) => theDayTimeStamp === this.chosenDay());
+    const index = days.findIndex(({ theDayTimeStamp }) => theDayTimeStamp === this.chosenDayStart());
     return index < 0 && days.length ? 0 : index;
   });
-  readonly day = computed(() => this.viewClubEventDayBuckets()?.[this.currentIndex()]);
-  readonly shownColumns = computed(() => this.day()?.daysEvents.filter((one) => this.isVisible(one)) ?? []);
+  readonly currentDay = computed(() => this.viewClubEventDayBuckets()?.[this.currentIndex()]);
+  readonly shownColumns = computed(
+    () => this.currentDay()?.daysEvents.filter((one) => this.isVisible(one)) ?? [],
+  );
   readonly matches = computed<MatchFilterEntry[]>(
     () =>
-      this.day()?.daysEvents.map((column) => ({
+      this.currentDay()?.daysEvents.map((column) => ({
         customEventFixtureId: column.id,
         contactLabel: column.contactLabel,
         fakeFixture: column.fakeFixture,
@@ -118,11 +123,11 @@ export class SelectionBoardService {
       })) ?? [],
   );
 
-  private readonly labels = computed(() => this.eventRights.allLabels() ?? []);
+  private readonly allLabels = computed(() => this.eventRights.allLabels() ?? []);
   /** The teams in the chosen sections, or all teams of the club. */
-  private readonly teams = computed(() => {
+  private readonly sectionTeams = computed(() => {
     const found = new Set(this.currentSections().map(({ contactLabelId }) => contactLabelId));
-    const live = this.labels().filter((label) => isLive(label) && isInCurrentSeason(label));
+    const live = this.allLabels().filter((label) => isLive(label) && isInCurrentSeason(label));
     for (let before = 0; before < found.size;) {
       before = found.size;
       for (const label of live) {
@@ -135,17 +140,22 @@ export class SelectionBoardService {
   });
 
   constructor() {
-    followNewcomers(() => this.day()?.daysEvents.flatMap(({ event }) => event ?? []) ?? []);
+    reloadInvitedWhenMembersJoin(
+      () => this.currentDay()?.daysEvents.flatMap(({ event }) => event ?? []) ?? [],
+    );
   }
 
   /** Shows the next weeks of these sections, or of the whole club if there are none. */
-  async open(sections: ContactLabel[]): Promise<void> {
+  async showSections(sections: ContactLabel[]): Promise<void> {
     this.currentSections.set(sections);
     this.section.usesFilter.set(false);
     this.section.contactLabelIds.set(sections.map(({ contactLabelId }) => contactLabelId));
-    this.section.window.set(undefined);
+    this.section.loadedRange.set(undefined);
     const today = this.dates.fromMillis(Date.now()).startOf('day');
-    await this.section.reach({ from: today.toMillis(), to: today.plus({ weeks: WEEKS }).toMillis() });
+    await this.section.loadRange({
+      from: today.toMillis(),
+      to: today.plus({ weeks: LOADED_WEEKS }).toMillis(),
+    });
     // Other sections were chosen in the meantime.
     if (sections !== this.currentSections()) return;
 
@@ -156,40 +166,41 @@ export class SelectionBoardService {
   }
 
   /** Loads four more weeks. Returns their end and the number of new events, or false if that fails. */
-  async extend(direction: 1 | -1): Promise<{ end: number; found: number } | false> {
-    const window = this.window();
+  async loadMoreWeeks(direction: 1 | -1): Promise<{ end: number; found: number } | false> {
+    const window = this.loadedRange();
     if (!window) return false;
 
     // Keep the day that the person is viewing.
-    this.chosenDay.set(this.day()?.theDayTimeStamp ?? 0);
+    this.chosenDayStart.set(this.currentDay()?.theDayTimeStamp ?? 0);
     const end = this.dates
       .fromMillis(direction > 0 ? window.to : window.from)
-      .plus({ weeks: direction * WEEKS })
+      .plus({ weeks: direction * LOADED_WEEKS })
       .toMillis();
-    const found = await this.section.reach(
+    const found = await this.section.loadRange(
       direction > 0 ? { from: window.from, to: end } : { from: end, to: window.to },
     );
     return found !== false && { end, found };
   }
 
   selectDay(theDayTimeStamp: number): void {
-    this.chosenDay.set(theDayTimeStamp);
+    this.chosenDayStart.set(theDayTimeStamp);
     this.selectedInviteUsers.set([]);
     void this.loadInvited();
   }
 
   /** Loads the invited people of the chosen day, with their answers. */
   async loadInvited(): Promise<void> {
-    const day = this.chosenDay();
-    const events = untracked(this.day)?.daysEvents.flatMap(({ event }) => event?.eventFixtureId ?? []) ?? [];
-    this.lacksInvited.set(false);
+    const day = this.chosenDayStart();
+    const events =
+      untracked(this.currentDay)?.daysEvents.flatMap(({ event }) => event?.eventFixtureId ?? []) ?? [];
+    this.hasInvitedError.set(false);
     if (!events.length) return;
     try {
       await this.events.getEventFixturesUsers(events);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (day === this.chosenDay()) {
-        this.lacksInvited.set(true);
+      if (day === this.chosenDayStart()) {
+        this.hasInvitedError.set(true);
       }
     }
   }
@@ -199,11 +210,11 @@ export class SelectionBoardService {
    * same goes for the squads on days without a match.
    */
   applyFilter(entries: readonly MatchFilterEntry[]): void {
-    const filter = new Map(this.filter());
+    const filter = new Map(this.columnVisibility());
     for (const { customEventFixtureId, contactLabel, fakeFixture, visible } of entries) {
       filter.set(customEventFixtureId, visible);
       for (const day of this.viewClubEventDayBuckets() ?? []) {
-        if (day === this.day() || !contactLabel) continue;
+        if (day === this.currentDay() || !contactLabel) continue;
         const same = day.daysEvents.find(
           (column) =>
             column.contactLabel?.contactLabelId === contactLabel.contactLabelId &&
@@ -214,18 +225,18 @@ export class SelectionBoardService {
         }
       }
     }
-    this.filter.set(filter);
+    this.columnVisibility.set(filter);
   }
 
   /** The people in a column. Undefined while they are loading. */
   rowsOf(column: SelectionColumn): SelectionRow[] | undefined {
     this.eventRights.members();
-    if (!this.isBookReady()) return undefined;
+    if (!this.isAddressBookReady()) return undefined;
 
-    const rows = column.event ? this.invitees(column.event) : this.squad(column);
+    const rows = column.event ? this.inviteeRows(column.event) : this.squadRows(column);
     if (!rows) return undefined;
 
-    const checked = this.checked();
+    const checked = this.checkedMemberships();
     return sortSelectionManagerData(
       rows.map((row) => {
         const { contact } = row.eventUser;
@@ -239,7 +250,7 @@ export class SelectionBoardService {
 
   /** The events of the chosen day for which a member is selected, and those to which they are only invited. */
   selectionsOf({ userAccountId }: Pick<Contact, 'userAccountId'>): MemberSelections {
-    const entries = (this.day()?.daysEvents ?? []).flatMap(({ event }) => {
+    const entries = (this.currentDay()?.daysEvents ?? []).flatMap(({ event }) => {
       const eventUser = event?.eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
       return event && eventUser ? [{ event, eventUser }] : [];
     });
@@ -249,7 +260,7 @@ export class SelectionBoardService {
   }
 
   /** Marks a person in all columns, or removes the mark. */
-  toggle(marked: Marked): void {
+  toggleMark(marked: MarkedPerson): void {
     const id = marked.row.eventUser.userAccountId;
     const others = this.selectedInviteUsers().filter(({ row }) => row.eventUser.userAccountId !== id);
     const isMarked = others.length < this.selectedInviteUsers().length;
@@ -265,11 +276,11 @@ export class SelectionBoardService {
   );
 
   processIndividualChanges(contact: Contact, set: SelectionChangeSet): void {
-    this.pendingUpdates.update((pending) => addPending(pending, contact, set));
+    this.pendingUpdates.update((pending) => addPendingChanges(pending, contact, set));
   }
 
   /** The people whose changes in this event have yet to be saved. */
-  pendingIn(eventFixtureId: number | string): ReadonlySet<number> {
+  memberIdsWithPendingChanges(eventFixtureId: number | string): ReadonlySet<number> {
     const updates = this.pendingUpdates().flatMap((one) => one.updates);
     return new Set(
       updates.flatMap((one) => (one.eventFixtureId === eventFixtureId ? one.userAccountId : [])),
@@ -294,30 +305,35 @@ export class SelectionBoardService {
     const checked = await this.memberships.checkTeamListMemberships([...contacts.values()], filter);
     if (!checked[0]?.checkedMembership) return false;
 
-    this.checked.set(new Map(checked.map((one) => [one.userAccountId, one.checkedMembership])));
+    this.checkedMemberships.set(new Map(checked.map((one) => [one.userAccountId, one.checkedMembership])));
     return true;
   }
 
   private isVisible({ id, fakeFixture }: SelectionColumn): boolean {
     // If there is only one column, nobody has to choose it.
-    const isOnly = this.day()?.daysEvents.length === 1;
-    return this.filter().get(id) ?? (isOnly || (!fakeFixture && !this.hidesAll()));
+    const isOnly = this.currentDay()?.daysEvents.length === 1;
+    return this.columnVisibility().get(id) ?? (isOnly || (!fakeFixture && !this.hidesAll()));
   }
 
-  private columnsOf(events: readonly EventFixture[]): SelectionColumn[] {
+  private columnsOfDay(events: readonly EventFixture[]): SelectionColumn[] {
     const pending = this.pendingUpdates();
     const playing = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
     const columns = [...events]
-      .sort((a, b) => kinds[a.eventType] - kinds[b.eventType] || eventStart(a) - eventStart(b))
+      .sort(
+        (a, b) => eventTypeOrder[a.eventType] - eventTypeOrder[b.eventType] || eventStart(a) - eventStart(b),
+      )
       .map((event): SelectionColumn => {
         const data = event.eventUsersData;
-        const [contactLabel] = calcEvContactLabels(event, this.labels());
+        const [contactLabel] = calcEvContactLabels(event, this.allLabels());
         return {
           id: event.eventFixtureId,
           event: data
             ? {
                 ...event,
-                eventUsersData: { ...data, data: withPending(data.data, pending, event.eventFixtureId) },
+                eventUsersData: {
+                  ...data,
+                  data: withPendingChanges(data.data, pending, event.eventFixtureId),
+                },
               }
             : event,
           contactLabel,
@@ -326,7 +342,7 @@ export class SelectionBoardService {
           readOnly: isCancelled(event) || !this.eventRights.canManage(event),
         };
       });
-    const squads = this.teams()
+    const squads = this.sectionTeams()
       .filter(({ contactLabelId }) => !playing.has(contactLabelId))
       .map((contactLabel) => ({
         id: `squad ${contactLabel.contactLabelId}`,
@@ -338,7 +354,7 @@ export class SelectionBoardService {
     return [...columns, ...squads];
   }
 
-  private invitees(event: EventFixture): SelectionRow[] | undefined {
+  private inviteeRows(event: EventFixture): SelectionRow[] | undefined {
     if (!event.eventUsersData) return undefined;
     const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       showGuardians: this.showGuardians(),
@@ -347,11 +363,11 @@ export class SelectionBoardService {
     const { selectedTeam, viewListData } = inviteeLists(summary);
     return [...selectedTeam, ...viewListData].map((row) => ({
       ...row,
-      listOrder: order[row.eventStatus] ?? 4,
+      listOrder: listOrderByStatus[row.eventStatus] ?? 4,
     }));
   }
 
-  private squad({ contactLabel }: SelectionColumn): SelectionRow[] {
+  private squadRows({ contactLabel }: SelectionColumn): SelectionRow[] {
     const members = (this.eventRights.members() ?? []).filter(
       (member) =>
         !isDeletedMember(member) &&

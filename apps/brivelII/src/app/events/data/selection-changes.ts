@@ -5,7 +5,7 @@ import type {
 } from '@app/shared/data/selection-changes';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
-import { newcomer, putUser } from './invited';
+import { newEventUser, replaceOrAddUser } from './invited';
 
 /** The changes of one person's places in events that have yet to be saved. */
 export interface PendingContactUpdates {
@@ -13,8 +13,11 @@ export interface PendingContactUpdates {
   updates: SelectionUpdate[];
 }
 
-/** If a place is withdrawn before these changes were saved, they aren't needed any more. */
-const undone: Partial<Record<SelectionUpdate['action'], SelectionUpdate['action'][]>> = {
+/**
+ * The unsaved changes that aren't needed any more after an action. For example, a new position is pointless once the
+ * player is removed.
+ */
+const obsoleteActions: Partial<Record<SelectionUpdate['action'], SelectionUpdate['action'][]>> = {
   unselected: ['selected', 'positionChange'],
   removeFrom: ['selected', 'positionChange', 'added', 'makeAvailable'],
 };
@@ -23,7 +26,7 @@ const undone: Partial<Record<SelectionUpdate['action'], SelectionUpdate['action'
  * Adds a person's new changes to those that have yet to be saved. A new position replaces an earlier one in the same
  * event.
  */
-export function addPending(
+export function addPendingChanges(
   pending: readonly PendingContactUpdates[],
   contact: Contact,
   set: SelectionChangeSet,
@@ -38,7 +41,7 @@ export function addPending(
     added.some(
       ({ action, eventFixtureId }) =>
         eventFixtureId === update.eventFixtureId &&
-        [action, ...(undone[action] ?? [])].includes(update.action),
+        [action, ...(obsoleteActions[action] ?? [])].includes(update.action),
     );
   const updates = [...before.filter((update) => !isReplaced(update)), ...added].sort(
     (a, b) => a.timeStamp - b.timeStamp,
@@ -48,7 +51,7 @@ export function addPending(
 }
 
 /** The invited people of an event with all unsaved changes. */
-export function withPending(
+export function withPendingChanges(
   users: readonly EventUser[],
   pending: readonly PendingContactUpdates[],
   eventFixtureId: number,
@@ -64,7 +67,10 @@ export function withPending(
       const known = before.find((user) => user.userAccountId === userAccountId);
       // Removing somebody from the team must not invite them.
       if (!known && action === 'unselected') return before;
-      return putUser(before, { ...(known ?? newcomer(eventFixtureId, userAccountId)), ...changed(update) });
+      return replaceOrAddUser(before, {
+        ...(known ?? newEventUser(eventFixtureId, userAccountId)),
+        ...changedFields(update),
+      });
     },
     [...users],
   );
@@ -74,13 +80,13 @@ export function withPending(
  * The other matches from which somebody has to be removed when they move to this one. Trainings are left out, because
  * there the selection says who was present.
  */
-export const othersPicked = <Place extends { event: EventFixture }>(
+export const otherMatches = <Place extends { event: EventFixture }>(
   places: readonly Place[],
   { eventFixtureId }: EventFixture,
 ): Place[] =>
   places.filter(({ event }) => event.eventFixtureId !== eventFixtureId && event.eventType === 'Fixture');
 
-function changed({ action, timeStamp, newPosition }: SelectionUpdate): Partial<EventUser> {
+function changedFields({ action, timeStamp, newPosition }: SelectionUpdate): Partial<EventUser> {
   if (action === 'selected') return { selected: timeStamp, draftSelection: -1 };
   if (action === 'unselected') return { selected: -1, draftSelection: -1 };
   if (action === 'makeAvailable') return { responseType: 'Yes' };

@@ -5,54 +5,56 @@ import type { EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
 
-type Saved = EventUser | false | null;
+type StepResult = EventUser | false | null;
 
 /** Saves the changes of the selection manager. If the server refuses one, the person is told. */
 @Injectable({ providedIn: 'root' })
 export class SelectionSavingService {
   private readonly events = inject(EventFixtureService);
-  private readonly eums = inject(EventUserMapService);
+  private readonly eventUserMap = inject(EventUserMapService);
 
   /** Sends one change to the server. Returns true once it is saved. */
-  async save(update: SelectionUpdate): Promise<boolean> {
+  async saveUpdate(update: SelectionUpdate): Promise<boolean> {
     const { eventFixtureId: id, userAccountId: who, action, newPosition = '' } = update;
-    const place = this.eums.getEventUserMap(id).find(({ userAccountId }) => userAccountId === who);
+    const place = this.eventUserMap.getEventUserMap(id).find(({ userAccountId }) => userAccountId === who);
     switch (action) {
       case 'selected':
-        return this.each(
+        return this.runSteps(
           () => place ?? this.events.addEventFixtureUser(id, who, false),
-          () => this.events.selectForEvent(id, who, this.notifies(id), place?.position),
+          () => this.events.selectForEvent(id, who, this.notifiesPlayers(id), place?.position),
         );
       case 'added':
-        return this.each(() => place ?? this.events.addEventFixtureUser(id, who, this.notifies(id)));
+        return this.runSteps(
+          () => place ?? this.events.addEventFixtureUser(id, who, this.notifiesPlayers(id)),
+        );
       case 'makeAvailable':
-        return this.each(
+        return this.runSteps(
           () => place ?? this.events.addEventFixtureUser(id, who, false),
           (invited) =>
             this.events.saveResponseToEvent({ ...invited, responseType: 'Yes', responseMessage: '' }),
         );
       case 'unselected':
-        return this.each(
+        return this.runSteps(
           () => (!isDraftSelected(place) ? place : this.events.draftForEvent(id, who, true, false)),
-          () => (!isSelected(place) ? place : this.events.dropFromEvent(id, who, this.notifies(id))),
+          () => (!isSelected(place) ? place : this.events.dropFromEvent(id, who, this.notifiesPlayers(id))),
         );
       case 'removeFrom':
-        return this.each(() => (place ? this.events.removeEventFixtureUser(id, who) : undefined));
+        return this.runSteps(() => (place ? this.events.removeEventFixtureUser(id, who) : undefined));
       case 'positionChange':
-        return this.each(() => this.events.userPosition(id, who, newPosition));
+        return this.runSteps(() => this.events.userPosition(id, who, newPosition));
     }
   }
 
   /** Makes the other members' devices load the changed events again. */
-  tellOthers(eventFixtureIds: Iterable<number>): void {
+  refreshOtherDevices(eventFixtureIds: Iterable<number>): void {
     for (const id of new Set(eventFixtureIds)) {
       this.events.pushEventUpdate(id);
     }
   }
 
   /** Runs the steps one after another, until one is refused. Steps without a request count as done. */
-  private async each(
-    ...steps: ((before: EventUser) => Promise<Saved> | EventUser | undefined)[]
+  private async runSteps(
+    ...steps: ((before: EventUser) => Promise<StepResult> | EventUser | undefined)[]
   ): Promise<boolean> {
     let place = {} as EventUser;
     for (const step of steps) {
@@ -64,7 +66,7 @@ export class SelectionSavingService {
   }
 
   /** Players are notified of their selection only until the event begins. */
-  private notifies(eventFixtureId: number): boolean {
+  private notifiesPlayers(eventFixtureId: number): boolean {
     const event = this.events.findEvent(eventFixtureId);
     return !event || isUpcoming(event);
   }

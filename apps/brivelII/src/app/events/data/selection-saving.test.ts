@@ -32,7 +32,7 @@ it('invites selected people from other teams, and removes people from the draft,
   const saving = TestBed.inject(SelectionSavingService);
   const save = async (action: SelectionUpdate['action']) => {
     const update = { userAccountId: who, eventFixtureId: id, eventTitle: '', timeStamp: 1, action };
-    const saved = saving.save({ ...update, actionCategory: 'selection' });
+    const saved = saving.saveUpdate({ ...update, actionCategory: 'selection' });
     await vi.advanceTimersByTimeAsync(3000);
     return saved;
   };

@@ -1,7 +1,10 @@
 import type { Signal } from '@angular/core';
 import type { EventFixture } from '@common/wire/events';
 
-/** The calendar beside which a pane is open. The calendar's page provides itself to what it opens in the pane. */
+/**
+ * The calendar that stays visible while an event is open in the pane beside it. The calendar's page provides itself
+ * under this name, so that the components in the pane can use it.
+ */
 export abstract class ShownCalendar {
   /** The events that the filters show, in the calendar's order. */
   abstract readonly rows: Signal<readonly EventFixture[]>;
@@ -9,7 +12,7 @@ export abstract class ShownCalendar {
   abstract readonly loading: Signal<boolean>;
   abstract readonly filtersApplied: Signal<number>;
   /** The path to an event, to which its id is added. Empty if events don't open in the pane. */
-  abstract readonly path: Signal<string>;
+  abstract readonly eventPath: Signal<string>;
   abstract filterCal(tap: Event): Promise<void>;
   /** Missing if the person can't add events to this calendar. */
   addEvent?(): Promise<void>;

@@ -11,19 +11,19 @@ import type { EventFixture } from '@common/wire/events';
 import { inCalendarOrder } from './event-order';
 import { EventUserMapService } from './event-user-map.service';
 import { mergeEvents } from './merge-events';
-import { comingWeeks, REACH } from './reach';
+import { CALENDAR_PAST_MS, comingWeeksRange } from './reach';
 
-/** How long the invited people of an event stay on the device after it. */
-const INVITED_KEPT = 7 * DAY_MS;
-const BETWEEN_CLEARINGS = MINUTE_MS;
-const FEW = 50;
+/** How long the invited people stay on the device after an event. */
+const INVITED_KEPT_MS = 7 * DAY_MS;
+const CLEANUP_INTERVAL_MS = MINUTE_MS;
+const MAX_EVENTS_WITHOUT_CLEANUP = 50;
 /** The number of rows that can be stored at once without delaying the screen. */
-const BATCH = 250;
+const ROWS_PER_WRITE = 250;
 
-export interface Merge {
+export interface MergeOptions {
   /** Whether to store the events on the device. If not, they are only shown until the app is closed. */
   persist?: boolean;
-  /** Doesn't add new events to the calendar. They can still be found by their id. */
+  /** Whether to change only events that are already in the calendar. New events can still be found by their id. */
   knownOnly?: boolean;
 }
 
@@ -31,112 +31,120 @@ export interface Merge {
 @Injectable({ providedIn: 'root' })
 export class StoredEventsService {
   private readonly store = inject(StoreWorkerAdapterService);
-  private readonly eums = inject(EventUserMapService);
+  private readonly eventUserMap = inject(EventUserMapService);
   private readonly files = inject(FileStoreService);
   private readonly clubs = inject(ClubService);
-  private readonly held = this.clubs.createClubState<EventFixture[]>();
+  private readonly calendar = this.clubs.createClubState<EventFixture[]>();
   /** Events that arrived before the stored calendar was read. */
-  private readonly early = this.clubs.createClubState<EventFixture[]>();
-  /** Changes that arrived before that, and only apply to events in the calendar. */
-  private readonly updates = this.clubs.createClubState<EventFixture[]>();
-  private index?: { list: EventFixture[]; byId: Map<number, EventFixture> };
+  private readonly earlyEvents = this.clubs.createClubState<EventFixture[]>();
+  /**
+   * Events that arrived before the stored calendar was read. They only replace events in it, and aren't added to it.
+   */
+  private readonly earlyUpdates = this.clubs.createClubState<EventFixture[]>();
+  private idIndex?: { list: EventFixture[]; byId: Map<number, EventFixture> };
   /**
    * The ids of events from before the calendar's start. They were loaded on request, and are kept until the app is
    * closed.
    */
-  private readonly earlier = this.clubs.createClubState<Set<number>>();
-  private lastCleared = 0;
+  private readonly pastEventIds = this.clubs.createClubState<Set<number>>();
+  private lastCleanupAt = 0;
 
-  private readonly first = this.clubs.createClubState<EventFixture[]>();
+  private readonly comingWeeksSubject = this.clubs.createClubState<EventFixture[]>();
 
   /** The events in the order of their start. Undefined until they are loaded. */
-  readonly events = this.held.asObservable();
+  readonly events = this.calendar.asObservable();
   /** The events of the coming weeks, which home needs before a long calendar has been read. */
-  readonly comingWeeks = this.first.asObservable();
+  readonly comingWeeks = this.comingWeeksSubject.asObservable();
 
-  get list(): EventFixture[] {
-    return this.held.value ?? [];
+  get currentEvents(): EventFixture[] {
+    return this.calendar.value ?? [];
   }
 
-  get isKnown(): boolean {
-    return !!this.held.value;
+  get isLoaded(): boolean {
+    return !!this.calendar.value;
   }
 
-  get(eventFixtureId: number): EventFixture | undefined {
-    const { list } = this;
-    if (this.index?.list !== list) {
-      this.index = { list, byId: new Map(list.map((event) => [event.eventFixtureId, event])) };
+  findById(eventFixtureId: number): EventFixture | undefined {
+    const { currentEvents } = this;
+    if (this.idIndex?.list !== currentEvents) {
+      this.idIndex = {
+        list: currentEvents,
+        byId: new Map(currentEvents.map((event) => [event.eventFixtureId, event])),
+      };
     }
-    return this.index.byId.get(eventFixtureId);
+    return this.idIndex.byId.get(eventFixtureId);
   }
 
   /** Publishes the stored events of the coming weeks, if a screen needs them. Returns false if there are none. */
   async loadComingWeeks(): Promise<boolean> {
-    const { from, until } = comingWeeks();
+    const { from, until } = comingWeeksRange();
     const rows = await this.store.getRowsBetween(StoreCollection.EVENT_FIXTURES, 'startDate', from, until);
-    return this.showComingWeeks(rows);
+    return this.publishComingWeeks(rows);
   }
 
   /** Publishes the events of the coming weeks from the server's answer, because storing a long list takes a second. */
-  showComingWeeks(events: readonly EventFixture[]): boolean {
-    const { from, until } = comingWeeks();
+  publishComingWeeks(events: readonly EventFixture[]): boolean {
+    const { from, until } = comingWeeksRange();
     const coming = events
       .filter(({ startDate }) => startDate >= from && startDate < until)
       .map(withImageAddress);
-    if (!coming.length || !this.first.observed) return false;
+    if (!coming.length || !this.comingWeeksSubject.observed) return false;
 
-    const { merged } = mergeEvents(coming, this.early.value ?? []);
-    this.eums.updateClubEventMap(merged);
-    this.first.next(inCalendarOrder(merged));
+    const { merged } = mergeEvents(coming, this.earlyEvents.value ?? []);
+    this.eventUserMap.updateClubEventMap(merged);
+    this.comingWeeksSubject.next(inCalendarOrder(merged));
     return true;
   }
 
   /** Publishes the club's stored events, unless they were never synced. */
-  async load(): Promise<void> {
+  async loadCalendar(): Promise<void> {
     const rows = await this.store.getCollectionData(StoreCollection.EVENT_FIXTURES);
     if (!rows.length && !(await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime))) return;
 
-    const { merged, changed } = this.withEarly(rows);
-    this.publish(merged);
-    this.eums.updateClubEventMap(this.list);
-    await this.write(changed, []);
+    const { merged, changed } = this.withEarlyArrivals(rows);
+    this.publishCalendar(merged);
+    this.eventUserMap.updateClubEventMap(this.currentEvents);
+    await this.storeRows(changed, []);
   }
 
   /** Replaces events by their id, or adds them. Resolves once they are stored. */
-  async merge(incoming: readonly EventFixture[], { persist = true, knownOnly = false }: Merge = {}) {
+  async mergeEvents(
+    incoming: readonly EventFixture[],
+    { persist = true, knownOnly = false }: MergeOptions = {},
+  ) {
     const arriving = incoming.map(withImageAddress);
-    if (!this.isKnown) {
-      this.eums.updateClubEventMap(arriving);
-      const waiting = knownOnly ? this.updates : this.early;
+    if (!this.isLoaded) {
+      this.eventUserMap.updateClubEventMap(arriving);
+      const waiting = knownOnly ? this.earlyUpdates : this.earlyEvents;
       waiting.next([...(waiting.value ?? []), ...arriving]);
       return;
     }
 
     this.files
-      .rmOldFiles(arriving, this.list, ['imageUrl'], 'eventFixtureId')
+      .rmOldFiles(arriving, this.currentEvents, ['imageUrl'], 'eventFixtureId')
       .catch((error) => console.warn('An old picture stays', error));
-    const { merged, changed, aside } = mergeEvents(this.list, arriving, knownOnly);
-    const rowOf = this.rowsOf(changed);
-    const { kept, gone, trimmed } = this.clear(merged, persist);
+    const { merged, changed, aside } = mergeEvents(this.currentEvents, arriving, knownOnly);
+    const rowOf = this.createRowConverter(changed);
+    const { kept, gone, trimmed } = this.separateOldEvents(merged, persist);
     if (changed.length || gone.length || trimmed.length) {
-      this.publish(kept);
+      this.publishCalendar(kept);
     }
-    this.eums.updateClubEventMap([...changed, ...aside]);
+    this.eventUserMap.updateClubEventMap([...changed, ...aside]);
     if (!persist) return;
 
     const stays = new Set(kept);
-    await this.write([...changed.filter((event) => stays.has(event)).map(rowOf), ...trimmed], gone);
+    await this.storeRows([...changed.filter((event) => stays.has(event)).map(rowOf), ...trimmed], gone);
   }
 
   /** Shows events from before the calendar's start, without storing them. */
-  async addEarlier(events: readonly EventFixture[]): Promise<void> {
+  async addPastEvents(events: readonly EventFixture[]): Promise<void> {
     const ids = events.map(({ eventFixtureId }) => eventFixtureId);
-    this.earlier.next(new Set([...(this.earlier.value ?? []), ...ids]));
-    await this.merge(events, { persist: false });
+    this.pastEventIds.next(new Set([...(this.pastEventIds.value ?? []), ...ids]));
+    await this.mergeEvents(events, { persist: false });
   }
 
   /** Replaces the whole calendar with what the server has sent. All other events are removed. */
-  async replace(all: readonly EventFixture[]): Promise<void> {
+  async replaceCalendar(all: readonly EventFixture[]): Promise<void> {
     // No other code has these events yet, so they can be changed. Copying thousands of them would delay the screen.
     for (const event of all) {
       if (lacksImage(event)) {
@@ -145,38 +153,44 @@ export class StoredEventsService {
     }
     const ids = new Set(all.map(({ eventFixtureId }) => eventFixtureId));
     const stays = ({ eventFixtureId }: EventFixture) => ids.has(eventFixtureId);
-    const { merged, changed } = mergeEvents(this.list.filter(stays), all);
-    const gone = this.list.filter((event) => !stays(event)).map(({ eventFixtureId }) => eventFixtureId);
-    const rows = changed.map(this.rowsOf(changed));
-    this.publish(this.withEarly(merged).merged);
-    this.eums.updateClubEventMap(changed);
-    await this.write(rows, gone);
+    const { merged, changed } = mergeEvents(this.currentEvents.filter(stays), all);
+    const gone = this.currentEvents
+      .filter((event) => !stays(event))
+      .map(({ eventFixtureId }) => eventFixtureId);
+    const rows = changed.map(this.createRowConverter(changed));
+    this.publishCalendar(this.withEarlyArrivals(merged).merged);
+    this.eventUserMap.updateClubEventMap(changed);
+    await this.storeRows(rows, gone);
   }
 
   /**
    * Prepares events for the store. The returned function leaves out a long list of invited people if the event is
    * already stored. Call this before the changed events are published.
    */
-  private rowsOf(changed: readonly EventFixture[]): (event: EventFixture) => EventFixture {
-    const known = new Set(changed.filter(({ eventFixtureId }) => this.get(eventFixtureId)));
+  private createRowConverter(changed: readonly EventFixture[]): (event: EventFixture) => EventFixture {
+    const known = new Set(changed.filter(({ eventFixtureId }) => this.findById(eventFixtureId)));
     return (event) => (known.has(event) ? withoutLongInviteeList(event) : event);
   }
 
-  private withEarly(events: readonly EventFixture[]) {
-    const { merged } = mergeEvents(events, this.early.value ?? []);
-    return mergeEvents(merged, this.updates.value ?? [], true);
+  private withEarlyArrivals(events: readonly EventFixture[]) {
+    const { merged } = mergeEvents(events, this.earlyEvents.value ?? []);
+    return mergeEvents(merged, this.earlyUpdates.value ?? [], true);
   }
 
-  private publish(events: EventFixture[]): void {
-    this.held.next(inCalendarOrder(events));
+  private publishCalendar(events: EventFixture[]): void {
+    this.calendar.next(inCalendarOrder(events));
   }
 
-  /** From time to time, removes events from a long calendar that are more than half a year old. */
-  private clear(merged: EventFixture[], persist: boolean) {
+  /**
+   * From time to time, finds what a long calendar doesn't need any more: events that are more than half a year old
+   * (`gone`), and the invited people of past events, which are removed from the events in `trimmed`.
+   */
+  private separateOldEvents(merged: EventFixture[], persist: boolean) {
     const now = Date.now();
-    const due = persist && merged.length > FEW && now - this.lastCleared > BETWEEN_CLEARINGS;
+    const due =
+      persist && merged.length > MAX_EVENTS_WITHOUT_CLEANUP && now - this.lastCleanupAt > CLEANUP_INTERVAL_MS;
     if (persist) {
-      this.lastCleared = now;
+      this.lastCleanupAt = now;
     }
     if (!due) return { kept: merged, gone: [], trimmed: [] };
 
@@ -184,11 +198,11 @@ export class StoredEventsService {
     const kept: EventFixture[] = [];
     const trimmed: EventFixture[] = [];
     for (const event of merged) {
-      if (this.earlier.value?.has(event.eventFixtureId)) {
+      if (this.pastEventIds.value?.has(event.eventFixtureId)) {
         kept.push(event);
-      } else if (event.startDate <= now - REACH) {
+      } else if (event.startDate <= now - CALENDAR_PAST_MS) {
         gone.push(event.eventFixtureId);
-      } else if (event.startDate < now - INVITED_KEPT && isLeft(event, now)) {
+      } else if (event.startDate < now - INVITED_KEPT_MS && hasUnusedInvitedList(event, now)) {
         const rest = { ...event, eventUsersData: undefined };
         kept.push(rest);
         trimmed.push(rest);
@@ -199,17 +213,17 @@ export class StoredEventsService {
     return { kept, gone, trimmed };
   }
 
-  private async write(changed: EventFixture[], gone: number[]): Promise<void> {
+  private async storeRows(changed: EventFixture[], gone: number[]): Promise<void> {
     try {
-      if (changed.length > BATCH) {
+      if (changed.length > ROWS_PER_WRITE) {
         const { club } = this.clubs.getCurrentClub();
         // Showing the events has already blocked the browser for a while.
         await yieldToBrowser();
         // The next sync loads these events again.
         if (club !== this.clubs.getCurrentClub().club) return;
       }
-      for (let start = 0; start < changed.length; start += BATCH) {
-        const row = changed.slice(start, start + BATCH);
+      for (let start = 0; start < changed.length; start += ROWS_PER_WRITE) {
+        const row = changed.slice(start, start + ROWS_PER_WRITE);
         await this.store.updateStore({ collectionName: StoreCollection.EVENT_FIXTURES, row });
       }
       if (gone.length) {
@@ -234,7 +248,10 @@ function withImageAddress(event: EventFixture): EventFixture {
   return lacksImage(event) ? { ...event, imageUrl: '' } : event;
 }
 
-/** Whether an event's invited people are stored, but weren't loaded for a day. Newer ones may be on the screen. */
-function isLeft({ eventUsersData }: EventFixture, now: number): boolean {
+/**
+ * Whether an event has a list of invited people that wasn't loaded again for a day. A newer list may still be on the
+ * screen.
+ */
+function hasUnusedInvitedList({ eventUsersData }: EventFixture, now: number): boolean {
   return !!eventUsersData && !(eventUsersData.lastUpdated > now - DAY_MS);
 }

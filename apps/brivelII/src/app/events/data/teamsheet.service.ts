@@ -6,7 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { currentResponse, isDraftSelected, isSelected } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
-import { graphics } from './graphics';
+import { graphicsLink } from './graphics';
 import { isPlayer } from './invitee-lists';
 
 /** Publishes the draft of a team. */
@@ -41,15 +41,15 @@ export class TeamsheetService {
   }
 
   /**
-   * Selects the players of the draft, then says how many play and who couldn't be selected. Returns false if nobody
-   * was.
+   * Selects the players of the draft, then says how many play and who couldn't be selected. Returns false if nobody was
+   * selected.
    */
   async setTeamsheetList(
     notify: boolean,
     asked: readonly EventUser[],
     event: EventFixture,
   ): Promise<boolean> {
-    const team = await this.stillIn(asked, event);
+    const team = await this.withoutRemovedPlayers(asked, event);
     if (!team.length) return false;
 
     const drafts = team.filter(isDraft);
@@ -86,13 +86,13 @@ export class TeamsheetService {
       // Offer to write a post about the finished team.
       const way = {
         text: 'events.detail.makePost',
-        action: () => this.pageOpener.open({ ...graphics, funcData: { event } }),
+        action: () => this.pageOpener.open({ ...graphicsLink, funcData: { event } }),
       };
       void this.toasts.presentToast(done, undefined, way);
     }
     // The players have been notified, so they have to see the event.
     if (event.publishOptions?.draftEvent) {
-      await this.makeDraft(event, false);
+      await this.setDraft(event, false);
     }
     return true;
   }
@@ -101,7 +101,10 @@ export class TeamsheetService {
    * The team without people whom another manager has removed since the person was asked. It also has the latest
    * positions.
    */
-  private async stillIn(team: readonly EventUser[], { eventFixtureId }: EventFixture): Promise<EventUser[]> {
+  private async withoutRemovedPlayers(
+    team: readonly EventUser[],
+    { eventFixtureId }: EventFixture,
+  ): Promise<EventUser[]> {
     await this.events.loadInvitedOrStored(eventFixtureId);
     // This includes changes that are still being sent.
     const places = this.events.findEvent(eventFixtureId)?.eventUsersData?.data;
@@ -114,7 +117,7 @@ export class TeamsheetService {
   }
 
   /** Hides the event from invited people, or shows it to them. */
-  async makeDraft(event: EventFixture, draftEvent: boolean): Promise<boolean> {
+  async setDraft(event: EventFixture, draftEvent: boolean): Promise<boolean> {
     return !!(await this.events.changeOptions(event, { publishOptions: { draftEvent } }));
   }
 }

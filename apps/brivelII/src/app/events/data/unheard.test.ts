@@ -1,7 +1,7 @@
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { unheardOf } from './unheard';
+import { countUnreachable } from './unheard';
 
 const [club, team, other] = [1, 2, 3];
 const labels = [club, team, other].map((contactLabelId) => ({
@@ -40,7 +40,7 @@ it.each<[string, Partial<EventFixture>, Contact[], number, 'all' | 'nobody' | ''
   ],
 ])('counts the invited people whom the club can’t reach: %s', (_, fields, members, count, who) => {
   const event = { eventType: 'Training', ...fields } as EventFixture;
-  expect(unheardOf(event, members, labels, coach.userAccountId)).toEqual({
+  expect(countUnreachable(event, members, labels, coach.userAccountId)).toEqual({
     count,
     isAll: who === 'all',
     isNobody: who === 'nobody',

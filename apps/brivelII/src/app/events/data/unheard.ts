@@ -7,7 +7,7 @@ import type { EventFixture } from '@common/wire/events';
  * Counts the invited people whom the club can't reach, apart from the person who invites them. `isNobody` is true if
  * nobody else is invited, for example to an event of a new team.
  */
-export function unheardOf(
+export function countUnreachable(
   { contactLabelIds, eventType, eventUsersData }: EventFixture,
   members: readonly Contact[],
   labels: readonly ContactLabel[],

@@ -8,7 +8,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
 import { countAttendance, visibleCounts } from './attendance-counts';
 import type { InviteSummary } from './invite-summary';
-import { hasTeam, slidesOf, upcoming } from './upcoming';
+import { eventSlides, hasTeam, upcomingFamilyEvents } from './upcoming';
 
 const today = 1000 * DAY_MS;
 const clock = { today, now: today + DAY_MS / 2 };
@@ -34,7 +34,7 @@ it.each([
   ],
   ['only past ones', [-3, -2], [-3, -2], 0],
 ])('shows %s events as slides, and begins with the next one', (_, days, shown, first) => {
-  const { slides, first: start } = slidesOf(
+  const { slides, first: start } = eventSlides(
     days.map((day) => on(day)),
     today,
   );
@@ -47,14 +47,14 @@ it('lists the next nine days, then marks for the weeks after them, and the next 
   const social = on(15, { eventType: 'Social' });
   const stranger = on(3, { eventUsersData: { data: [], lastUpdated: 1 } });
   const me = { userAccountId: 1 } as Contact;
-  const { near, later, nextSocial } = upcoming(
+  const { nearEvents, laterEvents, nextSocial } = upcomingFamilyEvents(
     [...events, social, stranger],
     clock,
     { me, always: [] },
     () => [me],
   );
   const days = (list: { event: EventFixture }[]) => list.map(({ event }) => event.eventFixtureId);
-  expect([days(near), days(later), nextSocial?.event]).toEqual([[0, 9], [10, 20], social]);
+  expect([days(nearEvents), days(laterEvents), nextSocial?.event]).toEqual([[0, 9], [10, 20], social]);
 });
 
 it('asks people again if their answer was for another day', () => {
@@ -62,7 +62,7 @@ it('asks people again if their answer was for another day', () => {
   const said = (more: Partial<EventUser>, spaces?: number) => {
     const data = [{ userAccountId: 1, responseType: 'Yes', ...more }] as EventUser[];
     const event = on(1, { eventUsersData: { data, lastUpdated: 1 }, responseOptions: { spaces } });
-    return upcoming([event], clock, { me, always: [] }, () => [me]).near[0]?.isSettled;
+    return upcomingFamilyEvents([event], clock, { me, always: [] }, () => [me]).nearEvents[0]?.isSettled;
   };
   expect([said({}), said({ answeredFor: today })]).toEqual([true, false]);
   // Even in a full event, they still have their place.
@@ -75,7 +75,7 @@ it('lists the person before their children, no matter who has the next event', (
   const events = [1, 2].map((day) => on(day, { eventUsersData: { data, lastUpdated: 1 } }));
   const answersFor = ({ eventFixtureId }: EventFixture) => [eventFixtureId === 1 ? child! : me!];
   const family = { me: me!, always: [child!, idle!] };
-  expect(upcoming(events, clock, family, answersFor).family).toEqual([me, child, idle]);
+  expect(upcomingFamilyEvents(events, clock, family, answersFor).family).toEqual([me, child, idle]);
 });
 
 it.each([

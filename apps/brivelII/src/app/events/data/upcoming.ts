@@ -12,9 +12,9 @@ import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { LATER, NEAR } from './reach';
+import { LATER_DAYS, NEAR_DAYS } from './reach';
 
-const MOST_SLIDES = 10;
+const MAX_SLIDES = 10;
 
 type Person = Contact | CurrentUser;
 
@@ -26,9 +26,9 @@ export interface FamilyEvent {
   isSettled: boolean;
 }
 
-export interface Upcoming {
-  near: FamilyEvent[];
-  later: FamilyEvent[];
+export interface UpcomingFamilyEvents {
+  nearEvents: FamilyEvent[];
+  laterEvents: FamilyEvent[];
   /** The next social, if it isn't already among the near events. */
   nextSocial?: FamilyEvent;
   /** The family members with events, and those who are always listed. The signed-in person is first. */
@@ -36,23 +36,23 @@ export interface Upcoming {
 }
 
 /**
- * The next events of `me` and their children. `answersFor` returns who of them is invited, and `always` are people who
- * are listed even without events.
+ * The next events of `me` and their children. `answersFor` returns the family members who are invited to an event, and
+ * `always` are people who are listed even without events.
  */
-export function upcoming(
+export function upcomingFamilyEvents(
   events: readonly EventFixture[],
   { today, now }: { today: number; now: number },
   { me, always }: { me: Pick<Person, 'userAccountId'>; always: readonly Person[] },
   answersFor: (event: EventFixture) => Person[],
-  daysAhead = NEAR,
-): Upcoming {
-  const last = today + Math.max(LATER, daysAhead) * DAY_MS;
+  daysAhead = NEAR_DAYS,
+): UpcomingFamilyEvents {
+  const last = today + Math.max(LATER_DAYS, daysAhead) * DAY_MS;
   const coming = events
     // An event that began before midnight may still be going on.
     .filter(
       (event) => eventStart(event) < last && (eventStart(event) >= today || !hasEnded(event, today, now)),
     )
-    .map((event) => familyEvent(event, answersFor(event), me))
+    .map((event) => toFamilyEvent(event, answersFor(event), me))
     .filter(({ people }) => people.length);
   const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;
   const until = today + (daysAhead + 1) * DAY_MS;
@@ -61,14 +61,14 @@ export function upcoming(
   const asked = coming.flatMap(({ people }) => people.map(({ person }) => person));
   const family = new Map([...asked, ...always].map((person) => [person.userAccountId, person] as const));
   return {
-    near,
-    later: later.filter(({ event }) => event.eventType !== 'Social'),
+    nearEvents: near,
+    laterEvents: later.filter(({ event }) => event.eventType !== 'Social'),
     nextSocial: later.find(({ event }) => event.eventType === 'Social'),
     family: [...family.values()].sort((a, b) => Number(isMe(b)) - Number(isMe(a))),
   };
 }
 
-export function familyEvent(
+export function toFamilyEvent(
   event: EventFixture,
   people: Person[],
   me: Pick<Person, 'userAccountId'>,
@@ -115,18 +115,18 @@ export function hasTeam(
 }
 
 /** A team's events as slides, and the index of the first one that isn't over. */
-export function slidesOf(
+export function eventSlides(
   events: readonly EventFixture[],
   today: number,
 ): { slides: EventFixture[]; first: number } {
   const isComing = (event: EventFixture) => eventStart(event) >= today;
   const coming = events.filter(isComing);
   const slides =
-    events.length <= MOST_SLIDES
+    events.length <= MAX_SLIDES
       ? [...events]
-      : coming.length >= MOST_SLIDES
-        ? coming.slice(0, MOST_SLIDES)
-        : events.slice(-MOST_SLIDES);
+      : coming.length >= MAX_SLIDES
+        ? coming.slice(0, MAX_SLIDES)
+        : events.slice(-MAX_SLIDES);
   const first = slides.findIndex(isComing);
   return { slides, first: first >= 0 ? first : coming.length ? slides.length - 1 : 0 };
 }

@@ -1,7 +1,7 @@
 import type { Place } from '@app/sign-up/data/geocoding.service';
 import type { EventVenue } from '@common/wire/events';
 
-const parts = {
+const componentTypeByField = {
   address1: 'route',
   address2: 'locality',
   city: 'postal_town',
@@ -10,16 +10,18 @@ const parts = {
   postCode: 'postal_code',
 } as const;
 
-export type Position = Required<Pick<EventVenue, 'latitude' | 'longitude'>>;
+export type Coordinates = Required<Pick<EventVenue, 'latitude' | 'longitude'>>;
 
 /** The fields of a venue's address, from a place on the map. */
-export function addressOf({ address_components: components }: Place): Partial<EventVenue> {
+export function addressFromPlace({ address_components: components }: Place): Partial<EventVenue> {
   const named = (kind: string) =>
     components.find(({ types }) => types.some((type) => type.includes(kind)))?.long_name ?? '';
-  return Object.fromEntries(Object.entries(parts).map(([field, kind]) => [field, named(kind)]));
+  return Object.fromEntries(
+    Object.entries(componentTypeByField).map(([field, kind]) => [field, named(kind)]),
+  );
 }
 
-export function positionOf({ geometry }: Place): Position | undefined {
+export function coordinatesOf({ geometry }: Place): Coordinates | undefined {
   return geometry && { latitude: geometry.location.lat, longitude: geometry.location.lng };
 }
 
@@ -27,7 +29,7 @@ export function positionOf({ geometry }: Place): Position | undefined {
  * The text with which to search for a venue on the map. In England the post code is enough. Elsewhere it is the whole
  * address, if the form is valid. Undefined if too much is missing.
  */
-export function searchText(venue: EventVenue, isValid: boolean): string | undefined {
+export function venueSearchText(venue: EventVenue, isValid: boolean): string | undefined {
   const { venueName, address1, address2, city, state, postCode = '', country } = venue;
   const code = postCode.trim();
   if (!code || (country !== 'England' && !isValid)) return undefined;

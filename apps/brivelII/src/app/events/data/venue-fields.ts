@@ -1,7 +1,7 @@
 import type { EventVenue } from '@common/wire/events';
 
 /** A venue is stored like a member, so it may have fields that only members need. */
-const membersFields = [
+const memberOnlyFields = [
   'overdueNotificationTimestamp',
   'invitationDateTimestamp',
   'stopBrivelMailTimestamp',
@@ -17,7 +17,7 @@ const membersFields = [
 /** Removes fields that don't belong to a venue, before it is saved or stored with an event. */
 export function cleanVenue(venue: EventVenue): EventVenue {
   const fields = Object.entries(venue).filter(
-    ([name, value]) => !membersFields.includes(name) && !(name === 'deleted' && value === -1),
+    ([name, value]) => !memberOnlyFields.includes(name) && !(name === 'deleted' && value === -1),
   );
   return Object.fromEntries(fields) as unknown as EventVenue;
 }

@@ -6,7 +6,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { LinkedModalScreen } from '@app/shared/modal.service';
 import { EventItemComponent } from '../components/event-item.component';
-import { byDay } from '../data/month-weeks';
+import { eventsByDay } from '../data/month-weeks';
 import type { ShownCalendar } from '../data/shown-calendar';
 
 /** All events of a day that has no room for them in the month. */
@@ -24,7 +24,7 @@ import type { ShownCalendar } from '../data/shown-calendar';
     <ion-content>
       <section>
         @for (event of events(); track event.eventFixtureId) {
-          <app-event-item class="card list" noImage [eventAt]="event" [path]="calendar().path()" />
+          <app-event-item class="card list" noImage [eventAt]="event" [path]="calendar().eventPath()" />
         }
       </section>
     </ion-content>
@@ -44,6 +44,6 @@ export class CalendarDayPage extends LinkedModalScreen {
 
   protected readonly events = computed(() => {
     const day = this.dates.fromMillis(this.date()).toISODate() ?? '';
-    return byDay(this.calendar().rows(), this.dates).get(day) ?? [];
+    return eventsByDay(this.calendar().rows(), this.dates).get(day) ?? [];
   });
 }

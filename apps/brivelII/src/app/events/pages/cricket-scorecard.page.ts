@@ -12,7 +12,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PlayCricketService } from '../data/play-cricket.service';
-import { battingFigures, economy, sideTotal } from '../data/scorecard-figures';
+import { battingFigures, economyRate, sideTotal } from '../data/scorecard-figures';
 
 /** After this time, the person can load the scorecard again. */
 const HOLDS = 21_600_000;
@@ -55,7 +55,7 @@ export class CricketScorecardComponent extends ModalScreen<void> {
     const { fow = [] } = this.innings() ?? {};
     return fow[0] && fow[0].runs !== '' ? fow : [];
   });
-  protected readonly economy = economy;
+  protected readonly economy = economyRate;
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly heads = computed(() => (this.isLarge() ? 'long' : 'short'));
 

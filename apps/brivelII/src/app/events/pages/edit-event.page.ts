@@ -79,10 +79,10 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { withMissingOptions } from '../data/event-options';
 import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { withDurations } from '../data/lead-times';
+import { withReminderDurations } from '../data/lead-times';
 import { resultOf } from '../data/match-result';
-import { noteMarkup, noteText } from '../data/note-text';
-import { unheardOf } from '../data/unheard';
+import { notesAsMarkup, notesAsText } from '../data/note-text';
+import { countUnreachable } from '../data/unheard';
 import { cleanVenue } from '../data/venue-fields';
 import { numberPicker } from '../events.screens';
 
@@ -148,7 +148,9 @@ export class EditEventComponent extends FormScreen<void> {
     const given = this.externalEvent() ?? (this.stored() || undefined);
     const [team] = given && !given.contactLabelIds.length ? this.onlyTeam() : [];
     const event = given && team ? { ...given, contactLabelIds: [team.contactLabelId] } : given;
-    return event && withDurations(withMissingOptions(event, this.eventRights.currentUser(), this.club()));
+    return (
+      event && withReminderDurations(withMissingOptions(event, this.eventRights.currentUser(), this.club()))
+    );
   });
   private readonly edits = signal<EventEdits>({});
   protected readonly event = computed(() => {
@@ -220,8 +222,8 @@ export class EditEventComponent extends FormScreen<void> {
   });
   /** The texts exactly as they were typed. A tidied text would lose the space before the next word. */
   private readonly typed = signal<{ kit?: string; notes?: string }>({});
-  protected readonly decodedKit = computed(() => this.typed().kit ?? noteText(this.event()?.kit));
-  protected readonly decodedNotes = computed(() => this.typed().notes ?? noteText(this.event()?.notes));
+  protected readonly decodedKit = computed(() => this.typed().kit ?? notesAsText(this.event()?.kit));
+  protected readonly decodedNotes = computed(() => this.typed().notes ?? notesAsText(this.event()?.notes));
   protected readonly image = computed(() => {
     const { imageData, imageUrl } = this.event() ?? {};
     return imageData ?? (imageUrl && imageUrl !== '-1' ? toMediaUrl(imageUrl) : '');
@@ -247,7 +249,7 @@ export class EditEventComponent extends FormScreen<void> {
       return { count: 0, isAll: false, isNobody: false };
     }
     const { userAccountId } = this.eventRights.currentUser();
-    const unheard = unheardOf(event, members, this.eventRights.allLabels() ?? [], userAccountId);
+    const unheard = countUnreachable(event, members, this.eventRights.allLabels() ?? [], userAccountId);
     // Only a new event can have nobody to notify. An existing one may have invited people who aren't loaded yet.
     return { ...unheard, isNobody: unheard.isNobody && this.isNew() };
   });
@@ -498,7 +500,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   protected setText(field: 'kit' | 'notes', text: string): void {
     this.typed.update((typed) => ({ ...typed, [field]: text }));
-    this.change({ [field]: noteMarkup(text) });
+    this.change({ [field]: notesAsMarkup(text) });
   }
 
   protected async settings(): Promise<void> {

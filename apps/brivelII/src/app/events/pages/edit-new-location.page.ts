@@ -18,7 +18,7 @@ import type { EventType, EventVenue, HomeFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VenueMapComponent } from '../components/venue-map.component';
 import { EventFixtureService } from '../data/event-fixture.service';
-import { addressOf, type Position, positionOf, searchText } from '../data/venue-address';
+import { addressFromPlace, type Coordinates, coordinatesOf, venueSearchText } from '../data/venue-address';
 import type { ImportedCell } from '../events.screens';
 
 /** The search starts at this length, because shorter names have too many matches. */
@@ -68,7 +68,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   protected readonly doneLookup = signal(false);
   protected readonly showOveride = signal(false);
   /** The first position on the map. */
-  private readonly backupLocation = signal<Position | undefined>(undefined);
+  private readonly backupLocation = signal<Coordinates | undefined>(undefined);
   private loopUpOnce = false;
 
   protected readonly countryName = computed(() =>
@@ -188,7 +188,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     // Keep what somebody has typed in the meantime.
     if (!place || typed() !== before) return;
 
-    this.fill({ ...addressOf(place), ...positionOf(place) });
+    this.fill({ ...addressFromPlace(place), ...coordinatesOf(place) });
     this.keepPosition();
   }
 
@@ -196,9 +196,9 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     const typed = () =>
       [...this.addressFields, 'country' as const].map((field) => this.venue()[field]).join('\n');
     const before = typed();
-    const address = this.hasPosition() ? undefined : searchText(this.venue(), this.isValid());
+    const address = this.hasPosition() ? undefined : venueSearchText(this.venue(), this.isValid());
     const place = address && (await this.geocoding.find({ address }));
-    const position = place && positionOf(place);
+    const position = place && coordinatesOf(place);
     // If the address was changed in the meantime, this position is wrong.
     if (!position || this.hasPosition() || typed() !== before) return;
 
@@ -207,9 +207,9 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   }
 
   /** Moves the marker to the nearest place with an address. */
-  protected async markerMoved({ latitude, longitude }: Position): Promise<void> {
+  protected async markerMoved({ latitude, longitude }: Coordinates): Promise<void> {
     const place = await this.geocoding.find({ latlng: `${latitude},${longitude}` });
-    this.change((place && positionOf(place)) ?? { latitude, longitude });
+    this.change((place && coordinatesOf(place)) ?? { latitude, longitude });
   }
 
   protected reCenter(): void {

@@ -15,7 +15,7 @@ import type { EventFixture, PublishOptions, ResponseOptions, ResponseType } from
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { withMissingOptions } from '../data/event-options';
-import { deadlineOf, leadTimes, toDeadline, type DeadlineUnit } from '../data/lead-times';
+import { answerDeadlineOf, deadlineInMs, reminderChoices, type DeadlineUnit } from '../data/lead-times';
 
 type PublishSwitch = Exclude<keyof PublishOptions, 'reportUrl' | 'allowGuests'>;
 
@@ -52,8 +52,10 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
 
   protected readonly edited = linkedSignal<EventFixture>(() => withMissingOptions(this.event()));
   protected readonly hasChanges = signal(false);
-  protected readonly enableDeadline = linkedSignal(() => deadlineOf(this.event()) !== undefined);
-  protected readonly deadline = linkedSignal(() => deadlineOf(this.event()) ?? { count: 1, unit: DAY_MS });
+  protected readonly enableDeadline = linkedSignal(() => answerDeadlineOf(this.event()) !== undefined);
+  protected readonly deadline = linkedSignal(
+    () => answerDeadlineOf(this.event()) ?? { count: 1, unit: DAY_MS },
+  );
   protected readonly units = [
     [DAY_MS, 'events.settings.days'],
     [HOUR_MS, 'events.settings.hours'],
@@ -63,7 +65,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
     () => this.units.find(([unit]) => unit === this.deadline().unit)?.[1] ?? '',
   );
   protected readonly isValid = computed(
-    () => !this.enableDeadline() || toDeadline(this.deadline()) !== undefined,
+    () => !this.enableDeadline() || deadlineInMs(this.deadline()) !== undefined,
   );
   /** Until when people can answer. For several events, this is the deadline of the first one. */
   protected readonly until = computed(() => {
@@ -79,7 +81,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   protected readonly prompts = computed(() =>
     (['firstPrompt', 'finalPrompt'] as const).map((name) => {
       const chosen = this.edited()[`${name}Duration`] ?? 0;
-      return { name, chosen, choices: leadTimes(chosen) };
+      return { name, chosen, choices: reminderChoices(chosen) };
     }),
   );
 
@@ -127,7 +129,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   }
 
   private applyDeadline(): void {
-    const availabilityDeadline = this.enableDeadline() ? toDeadline(this.deadline()) : -1;
+    const availabilityDeadline = this.enableDeadline() ? deadlineInMs(this.deadline()) : -1;
     if (availabilityDeadline !== undefined) {
       this.respond({ availabilityDeadline });
     }

@@ -37,12 +37,12 @@ import { ResultOverrideComponent } from '../components/result-override.component
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import {
+  applyResultEdits,
+  clubAndOpponentScores,
   type MatchResult,
-  noEdits,
+  noResultEdits,
   type ResultEdits,
   resultOf,
-  scoresOf,
-  withResult,
 } from '../data/match-result';
 
 type Side = 'homeScore' | 'awayScore';
@@ -83,15 +83,15 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   );
   /** The match as it is stored, or as the form around this one has it. */
   private readonly known = computed(() => (this.save() && this.stored()) || this.event());
-  private readonly edits = signal(noEdits);
-  protected readonly draft = computed(() => withResult(this.known(), this.edits(), this.event()));
-  protected readonly scoreChange = computed(() => this.edits() !== noEdits);
+  private readonly edits = signal(noResultEdits);
+  protected readonly draft = computed(() => applyResultEdits(this.known(), this.edits(), this.event()));
+  protected readonly scoreChange = computed(() => this.edits() !== noResultEdits);
   /** The current score, if somebody else has entered another one since the person began. */
   protected readonly otherScore = computed(() => {
     const now = this.known();
     if (!('homeScore' in this.edits().fields) || this.isCricket() || !hasScore(now)) return '';
-    const [before, mine] = [scoresOf(this.event()), scoresOf(this.draft())];
-    const isOther = scoresOf(now).some(
+    const [before, mine] = [clubAndOpponentScores(this.event()), clubAndOpponentScores(this.draft())];
+    const isOther = clubAndOpponentScores(now).some(
       (score, side) => score !== (before[side] || '0') && score !== mine[side],
     );
     return isOther ? `${scoreText(now.homeScore)} – ${scoreText(now.awayScore)}` : '';
@@ -226,7 +226,7 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
     const saving = this.save()?.(result, resultOf(this.known()));
     // The event now shows the result itself.
     if (saving) {
-      this.edits.set(noEdits);
+      this.edits.set(noResultEdits);
     }
     if ((await saving) ?? true) return this.close(result);
 

@@ -53,38 +53,38 @@ import type { EventChange } from '../data/event-saving';
 import { ImportFixturesService } from '../data/import/import-fixtures.service';
 import { ImportQuestionsService, type SourceRows } from '../data/import/import-questions.service';
 import {
-  asRows,
   checkValid,
-  headingsAt,
+  headingRowIndex,
   type ImportCell,
   type ImportRow,
   type ImportTable,
-  withColumn,
+  toImportRows,
+  withColumnType,
   withCompetition,
-  withHeader,
+  withCorrectedValue,
+  withHeadingRow,
   withOwnTeam,
   withTeam,
-  withValue,
   withVenue,
 } from '../data/import/import-table';
 import {
-  areSwapped,
-  fixtureOf,
-  grouped,
+  areSidesSwapped,
+  fieldsMovedByLeague,
+  findMovedMatches,
+  fixtureFromRow,
+  groupByKeys,
+  hasUnknownPlace,
   type ImportSettings,
-  isElsewhere,
-  isOfOthers,
-  isReady,
-  isSameOfDay,
+  isMatchOfOtherClubs,
+  isReadyToImport,
+  isSameMatch,
   KnownMatches,
   matchKey,
-  movedFields,
-  movedTwins,
-  placeOf,
+  placeText,
   platformKey,
-  teamOf,
+  teamOfRow,
 } from '../data/import/imported-fixture';
-import { dateFormats, fittingFormat, type Reading } from '../data/import/reading';
+import { dateFormats, findDateFormat, type ReadingOptions } from '../data/import/reading';
 import { eventModal, saveFixtureOptions } from '../events.screens';
 
 /** The maximum distance between a match's old and new day. */
@@ -238,7 +238,7 @@ export class ImportFixturesPage {
     return 60 + (count ? 55 : 110) + 132 * (count || this.widest().length);
   });
 
-  private readonly reading = computed<Reading>(() => ({
+  private readonly reading = computed<ReadingOptions>(() => ({
     dates: this.dates,
     currentDateFormat: this.currentDateFormat(),
     currentTimezone: this.currentTimezone(),
@@ -260,9 +260,9 @@ export class ImportFixturesPage {
 
   /** The rows with the club's own matches. */
   protected readonly own = computed(() =>
-    this.columns().length ? this.fixsData().filter((row) => !isOfOthers(row, this.columns())) : [],
+    this.columns().length ? this.fixsData().filter((row) => !isMatchOfOtherClubs(row, this.columns())) : [],
   );
-  protected readonly ready = computed(() => this.own().filter((row) => isReady(row, this.columns())));
+  protected readonly ready = computed(() => this.own().filter((row) => isReadyToImport(row, this.columns())));
   protected readonly savedRows = computed(() => this.own().flatMap(({ event }) => event ?? []));
   protected readonly latest = computed(() => [...new Set(this.savedRows())].slice(-SHOWN).reverse());
   protected readonly open = computed(() => this.own().length - this.ready().length - this.savedRows().length);
@@ -272,7 +272,7 @@ export class ImportFixturesPage {
     const row = this.fixsData().find(({ key }) => key === this.previewed());
     const settings = this.settings();
     if (!row || !settings) return undefined;
-    return row.event ?? fixtureOf(row, this.columns(), settings);
+    return row.event ?? fixtureFromRow(row, this.columns(), settings);
   });
 
   private readonly drafts = computed(() => {
@@ -299,7 +299,7 @@ export class ImportFixturesPage {
   private readonly twins = computed(() => {
     const drafts = this.drafts();
     const known = this.calendar.hasValue() ? this.calendar.value() : [];
-    const twins = movedTwins(this.listed(), known, this.reading());
+    const twins = findMovedMatches(this.listed(), known, this.reading());
     return new Map(drafts.map(({ row, event }) => [row.key, twins.get(event)]));
   });
   protected twinOf({ key, event }: ImportRow): EventFixture | undefined {
@@ -312,8 +312,8 @@ export class ImportFixturesPage {
     return [
       this.dates.toFormat(startDate, 'ccc d LLL'),
       matchTime > 0 && this.dates.toFormat(matchTime, 'HH:mm'),
-      other && areSwapped(event, other) && this.language.text(`event.${homeFixture}`),
-      known && listed && isElsewhere(known, listed) && placeOf(event),
+      other && areSidesSwapped(event, other) && this.language.text(`event.${homeFixture}`),
+      known && listed && hasUnknownPlace(known, listed) && placeText(event),
     ]
       .filter(Boolean)
       .join(', ');
@@ -342,7 +342,7 @@ export class ImportFixturesPage {
       const cell = row.cells[at];
       if (cell) return { ...of(cell.field ? 'cell' : 'value', at), row, name: fullNameOf(cell) };
     }
-    const isMissing = this.ready().some((row) => !teamOf(row, columns, this.team()));
+    const isMissing = this.ready().some((row) => !teamOfRow(row, columns, this.team()));
     return isMissing ? of('team', -1) : undefined;
   });
 
@@ -352,7 +352,7 @@ export class ImportFixturesPage {
   }
 
   async canDeactivate(): Promise<boolean> {
-    return !this.changes() || this.questions.warn();
+    return !this.changes() || this.questions.confirmLeaving();
   }
 
   protected readonly chooseSource = new Task(async () => {
@@ -363,7 +363,7 @@ export class ImportFixturesPage {
   });
 
   protected needHelp(): Promise<void> {
-    return this.questions.needHelp();
+    return this.questions.offerHelp();
   }
 
   protected watchFilm(): void {
@@ -399,8 +399,8 @@ export class ImportFixturesPage {
       return this.checkValid(this.importService.processFullTimeColumns(rows));
     }
 
-    this.table.set({ columns: [], fixsData: asRows(rows) });
-    const at = headingsAt(this.fixsData());
+    this.table.set({ columns: [], fixsData: toImportRows(rows) });
+    const at = headingRowIndex(this.fixsData());
     if (at >= 0) {
       await this.makeRowHeader(at);
     }
@@ -425,10 +425,10 @@ export class ImportFixturesPage {
     if (!(await this.alerts.confirm('fixtures.header', question, 'Ok'))) return;
 
     this.changes.set(true);
-    const table = withHeader(this.table(), at);
+    const table = withHeadingRow(this.table(), at);
     const day = table.columns.findIndex(({ field }) => field === 'startDate');
     const days = table.fixsData.map(({ cells }) => cells[day]?.value ?? '');
-    const format = fittingFormat(days, this.reading());
+    const format = findDateFormat(days, this.reading());
     if (format) {
       this.currentDateFormat.set(format);
     }
@@ -456,14 +456,14 @@ export class ImportFixturesPage {
   }
 
   protected async changeDateFormat(): Promise<void> {
-    const format = await this.questions.dateFormat(this.currentDateFormat());
+    const format = await this.questions.askForDateFormat(this.currentDateFormat());
     if (!format || format === this.currentDateFormat()) return;
     this.currentDateFormat.set(format);
     this.checkValid();
   }
 
   protected async changeTimezone(): Promise<void> {
-    const zone = await this.questions.timezone(this.currentTimezone());
+    const zone = await this.questions.askForTimezone(this.currentTimezone());
     if (zone) {
       this.currentTimezone.set(zone);
     }
@@ -474,7 +474,7 @@ export class ImportFixturesPage {
     if (!column) return;
 
     const isTeam = column.field === 'homeTeam' || column.field === 'awayTeam';
-    const choice = isTeam ? await this.questions.columnInfo(column) : 'label';
+    const choice = isTeam ? await this.questions.askAboutTeamColumn(column) : 'label';
     if (choice === 'info') {
       await this.setInfo(at);
     }
@@ -485,7 +485,7 @@ export class ImportFixturesPage {
 
   private async setColumn(at: number): Promise<void> {
     const column = this.columns()[at];
-    const choice = column && (await this.questions.column(column));
+    const choice = column && (await this.questions.askForColumnType(column));
     if (!choice) return;
 
     if (choice.field === 'platformData') {
@@ -494,7 +494,7 @@ export class ImportFixturesPage {
       this.platformName.set(platform);
     }
     this.changes.set(true);
-    this.checkValid(withColumn(this.table(), at, choice));
+    this.checkValid(withColumnType(this.table(), at, choice));
   }
 
   /** Asks which name in a column of teams is the club's own. */
@@ -507,7 +507,7 @@ export class ImportFixturesPage {
       place < 0 ? [] : this.fixsData().map(({ cells }) => cells[place]?.value.trim() ?? '');
     const names = [...namesIn(at), ...namesIn(other)].filter(Boolean);
     const likely = this.importService.mostFrequent([...names]);
-    const chosen = await this.questions.ownTeam([...new Set(names)].sort(), likely);
+    const chosen = await this.questions.askForOwnTeam([...new Set(names)].sort(), likely);
     if (!chosen) return;
 
     const say = (place: string) => this.text(`places.${place}`);
@@ -524,12 +524,12 @@ export class ImportFixturesPage {
   protected async match(cell: ImportCell, at: number, row: ImportRow): Promise<void> {
     if (cell.field === 'teamId') return this.pickTeam(cell, at);
     if (cell.field === 'competitionId') {
-      return this.compEdit(cell, at, teamOf(row, this.columns(), this.team()));
+      return this.compEdit(cell, at, teamOfRow(row, this.columns(), this.team()));
     }
     if (cell.field === 'venue/LocationAddress') return this.pickVenue(cell, at);
-    const value = await this.questions.correct(this.columns()[at]?.originalLabel ?? '', cell.value);
+    const value = await this.questions.askForCorrection(this.columns()[at]?.originalLabel ?? '', cell.value);
     if (value) {
-      this.checkValid(withValue(this.table(), at, row.key, value));
+      this.checkValid(withCorrectedValue(this.table(), at, row.key, value));
     }
   }
 
@@ -598,7 +598,8 @@ export class ImportFixturesPage {
   private findNextError(): void {
     this.later(async () => {
       const at = this.fixsData().findIndex(
-        (row) => !row.event && !isOfOthers(row, this.columns()) && !isReady(row, this.columns()),
+        (row) =>
+          !row.event && !isMatchOfOtherClubs(row, this.columns()) && !isReadyToImport(row, this.columns()),
       );
       const row = this.fixsData()[at];
       if (!row || at === 0) return;
@@ -654,7 +655,8 @@ export class ImportFixturesPage {
 
   /** Creates the matches of all complete rows. Matches that are already in the calendar aren't created again. */
   protected readonly save = new Task(async (rows: readonly ImportRow[]) => {
-    const isOwn = (row: ImportRow) => isReady(row, this.columns()) && !isOfOthers(row, this.columns());
+    const isOwn = (row: ImportRow) =>
+      isReadyToImport(row, this.columns()) && !isMatchOfOtherClubs(row, this.columns());
     const ready = rows.filter(isOwn);
     const [first] = rows;
     if (!ready.length) {
@@ -665,7 +667,7 @@ export class ImportFixturesPage {
       return;
     }
 
-    const isMissing = ready.some((row) => !teamOf(row, this.columns(), this.team()));
+    const isMissing = ready.some((row) => !teamOfRow(row, this.columns(), this.team()));
     if (isMissing && !(await this.chooseTeam())) return;
 
     const settings = this.settings();
@@ -687,10 +689,10 @@ export class ImportFixturesPage {
     const moves = new Map<ImportRow, EventChange>();
     for (const { row, event } of drafts) {
       const key = matchKey(event, this.reading());
-      const linked = known.linkedTo(event) ?? twins.moved.get(event);
-      const there = linked ?? twins.kept.get(event) ?? known.on(event);
-      const updateFields = linked && movedFields(linked, event, this.dates);
-      const twin = fresh.find((one) => one.key === key && isSameOfDay(one.event, event));
+      const linked = known.findByNumber(event) ?? twins.moved.get(event);
+      const there = linked ?? twins.kept.get(event) ?? known.findOnSameDay(event);
+      const updateFields = linked && fieldsMovedByLeague(linked, event, this.dates);
+      const twin = fresh.find((one) => one.key === key && isSameMatch(one.event, event));
       if (linked && updateFields) {
         const { eventFixtureId } = linked;
         moves.set(row, { eventFixtureId, updateFields, sendPrompts: this.sendPrompts() });
@@ -760,7 +762,7 @@ export class ImportFixturesPage {
 
   private draftsOf(rows: readonly ImportRow[], settings: ImportSettings) {
     return rows.flatMap((row) => {
-      const event = fixtureOf(row, this.columns(), settings);
+      const event = fixtureFromRow(row, this.columns(), settings);
       return event ? { row, event } : [];
     });
   }
@@ -774,11 +776,11 @@ export class ImportFixturesPage {
     calendar: readonly EventFixture[],
   ): Promise<Record<'moved' | 'kept', ReadonlyMap<EventFixture, EventFixture>> | undefined> {
     // Compare all rows of the table, even if only one of them is saved.
-    const asked = grouped(events, (event) => [matchKey(event, this.reading())]);
+    const asked = groupByKeys(events, (event) => [matchKey(event, this.reading())]);
     const isAsked = (event: EventFixture) =>
-      asked.get(matchKey(event, this.reading()))?.some((one) => isSameOfDay(one, event));
+      asked.get(matchKey(event, this.reading()))?.some((one) => isSameMatch(one, event));
     const others = this.listed().filter((event) => !isAsked(event));
-    const twins = movedTwins([...events, ...others], calendar, this.reading());
+    const twins = findMovedMatches([...events, ...others], calendar, this.reading());
     const own = new Map([...twins].filter(([event]) => events.includes(event)));
     const none = new Map<EventFixture, EventFixture>();
     if (!own.size) return { moved: none, kept: none };
@@ -855,7 +857,7 @@ export class ImportFixturesPage {
   }
 
   protected isOfOthers(row: ImportRow): boolean {
-    return isOfOthers(row, this.columns());
+    return isMatchOfOtherClubs(row, this.columns());
   }
 
   private later(work: () => unknown, wait: number): void {

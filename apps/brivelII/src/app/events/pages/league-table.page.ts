@@ -12,7 +12,7 @@ import { parseUrl } from '@common/parse-url';
 import type { Competition } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { fixturesAddress, readFixtures } from '../data/league-pages';
+import { hockeyFixturesAddress, parseHockeyFixtures } from '../data/league-pages';
 
 /** The table of a league, with its results and fixtures. */
 @Component({
@@ -38,11 +38,11 @@ export class LeagueTableComponent extends ModalScreen<void> {
   });
 
   protected readonly loadFixtures = new Task(async () => {
-    const address = fixturesAddress(this.sourceUrl());
+    const address = hockeyFixturesAddress(this.sourceUrl());
     if (!address) return;
     const page = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
     if (!page) throw new UserFacingError('shared.notLoaded');
-    this.games.set(readFixtures(page, this.sourceUrl()));
+    this.games.set(parseHockeyFixtures(page, this.sourceUrl()));
   });
 
   protected show(section: unknown): void {

@@ -60,9 +60,9 @@ import { EventPickersService } from '../data/event-pickers.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { EventSelectionService } from '../data/event-selection.service';
 import { EventViewService } from '../data/event-view.service';
-import { answerIn, lacksTicket } from '../data/invited';
+import { answerOrTicket, lacksTicket } from '../data/invited';
 import { type InviteeRow, type SortChoice, sortInvitees } from '../data/invitee-order';
-import { type MemberMark, marksOf, memberMarks } from '../data/member-marks';
+import { type MemberMark, memberMarks, memberMarksOf } from '../data/member-marks';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import { PlayerRewardsService } from '../data/player-rewards.service';
 import { isDraft } from '../data/teamsheet.service';
@@ -168,7 +168,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     () =>
       !!this.view.selectedTeam().length &&
       (this.view.isManager() ||
-        (this.isMatch() && this.view.knowsTeam() && !this.selection.teamSheetContainsDraft())),
+        (this.isMatch() && this.view.canSeeTeam() && !this.selection.teamSheetContainsDraft())),
   );
   /** All invited people who aren't in the team. If the team isn't shown separately, its players are included. */
   protected readonly squad = computed(() => {
@@ -224,7 +224,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const rows = selectedTeam ? this.view.selectedTeam() : this.squad();
     const found = new Set(
       rows.flatMap(({ eventUser }) =>
-        marksOf(eventUser, {
+        memberMarksOf(eventUser, {
           selectedTeam,
           asksConsent: this.asksConsent(),
           isCheckedIn: selectedTeam && !!this.kestroData()?.has(eventUser.userAccountId),
@@ -262,13 +262,15 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly needsFees = computed(() => {
     const { teamConfirmed = -1, feesConfirmed = -1 } = this.view.event() ?? {};
     const isDue = !this.view.isCancelled() || feesConfirmed > 0;
-    return this.isMatch() && teamConfirmed > 0 && isDue && this.showMatchFeePrompt() && this.view.collects();
+    return (
+      this.isMatch() && teamConfirmed > 0 && isDue && this.showMatchFeePrompt() && this.view.canCollectMoney()
+    );
   });
   /** Whether the event sells places. Matches don't. */
   protected readonly hasPayments = computed(() => {
     const { spacesAvailable = -1, stripeProductIds } = this.view.event() ?? {};
     const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
-    return !this.isMatch() && sells && this.view.collects();
+    return !this.isMatch() && sells && this.view.canCollectMoney();
   });
   protected readonly payments = new Task(async () => {
     const event = this.view.event();
@@ -298,7 +300,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   constructor() {
     super();
     if (!this.isInModal && !this.stack) {
-      this.view.address.set(this.router.url);
+      this.view.pageAddress.set(this.router.url);
     }
     effect(() => {
       this.view.eventFixtureId.set(Number(this.eventFixtureId()) || 0);
@@ -388,7 +390,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const { eventUser } = row;
     const isMatch = event.eventType === 'Fixture';
     // Nobody has to pay for a cancelled event.
-    const charges = this.view.collects() && !this.view.isCancelled();
+    const charges = this.view.canCollectMoney() && !this.view.isCancelled();
     const mayFine = isMatch || !eventUser.contact || this.eventRights.canChargeAnyAmount(eventUser.contact);
     const when = (condition: unknown, ...actions: Action[]) => (condition ? actions : []);
     return [
@@ -398,7 +400,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       ['editEventRole', () => this.editEventRole(row)] as Action,
       ['viewAvailability', () => this.pickers.viewContact(eventUser.userAccountId, 'eventDetail')] as Action,
       ['quickChat', () => this.sendEventMessage(row, 'quickChat')] as Action,
-      ...when(!isPicked(row) && !answerIn(event, eventUser), [
+      ...when(!isPicked(row) && !answerOrTicket(event, eventUser), [
         'remindIndividual',
         () => this.sendEventMessage(row, 'reminder'),
       ]),
@@ -406,7 +408,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
         'messageNotSelected',
         () => this.sendEventMessage(row, 'messageNotSelected'),
       ]),
-      ...when(this.view.collects(), [
+      ...when(this.view.canCollectMoney(), [
         mayFine ? 'assignFine' : 'noFine',
         mayFine ? () => this.fees.assignFine(eventUser.contact, event) : undefined,
       ]),
@@ -491,7 +493,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       component: EventDetailOptionsMenuComponent,
       componentProps: {
         isManager: this.view.isManager(),
-        collects: this.view.collects(),
+        collects: this.view.canCollectMoney(),
         onMobile: this.isMobile,
         isAvailability: this.showManageOptions(),
         showLongTerm: this.isMatch(),
@@ -522,17 +524,17 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   /** Writes to the team if that is shown, and otherwise to the invited people. */
   private async message(event: EventFixture): Promise<void> {
-    if (!(await this.view.invited())) return;
+    if (!(await this.view.loadInvited())) return;
     const picked = this.view.selectedTeam().map(({ eventUser }) => eventUser);
     if (this.section() === 'teamsheet' && picked.length) {
       await this.messages.sendEventBroadcastMessage(event, picked, 'selected');
     } else {
-      await this.actions.message(event);
+      await this.actions.messageInvited(event);
     }
   }
 
   private async download(event: EventFixture): Promise<void> {
-    const invited = await this.view.invited();
+    const invited = await this.view.loadInvited();
     if (invited) {
       await this.messages.inviteDataDownload(event, invited, 'invited');
     }

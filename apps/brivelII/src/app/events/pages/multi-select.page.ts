@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { Move } from '../components/selection-column.component';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { othersPicked } from '../data/selection-changes';
+import { otherMatches } from '../data/selection-changes';
 import { isDraft } from '../data/teamsheet.service';
 
 const lists = {
@@ -130,7 +130,7 @@ export class MultiSelectComponent {
     };
     const left =
       this.action() === 'moveTo'
-        ? othersPicked(selections, event).filter((other) => this.eventRights.canManage(other.event))
+        ? otherMatches(selections, event).filter((other) => this.eventRights.canManage(other.event))
         : [];
     return {
       unselected: left.map(({ event: other, eventUser }) => {

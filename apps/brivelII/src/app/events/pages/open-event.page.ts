@@ -71,7 +71,7 @@ import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
-import { playersInCare } from '../data/invitee-lists';
+import { playerIdsInCare } from '../data/invitee-lists';
 import type { MatchResult } from '../data/match-result';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
@@ -228,7 +228,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   protected readonly sellsTickets = computed(() => {
     const { eventType, stripeProductIds } = this.view.event() ?? {};
-    const isOnSale = eventType !== 'Fixture' && !!stripeProductIds?.length && !this.view.isGone();
+    const isOnSale = eventType !== 'Fixture' && !!stripeProductIds?.length && !this.view.isDeleted();
     return isOnSale && this.notPuppet && !this.justDayCal();
   });
   protected readonly showCancelledUser = computed(() => {
@@ -296,7 +296,9 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   /** Whether the forecast is loading. Its place is kept free, so that nothing below it moves. */
   protected readonly awaitsWeather = computed(() => {
     const event = this.view.event();
-    return !!event && !this.justDayCal() && this.forecast.isLoading() && this.forecasts.isWithinReach(event);
+    return (
+      !!event && !this.justDayCal() && this.forecast.isLoading() && this.forecasts.canHaveForecast(event)
+    );
   });
 
   private readonly isInView = signal(false);
@@ -318,7 +320,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   /** The players who may come, because managers have to know of their allergies beside the pitch. */
   private readonly inMyCare = computed(() => {
     if (!this.isInView() || !(this.view.isManager() || this.rights().isSafeguarding)) return '';
-    return playersInCare(this.view.event() ?? {}).join();
+    return playerIdsInCare(this.view.event() ?? {}).join();
   });
 
   private readonly tickets = viewChild(EventTicketsComponent);
@@ -330,19 +332,19 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const address = this.router.url;
     effect(() => {
       const event = this.event();
-      this.view.given.set(event);
+      this.view.preloadedEvent.set(event);
       this.view.eventFixtureId.set(Number(this.eventFixtureId() ?? event?.eventFixtureId) || 0);
       untracked(() => this.section.set('details'));
     });
     effect(() => {
       const isWithin = this.isInModal || this.stack || this.justDayCal() || this.fromImport();
       if (!isWithin && this.notPuppet) {
-        this.view.address.set(address);
+        this.view.pageAddress.set(address);
       }
     });
     effect(() => void this.kestroCheckIn()?.checkLogins());
     effect(() => {
-      if (this.isInView() && this.view.isGone()) {
+      if (this.isInView() && this.view.isDeleted()) {
         void this.toasts.presentToast('event.deleted');
       }
     });
@@ -494,7 +496,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       editEvent: async () => {
         this.isInView.set(false);
         await this.actions.editEvent(event);
-        if (this.view.isGone()) {
+        if (this.view.isDeleted()) {
           await this.onCancel();
         } else {
           this.isInView.set(true);
@@ -502,7 +504,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       },
       duplicate: () => this.actions.editEvent(event, true),
       manageEvent: () => this.manageEvent(),
-      message: () => this.actions.message(event),
+      message: () => this.actions.messageInvited(event),
       vimbly: () => this.actions.doVimbly(event),
       playCricket: () => this.checkPlatform(event, true),
       fullTime: () => this.checkPlatform(event, true),

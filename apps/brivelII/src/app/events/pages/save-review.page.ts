@@ -58,9 +58,9 @@ export class SaveReviewComponent extends ModalScreen<{
       .sort((a, b) => a.timeStamp - b.timeStamp);
     for (const update of updates) {
       this.mark(update, 'working');
-      this.mark(update, (await this.saving.save(update)) ? 'done' : 'failed');
+      this.mark(update, (await this.saving.saveUpdate(update)) ? 'done' : 'failed');
     }
-    this.saving.tellOthers(
+    this.saving.refreshOtherDevices(
       updates.flatMap((one) => (this.states().get(one) === 'done' ? one.eventFixtureId : [])),
     );
   });

@@ -42,7 +42,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   readonly rows = computed(() => this.list()?.rows() ?? []);
   readonly loading = computed(() => !!this.list()?.loading());
   readonly filtersApplied = computed(() => this.list()?.filtersApplied() ?? 0);
-  readonly path = computed(() => this.list()?.path() ?? '');
+  readonly eventPath = computed(() => this.list()?.path() ?? '');
   protected readonly id = computed(() => Number(this.contactLabelId()));
   private readonly isLarge = toSignal(this.resolution.isLarge, { requireSync: true });
   protected readonly isMobile = this.resolution.isMobileResolution;

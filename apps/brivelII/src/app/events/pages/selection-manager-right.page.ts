@@ -120,7 +120,7 @@ export class SelectionManagerRightComponent {
   }
 
   protected async checkFilter(tap: Event): Promise<void> {
-    const data = await this.filters.choose(this.matches(), tap);
+    const data = await this.filters.chooseVisibleMatches(this.matches(), tap);
     if (data) {
       this.paneMessages.rightBarMessages.next({ action: 'applyFilter', data });
     }

@@ -174,9 +174,9 @@ export class SelectionManagerPage {
 
   protected async load(sections = this.currentSections() ?? []): Promise<void> {
     this.failed.set(false);
-    await this.board.open(sections);
+    await this.board.showSections(sections);
     if (sections !== this.board.currentSections()) return;
-    this.failed.set(!this.board.window());
+    this.failed.set(!this.board.loadedRange());
     this.scheduleMemberships();
   }
 
@@ -189,7 +189,7 @@ export class SelectionManagerPage {
   protected readonly extending = new Task(async (direction: 1 | -1) => {
     if (this.refuses(direction > 0 ? 'later' : 'earlier')) return;
 
-    const answer = await this.board.extend(direction);
+    const answer = await this.board.loadMoreWeeks(direction);
     if (!answer) return;
     if (answer.found > 0) {
       const strip = this.strip()?.nativeElement;
@@ -223,7 +223,7 @@ export class SelectionManagerPage {
   /** Marks a person in all columns, or removes the mark. */
   protected async inviteItemClicked(row: SelectionRow, column: SelectionColumn): Promise<void> {
     if (!(await this.mayDropMoves())) return;
-    this.board.toggle({ row, column });
+    this.board.toggleMark({ row, column });
     this.checkSelectedInviteUsers();
   }
 
@@ -325,7 +325,7 @@ export class SelectionManagerPage {
   }
 
   protected async chooseMatches(tap: Event): Promise<void> {
-    const data = await this.filters.choose(this.board.matches(), tap);
+    const data = await this.filters.chooseVisibleMatches(this.board.matches(), tap);
     if (data) {
       this.applyFilter(data);
     }
@@ -404,7 +404,7 @@ export class SelectionManagerPage {
 
     const question = `selectionManager.draft.${choice.makeDraft ? 'make' : 'undo'}`;
     if (!(await this.alerts.confirm('selectionManager.draft.confirm', question, 'events.detail.yes'))) return;
-    await this.loader.withLoader(() => this.teamsheets.makeDraft(event, choice.makeDraft));
+    await this.loader.withLoader(() => this.teamsheets.setDraft(event, choice.makeDraft));
   }
 
   protected async matchDayChat({ event, id }: SelectionColumn): Promise<void> {
@@ -433,7 +433,7 @@ export class SelectionManagerPage {
   }
 
   private teamOf(id: number | string) {
-    const column = this.board.day()?.daysEvents.find((one) => one.id === id);
+    const column = this.board.currentDay()?.daysEvents.find((one) => one.id === id);
     const rows = (column && this.board.rowsOf(column)) ?? [];
     return rows.filter(({ eventStatus }) => eventStatus === 'selected').map(({ eventUser }) => eventUser);
   }

@@ -14,7 +14,7 @@ import { EventItemComponent } from '../components/event-item.component';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { upcoming } from '../data/upcoming';
+import { upcomingFamilyEvents } from '../data/upcoming';
 
 /** The next events of a family, or of one person in it. */
 @Component({
@@ -64,12 +64,12 @@ export class UpcomingEventsPage extends LinkedModalScreen {
     const shown = this.eventUtils.filterDraftEvents((this.events() ?? []).filter(isExistingEvent), me);
     const always = this.eventUtils.activeFamilyMembers(me, club);
     const clock = { today: this.dates.startOfToday(), now: this.dates.now() };
-    return upcoming(shown, clock, { me, always }, answersFor, 365);
+    return upcomingFamilyEvents(shown, clock, { me, always }, answersFor, 365);
   });
   protected readonly family = computed(() => this.upcoming().family);
   protected readonly shown = computed(() => {
     const id = this.selected();
-    return this.upcoming().near.flatMap(({ event, people }) => {
+    return this.upcoming().nearEvents.flatMap(({ event, people }) => {
       const found = people.find(({ person }) => person.userAccountId === id);
       return !id || found ? { event, person: found?.person } : [];
     });

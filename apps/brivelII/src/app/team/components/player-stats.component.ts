@@ -101,7 +101,7 @@ export class PlayerStatsComponent {
       const mayHavePlayed = (match: EventFixture) =>
         selected.has(match.eventFixtureId) || (!told.includes(match) && eventStart(match) < Date.now());
       const scorecards = await this.loadScorecards(matches.filter(mayHavePlayed));
-      void scorecards?.late?.then((hasMore) => hasMore && this.matchesResource.reload());
+      void scorecards?.remainingLoad?.then((hasMore) => hasMore && this.matchesResource.reload());
       return { labels, selected, matches, told, scorecards };
     },
   });
@@ -174,6 +174,6 @@ export class PlayerStatsComponent {
   /** Only league matches have scorecards. */
   private async loadScorecards(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
     if (!this.isCricket || !this.memberId()) return undefined;
-    return this.leagues.scorecardsOf(filterMatches(matches, 'comps'), this.clubs.getCurrentClub());
+    return this.leagues.loadScorecards(filterMatches(matches, 'comps'), this.clubs.getCurrentClub());
   }
 }

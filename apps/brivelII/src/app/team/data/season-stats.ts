@@ -58,9 +58,9 @@ export function countResults(matches: readonly EventFixture[], now = Date.now())
 export function incompleteScorecardCounts(
   scorecards: Scorecards | undefined,
 ): { count: number; of: number } | undefined {
-  const { cards, of } = scorecards ?? { of: 0 };
+  const { cards, availableCount } = scorecards ?? { availableCount: 0 };
   const count = cards?.size ?? 0;
-  return count < of ? { count, of } : undefined;
+  return count < availableCount ? { count, of: availableCount } : undefined;
 }
 
 export const firstNonZeroOutcome = (sum: Performance): Outcome | undefined =>

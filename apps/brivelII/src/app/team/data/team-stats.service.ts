@@ -165,8 +165,8 @@ export class TeamStatsService {
       if (!isCricket(sportCodeId)) return table(rows);
 
       const club = this.clubs.getCurrentClub();
-      const scorecards = await this.leagues.scorecardsOf(matches, club);
-      void scorecards.late?.then((hasMore) => hasMore && this.memberTableResource.reload());
+      const scorecards = await this.leagues.loadScorecards(matches, club);
+      void scorecards.remainingLoad?.then((hasMore) => hasMore && this.memberTableResource.reload());
       const scored = await this.leagues.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
       // Without scorecards, there are no cricket figures to show.
       const isScored = scored.some(({ stats }) => Object.values(stats).some(hasNonZeroFigure));

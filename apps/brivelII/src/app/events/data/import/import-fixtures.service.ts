@@ -9,10 +9,16 @@ import { parseUrl } from '@common/parse-url';
 import type { MatchScrape } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
-import { fixturesAddress, pageBody } from '../league-pages';
-import { asRows, blankCell, type ImportCell, type ImportColumn, type ImportTable } from './import-table';
+import { hockeyFixturesAddress, parsePageBody } from '../league-pages';
+import {
+  blankCell,
+  toImportRows,
+  type ImportCell,
+  type ImportColumn,
+  type ImportTable,
+} from './import-table';
 
-const PATIENCE = 10_000;
+const SCRAPING_TIMEOUT_MS = 10_000;
 
 /** Loads matches from the websites of leagues. */
 @Injectable({ providedIn: 'root' })
@@ -33,7 +39,7 @@ export class ImportFixturesService {
   ): Promise<string[][] | false> {
     const request: MatchScrape =
       type === 'fa'
-        ? { type, website: fullTimePage(teamId), teamId, timeout: PATIENCE }
+        ? { type, website: fullTimeTeamAddress(teamId), teamId, timeout: SCRAPING_TIMEOUT_MS }
         : { type, website, teamId, compType };
     const answer = await toastOnError(this.toasts, this.wss.request('matchScrape', request));
     return answer && answer.fixtureJSON;
@@ -54,8 +60,8 @@ export class ImportFixturesService {
    * returns false.
    */
   async loadHockeyTable(website: string): Promise<string[][] | false> {
-    const address = fixturesAddress(website);
-    const read = async (from: string) => pageBody(await firstValueFrom(this.http.absoluteGetText(from)));
+    const address = hockeyFixturesAddress(website);
+    const read = async (from: string) => parsePageBody(await firstValueFrom(this.http.absoluteGetText(from)));
     const page = address && (await this.loader.withLoader(() => read(address)).catch(() => false as const));
     if (page === false) {
       void this.toasts.presentToast('shared.notLoaded');
@@ -73,7 +79,7 @@ export class ImportFixturesService {
   }
 
   processFullTimeColumns(rows: readonly (readonly string[])[]): ImportTable {
-    const fixsData = asRows(rows.map((row) => row.slice(0, fullTimeColumns.length))).map((row) => ({
+    const fixsData = toImportRows(rows.map((row) => row.slice(0, fullTimeColumns.length))).map((row) => ({
       ...row,
       // The number of the match needs no check.
       cells: row.cells.map((cell, at) => (at === 0 ? { ...cell, valid: true } : cell)),
@@ -150,7 +156,7 @@ export class ImportFixturesService {
     const lines = [...page.querySelectorAll('tr')];
     const heads = lines.length ? lines[0]?.querySelectorAll('th') : page.querySelectorAll('.thead > div');
     const names = [...(heads ?? [])].flatMap((head) =>
-      Array.from({ length: Number(head.getAttribute('colspan')) || 1 }, () => textOf(head)),
+      Array.from({ length: Number(head.getAttribute('colspan')) || 1 }, () => trimmedText(head)),
     );
     const rows = lines.length < 2 ? [...page.querySelectorAll('.tbody div.middle')] : lines;
     return rows.slice(1).map((row) => {
@@ -160,9 +166,9 @@ export class ImportFixturesService {
         if (!name) continue;
         const [link, image] = [cell.querySelector('a'), cell.querySelector('img')];
         const found = {
-          [name]: textOf(cell),
-          [`${name}_href`]: webAddress(link?.getAttribute('href')),
-          [`${name}_imgUrl`]: webAddress(image?.getAttribute('src')),
+          [name]: trimmedText(cell),
+          [`${name}_href`]: webAddressOrEmpty(link?.getAttribute('href')),
+          [`${name}_imgUrl`]: webAddressOrEmpty(image?.getAttribute('src')),
         };
         for (const [key, value] of Object.entries(found)) {
           if (value) {
@@ -192,9 +198,9 @@ export class ImportFixturesService {
   }
 }
 
-const textOf = (element: Element) => element.textContent?.trim() ?? '';
+const trimmedText = (element: Element) => element.textContent?.trim() ?? '';
 
-const webAddress = (address: string | null | undefined) =>
+const webAddressOrEmpty = (address: string | null | undefined) =>
   address && /^https?:\/\//i.test(address) ? address : '';
 
 /** A team on a league's website. */
@@ -203,36 +209,40 @@ export interface LeagueTeam {
   website: string;
 }
 
-const fullTimePage = (teamId: string) =>
+const fullTimeTeamAddress = (teamId: string) =>
   `${Environment.fullTimeSite}/ff/TeamDetails?teamid=${encodeURIComponent(teamId)}`;
 
 /** Finds a team on Full-Time by its number, or by the address of its page. */
-export function fullTimeTeam(text: string): LeagueTeam | undefined {
-  const query = isBelow(text, Environment.fullTimeSite) ? new URL(text).searchParams : undefined;
+export function parseFullTimeTeam(text: string): LeagueTeam | undefined {
+  const query = isPageOfSite(text, Environment.fullTimeSite) ? new URL(text).searchParams : undefined;
   const teamId = query ? (query.get('teamid') ?? query.get('teamID') ?? query.get('id') ?? '') : text.trim();
-  return /^\d+$/.test(teamId) ? { teamId, website: fullTimePage(teamId) } : undefined;
+  return /^\d+$/.test(teamId) ? { teamId, website: fullTimeTeamAddress(teamId) } : undefined;
 }
 
 /** Finds a team on Play-Cricket by its number, or by the address of its page. Each club has its own subdomain there. */
-export function playCricketTeam(text: string): LeagueTeam | undefined {
+export function parsePlayCricketTeam(text: string): LeagueTeam | undefined {
   const known = text.trim();
   if (/^\d+$/.test(known)) return { teamId: known, website: `${Environment.playCricketSite}/Teams/${known}` };
   const teamId = /\/teams\/(\d+)/i.exec(known)?.[1];
-  return teamId && isBelow(known, Environment.playCricketSite) ? { teamId, website: known } : undefined;
+  return teamId && isPageOfSite(known, Environment.playCricketSite) ? { teamId, website: known } : undefined;
 }
 
 /**
  * Whether the text is an address below `site`. The server loads any page that it is told to, so it must only get pages
  * of a league.
  */
-function isBelow(text: string, site: string): boolean {
+function isPageOfSite(text: string, site: string): boolean {
   const [asked, known] = [parseUrl(text.trim()), new URL(site)];
   if (!asked) return false;
   const isHost = asked.host === known.host || asked.host.endsWith(`.${known.host}`);
   return isHost && asked.protocol === known.protocol && asked.pathname.startsWith(known.pathname);
 }
 
-const column = (originalLabel: string, field: ImportColumn['field'], infoRequired = false): ImportColumn => ({
+const importColumn = (
+  originalLabel: string,
+  field: ImportColumn['field'],
+  infoRequired = false,
+): ImportColumn => ({
   originalLabel,
   field,
   infoRequired,
@@ -240,23 +250,23 @@ const column = (originalLabel: string, field: ImportColumn['field'], infoRequire
 });
 
 const fullTimeColumns = [
-  column('Platform Data', 'platformData'),
-  column('Competition Data', 'competitionId'),
-  column('Match Day', 'startDate'),
-  column('Match Time', 'matchTime', true),
-  column('Home Team', 'homeTeam', true),
-  column('Score', 'score'),
-  column('Away ClubTeam', 'awayTeam', true),
-  column('Ground', 'venue/LocationAddress'),
+  importColumn('Platform Data', 'platformData'),
+  importColumn('Competition Data', 'competitionId'),
+  importColumn('Match Day', 'startDate'),
+  importColumn('Match Time', 'matchTime', true),
+  importColumn('Home Team', 'homeTeam', true),
+  importColumn('Score', 'score'),
+  importColumn('Away ClubTeam', 'awayTeam', true),
+  importColumn('Ground', 'venue/LocationAddress'),
 ];
 
 const playCricketColumns = [
-  column('Platform Data', 'platformData'),
-  column('Home ClubTeam', 'homeTeam', true),
-  column('Away ClubTeam', 'awayTeam', true),
-  column('Competition Data', 'competitionId'),
-  column('Ground', 'venue/LocationAddress'),
-  column('Notes', 'notes'),
-  column('Start Date', 'startDate'),
-  column('Match Time', 'matchTime'),
+  importColumn('Platform Data', 'platformData'),
+  importColumn('Home ClubTeam', 'homeTeam', true),
+  importColumn('Away ClubTeam', 'awayTeam', true),
+  importColumn('Competition Data', 'competitionId'),
+  importColumn('Ground', 'venue/LocationAddress'),
+  importColumn('Notes', 'notes'),
+  importColumn('Start Date', 'startDate'),
+  importColumn('Match Time', 'matchTime'),
 ];

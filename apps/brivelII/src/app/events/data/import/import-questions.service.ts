@@ -11,10 +11,10 @@ import { ModalService } from '@app/shared/modal.service';
 import { needHelp } from '@app/sign-up/sign-up.screens';
 import { Environment } from '@common/environment';
 import {
-  fullTimeTeam,
   ImportFixturesService,
   type LeagueTeam,
-  playCricketTeam,
+  parseFullTimeTeam,
+  parsePlayCricketTeam,
 } from './import-fixtures.service';
 import { type DataChoice, dataChoices, type ImportColumn } from './import-table';
 import { dateFormats } from './reading';
@@ -34,7 +34,7 @@ const platforms = [
   { name: 'England Hockey GMS', shortName: 'gms' },
 ];
 
-const zones = [
+const offeredTimezones = [
   'Europe/London',
   'Europe/Dublin',
   'Europe/Lisbon',
@@ -95,13 +95,13 @@ export class ImportQuestionsService {
     });
     await alert.present();
     const { role } = await alert.onDidDismiss();
-    if (chosen) return this.fromFile((await chosen)[0]);
-    if (role === 'fullTime') return this.fromFullTime();
-    if (role === 'playCricket') return this.fromPlayCricket();
-    return role === 'gms' ? this.fromHockey() : undefined;
+    if (chosen) return this.loadFromFile((await chosen)[0]);
+    if (role === 'fullTime') return this.loadFromFullTime();
+    if (role === 'playCricket') return this.loadFromPlayCricket();
+    return role === 'gms' ? this.loadFromHockey() : undefined;
   }
 
-  async needHelp(): Promise<void> {
+  async offerHelp(): Promise<void> {
     const way = await this.alerts.ask('fixtures.help.header', 'fixtures.help.message', {
       chat: 'fixtures.help.chat',
       form: 'fixtures.help.form',
@@ -115,9 +115,9 @@ export class ImportQuestionsService {
   }
 
   /** Asks what a column contains, or whether to delete it. */
-  async column({ originalLabel }: ImportColumn): Promise<DataChoice | undefined> {
+  async askForColumnType({ originalLabel }: ImportColumn): Promise<DataChoice | undefined> {
     const choices = dataChoices.map((value) => ({
-      label: this.text(`choices.${value.label}`, { merge: originalLabel }),
+      label: this.translate(`choices.${value.label}`, { merge: originalLabel }),
       value,
     }));
     const manner = { subHeader: 'fixtures.setColumnText' };
@@ -125,20 +125,20 @@ export class ImportQuestionsService {
   }
 
   /** Asks about a column with teams: which of them is the club's own, or whether it contains something else. */
-  columnInfo({ originalLabel, field }: ImportColumn): Promise<'info' | 'label' | undefined> {
+  askAboutTeamColumn({ originalLabel, field }: ImportColumn): Promise<'info' | 'label' | undefined> {
     return this.alerts.ask(
-      this.text('columnInfo', { name: originalLabel }),
-      markup`${this.text('columnInfoText')} <strong>${field}</strong> ${this.text('columnInfoOr')}`,
+      this.translate('columnInfo', { name: originalLabel }),
+      markup`${this.translate('columnInfoText')} <strong>${field}</strong> ${this.translate('columnInfoOr')}`,
       { info: 'fixtures.setInfo', label: 'fixtures.changeLabel' },
     );
   }
 
-  ownTeam(names: string[], likely: string): Promise<string | undefined> {
+  askForOwnTeam(names: string[], likely: string): Promise<string | undefined> {
     const choices = names.map((name) => ({ label: name, value: name, checked: name === likely }));
     return this.alerts.choose('fixtures.ownTeam', 'fixtures.ownTeamText', choices, 'fixtures.set');
   }
 
-  dateFormat(current: string): Promise<string | undefined> {
+  askForDateFormat(current: string): Promise<string | undefined> {
     const choices = dateFormats.map(({ label, pattern: value }) => ({
       label,
       value,
@@ -147,8 +147,8 @@ export class ImportQuestionsService {
     return this.alerts.choose('fixtures.changeDateFormat', undefined, choices);
   }
 
-  timezone(current: string): Promise<string | undefined> {
-    const choices = [...new Set([current, ...zones])].map((value) => ({
+  askForTimezone(current: string): Promise<string | undefined> {
+    const choices = [...new Set([current, ...offeredTimezones])].map((value) => ({
       label: value,
       value,
       checked: value === current,
@@ -160,7 +160,7 @@ export class ImportQuestionsService {
   async getPlatformName(): Promise<string | undefined> {
     const choices = [
       ...platforms.map(({ name: label, shortName: value }) => ({ label, value })),
-      { label: this.text('platform.other'), value: 'other' },
+      { label: this.translate('platform.other'), value: 'other' },
     ];
     const [header, message] = ['fixtures.platform.header', 'fixtures.platform.message'];
     const chosen = await this.alerts.choose(header, message, choices);
@@ -173,17 +173,17 @@ export class ImportQuestionsService {
   }
 
   /** Lets the person correct a cell that can't be read. */
-  async correct(heading: string, value: string): Promise<string | undefined> {
-    const header = this.text('correct', { name: heading });
+  async askForCorrection(heading: string, value: string): Promise<string | undefined> {
+    const header = this.translate('correct', { name: heading });
     return (await this.alerts.prompt(header, undefined, { value })) || undefined;
   }
 
   /** Asks whether to leave without saving. */
-  warn(): Promise<boolean> {
+  confirmLeaving(): Promise<boolean> {
     return this.alerts.confirm('fixtures.unsaved', 'fixtures.unsavedText', 'Yes', 'No');
   }
 
-  private async fromFile(file: File | undefined): Promise<SourceRows | undefined> {
+  private async loadFromFile(file: File | undefined): Promise<SourceRows | undefined> {
     const sheets = file ? await this.spreadsheets.readSheets(file) : undefined;
     if (!file || !sheets) return undefined;
     const choices = sheets.map((value, at) => ({ label: value.name, value, checked: at === 0 }));
@@ -191,28 +191,28 @@ export class ImportQuestionsService {
     return sheet && { source: 'upload', srcNameRef: file.name, rows: sheet.rows };
   }
 
-  private async fromFullTime(): Promise<SourceRows | undefined> {
-    const team = await this.askForTeam('fullTime', fullTimeTeam);
+  private async loadFromFullTime(): Promise<SourceRows | undefined> {
+    const team = await this.askForTeam('fullTime', parseFullTimeTeam);
     const rows = team && (await this.importService.loadFullTimeTable(team.teamId));
-    return this.found('fullTime', team && `FullTime:${team.teamId}`, rows);
+    return this.sourceRowsIfAny('fullTime', team && `FullTime:${team.teamId}`, rows);
   }
 
-  private async fromPlayCricket(): Promise<SourceRows | undefined> {
-    const team = await this.askForTeam('playCricket', playCricketTeam);
+  private async loadFromPlayCricket(): Promise<SourceRows | undefined> {
+    const team = await this.askForTeam('playCricket', parsePlayCricketTeam);
     const rows = team && (await this.importService.loadPlayCricketTable(team));
-    return this.found('playCricket', team && `PlayCricket-${team.teamId}`, rows);
+    return this.sourceRowsIfAny('playCricket', team && `PlayCricket-${team.teamId}`, rows);
   }
 
-  private async fromHockey(): Promise<SourceRows | undefined> {
+  private async loadFromHockey(): Promise<SourceRows | undefined> {
     const page = await this.alerts.prompt('fixtures.source.gms', 'fixtures.source.gmsPage', {
       type: 'url',
       placeholder: `${Environment.hockeyCompetitions}/…`,
     });
     const rows = page && (await this.importService.loadHockeyTable(page));
-    return this.found('gms', 'GMS', rows || undefined);
+    return this.sourceRowsIfAny('gms', 'GMS', rows || undefined);
   }
 
-  private found(
+  private sourceRowsIfAny(
     source: ImportSource,
     srcNameRef: string | undefined,
     rows: string[][] | false | undefined,
@@ -236,7 +236,7 @@ export class ImportQuestionsService {
     return team;
   }
 
-  private text(key: string, values?: Record<string, string>): string {
+  private translate(key: string, values?: Record<string, string>): string {
     return this.language.text(`fixtures.${key}`, values);
   }
 }

@@ -1,6 +1,6 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventVenue, PlatformData } from '@common/wire/events';
-import { isUnknownTime, readDate, readTime, type Reading } from './reading';
+import { isUnknownTime, readDate, readTime, type ReadingOptions } from './reading';
 
 /** What a column contains. Empty until somebody has chosen it. */
 export type ColumnField =
@@ -32,7 +32,7 @@ export interface ImportCell {
   field?: CellMatch;
   /** Whether the cell can be used. Undefined until it has been checked. */
   valid?: boolean;
-  /** The id of the match that was found, or -1 for none or a friendly. */
+  /** The id of the league, team or venue that the value names. -1 if it names none, or for a friendly. */
   matchValue?: number;
   data?: ContactLabel;
   /** The id of the club's team, if the value only names a club. */
@@ -94,20 +94,20 @@ export const dataChoices: DataChoice[] = [
   { label: 'delete', field: 'delete' },
 ];
 
-type Kind = Pick<ImportColumn, 'field' | 'type' | 'matchValue'>;
+type ColumnType = Pick<ImportColumn, 'field' | 'type' | 'matchValue'>;
 
-const homeTeam: Kind = { field: 'homeTeam', type: 'team', matchValue: '' };
-const awayTeam: Kind = { field: 'awayTeam', type: 'team', matchValue: '' };
-const date: Kind = { field: 'startDate', type: 'date' };
-const time: Kind = { field: 'matchTime', type: 'time' };
-const competition: Kind = { field: 'competitionId', type: 'compId' };
-const myTeam: Kind = { field: 'teamId', type: 'teamId' };
-const venue: Kind = { field: 'venue/LocationAddress', type: 'locationAddress' };
-const opposition: Kind = { field: 'opposition', type: 'opposition' };
-const side: Kind = { field: 'Home/Away', type: 'Home/Away' };
+const homeTeam: ColumnType = { field: 'homeTeam', type: 'team', matchValue: '' };
+const awayTeam: ColumnType = { field: 'awayTeam', type: 'team', matchValue: '' };
+const date: ColumnType = { field: 'startDate', type: 'date' };
+const time: ColumnType = { field: 'matchTime', type: 'time' };
+const competition: ColumnType = { field: 'competitionId', type: 'compId' };
+const myTeam: ColumnType = { field: 'teamId', type: 'teamId' };
+const venue: ColumnType = { field: 'venue/LocationAddress', type: 'locationAddress' };
+const opposition: ColumnType = { field: 'opposition', type: 'opposition' };
+const side: ColumnType = { field: 'Home/Away', type: 'Home/Away' };
 
 /** Headings with a clear meaning, as clubs and leagues write them. */
-const headings = new Map<string, Kind>([
+const columnTypesByHeading = new Map<string, ColumnType>([
   ['date', date],
   ['home team', homeTeam],
   ['home', homeTeam],
@@ -144,28 +144,28 @@ const headings = new Map<string, Kind>([
 
 export const blankCell = (value = ''): ImportCell => ({ value });
 
-export const asRows = (rows: readonly (readonly string[])[]): ImportRow[] =>
+export const toImportRows = (rows: readonly (readonly string[])[]): ImportRow[] =>
   rows.map((row, key) => ({ key, cells: row.map(blankCell) }));
 
 /** The index of the row with the headings, or -1. Some tables begin with a title. */
-export const headingsAt = (rows: readonly ImportRow[]): number =>
+export const headingRowIndex = (rows: readonly ImportRow[]): number =>
   rows
     .slice(0, 10)
     .findIndex(({ cells }) =>
       cells.some(({ value }) =>
-        ['date', 'home team', 'start time', 'fecha', 'equipo local', 'hora'].includes(plain(value)),
+        ['date', 'home team', 'start time', 'fecha', 'equipo local', 'hora'].includes(normaliseText(value)),
       ),
     );
 
 /** Uses a row as the headings. The rows above it and all empty columns are removed. */
-export function withHeader({ fixsData }: ImportTable, at: number): ImportTable {
+export function withHeadingRow({ fixsData }: ImportTable, at: number): ImportTable {
   const head = fixsData[at]?.cells ?? [];
   const below = fixsData.slice(at + 1);
   const width = Math.max(head.length, ...below.map(({ cells }) => cells.length));
   const places = Array.from({ length: width }, (_, place) => place).filter(
     (place) => head[place]?.value.trim() || below.some(({ cells }) => cells[place]?.value.trim()),
   );
-  const columns = places.map((place) => columnOf(head[place] ?? blankCell()));
+  const columns = places.map((place) => columnForHeading(head[place] ?? blankCell()));
   return {
     columns,
     // An empty row is no match.
@@ -175,24 +175,24 @@ export function withHeader({ fixsData }: ImportTable, at: number): ImportTable {
         ...row,
         cells: places.map((place, at) => ({
           ...(row.cells[place] ?? blankCell()),
-          ...(isText(columns[at]?.field) && { valid: true }),
+          ...(needsNoCheck(columns[at]?.field) && { valid: true }),
         })),
       })),
   };
 }
 
 /** Whether a column contains text that needs no check. */
-const isText = (field: ColumnField = '') =>
+const needsNoCheck = (field: ColumnField = '') =>
   ['notes', 'platformData', 'matchLocation', 'opposition'].includes(field);
 
-function columnOf(cell: ImportCell): ImportColumn {
-  const kind = headings.get(cell.value.trim().toLowerCase());
+function columnForHeading(cell: ImportCell): ImportColumn {
+  const kind = columnTypesByHeading.get(cell.value.trim().toLowerCase());
   const originalLabel = cell.value;
   return kind ? { originalLabel, ...kind } : { originalLabel, field: '', label: 'choose', notMatched: cell };
 }
 
 /** Changes what a column contains, or deletes it. */
-export function withColumn(table: ImportTable, at: number, choice: DataChoice): ImportTable {
+export function withColumnType(table: ImportTable, at: number, choice: DataChoice): ImportTable {
   const { field, type, label } = choice;
   if (field === 'delete') {
     const others = <Item>(items: Item[]) => items.filter((_, place) => place !== at);
@@ -205,11 +205,11 @@ export function withColumn(table: ImportTable, at: number, choice: DataChoice): 
   const columns = table.columns.map((column, place) =>
     place === at ? { ...column, field, type, label, matchValue, notMatched: undefined } : column,
   );
-  return eachCell({ ...table, columns }, at, ({ value, sndValue, srcData }) => ({
+  return changeColumnCells({ ...table, columns }, at, ({ value, sndValue, srcData }) => ({
     value,
     sndValue,
     srcData,
-    ...(isText(field) && { valid: true }),
+    ...(needsNoCheck(field) && { valid: true }),
   }));
 }
 
@@ -230,7 +230,7 @@ export function withOwnTeam(
   const columns = table.columns.map((column, place) =>
     place === at ? { ...column, matchValue: chosen } : column,
   );
-  return eachCell({ ...table, columns }, at, ({ value, sndValue, srcData }) => {
+  return changeColumnCells({ ...table, columns }, at, ({ value, sndValue, srcData }) => {
     const cell = { value, sndValue, srcData };
     if (value.trim() !== chosen) return { ...cell, extraInfo: other, valid: true };
     return { ...cell, extraInfo: own, ...(sndValue ? { field: 'teamId' as const } : { valid: true }) };
@@ -245,7 +245,7 @@ export function withTeam(
   data: ContactLabel,
 ): ImportTable {
   const { contactLabelId, name } = data;
-  return eachCell(table, at, (cell) => {
+  return changeColumnCells(table, at, (cell) => {
     if (cell.sndValue && cell.field === 'teamId') {
       if (cell.sndValue !== tapped.sndValue) return cell;
       const place = cell.data ? cell.extraInfo?.replace(`${cell.data.name}, `, '') : cell.extraInfo;
@@ -272,7 +272,9 @@ export function withCompetition(
   const fields: Partial<ImportCell> = matched
     ? { matchValue: matched.competitionId, competitionData: matched, extraInfo: matched.title }
     : { matchValue: -1, competitionData: { competitionId: -1, contactLabelId }, extraInfo: friendly };
-  return eachCell(table, at, (cell) => (cell.value === value ? { ...cell, ...fields, valid: true } : cell));
+  return changeColumnCells(table, at, (cell) =>
+    cell.value === value ? { ...cell, ...fields, valid: true } : cell,
+  );
 }
 
 export function withVenue(
@@ -281,11 +283,18 @@ export function withVenue(
   { value }: ImportCell,
   venue: EventVenue,
 ): ImportTable {
-  return eachCell(table, at, (cell) => (cell.value === value ? { ...cell, ...matchedVenue(venue) } : cell));
+  return changeColumnCells(table, at, (cell) =>
+    cell.value === value ? { ...cell, ...matchedVenueFields(venue) } : cell,
+  );
 }
 
 /** Corrects one cell, which then has to be checked again. */
-export const withValue = (table: ImportTable, at: number, key: number, value: string): ImportTable => ({
+export const withCorrectedValue = (
+  table: ImportTable,
+  at: number,
+  key: number,
+  value: string,
+): ImportTable => ({
   ...table,
   fixsData: table.fixsData.map((row) =>
     row.key === key
@@ -295,7 +304,7 @@ export const withValue = (table: ImportTable, at: number, key: number, value: st
 });
 
 /** What the club already has. Cells with the same name are matched automatically. */
-export interface KnownNames {
+export interface KnownItems {
   teams: readonly ContactLabel[];
   competitions: readonly Competition[];
   venues: readonly EventVenue[];
@@ -304,13 +313,13 @@ export interface KnownNames {
 /** Checks all cells. `unread` contains the headings of columns with dates or times that can't be read. */
 export function checkValid(
   { fixsData, columns }: ImportTable,
-  reading: Reading,
-  known: KnownNames,
+  reading: ReadingOptions,
+  known: KnownItems,
 ): { table: ImportTable; unread: string[] } {
   const names = {
-    teams: byName(known.teams, ({ name }) => name),
-    competitions: byName(known.competitions, ({ title }) => title),
-    venues: byName(known.venues, ({ venueName }) => venueName),
+    teams: uniqueByName(known.teams, ({ name }) => name),
+    competitions: uniqueByName(known.competitions, ({ title }) => title),
+    venues: uniqueByName(known.venues, ({ venueName }) => venueName),
   };
   const rows = fixsData.map((row) => ({
     ...row,
@@ -324,22 +333,27 @@ export function checkValid(
   };
 }
 
-interface Names {
+interface KnownItemsByName {
   teams: Map<string, ContactLabel>;
   competitions: Map<string, Competition>;
   venues: Map<string, EventVenue>;
 }
 
-function checkCell(cell: ImportCell, field: ColumnField, reading: Reading, names: Names): ImportCell {
+function checkCell(
+  cell: ImportCell,
+  field: ColumnField,
+  reading: ReadingOptions,
+  names: KnownItemsByName,
+): ImportCell {
   const { value } = cell;
-  const name = plain(value);
+  const name = normaliseText(value);
   switch (field) {
     case 'startDate':
       return { ...cell, valid: !!readDate(value, reading) };
     case 'matchTime':
       return isUnknownTime(value) || readTime(value, reading) ? { ...cell, valid: true } : cell;
     case 'Home/Away': {
-      const side = sideOf(value);
+      const side = parseHomeOrAway(value);
       const extraInfo = reading.text(side === 'Home' ? 'homeGame' : 'awayGame');
       return { ...cell, extraInfo, ...(side && { valid: true }) };
     }
@@ -367,7 +381,7 @@ function checkCell(cell: ImportCell, field: ColumnField, reading: Reading, names
       if (cell.valid) return cell;
       if (!name || /result pending/i.test(value)) return { ...cell, value: '', valid: true, matchValue: -1 };
       const venue = names.venues.get(name);
-      return { ...cell, field, ...(venue && matchedVenue(venue)) };
+      return { ...cell, field, ...(venue && matchedVenueFields(venue)) };
     }
     default:
       return cell;
@@ -385,7 +399,7 @@ function checkScore(cell: ImportCell): ImportCell {
 }
 
 /** Reads "H" and "A", or the words for them. In Spanish, these are "L" and "V". */
-export function sideOf(value: string): 'Home' | 'Away' | undefined {
+export function parseHomeOrAway(value: string): 'Home' | 'Away' | undefined {
   const text = value.trim();
   // Check this first, because "Away match" also contains an "h".
   if (/^(a|away)\b/i.test(text)) return 'Away';
@@ -393,16 +407,16 @@ export function sideOf(value: string): 'Home' | 'Away' | undefined {
   return /a/i.test(text) || /^v$/i.test(text) ? 'Away' : undefined;
 }
 
-function matchedVenue(venue: EventVenue): Partial<ImportCell> {
+function matchedVenueFields(venue: EventVenue): Partial<ImportCell> {
   return { venue, matchValue: venue.addressId, extraInfo: venue.venueName, valid: true };
 }
 
 /** The items by their name. Names that occur twice are left out. */
-function byName<Item>(items: readonly Item[], nameOf: (item: Item) => string): Map<string, Item> {
+function uniqueByName<Item>(items: readonly Item[], nameOf: (item: Item) => string): Map<string, Item> {
   const found = new Map<string, Item>();
   const twice = new Set<string>();
   for (const item of items) {
-    const name = plain(nameOf(item));
+    const name = normaliseText(nameOf(item));
     if (found.has(name)) {
       twice.add(name);
     }
@@ -415,9 +429,13 @@ function byName<Item>(items: readonly Item[], nameOf: (item: Item) => string): M
   return found;
 }
 
-export const plain = (text: string) => text.trim().replace(/\s+/g, ' ').toLowerCase();
+export const normaliseText = (text: string) => text.trim().replace(/\s+/g, ' ').toLowerCase();
 
-function eachCell(table: ImportTable, at: number, change: (cell: ImportCell) => ImportCell): ImportTable {
+function changeColumnCells(
+  table: ImportTable,
+  at: number,
+  change: (cell: ImportCell) => ImportCell,
+): ImportTable {
   const changed = (row: ImportRow) => ({
     ...row,
     cells: row.cells.map((cell, place) => (place === at ? change(cell) : cell)),

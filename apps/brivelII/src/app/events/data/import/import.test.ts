@@ -8,29 +8,29 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventVenue } from '@common/wire/events';
 import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, expect, test } from 'vitest';
-import { fullTimeTeam, ImportFixturesService, playCricketTeam } from './import-fixtures.service';
+import { ImportFixturesService, parseFullTimeTeam, parsePlayCricketTeam } from './import-fixtures.service';
 import {
-  asRows,
   checkValid,
   dataChoices,
   type ImportTable,
-  sideOf,
-  withColumn,
-  withHeader,
+  parseHomeOrAway,
+  toImportRows,
+  withColumnType,
+  withHeadingRow,
   withOwnTeam,
 } from './import-table';
 import {
-  fixtureOf,
+  fieldsMovedByLeague,
+  findMovedMatches,
+  fixtureFromRow,
   type ImportSettings,
-  isOfOthers,
-  isReady,
+  isMatchOfOtherClubs,
+  isReadyToImport,
   KnownMatches,
-  movedFields,
-  movedTwins,
 } from './imported-fixture';
-import { fittingFormat, readDate, type Reading, readTime } from './reading';
+import { findDateFormat, readDate, type ReadingOptions, readTime } from './reading';
 
-let reading: Reading;
+let reading: ReadingOptions;
 
 beforeEach(() => {
   const unused = [HttpService, LoaderService, ToastService, WebsocketService];
@@ -47,14 +47,15 @@ beforeEach(() => {
 });
 
 const nothing = { teams: [], competitions: [], venues: [] };
-const tableOf = (...rows: string[][]): ImportTable => withHeader({ columns: [], fixsData: asRows(rows) }, 0);
+const tableOf = (...rows: string[][]): ImportTable =>
+  withHeadingRow({ columns: [], fixsData: toImportRows(rows) }, 0);
 const valuesOf = ({ fixsData }: ImportTable) => fixsData.map(({ cells }) => cells.map(({ value }) => value));
 
 test('keeps each value under its heading, even if the table has gaps', () => {
-  const table = withHeader(
+  const table = withHeadingRow(
     {
       columns: [],
-      fixsData: asRows([
+      fixsData: toImportRows([
         ['Season 2026'],
         ['Date', '', 'Home Team', '', 'Referee'],
         ['12/09/2026', '', 'Rovers', 'pitch 2'],
@@ -94,7 +95,7 @@ test.each([
 test('accepts any name for an opponent', () => {
   const { columns, fixsData } = tableOf(['Date', 'Opposition', 'H/A'], ['12/09/2026', 'United', 'H']);
   const { table } = checkValid({ columns, fixsData }, reading, nothing);
-  expect(table.fixsData.map((row) => isReady(row, table.columns))).toEqual([true]);
+  expect(table.fixsData.map((row) => isReadyToImport(row, table.columns))).toEqual([true]);
 });
 
 test('recognises dates, times, scores and places that can be read', () => {
@@ -105,7 +106,7 @@ test('recognises dates, times, scores and places that can be read', () => {
     ['5/9/2026', '2:30 pm', 'H', '3-1', 'Result Pending'],
     ['05/09/2026', 'after lunch', 'X', '2 - 2\n(AET)', 'The Saltings'],
   );
-  const typed = withColumn(withColumn(start, 3, score), 4, dataChoices[0]!);
+  const typed = withColumnType(withColumnType(start, 3, score), 4, dataChoices[0]!);
   const { table, unread } = checkValid(typed, reading, nothing);
   expect(table.fixsData.map(({ cells }) => cells.map(({ valid }) => valid))).toEqual([
     [false, true, true, true, true],
@@ -123,8 +124,8 @@ test.each([
   ['Sat 12 September 2026, 2:30', 'EEE dd MMMM yyyy, h:mm'],
   ['09/25/26', 'MM/dd/yy'],
 ])('finds the format of %s', (date, format) => {
-  expect(fittingFormat([date, ''], reading)).toBe(format);
-  expect(fittingFormat([date, '12/09/2026'], reading)).toBeUndefined();
+  expect(findDateFormat([date, ''], reading)).toBe(format);
+  expect(findDateFormat([date, '12/09/2026'], reading)).toBeUndefined();
 });
 
 test.each([
@@ -146,7 +147,7 @@ test.each(['12/09/2026 14:30', '12/09/2026, 14:30:00', '12/09/2026 2:30 pm', '20
 
 test('takes the time from the column with the date', () => {
   const written = '9/13/2026 2:30 PM';
-  expect(fittingFormat([written], reading)).toBe('MM/dd/yy');
+  expect(findDateFormat([written], reading)).toBe('MM/dd/yy');
   const { fixsData, columns } = tableOf(['Date', 'Opponent'], [written, 'United']);
   const settings: ImportSettings = {
     baseEvent: {} as EventFixture,
@@ -156,7 +157,9 @@ test('takes the time from the column with the date', () => {
     title: '',
     reading: { ...reading, currentDateFormat: 'MM/dd/yyyy' },
   };
-  expect(fixtureOf(fixsData[0]!, columns, settings)?.matchTime).toBe(Date.parse('2026-09-13T14:30+01:00'));
+  expect(fixtureFromRow(fixsData[0]!, columns, settings)?.matchTime).toBe(
+    Date.parse('2026-09-13T14:30+01:00'),
+  );
 });
 
 test.each(['14:30', '2:30pm', '2.30 PM', '14:30:00', '14h30'])('reads %s as half past two', (text) => {
@@ -164,7 +167,7 @@ test.each(['14:30', '2:30pm', '2.30 PM', '14:30:00', '14h30'])('reads %s as half
 });
 
 test('recognises a home match in both languages', () => {
-  expect(['H', 'home', 'L', 'Local', 'A', 'Visitante', 'V', 'X'].map(sideOf)).toEqual([
+  expect(['H', 'home', 'L', 'Local', 'A', 'Visitante', 'V', 'X'].map(parseHomeOrAway)).toEqual([
     'Home',
     'Home',
     'Home',
@@ -174,7 +177,7 @@ test('recognises a home match in both languages', () => {
     'Away',
     undefined,
   ]);
-  expect(['Away match', 'A – The Heath', 'At home'].map(sideOf)).toEqual(['Away', 'Away', 'Home']);
+  expect(['Away match', 'A – The Heath', 'At home'].map(parseHomeOrAway)).toEqual(['Away', 'Away', 'Home']);
 });
 
 test('creates matches from the rows that concern the club', () => {
@@ -187,13 +190,13 @@ test('creates matches from the rows that concern the club', () => {
     ['25/10/2026', 'tbc', 'Port & Co', 'Rovers', 'County League', 'The Saltings '],
     ['12/09/2026', '15:00', 'Oxley', 'United', 'County League', ''],
   );
-  table = withColumn(table, 5, dataChoices[0]!);
+  table = withColumnType(table, 5, dataChoices[0]!);
   for (const at of [2, 3]) {
     table = withOwnTeam(table, at, 'Rovers', (place) => place);
   }
   ({ table } = checkValid(table, reading, { teams: [], competitions: [competition], venues: [venue] }));
   const { columns, fixsData } = table;
-  expect(fixsData.map((row) => [isReady(row, columns), isOfOthers(row, columns)])).toEqual([
+  expect(fixsData.map((row) => [isReadyToImport(row, columns), isMatchOfOtherClubs(row, columns)])).toEqual([
     [true, false],
     [true, false],
     [true, true],
@@ -212,7 +215,7 @@ test('creates matches from the rows that concern the club', () => {
     reading,
     title: 'Match',
   };
-  const [home, away] = fixsData.map((row) => fixtureOf(row, columns, settings));
+  const [home, away] = fixsData.map((row) => fixtureFromRow(row, columns, settings));
   expect(home).toMatchObject({
     opponent: 'United',
     title: 'vs United',
@@ -249,10 +252,10 @@ test('finds the most frequent name, or the first of several', () => {
 });
 
 test('loads only pages of the league itself', () => {
-  expect(fullTimeTeam(' 123 ')?.website).toMatch(/\/ff\/TeamDetails\?teamid=123$/);
-  expect(fullTimeTeam('https://elsewhere.test/ff/TeamDetails?teamid=123')).toBeUndefined();
-  expect(playCricketTeam('https://elsewhere.test/Teams/123')).toBeUndefined();
-  expect(playCricketTeam('123')?.teamId).toBe('123');
+  expect(parseFullTimeTeam(' 123 ')?.website).toMatch(/\/ff\/TeamDetails\?teamid=123$/);
+  expect(parseFullTimeTeam('https://elsewhere.test/ff/TeamDetails?teamid=123')).toBeUndefined();
+  expect(parsePlayCricketTeam('https://elsewhere.test/Teams/123')).toBeUndefined();
+  expect(parsePlayCricketTeam('123')?.teamId).toBe('123');
 });
 
 test('moves a match when its league does, unless it was played', () => {
@@ -267,7 +270,7 @@ test('moves a match when its league does, unless it was played', () => {
     awayScore: '',
   } as EventFixture;
   const moved = (to: Partial<EventFixture>, known = match) => {
-    const fields = movedFields(known, { ...match, ...to }, dates);
+    const fields = fieldsMovedByLeague(known, { ...match, ...to }, dates);
     const { startDate = 0, matchTime = 0, meetTime = 0 } = fields ?? {};
     return fields && [startDate, matchTime, meetTime].map((at) => at && dates.toFormat(at, 'dd HH:mm'));
   };
@@ -284,19 +287,19 @@ test('moves a match when its league does, unless it was played', () => {
     matchLocation: '',
     locationAddress: { venueName: `${homeFixture} ground` } as EventVenue,
   }));
-  expect(movedFields(home!, away!, dates)).toEqual({
+  expect(fieldsMovedByLeague(home!, away!, dates)).toEqual({
     homeFixture: 'Away',
     locationAddress: away!.locationAddress,
     matchLocation: '',
   });
-  expect(movedFields(home!, { ...home!, locationAddress: away!.locationAddress }, dates)).toEqual({
+  expect(fieldsMovedByLeague(home!, { ...home!, locationAddress: away!.locationAddress }, dates)).toEqual({
     locationAddress: away!.locationAddress,
     matchLocation: '',
   });
   // The calendar may describe the place in more words, and the list may not name it at all.
   const exact = { ...home!, matchLocation: 'Pitch 2, by the church' };
-  expect(movedFields(exact, { ...home!, matchLocation: 'pitch 2' }, dates)).toBeUndefined();
-  expect(movedFields(exact, { ...home!, locationAddress: null }, dates)).toBeUndefined();
+  expect(fieldsMovedByLeague(exact, { ...home!, matchLocation: 'pitch 2' }, dates)).toBeUndefined();
+  expect(fieldsMovedByLeague(exact, { ...home!, locationAddress: null }, dates)).toBeUndefined();
 });
 
 test('finds the match that a list has on another day or at another time, unless it belongs to another row or was played', () => {
@@ -324,31 +327,33 @@ test('finds the match that a list has on another day or at another time, unless 
     match('2026-11-29', 'Albion'),
     match('2026-12-06', 'Athletic', { platformData: { platformName: 'fullTime', fixtureId: 7 } }),
   ];
-  expect([...movedTwins(list, calendar, reading)]).toEqual([[list[0], calendar[0]]]);
+  expect([...findMovedMatches(list, calendar, reading)]).toEqual([[list[0], calendar[0]]]);
 
   // A cancelled match that the league sets again becomes a new match, unless that exists already.
   const platformData = { platformName: 'fullTime', fixtureId: 7 };
   const off = match('2026-11-07', 'Rovers', { platformData, cancelledDate: 1 });
   const [again, sameDay] = ['2026-11-08', '2026-11-07'].map((day) => match(day, 'Rovers', { platformData }));
-  expect(movedTwins([match('2026-11-08', 'Rovers')], [off], reading).size).toBe(0);
-  expect(new KnownMatches([off], [], reading).linkedTo(again!)).toBeUndefined();
-  expect(new KnownMatches([off], [], reading).linkedTo(sameDay!)).toBe(off);
+  expect(findMovedMatches([match('2026-11-08', 'Rovers')], [off], reading).size).toBe(0);
+  expect(new KnownMatches([off], [], reading).findByNumber(again!)).toBeUndefined();
+  expect(new KnownMatches([off], [], reading).findByNumber(sameDay!)).toBe(off);
   expect(
-    new KnownMatches([off, again!], [], reading).linkedTo(match('2026-11-09', 'Rovers', { platformData })),
+    new KnownMatches([off, again!], [], reading).findByNumber(
+      match('2026-11-09', 'Rovers', { platformData }),
+    ),
   ).toBe(again);
 
   const at = (hour: number) =>
     match('2026-11-07', 'Rovers', { matchTime: Date.parse(`2026-11-07T${hour}:00Z`) });
   const there = at(10);
-  const found = (...rows: EventFixture[]) => [...movedTwins(rows, [there], reading).values()];
+  const found = (...rows: EventFixture[]) => [...findMovedMatches(rows, [there], reading).values()];
   expect(found(at(10))).toEqual([]);
   expect(found(at(14))).toEqual([there]);
   // The two sides meet twice that day.
   expect(found(at(10), at(14))).toEqual([]);
-  expect([...movedTwins([at(10)], [there, at(14)], reading)]).toEqual([]);
+  expect([...findMovedMatches([at(10)], [there, at(14)], reading)]).toEqual([]);
   const ofDay = (calendar: EventFixture[], ...rows: EventFixture[]) => {
     const known = new KnownMatches(calendar, rows, reading);
-    return rows.map((row) => known.on(row));
+    return rows.map((row) => known.findOnSameDay(row));
   };
   expect(ofDay([there], at(10), at(14))).toEqual([there, undefined]);
   expect(ofDay([there], at(14))).toEqual([there]);

@@ -4,12 +4,12 @@ import { hasScore } from '@common/scores';
 import { MINUTE_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, HomeFixture } from '@common/wire/events';
-import { noteMarkup } from '../note-text';
-import { atTime, isSamePlace, onDay } from '../platform-changes';
+import { notesAsMarkup } from '../note-text';
+import { fieldsForNewDay, fieldsForNewTime, isSameVenue } from '../platform-changes';
 import { cleanVenue } from '../venue-fields';
 import type { ColumnField, ImportCell, ImportColumn, ImportRow } from './import-table';
-import { plain, sideOf } from './import-table';
-import { isUnknownTime, readDate, readTime, type Reading } from './reading';
+import { normaliseText, parseHomeOrAway } from './import-table';
+import { isUnknownTime, readDate, readTime, type ReadingOptions } from './reading';
 
 /** The settings for all matches of an import. */
 export interface ImportSettings {
@@ -19,16 +19,16 @@ export interface ImportSettings {
   /** How many minutes before the match people meet. 0 for no meeting time. */
   meetMinutes: number;
   platformName: string;
-  reading: Reading;
+  reading: ReadingOptions;
   /** The title of a match whose opponent isn't known yet. */
   title: string;
 }
 
 /**
- * Whether the club plays at home, according to the columns with teams or the column for this. "others" means that the
- * club isn't one of the two sides.
+ * Whether the club plays at home, according to the columns with the teams or the column "Home/Away". "others" means
+ * that the club isn't one of the two sides.
  */
-function sideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFixture | 'others' {
+function clubSideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFixture | 'others' {
   const place = (field: ColumnField) => columns.findIndex((column) => column.field === field);
   const [home, away] = [place('homeTeam'), place('awayTeam')];
   const isOurs = (at: number) =>
@@ -40,18 +40,18 @@ function sideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFix
   if (knowsHome && knowsAway) return 'others';
   if (knowsHome && away < 0) return 'Away';
   if (knowsAway && home < 0) return 'Home';
-  return sideOf(cells[place('Home/Away')]?.value ?? '') ?? 'Unknown';
+  return parseHomeOrAway(cells[place('Home/Away')]?.value ?? '') ?? 'Unknown';
 }
 
 /** Whether the match is between two other clubs, since a league's table has all matches. */
-export const isOfOthers = (row: ImportRow, columns: readonly ImportColumn[]) =>
-  sideIn(row, columns) === 'others';
+export const isMatchOfOtherClubs = (row: ImportRow, columns: readonly ImportColumn[]) =>
+  clubSideIn(row, columns) === 'others';
 
-export const isReady = ({ cells, event }: ImportRow, columns: readonly ImportColumn[]): boolean =>
+export const isReadyToImport = ({ cells, event }: ImportRow, columns: readonly ImportColumn[]): boolean =>
   !event && columns.every(({ field }, at) => !!field && !!cells[at]?.valid);
 
 /** The team that the row names, or else the team of the import. */
-export function teamOf(
+export function teamOfRow(
   { cells }: ImportRow,
   columns: readonly ImportColumn[],
   team: ContactLabel | undefined,
@@ -61,7 +61,7 @@ export function teamOf(
 }
 
 /** The match that a complete row describes. Undefined if it has no date. */
-export function fixtureOf(
+export function fixtureFromRow(
   row: ImportRow,
   columns: readonly ImportColumn[],
   { baseEvent, team, meetMinutes, platformName, reading, title }: ImportSettings,
@@ -81,10 +81,10 @@ export function fixtureOf(
     .startOf('day')
     .toMillis();
 
-  const side = sideIn(row, columns);
+  const side = clubSideIn(row, columns);
   const their = cell(side === 'Away' ? 'homeTeam' : 'awayTeam');
-  const opponent = (cell('opposition')?.value || nameOf(their)).trim();
-  const own = teamOf(row, columns, team);
+  const opponent = (cell('opposition')?.value || clubAndTeamName(their)).trim();
+  const own = teamOfRow(row, columns, team);
   const score = cell('score');
   const platform = cell('platformData');
   const isPlayed = /^\d+$/.test(score?.homeScore ?? '') && /^\d+$/.test(score?.awayScore ?? '');
@@ -102,7 +102,7 @@ export function fixtureOf(
     competitionId: cell('competitionId')?.matchValue ?? -1,
     locationAddress: cell('venue/LocationAddress')?.venue ?? null,
     matchLocation: cell('matchLocation')?.value.trim() ?? '',
-    ...(notes && { notes: noteMarkup(notes) }),
+    ...(notes && { notes: notesAsMarkup(notes) }),
     ...(isPlayed && { homeScore: score?.homeScore ?? null, awayScore: score?.awayScore ?? null }),
     ...(platform?.value.trim() && {
       platformData: { platformName, ...(platform.srcData ?? { fixtureId: platform.value.trim() }) },
@@ -110,14 +110,14 @@ export function fixtureOf(
   };
 }
 
-const nameOf = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${value} ${sndValue}`;
+const clubAndTeamName = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${value} ${sndValue}`;
 
 /** Identifies a match by its team, day and opponent. */
 export function matchKey(
   { contactLabelIds, startDate, opponent }: EventFixture,
-  { dates }: Pick<Reading, 'dates'>,
+  { dates }: Pick<ReadingOptions, 'dates'>,
 ): string {
-  return [contactLabelIds[0], dates.fromMillis(startDate).toISODate(), plain(opponent)].join('|');
+  return [contactLabelIds[0], dates.fromMillis(startDate).toISODate(), normaliseText(opponent)].join('|');
 }
 
 /**
@@ -133,7 +133,7 @@ export function platformKey({ platformData }: Pick<EventFixture, 'platformData'>
  * Whether two matches of the same sides on the same day are the same one. If the sides meet twice, the matches have
  * different numbers or times.
  */
-export function isSameOfDay(one: EventFixture, other: EventFixture): boolean {
+export function isSameMatch(one: EventFixture, other: EventFixture): boolean {
   const [number, otherNumber] = [platformKey(one), platformKey(other)];
   if (number && otherNumber) return number === otherNumber;
   return one.matchTime === other.matchTime || !(one.matchTime > 0 && other.matchTime > 0);
@@ -144,49 +144,49 @@ export function isSameOfDay(one: EventFixture, other: EventFixture): boolean {
  * people have to be invited again. So a cancelled match is only found on its own day.
  */
 export class KnownMatches {
-  private readonly byDay: ReadonlyMap<string, EventFixture[]>;
-  private readonly byNumber: ReadonlyMap<string, EventFixture[]>;
-  private readonly rows: ReadonlyMap<string, EventFixture[]>;
+  private readonly eventsByMatchKey: ReadonlyMap<string, EventFixture[]>;
+  private readonly eventsByPlatformKey: ReadonlyMap<string, EventFixture[]>;
+  private readonly listedByMatchKey: ReadonlyMap<string, EventFixture[]>;
 
   constructor(
     calendar: readonly EventFixture[],
     list: readonly EventFixture[],
-    private readonly reading: Pick<Reading, 'dates'>,
+    private readonly reading: Pick<ReadingOptions, 'dates'>,
   ) {
     const isOff = (event: EventFixture) => Number(isCancelled(event));
     const known = [...calendar].sort((one, other) => isOff(one) - isOff(other));
-    this.byDay = grouped(known, (event) => keysOf(event, reading));
-    this.byNumber = grouped(known, (event) => [platformKey(event) ?? ''].filter(Boolean));
-    this.rows = grouped(list, (event) => [matchKey(event, reading)]);
+    this.eventsByMatchKey = groupByKeys(known, (event) => matchKeysOf(event, reading));
+    this.eventsByPlatformKey = groupByKeys(known, (event) => [platformKey(event) ?? ''].filter(Boolean));
+    this.listedByMatchKey = groupByKeys(list, (event) => [matchKey(event, reading)]);
   }
 
-  /** The match with the same number, even on another day. */
-  linkedTo(listed: EventFixture): EventFixture | undefined {
+  /** The match in the calendar with the same number on the league's platform, even on another day. */
+  findByNumber(listed: EventFixture): EventFixture | undefined {
     const { dates } = this.reading;
     const isSameDay = ({ startDate }: EventFixture) =>
       dates.fromMillis(startDate).hasSame(dates.fromMillis(listed.startDate), 'day');
-    const numbered = this.byNumber.get(platformKey(listed) ?? '');
+    const numbered = this.eventsByPlatformKey.get(platformKey(listed) ?? '');
     return numbered?.find((event) => !isCancelled(event) || isSameDay(event));
   }
 
-  /** The match on the same day, unless it belongs to another row of the list. */
-  on(listed: EventFixture): EventFixture | undefined {
+  /** The match in the calendar on the same day, unless it belongs to another row of the list. */
+  findOnSameDay(listed: EventFixture): EventFixture | undefined {
     const key = matchKey(listed, this.reading);
-    const there = this.byDay.get(key) ?? [];
-    const rows = this.rows.get(key) ?? [];
+    const there = this.eventsByMatchKey.get(key) ?? [];
+    const rows = this.listedByMatchKey.get(key) ?? [];
     const isAmong = (one: EventFixture, events: readonly EventFixture[]) =>
-      events.some((event) => isSameOfDay(event, one));
+      events.some((event) => isSameMatch(event, one));
     const free = there.filter((event) => !isAmong(event, rows));
     // The rows whose matches have another time than in the calendar. They are assigned in their order.
     const moved = rows.filter((row) => !isAmong(row, there));
     return (
-      there.find((event) => isSameOfDay(event, listed)) ??
-      free[moved.findIndex((row) => isSameOfDay(row, listed))]
+      there.find((event) => isSameMatch(event, listed)) ??
+      free[moved.findIndex((row) => isSameMatch(row, listed))]
     );
   }
 }
 
-export function grouped(events: readonly EventFixture[], keysOf: (event: EventFixture) => string[]) {
+export function groupByKeys(events: readonly EventFixture[], keysOf: (event: EventFixture) => string[]) {
   const groups = new Map<string, EventFixture[]>();
   for (const event of events) {
     for (const key of keysOf(event)) {
@@ -197,14 +197,14 @@ export function grouped(events: readonly EventFixture[], keysOf: (event: EventFi
 }
 
 /** One key for each team of the event. */
-const keysOf = (event: EventFixture, reading: Pick<Reading, 'dates'>) =>
+const matchKeysOf = (event: EventFixture, reading: Pick<ReadingOptions, 'dates'>) =>
   event.contactLabelIds.map((id) => matchKey({ ...event, contactLabelIds: [id] }, reading));
 
 /**
  * What the league has changed about the time and place of a match. Undefined if nothing has, or if the match already
  * has a result.
  */
-export function movedFields(
+export function fieldsMovedByLeague(
   known: EventFixture,
   listed: EventFixture,
   dates: DateTimeService,
@@ -216,14 +216,14 @@ export function movedFields(
   const time = (at: number) => (at > 0 ? dates.toFormat(at, 'HH:mm') : '');
   const isOtherDay = day(known.startDate) !== day(startDate);
   const isOtherTime = matchTime > 0 && time(known.matchTime) !== time(matchTime);
-  const isSwapped = areSwapped(known, listed);
-  const isMoved = isElsewhere(known, listed);
+  const isSwapped = areSidesSwapped(known, listed);
+  const isMoved = hasUnknownPlace(known, listed);
   if (!isOtherDay && !isOtherTime && !isSwapped && !isMoved) return undefined;
 
-  const moved = isOtherDay ? onDay(known, startDate, dates) : {};
+  const moved = isOtherDay ? fieldsForNewDay(known, startDate, dates) : {};
   return {
     ...moved,
-    ...(isOtherTime && atTime({ ...known, ...moved }, time(matchTime), dates)),
+    ...(isOtherTime && fieldsForNewTime({ ...known, ...moved }, time(matchTime), dates)),
     ...(isMoved && { matchLocation, ...(venue && { locationAddress: cleanVenue(venue) }) }),
     // The match isn't at the previous ground any more.
     ...(isSwapped && { homeFixture, locationAddress: venue && cleanVenue(venue), matchLocation }),
@@ -231,37 +231,37 @@ export function movedFields(
 }
 
 /** Whether home and away are swapped. */
-export const areSwapped = (one: EventFixture, other: EventFixture): boolean =>
+export const areSidesSwapped = (one: EventFixture, other: EventFixture): boolean =>
   [one, other].every(({ homeFixture }) => homeFixture === 'Home' || homeFixture === 'Away') &&
   one.homeFixture !== other.homeFixture;
 
-type Placed = Pick<EventFixture, 'locationAddress' | 'matchLocation'>;
-const placesIn = ({ locationAddress, matchLocation }: Placed) =>
+type EventPlace = Pick<EventFixture, 'locationAddress' | 'matchLocation'>;
+const placeNames = ({ locationAddress, matchLocation }: EventPlace) =>
   [locationAddress?.venueName, matchLocation].flatMap((name) => name || []);
 
 /** The names of the ground and the pitch. */
-export const placeOf = (event: Placed): string => placesIn(event).join(', ');
+export const placeText = (event: EventPlace): string => placeNames(event).join(', ');
 
 /** Whether the list names a ground or pitch that the calendar doesn't have. */
-export const isElsewhere = (known: Placed, listed: Placed): boolean =>
-  placesIn(listed).some((name) => !placesIn(known).some((other) => isSamePlace(other, name)));
+export const hasUnknownPlace = (known: EventPlace, listed: EventPlace): boolean =>
+  placeNames(listed).some((name) => !placeNames(known).some((other) => isSameVenue(other, name)));
 
 /**
  * Finds matches that a league has moved, if the list has no numbers for them. Such a match has the same opponent, but
  * another day, time or place, or home and away are swapped. Matches that belong to another row or have a result are
  * left out, and cancelled ones on another day.
  */
-export function movedTwins(
+export function findMovedMatches(
   events: readonly EventFixture[],
   calendar: readonly EventFixture[],
-  reading: Pick<Reading, 'dates'>,
+  reading: Pick<ReadingOptions, 'dates'>,
 ): ReadonlyMap<EventFixture, EventFixture> {
-  const rows = grouped(events, (event) => [matchKey(event, reading)]);
-  const known = grouped(calendar, (event) => keysOf(event, reading));
+  const rows = groupByKeys(events, (event) => [matchKey(event, reading)]);
+  const known = groupByKeys(calendar, (event) => matchKeysOf(event, reading));
   const free = new Set(
     calendar.filter(
       (event) =>
-        !hasScore(event) && !isCancelled(event) && !keysOf(event, reading).some((key) => rows.has(key)),
+        !hasScore(event) && !isCancelled(event) && !matchKeysOf(event, reading).some((key) => rows.has(key)),
     ),
   );
   const twins = new Map<EventFixture, EventFixture>();
@@ -273,7 +273,7 @@ export function movedTwins(
     if (there) {
       // Two sides may meet twice on the same day.
       const isOther = (one: EventFixture) =>
-        rows.get(key)?.every((row) => movedFields(one, row, reading.dates));
+        rows.get(key)?.every((row) => fieldsMovedByLeague(one, row, reading.dates));
       if ([there, ...others].every(isOther)) {
         twins.set(event, there);
       }
@@ -285,7 +285,7 @@ export function movedTwins(
       .filter(
         (other) =>
           contactLabelIds.some((id) => other.contactLabelIds.includes(id)) &&
-          plain(other.opponent) === plain(opponent) &&
+          normaliseText(other.opponent) === normaliseText(opponent) &&
           (homeFixture === 'Unknown' || places.has(other.homeFixture)),
       )
       .sort((one, other) => away(one) - away(other));
