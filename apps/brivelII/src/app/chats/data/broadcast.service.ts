@@ -13,7 +13,7 @@ import type { Request } from '@common/wire/wire';
 import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
 import { escapeTypedText, replaceItalicsIfNotUrlOrEmail } from './message-text';
-import { type ChatRecipient, isChat, isLabel, type Recipient } from './recipients';
+import { type ChatRecipient, existingChats, isLabel, type Recipient } from './recipients';
 
 const EMAIL_TEMPLATE = '/vel/templates/brivel/registration/broadcastEmail/broadcastEmail';
 /** A longer club name is shortened in the subject of an email. */
@@ -61,7 +61,7 @@ export class BroadcastService {
 
     const memberIds = new Set(userAccountIdsOf([...userAccounts, ...userAccountsFromPeople]));
     memberIds.delete(this.senderId);
-    const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
+    const chats = existingChats(recipients);
     const idsInChats = chats.flatMap(({ sendTo }) => userAccountIdsOf(sendTo));
     const everybody = new Set([...memberIds, ...idsInChats]);
     return {

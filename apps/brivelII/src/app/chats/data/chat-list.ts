@@ -4,6 +4,9 @@ import { isArchivedConversation, isDeletedMessage } from '@common/conversations'
 import { ChatType, type Conversation, type ConversationMessage, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { isSent } from './message-merge';
 
+/** The id of a conversation that is still being created on the server. */
+export const NEW_CONVERSATION_ID = -1;
+
 /**
  * When the person joined the conversation, or undefined if they took part from the start. They can't see the messages
  * from before that time.

@@ -364,7 +364,6 @@ export class ChatUtilsService {
     return contact;
   }
 
-  /** Brivel's support as a contact. */
   get supportContact(): Contact {
     const { SUPPORT_USER } = this.clubs;
     const loadedContact = this.permanentContacts.get(SUPPORT_USER.userAccountId);

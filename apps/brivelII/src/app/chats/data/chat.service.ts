@@ -23,8 +23,9 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ResourceTag } from '@common/wire/media';
 import type { CurrentUser } from '@common/wire/session';
 import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
+import { NEW_CONVERSATION_ID } from './chat-list';
 import { findOwnChatPartner } from './conversation-display';
-import { conversationKey, NEW_CONVERSATION_ID } from './conversations';
+import { conversationKey } from './conversations';
 import { isSent } from './message-merge';
 import { Sending } from './sending';
 
@@ -623,7 +624,8 @@ export class ChatService extends Sending {
       const changed: Conversation = { ...chat, conversationUsers: [...otherUsers, ...users] };
       const ownEntry = chat.userConversationData;
       const newOwnEntry = users.find((user) => user.conversationUserId === ownEntry?.conversationUserId);
-      // If the person has left the chat, they can't write in it any more.
+      // The signed-in person may be one of the changed members. If they have left, they can't write in the chat any
+      // more.
       if (newOwnEntry) {
         changed.userConversationData = { ...ownEntry, ...newOwnEntry };
       }

@@ -20,7 +20,7 @@ type ConversationDisplay = Pick<
   'title' | 'chatType' | 'image' | 'noImageContact' | 'eventFixture'
 >;
 
-/** The picture of a chat that has none. The app then draws one for this kind of chat. */
+/** Stands in place of the picture if a chat has none. The app then draws a picture for this kind of chat. */
 const DRAWN_PICTURE = 'groupHTML';
 
 /** The title, type and picture of a conversation, as the signed-in person sees them. */
@@ -95,8 +95,8 @@ function chatTypeOf(conversation: Conversation, supportId: number): ChatType {
 }
 
 /**
- * The person with whom the user, or the user's child, has this chat. A child's parents also take part in it. So if the
- * chat belongs to another family's child, this is the child and not one of the parents.
+ * Finds the other person in a chat between two people. In a child's chat, the child's parents also take part. If it is
+ * another family's child, the result is the child, and not one of the parents.
  */
 function findOtherPerson(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
   const others = otherParticipants(conversation, user);
@@ -140,7 +140,7 @@ export function guardiansReadingAlong(conversation: Conversation, user: CurrentU
   );
 }
 
-/** The user's child, if this is the child's chat, in which the parents also take part. */
+/** Finds the user's child, if this chat belongs to the child and the user takes part in it as a parent. */
 function findOwnChild(conversation: Conversation, user: CurrentUser): ConversationUser | undefined {
   const dependantIds = relativeIds(user.dependants, conversation.addressBookId);
   return conversation.conversationUsers.find(

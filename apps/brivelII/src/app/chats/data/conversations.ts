@@ -35,6 +35,7 @@ import {
   timer,
   type Observable,
 } from 'rxjs';
+import { NEW_CONVERSATION_ID } from './chat-list';
 import { ChatUtilsService } from './chat-utils.service';
 import { findOwnChatPartner, type DisplayContext } from './conversation-display';
 import { isSent } from './message-merge';
@@ -53,8 +54,6 @@ const IDLE_CHAT_MS = 365 * DAY_MS;
 const MIN_CHATS_FOR_LIST = 6;
 /** Requests all conversations, and not only those that changed after a certain time. */
 const EVERYTHING = -1;
-/** The id of a conversation that is still being created on the server. */
-export const NEW_CONVERSATION_ID = -1;
 
 /** Receives the changed conversations, or undefined if they couldn't be loaded. */
 type SyncCallback = (conversations?: Conversation[]) => void;

@@ -13,7 +13,14 @@ import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { BehaviorSubject } from 'rxjs';
 import { ChatService } from './chat.service';
-import { type ChatRecipient, isChat, isLabel, isPerson, membersOfLabels, type Recipient } from './recipients';
+import {
+  type ChatRecipient,
+  existingChats,
+  isLabel,
+  isPerson,
+  membersOfLabels,
+  type Recipient,
+} from './recipients';
 
 const FORWARD_ERROR_TOAST = 'forward-refused';
 /** After this time, the club's members are loaded again, because others may have joined a team. */
@@ -103,7 +110,7 @@ export class ForwardService {
       [...userAccounts, ...userAccountsFromPeople].map(({ userAccountId }) => userAccountId),
     );
     memberIds.delete(message.userAccountId);
-    const chats = recipients.filter(isChat).filter(({ conversationId }) => conversationId > -1);
+    const chats = existingChats(recipients);
     if (!memberIds.size && !chats.length) {
       void this.toasts.presentError(FORWARD_ERROR_TOAST, 'recipients.nobody');
       return false;

@@ -64,8 +64,8 @@ export abstract class Messages extends MessageContent {
   }
 
   /**
-   * Adds messages from the device to the conversations. It reads one page of each conversation after another, beginning
-   * with the newest, until there are `maxMessages` in total.
+   * Adds messages from the device to the conversations. It reads one page of each conversation in turn, beginning with
+   * the newest pages, until there are `maxMessages` in total.
    */
   async withNewestMessages(
     conversations: readonly Conversation[],

@@ -3,6 +3,7 @@ import { isInConversation } from '@common/conversations';
 import { fullName, isDeletedMember, isInCurrentSeason, isLive, isWaiting, labelsById } from '@common/members';
 import type { Conversation, ConversationUser } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import { NEW_CONVERSATION_ID } from './chat-list';
 
 export interface PersonRecipient {
   userAccountId: number;
@@ -26,6 +27,10 @@ export const isLabel = (recipient: Recipient): recipient is ContactLabel =>
   'contactLabelId' in recipient && !isChat(recipient);
 export const isPerson = (recipient: Recipient): recipient is PersonRecipient =>
   !isChat(recipient) && !isLabel(recipient);
+
+/** The chats among the recipients, except one that is still being created on the server. */
+export const existingChats = (recipients: readonly Recipient[]): ChatRecipient[] =>
+  recipients.filter(isChat).filter(({ conversationId }) => conversationId !== NEW_CONVERSATION_ID);
 
 export function personRecipient(contact: Contact, searchQuery = ''): PersonRecipient {
   const { userAccountId, firstName, lastName, address } = contact;
@@ -111,7 +116,6 @@ export function chatRecipient(conversation: Conversation, ownUserAccountId: numb
   return { ...conversation, sendTo };
 }
 
-/** A unique key for a recipient. */
 export function recipientKey(recipient: Recipient): string {
   if (isChat(recipient)) return `chat ${recipient.conversationId}`;
   if (isLabel(recipient)) return `label ${recipient.contactLabelId}`;

@@ -149,7 +149,7 @@ export abstract class Sending extends Messages {
     return this.lastMessageTimestamp;
   }
 
-  /** Sets the message that the next one will answer, or removes it. */
+  /** Sets the message to which the person is replying, or removes it. */
   async setQuotedMessage(conversationId: number, message: ConversationMessage | undefined): Promise<void> {
     await this.stored.change(conversationId, (chat) => ({ ...chat, pendingQuotedMessage: message }));
     this.sendDraftToOtherTabs(conversationId);
@@ -195,7 +195,7 @@ export abstract class Sending extends Messages {
   }
 
   private applyDraftOfOtherTab({ userAccountId, conversationId, draft }: DraftUpdate): void {
-    // Another person may be signed in there.
+    // In the other tab, another person may be signed in.
     if (userAccountId !== this.account.getCurrentUser().userAccountId) return;
 
     this.stored.changeInMemory(conversationId, (chat) => ({ ...chat, ...draft }));
@@ -696,7 +696,8 @@ export abstract class Sending extends Messages {
   }
 
   private async showSentConfirmation(): Promise<void> {
-    await this.loader.withLoader(() => wait(SENT_CONFIRMATION_MS), 10_000, {
+    const timeoutMs = 10_000;
+    await this.loader.withLoader(() => wait(SENT_CONFIRMATION_MS), timeoutMs, {
       offline: true,
       spinner: null,
       translucent: true,

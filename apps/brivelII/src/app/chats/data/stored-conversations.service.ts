@@ -171,7 +171,6 @@ export class StoredConversationsService {
     }
   }
 
-  /** Stores the current draft of a conversation. */
   async storeDraft(conversationId: number): Promise<void> {
     const stored = this.storedConversations.get(conversationId);
     if (!stored) return;
@@ -394,6 +393,7 @@ export class StoredConversationsService {
     sentMessages: readonly ConversationMessage[],
     replacesMessages: boolean,
   ): Promise<{ pages: MessagePage[]; changedPages: MessagePage[] }> {
+    const { conversationId } = conversation;
     const pages = [...currentPages];
     const changedPages: MessagePage[] = [];
     // The last page comes first, because a divided page changes the indexes of those behind it.
@@ -401,27 +401,39 @@ export class StoredConversationsService {
     for (const [pageIndex, newMessages] of messagesByPage) {
       // There is no page yet if the messages are older than all others.
       const page = pages[pageIndex];
-      const pageMessages =
-        page?.messages ?? (page ? await this.readPage(conversation.conversationId, page) : []);
-      const newIds = new Set(newMessages.map(({ conversationMessageId }) => conversationMessageId));
-      const messagesToMerge = replacesMessages
-        ? pageMessages.filter(({ conversationMessageId }) => !newIds.has(conversationMessageId))
-        : pageMessages;
-      const mergedMessages = await this.merger.mergeInWorker(newMessages, messagesToMerge);
-      const newPages = createPages(page?.firstMessageId, mergedMessages);
+      const newPages = await this.mergeIntoPage(conversationId, page, newMessages, replacesMessages);
       changedPages.push(...newPages);
 
       // The new pages only stay in memory if the page that they replace, or the one behind them, is there, too.
       const neighbour = page ?? pages[0];
       const isInMemory = !neighbour || !!neighbour.messages;
-      const replacedCount = page ? 1 : 0;
-      pages.splice(
-        Math.max(pageIndex, 0),
-        replacedCount,
-        ...(isInMemory ? newPages : newPages.map(withoutMessages)),
-      );
+      const insertedPages = isInMemory ? newPages : newPages.map(withoutMessages);
+      if (page) {
+        pages.splice(pageIndex, 1, ...insertedPages);
+      } else {
+        pages.unshift(...insertedPages);
+      }
     }
     return { pages, changedPages };
+  }
+
+  /** Adds messages to a page. Returns the new version of the page, or several pages if there are too many messages. */
+  private async mergeIntoPage(
+    conversationId: number,
+    page: MessagePage | undefined,
+    newMessages: readonly ConversationMessage[],
+    replacesMessages: boolean,
+  ): Promise<MessagePage[]> {
+    let existingMessages: readonly ConversationMessage[] = [];
+    if (page) {
+      existingMessages = page.messages ?? (await this.readPage(conversationId, page));
+    }
+    if (replacesMessages) {
+      const newIds = new Set(newMessages.map(({ conversationMessageId }) => conversationMessageId));
+      existingMessages = existingMessages.filter((message) => !newIds.has(message.conversationMessageId));
+    }
+    const mergedMessages = await this.merger.mergeInWorker(newMessages, existingMessages);
+    return createPages(page?.firstMessageId, mergedMessages);
   }
 
   private async loadNewestPages(stored: StoredConversation): Promise<void> {
@@ -469,7 +481,8 @@ export class StoredConversationsService {
     const { conversationId, messages } = changed;
     const previous = stored.conversation;
     const current = withUpdatedLatestMessage({ ...changed });
-    if (previous.hasTalk || messages.some((message) => !isBroadcastMessage(message))) {
+    const hasNormalMessage = messages.some((message) => !isBroadcastMessage(message));
+    if (previous.hasTalk || hasNormalMessage) {
       current.hasTalk = true;
     }
     stored.conversation = current;
