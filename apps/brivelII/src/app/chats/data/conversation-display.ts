@@ -80,7 +80,8 @@ function describeIndividualChat(conversation: Conversation, context: DisplayCont
     };
   }
 
-  // The stored picture shows the person to whom the chat's creator wrote. That person would see their own face.
+  // The stored picture shows the person to whom the chat's creator wrote. That person sees the creator's portrait
+  // instead of their own.
   const showsOwnFace = creatorId !== user.userAccountId;
   return { title: otherName, image: showsOwnFace ? '' : image, noImageContact: otherContact };
 }
