@@ -17,18 +17,6 @@ addEventListener('message', ({ data: command }: MessageEvent<SocketCommand>) => 
   }
 });
 
-addEventListener('message', ({ data }: MessageEvent<SocketCommand>) => {
-  const { id } = data;
-  if ('url' in data) {
-    openSocket(data);
-  } else if ('text' in data) {
-    void sendText(sockets.get(id), data);
-  } else {
-    sockets.get(id)?.close();
-    sockets.delete(id);
-  }
-});
-
 /** Sends a text when the files in `after` have been downloaded and the websocket is open. */
 async function sendText(
   socket: WebSocket | undefined,
