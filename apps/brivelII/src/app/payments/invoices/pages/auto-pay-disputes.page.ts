@@ -167,12 +167,13 @@ export class AutoPayDisputesPage {
 
   private async loadFailedStatements(): Promise<AutoPayStatement[]> {
     const [includeDependants, onlyFailed] = [true, true];
+    const [onlyDisputed, onlyPending, onlyPaid] = [false, false, false];
     const statements = await this.autoPay.getAutoPay(
       ALL_MEMBERS,
       includeDependants,
-      false,
-      false,
-      false,
+      onlyDisputed,
+      onlyPending,
+      onlyPaid,
       onlyFailed,
     );
     return statements.filter(({ failed }) => failed > 0);

@@ -234,18 +234,24 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
     if (!currentProduct) return;
 
     const selectedPriceId = this.basket().get(product.stripeProductId)?.productId;
-    const isStillSold = isOnSale(currentProduct);
     const hasSamePrice = getPriceOptions(currentProduct).some(
       (option) => option.currentStripeInvoiceProductId === selectedPriceId,
     );
-    if (isStillSold && hasSamePrice) return;
+    const canStillBeBought = isOnSale(currentProduct) && hasSamePrice;
+    if (!canStillBeBought) {
+      this.setBasketLine(product, undefined);
+      this.updateOfferedProduct(currentProduct);
+    }
+  }
 
-    this.setBasketLine(product, undefined);
-    this.offeredProducts.update((products) => {
-      const isSameProduct = (other: Product) => other.stripeProductId === currentProduct.stripeProductId;
-      if (!isStillSold) return products.filter((other) => !isSameProduct(other));
-      return products.map((other) => (isSameProduct(other) ? currentProduct : other));
-    });
+  /** Shows the new version of a product, or removes the product if it is no longer sold. */
+  private updateOfferedProduct(currentProduct: Product): void {
+    const isSameProduct = (product: Product) => product.stripeProductId === currentProduct.stripeProductId;
+    this.offeredProducts.update((products) =>
+      isOnSale(currentProduct)
+        ? products.map((product) => (isSameProduct(product) ? currentProduct : product))
+        : products.filter((product) => !isSameProduct(product)),
+    );
   }
 
   /** Returns how to pay. If the club accepts cards and direct debits, the user can choose. */

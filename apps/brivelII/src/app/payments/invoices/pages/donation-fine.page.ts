@@ -137,18 +137,19 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
       : this.invoices.createInvoices(request);
   }
 
-  /**
-   * Loads the product again after an order has failed, because its price may have changed. What the user has typed
-   * stays in the form.
-   */
+  /** Loads the product again after an order has failed, because its price may have changed. */
   private async recheckProduct(product: Product): Promise<void> {
     const currentProduct = await this.cps.reloadProduct(product);
-    if (!currentProduct) return;
+    if (currentProduct) {
+      this.replaceProductButKeepFields(currentProduct);
+    }
+  }
 
+  private replaceProductButKeepFields(product: Product): void {
     const typedName = this.name();
     const typedAmount = this.amount();
     // This resets the fields, so fill them in again.
-    this.product.set(currentProduct);
+    this.product.set(product);
     this.name.set(typedName);
     this.amount.set(typedAmount);
   }

@@ -71,10 +71,11 @@ export class SorryPageComponent extends ModalScreen<'product'> {
   }
 
   /** Opens a page. All modals are closed first, because they would cover it. */
-  protected async openPage(address: string): Promise<void> {
+  protected async openPage(url: string): Promise<void> {
     await this.close();
-    if (await this.modals.dismissAll()) {
-      await this.navigation.navigateForward(address);
+    const areAllClosed = await this.modals.dismissAll();
+    if (areAllClosed) {
+      await this.navigation.navigateForward(url);
     }
   }
 }

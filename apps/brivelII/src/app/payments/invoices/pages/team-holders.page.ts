@@ -279,10 +279,12 @@ export class TeamHoldersPage {
     const { amount, amountCash = amount, currency, notes } = invoice;
     const card = this.money.format(amount, currency);
     const cash = this.money.format(amountCash, currency);
-    const amountText = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
+    const prices = cash === card ? card : this.language.text('teamPayments.cardOrCash', { card, cash });
+    const text = `${this.language.text('payments.adjusted')}: ${prices}`;
+    if (instalmentCount <= 1) return `${text}. ${notes}`;
+
     const firstOfSeveral = this.language.text('teamPayments.firstOf', { count: instalmentCount });
-    const instalmentText = instalmentCount > 1 ? ` (${firstOfSeveral})` : '';
-    return `${this.language.text('payments.adjusted')}: ${amountText}${instalmentText}. ${notes}`;
+    return `${text} (${firstOfSeveral}). ${notes}`;
   }
 
   protected setSearchText({ detail }: SearchbarCustomEvent): void {

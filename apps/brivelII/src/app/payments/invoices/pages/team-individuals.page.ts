@@ -572,12 +572,9 @@ export class TeamPaymentsIndividualsPage {
     const matchesFilter = (order: Invoice) =>
       !productIds.length || orderedProductIds(order).some((id) => productIds.includes(id));
     return this.loadedFees().flatMap(({ contact, invoices, paidInvoices }) => {
-      const orders = [...invoices, ...paidInvoices];
-      // Of an order in instalments, list only the first one and those that aren't paid yet.
-      const firstOnes = new Set(firstInstalments(orders));
-      const isListed = (order: Invoice) => firstOnes.has(order) || order.paidTimestamp === -1;
+      const orders = listedOrders([...invoices, ...paidInvoices]);
       return orders
-        .filter((order) => matchesFilter(order) && isListed(order) && sectionOfOrder(order) === section)
+        .filter((order) => matchesFilter(order) && sectionOfOrder(order) === section)
         .map((order) => createOrderRow(contact, order));
     });
   }
@@ -645,6 +642,12 @@ function createOrderRow(contact: Contact, order: Invoice): FeeRow {
     autoPay: 0,
     amount: chargedAmount(order),
   };
+}
+
+/** Of an order in instalments, only the first instalment and the unpaid ones are listed. */
+function listedOrders(orders: Invoice[]): Invoice[] {
+  const firstOnes = new Set(firstInstalments(orders));
+  return orders.filter((order) => firstOnes.has(order) || order.paidTimestamp === -1);
 }
 
 function sectionOfOrder({ fulfilledById = 0, paidTimestamp }: Invoice): FeeSection {
