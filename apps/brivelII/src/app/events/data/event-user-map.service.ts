@@ -30,13 +30,14 @@ export class EventUserMapService {
     return !!this.invitedByEvent.value?.has(eventFixtureId);
   }
 
-  updateMap(lists: Iterable<readonly [number, EventUser[]]>): void {
-    this.invitedByEvent.next(new Map([...(this.invitedByEvent.value ?? []), ...lists]));
+  updateMap(invitedLists: Iterable<readonly [number, EventUser[]]>): void {
+    const knownLists = this.invitedByEvent.value ?? emptyInvitedMap;
+    this.invitedByEvent.next(new Map([...knownLists, ...invitedLists]));
   }
 
   /** Updates only events that are already in the map. */
-  updateOnly(lists: Iterable<readonly [number, EventUser[]]>): void {
-    this.updateMap([...lists].filter(([id]) => this.hasUsers(id)));
+  updateOnly(invitedLists: Iterable<readonly [number, EventUser[]]>): void {
+    this.updateMap([...invitedLists].filter(([eventFixtureId]) => this.hasUsers(eventFixtureId)));
   }
 
   getClubCalendarEvents(): Observable<ReadonlyMap<number, EventFixture>> {
@@ -50,25 +51,26 @@ export class EventUserMapService {
 
   updateClubEventMap(events: readonly EventFixture[] | undefined): void {
     if (!events?.length) return;
-    const merged = new Map(this.clubCalendarEvents);
+
+    const updatedEvents = new Map(this.clubCalendarEvents);
     for (const event of events) {
-      const known = merged.get(event.eventFixtureId);
-      merged.set(event.eventFixtureId, known ? mergeNewerEvent(known, event) : event);
+      const knownEvent = updatedEvents.get(event.eventFixtureId);
+      updatedEvents.set(event.eventFixtureId, knownEvent ? mergeNewerEvent(knownEvent, event) : event);
     }
-    this.eventsById.next(merged);
+    this.eventsById.next(updatedEvents);
   }
 
   /** Updates only events that are already in the map. */
   updateOnlyClubEventMap(events: readonly EventFixture[] | undefined): void {
-    this.updateClubEventMap(
-      events?.filter(({ eventFixtureId }) => this.clubCalendarEvents.has(eventFixtureId)),
-    );
+    const knownEvents = events?.filter(({ eventFixtureId }) => this.clubCalendarEvents.has(eventFixtureId));
+    this.updateClubEventMap(knownEvents);
   }
 
-  dropClubEvents(ids: ReadonlySet<number>): void {
-    if (ids.size) {
-      this.eventsById.next(new Map([...this.clubCalendarEvents].filter(([id]) => !ids.has(id))));
-    }
+  dropClubEvents(eventFixtureIds: ReadonlySet<number>): void {
+    if (!eventFixtureIds.size) return;
+
+    const remainingEvents = [...this.clubCalendarEvents].filter(([id]) => !eventFixtureIds.has(id));
+    this.eventsById.next(new Map(remainingEvents));
   }
 
   clearEventMaps(): void {

@@ -49,26 +49,30 @@ export class EventViewService {
 
   private readonly loadAttempts = signal(0);
   private readonly receivedEvent = toSignal(
-    toObservable(computed(() => ({ id: this.eventFixtureId(), tries: this.loadAttempts() }))).pipe(
+    toObservable(computed(() => ({ id: this.eventFixtureId(), attempt: this.loadAttempts() }))).pipe(
       switchMap(({ id }) => (id > 0 ? this.events.getEvent(id) : of(undefined))),
     ),
   );
+  /** The event that was loaded. False if it doesn't exist for this person, and undefined while it is loading. */
   private readonly loadedEvent = computed(() => {
-    const answer = this.receivedEvent();
-    return answer && isWithheld(answer) ? false : answer;
+    const event = this.receivedEvent();
+    return event && isWithheld(event) ? false : event;
   });
   readonly event = computed(() => {
-    const [loaded, given, id] = [this.loadedEvent(), this.preloadedEvent(), this.eventFixtureId()];
-    if (loaded && loaded.eventFixtureId === id) return loaded;
-    return given?.eventFixtureId === id ? given : undefined;
+    const loadedEvent = this.loadedEvent();
+    const preloadedEvent = this.preloadedEvent();
+    const eventFixtureId = this.eventFixtureId();
+    if (loadedEvent && loadedEvent.eventFixtureId === eventFixtureId) return loadedEvent;
+    return preloadedEvent?.eventFixtureId === eventFixtureId ? preloadedEvent : undefined;
   });
   /** The opponent or title, and the day, for example "Tern Point, Friday 7 Jan". */
   readonly nameWithDate = computed(() => {
     const event = this.event();
     if (!event) return undefined;
-    return [event.opponent || event.title, this.dates.dayWithYear(eventStart(event))]
-      .filter(Boolean)
-      .join(', ');
+
+    const name = event.opponent || event.title;
+    const date = this.dates.dayWithYear(eventStart(event));
+    return [name, date].filter(Boolean).join(', ');
   });
   /**
    * The URL of the page. If the event belongs to another club, the app opens this URL again in that club. Empty for a
@@ -84,7 +88,7 @@ export class EventViewService {
   );
 
   /** Tries again to load a missing event. */
-  readonly retryLoading = () => this.loadAttempts.update((tries) => tries + 1);
+  readonly retryLoading = () => this.loadAttempts.update((attempts) => attempts + 1);
 
   readonly currentUser = this.eventRights.currentUser;
   /** Whether the club has yet to accept the person, and therefore shows them no events. */
@@ -116,20 +120,21 @@ export class EventViewService {
   readonly mightOfBeenManager = computed(() => {
     const event = this.event();
     const labels = labelsById(this.oldAndNewContactLabels());
-    return !!event && isLabelManager(this.currentUser(), event.contactLabelIds, labels, event.eventType);
+    if (!event) return false;
+    return isLabelManager(this.currentUser(), event.contactLabelIds, labels, event.eventType);
   });
   /** The people for whom the reader can answer: themselves and their children, if they are invited. */
   readonly availabilityViewsRequired = computed(() => {
     const event = this.event();
     if (!event) return [];
 
+    // `buildAvailabilityViews` reads the members, so compute this again when they change.
     this.eventRights.members();
-    const labels = this.oldAndNewContactLabels();
     const family = this.eventUtils.buildAvailabilityViews(
       event,
       this.currentUser(),
       this.currentClub(),
-      labels,
+      this.oldAndNewContactLabels(),
     );
     return invitedAmong(family, event);
   });
@@ -142,22 +147,25 @@ export class EventViewService {
     const event = this.event();
     if (!event?.eventUsersData || !this.isAddressBookReady()) return undefined;
 
+    // `checkInviteData` reads the members and teams, so compute this again when they change. The address book may be
+    // complete a moment before the list of members changes.
     this.eventRights.members();
-    // The address book may be complete a moment before the list of members changes.
     this.isAddressBookComplete();
     this.contactLabels();
+
+    const showGuardians = event.eventType === 'Social' || this.showGuardians();
     return this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
-      showGuardians: event.eventType === 'Social' || this.showGuardians(),
+      showGuardians,
     });
   });
   private readonly summaries = toObservable(this.summary);
   /** Whether the invited people are loaded with their names, which takes a few seconds after the start. */
   readonly areInvitedNamesLoaded = computed(() => {
     const summary = this.summary();
-    return (
-      !!summary &&
-      (!summary.missing.some(({ userAccountId }) => userAccountId > 0) || !!this.isAddressBookComplete())
-    );
+    if (!summary) return false;
+
+    const lacksNames = summary.missing.some(({ userAccountId }) => userAccountId > 0);
+    return !lacksNames || !!this.isAddressBookComplete();
   });
   private readonly inviteeLists = computed(() => {
     const summary = this.summary();
@@ -176,18 +184,21 @@ export class EventViewService {
   );
   /** Whether the reader sees the whole team. If not, they only see whether they or their children are selected. */
   readonly canSeeTeam = computed(() => this.isManager() || !!this.event()?.publishOptions?.teamsheetVisible);
-  readonly hasTeamSheet = computed(
-    () => this.event()?.eventType === 'Fixture' && this.canSeeTeam() && !!this.selectedTeam().length,
-  );
+  readonly hasTeamSheet = computed(() => {
+    const isMatch = this.event()?.eventType === 'Fixture';
+    return isMatch && this.canSeeTeam() && this.selectedTeam().length > 0;
+  });
   /**
    * Whether there will probably be a team sheet. The invited people are loaded a moment after the event, which often
    * shows already that somebody was selected.
    */
   readonly expectsTeamSheet = computed(() => {
     const event = this.event();
-    if (event?.eventType !== 'Fixture' || this.summary() || this.hasInvitedError())
-      return this.hasTeamSheet();
-    return this.canSeeTeam() && (isSelected(event.eventUserStatus) || (event.teamConfirmed ?? -1) > 0);
+    const isMatch = event?.eventType === 'Fixture';
+    if (!isMatch || this.summary() || this.hasInvitedError()) return this.hasTeamSheet();
+
+    const isTeamConfirmed = (event.teamConfirmed ?? -1) > 0;
+    return this.canSeeTeam() && (isSelected(event.eventUserStatus) || isTeamConfirmed);
   });
 
   private readonly allCompetitions = toSignal(this.competitions.watchCompetitions);
@@ -203,35 +214,50 @@ export class EventViewService {
   });
 
   /** Loads the invited people. */
-  readonly tapToLoad = new Task(async (fresh: boolean) => {
-    const id = this.eventFixtureId();
-    if (id > 0) {
-      await this.requestInvited(id, fresh);
+  readonly tapToLoad = new Task(async (forceReload: boolean) => {
+    const eventFixtureId = this.eventFixtureId();
+    if (eventFixtureId > 0) {
+      await this.requestInvited(eventFixtureId, forceReload);
     }
   });
   /** Whether the invited people couldn't be loaded. */
   readonly hasInvitedError = signal(false);
 
   constructor() {
-    reloadInvitedWhenMembersJoin(() => [this.event() ?? []].flat());
+    reloadInvitedWhenMembersJoin(() => {
+      const event = this.event();
+      return event ? [event] : [];
+    });
+    this.searchOtherClubsIfMissing();
+    this.loadInvitedOnceEventIsLoaded();
+  }
+
+  private searchOtherClubsIfMissing(): void {
     effect(() => {
-      const [id, address] = [this.eventFixtureId(), this.pageAddress()];
-      if (address && this.isMissingInClub()) {
-        untracked(() => void this.searchOtherClubs(id, address));
+      const eventFixtureId = this.eventFixtureId();
+      const pageAddress = this.pageAddress();
+      if (pageAddress && this.isMissingInClub()) {
+        untracked(() => void this.searchOtherClubs(eventFixtureId, pageAddress));
       }
     });
-    // The invited people are stored with the event, so the event has to be loaded first.
-    const found = computed(() => {
+  }
+
+  /** The invited people are stored with the event, so the event has to be loaded first. */
+  private loadInvitedOnceEventIsLoaded(): void {
+    const loadedEventId = computed(() => {
       const event = this.loadedEvent();
       return event && isExistingEvent(event) ? event.eventFixtureId : 0;
     });
     effect(() => {
-      const id = found();
-      if (!id) return;
+      const eventFixtureId = loadedEventId();
+      if (!eventFixtureId) return;
+
       untracked(() => {
-        void this.requestInvited(id, false, true);
+        const forceReload = false;
+        const isOpened = true;
+        void this.requestInvited(eventFixtureId, forceReload, isOpened);
         // The stored event may be some minutes old.
-        void this.events.getEventFixture(id);
+        void this.events.getEventFixture(eventFixtureId);
       });
     });
   }
@@ -242,28 +268,41 @@ export class EventViewService {
    */
   async loadInvited(): Promise<EventUser[] | undefined> {
     if (!this.areInvitedNamesLoaded()) {
-      const isTold = await this.loader.withLoader(async () => {
-        if (!this.summary() && !(await this.requestInvited(this.eventFixtureId(), false))) return false;
-        await Promise.all([firstDefinedValue(this.summaries), this.addressBook.waitForAllMembers()]);
-        return true;
-      });
-      if (!isTold) return undefined;
+      const isLoaded = await this.loader.withLoader(() => this.waitForInvitedNames());
+      if (!isLoaded) return undefined;
     }
     return this.summary()?.invited;
   }
 
-  private async requestInvited(id: number, fresh: boolean, isOpened = false): Promise<boolean> {
-    this.hasInvitedError.set(false);
-    const isTold = await this.events.getInviteData(id, fresh, isOpened);
-    if (id === this.eventFixtureId()) {
-      this.hasInvitedError.set(!isTold);
+  /** Returns false if the invited people can't be loaded. */
+  private async waitForInvitedNames(): Promise<boolean> {
+    if (!this.summary()) {
+      const forceReload = false;
+      const isLoaded = await this.requestInvited(this.eventFixtureId(), forceReload);
+      if (!isLoaded) return false;
     }
-    return isTold;
+    await Promise.all([firstDefinedValue(this.summaries), this.addressBook.waitForAllMembers()]);
+    return true;
   }
 
-  private async searchOtherClubs(id: number, address: string): Promise<void> {
-    if (!(await this.elsewhere.openInOtherClub(id, address))) {
-      this.idNotFoundElsewhere.set(id);
+  private async requestInvited(
+    eventFixtureId: number,
+    forceReload: boolean,
+    isOpened = false,
+  ): Promise<boolean> {
+    this.hasInvitedError.set(false);
+    const isLoaded = await this.events.getInviteData(eventFixtureId, forceReload, isOpened);
+    const isStillOpen = eventFixtureId === this.eventFixtureId();
+    if (isStillOpen) {
+      this.hasInvitedError.set(!isLoaded);
+    }
+    return isLoaded;
+  }
+
+  private async searchOtherClubs(eventFixtureId: number, pageAddress: string): Promise<void> {
+    const isOpened = await this.elsewhere.openInOtherClub(eventFixtureId, pageAddress);
+    if (!isOpened) {
+      this.idNotFoundElsewhere.set(eventFixtureId);
     }
   }
 }

@@ -8,7 +8,7 @@ import type { EventFixture, EventVenue } from '@common/wire/events';
 import { firstValueFrom } from 'rxjs';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
-import { coordinatesOf } from './venue-address';
+import { type Coordinates, coordinatesOf } from './venue-address';
 
 /** How far ahead there are forecasts. */
 const FORECAST_RANGE_MS = 120 * HOUR_MS;
@@ -37,39 +37,39 @@ export class EventWeatherService {
 
   /** Whether the event is soon enough for a forecast, and has a venue. */
   canHaveForecast({ matchTime, locationAddress }: EventFixture): boolean {
-    const ahead = matchTime - Date.now();
-    return !this.isPuppet && matchTime > 0 && ahead >= 0 && ahead < FORECAST_RANGE_MS && !!locationAddress;
+    if (this.isPuppet || !locationAddress || !(matchTime > 0)) return false;
+
+    const timeUntilMatch = matchTime - Date.now();
+    return timeUntilMatch >= 0 && timeUntilMatch < FORECAST_RANGE_MS;
   }
 
   /** The forecast for an event. Empty if there is none. */
   async loadWeather(event: EventFixture): Promise<Forecast[]> {
-    const { weatherNearGame, locationAddress } = event;
-    if (!this.canHaveForecast(event) || !locationAddress) return [];
-    if (weatherNearGame && weatherNearGame.lastUpdated > Date.now() - FORECAST_VALID_MS) {
-      return weatherNearGame.data as Forecast[];
+    const { weatherNearGame: storedForecast, locationAddress: venue } = event;
+    if (!this.canHaveForecast(event) || !venue) return [];
+
+    if (storedForecast && storedForecast.lastUpdated > Date.now() - FORECAST_VALID_MS) {
+      return storedForecast.data as Forecast[];
     }
     try {
-      const place = locationAddress.latitude
-        ? locationAddress
-        : await this.findVenueCoordinates(event, locationAddress);
-      return place ? await this.fetchForecast(event, place) : [];
+      const locatedVenue = venue.latitude ? venue : await this.findVenueCoordinates(event, venue);
+      return locatedVenue ? await this.fetchForecast(event, locatedVenue) : [];
     } catch (error) {
       console.warn('There is no forecast', error);
       return [];
     }
   }
 
-  private async fetchForecast(event: EventFixture, place: EventVenue): Promise<Forecast[]> {
-    const where = { lat: String(Number(place.latitude)), lon: String(Number(place.longitude)) };
-    const answer = await firstValueFrom(
-      this.http.get<{ list?: Forecast[] }>('/brivel/weather/5dayFromGeo.jsp', where),
+  private async fetchForecast(event: EventFixture, venue: EventVenue): Promise<Forecast[]> {
+    const coordinates = { lat: String(Number(venue.latitude)), lon: String(Number(venue.longitude)) };
+    const { list: forecasts } = await firstValueFrom(
+      this.http.get<{ list?: Forecast[] }>('/brivel/weather/5dayFromGeo.jsp', coordinates),
     );
-    if (!answer.list) return [];
+    if (!forecasts) return [];
 
-    const data = forecastAroundMatch(answer.list, event.matchTime);
-    await this.events.storeOnDevice(event.eventFixtureId, {
-      weatherNearGame: { data, lastUpdated: Date.now() },
-    });
+    const data = forecastAroundMatch(forecasts, event.matchTime);
+    const weatherNearGame = { data, lastUpdated: Date.now() };
+    await this.events.storeOnDevice(event.eventFixtureId, { weatherNearGame });
     return data;
   }
 
@@ -81,42 +81,42 @@ export class EventWeatherService {
     const address = geocodingAddress(venue);
     if (!address) return undefined;
 
-    const found = await this.geocoding.find({ address });
-    const position = found && coordinatesOf(found);
-    if (!position) return undefined;
+    const place = await this.geocoding.find({ address });
+    const coordinates = place && coordinatesOf(place);
+    if (!coordinates) return undefined;
 
-    const place = { ...venue, ...position };
-    await this.events.storeOnDevice(event.eventFixtureId, { locationAddress: place });
-    const isOurs = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
-    if (isOurs && this.eventRights.canManage(event)) {
-      const kept = await this.events.getEventFixtureAddresses();
-      // The club may have deleted the venue since.
-      const known = kept && kept.find(({ addressId }) => addressId === venue.addressId);
-      if (known) {
-        await this.events.saveAddress(known, position);
-      }
+    const locatedVenue = { ...venue, ...coordinates };
+    await this.events.storeOnDevice(event.eventFixtureId, { locationAddress: locatedVenue });
+    const isOwnVenue = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
+    if (isOwnVenue && this.eventRights.canManage(event)) {
+      await this.saveCoordinates(venue, coordinates);
     }
-    return place;
+    return locatedVenue;
+  }
+
+  private async saveCoordinates({ addressId }: EventVenue, coordinates: Coordinates): Promise<void> {
+    const clubVenues = await this.events.getEventFixtureAddresses();
+    // The club may have deleted the venue since.
+    const clubVenue = clubVenues && clubVenues.find((venue) => venue.addressId === addressId);
+    if (clubVenue) {
+      await this.events.saveAddress(clubVenue, coordinates);
+    }
   }
 }
 
 /** The part of a forecast from three hours before the start of a match to five hours after it. */
-export function forecastAroundMatch(list: readonly Forecast[], matchTime: number): Forecast[] {
-  return list.filter(({ dt }) => dt * 1000 > matchTime - 3 * HOUR_MS && dt * 1000 < matchTime + 5 * HOUR_MS);
+export function forecastAroundMatch(forecasts: readonly Forecast[], matchTime: number): Forecast[] {
+  const start = matchTime - 3 * HOUR_MS;
+  const end = matchTime + 5 * HOUR_MS;
+  return forecasts.filter(({ dt: seconds }) => seconds * 1000 > start && seconds * 1000 < end);
 }
 
-function geocodingAddress({
-  venueName,
-  address1,
-  address2,
-  city,
-  state,
-  postCode,
-  country,
-}: EventVenue): string {
+function geocodingAddress(venue: EventVenue): string {
+  const { venueName, address1, address2, city, state, postCode, country } = venue;
   if (!postCode?.trim()) return '';
+  // In England, a post code is exact enough.
   if (country === 'England') return `${postCode},${country}`;
-  return [venueName, address1, address2, city, state, postCode, country]
-    .map((part) => part?.trim() ?? '')
-    .join(',');
+
+  const parts = [venueName, address1, address2, city, state, postCode, country];
+  return parts.map((part) => part?.trim() ?? '').join(',');
 }

@@ -16,25 +16,26 @@ export interface FullTimeFixtureDetail {
 
 /** The address at which the server returns a page of Full-Time, because browsers can't read pages of another site. */
 export function fullTimeProxyAddress(fixtureId: string | number): string {
-  const page = `${Environment.fullTimeSite}/displayFixture.html?id=${encodeURIComponent(fixtureId)}`;
-  return `${Environment.webHost}/brivel/data/fulltime.jsp?url=${encodeURIComponent(page)}`;
+  const matchPage = `${Environment.fullTimeSite}/displayFixture.html?id=${encodeURIComponent(fixtureId)}`;
+  return `${Environment.webHost}/brivel/data/fulltime.jsp?url=${encodeURIComponent(matchPage)}`;
 }
 
 /**
  * Reads the page of a match. Returns undefined if it says nothing about the match, and fails if the text isn't a web
  * page.
  */
-export function parseFullTimePage(text: string, dates: DateTimeService): FullTimeFixtureDetail | undefined {
-  const body = parsePageBody(text);
+export function parseFullTimePage(html: string, dates: DateTimeService): FullTimeFixtureDetail | undefined {
+  const body = parsePageBody(html);
   const textOf = (selector: string) => body.querySelector(selector)?.textContent ?? undefined;
   const scores = body.querySelector('.score-container')?.querySelectorAll('div p');
-  const date = dates.fromFormat(textOf('.fixture-date-time .bold')?.trim() ?? '', 'dd/MM/yy');
+  const matchDate = dates.fromFormat(textOf('.fixture-date-time .bold')?.trim() ?? '', 'dd/MM/yy');
   const detail: FullTimeFixtureDetail = {
     homeScore: scores?.[0]?.textContent ?? undefined,
     awayScore: scores?.[1]?.textContent ?? undefined,
     scoreText: body.querySelectorAll('.score-container p')[2]?.textContent ?? undefined,
-    match_date: date.isValid ? date.toFormat('dd/MM/yyyy') : undefined,
+    match_date: matchDate.isValid ? matchDate.toFormat('dd/MM/yyyy') : undefined,
     match_time: textOf('.fixture-date-time .color-dark-grey'),
   };
-  return Object.values(detail).some(Boolean) ? detail : undefined;
+  const hasAnyDetail = Object.values(detail).some(Boolean);
+  return hasAnyDetail ? detail : undefined;
 }

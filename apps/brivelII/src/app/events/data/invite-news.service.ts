@@ -31,12 +31,9 @@ export class InviteNewsService {
   private readonly pendingRefreshes = new Map<string, PendingRefresh>();
 
   constructor() {
-    // Many people put the phone away after they have marked everybody. That stops the timers, so send all messages now.
     document.addEventListener('visibilitychange', () => {
       if (document.hidden) {
-        for (const { event } of [...this.pendingRefreshes.values()]) {
-          this.sendRefresh(event);
-        }
+        this.sendAllRefreshes();
       }
     });
     this.wss.completedInBackground.subscribe((request) => {
@@ -47,32 +44,43 @@ export class InviteNewsService {
     });
   }
 
+  /** Many people put the phone away after they have marked everybody. That stops the timers. */
+  private sendAllRefreshes(): void {
+    for (const { event } of [...this.pendingRefreshes.values()]) {
+      this.sendRefresh(event);
+    }
+  }
+
   refreshOthersNow(eventFixtureId: number): void {
-    this.sendRefresh({ eventFixtureId, club: this.clubs.getCurrentClub().club });
+    const { club } = this.clubs.getCurrentClub();
+    this.sendRefresh({ eventFixtureId, club });
   }
 
   refreshOthersSoon(eventFixtureId: number, club = this.clubs.getCurrentClub().club): void {
-    if (!this.pendingRefreshes.has(refreshKey({ eventFixtureId, club }))) {
-      this.scheduleRefresh({ eventFixtureId, club }, COLLECTING_MS);
+    const event = { eventFixtureId, club };
+    const isAlreadyPending = this.pendingRefreshes.has(refreshKey(event));
+    if (!isAlreadyPending) {
+      this.scheduleRefresh(event, COLLECTING_MS);
     }
   }
 
   refreshOthersAfterSeries(eventFixtureId: number): void {
-    this.scheduleRefresh({ eventFixtureId, club: this.clubs.getCurrentClub().club }, SERIES_PAUSE_MS);
+    const { club } = this.clubs.getCurrentClub();
+    this.scheduleRefresh({ eventFixtureId, club }, SERIES_PAUSE_MS);
   }
 
-  private scheduleRefresh(event: ClubEvent, pause: number): void {
-    clearTimeout(this.pendingRefreshes.get(refreshKey(event))?.timer);
-    this.pendingRefreshes.set(refreshKey(event), {
-      event,
-      timer: setTimeout(() => this.sendRefresh(event), pause),
-    });
+  private scheduleRefresh(event: ClubEvent, delayMs: number): void {
+    const key = refreshKey(event);
+    clearTimeout(this.pendingRefreshes.get(key)?.timer);
+    const timer = setTimeout(() => this.sendRefresh(event), delayMs);
+    this.pendingRefreshes.set(key, { event, timer });
   }
 
   private sendRefresh(event: ClubEvent): void {
+    const key = refreshKey(event);
+    clearTimeout(this.pendingRefreshes.get(key)?.timer);
+    this.pendingRefreshes.delete(key);
     const { eventFixtureId, club } = event;
-    clearTimeout(this.pendingRefreshes.get(refreshKey(event))?.timer);
-    this.pendingRefreshes.delete(refreshKey(event));
     this.wss.push('pushEventUpdate', { eventFixtureId }, { club });
   }
 }
@@ -96,5 +104,6 @@ function eventIdOfMark(request: SocketRequest): number | undefined {
     const { checkInData } = request as unknown as Request<'kestroCheckIn'>;
     return checkInData.managerCheckIn ? checkInData.eventFixtureId : undefined;
   }
-  return markingMethods.includes(request.method) ? Number(request['eventFixtureId']) : undefined;
+  const isMark = markingMethods.includes(request.method);
+  return isMark ? Number(request['eventFixtureId']) : undefined;
 }

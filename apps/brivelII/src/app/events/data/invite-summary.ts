@@ -44,28 +44,32 @@ export interface AnnotationOptions {
  * `showGuardians` is set.
  */
 export function summariseInvited(users: EventUser[], showGuardians: boolean): InviteSummary {
-  const missing = users.filter(({ contact, isWaiting: waits }) => !contact && !waits);
+  const missing = users.filter((user) => !user.contact && !user.isWaiting);
   const invited = users.filter(
-    (user) =>
-      user.contact &&
-      !user.deleted &&
-      (showGuardians || user.originalRoleInTeam !== 'Guardian' || !!user.userType || isSelected(user)),
+    (user) => user.contact && !user.deleted && (showGuardians || takesPartThemselves(user)),
   );
-  const answered = (answer?: ResponseType) => invited.filter((user) => currentResponse(user) === answer);
   const selected = invited.filter(isSelected);
+  const isOnTeamSheet = (user: EventUser) =>
+    hasPlayerRole(user) && (isSelected(user) || isDraftSelected(user));
+  const withAnswer = (answer?: ResponseType) => invited.filter((user) => currentResponse(user) === answer);
   return {
-    teamSheetList: invited.filter(
-      (user) => hasPlayerRole(user) && (isSelected(user) || isDraftSelected(user)),
-    ),
+    teamSheetList: invited.filter(isOnTeamSheet),
     selected,
     attendance: selected,
     invited,
-    available: answered('Yes'),
-    maybe: answered('Maybe'),
-    notAvailable: answered('No'),
-    unknown: answered(),
+    available: withAnswer('Yes'),
+    maybe: withAnswer('Maybe'),
+    notAvailable: withAnswer('No'),
+    unknown: withAnswer(undefined),
     missing,
   };
+}
+
+/** False for parents who only accompany their child. */
+function takesPartThemselves(user: EventUser): boolean {
+  const isGuardian = user.originalRoleInTeam === 'Guardian';
+  const hasRoleInEvent = !!user.userType;
+  return !isGuardian || hasRoleInEvent || isSelected(user);
 }
 
 const hasPlayerRole = ({ player, roleInTeam = '' }: EventUser) => !!player || roleInTeam.includes('Player');
@@ -74,31 +78,30 @@ const hasPlayerRole = ({ player, roleInTeam = '' }: EventUser) => !!player || ro
 export function withMemberDetails(
   event: EventFixture,
   users: readonly EventUser[],
-  how: AnnotationOptions,
+  options: AnnotationOptions,
 ): EventUser[] {
-  const viewed = new Map(users.map((user) => [user.userAccountId, user.lastViewedDate ?? -1]));
+  const { labels, addressBookId } = options;
+  const lastViewedDates = new Map(users.map((user) => [user.userAccountId, user.lastViewedDate ?? -1]));
   // A section is invited together with its teams.
-  const teams = withDescendantLabels(event.contactLabelIds, how.labels ?? new Map());
+  const invitedTeamIds = withDescendantLabels(event.contactLabelIds, labels ?? new Map());
   return users.map((user) => {
-    const contact = how.findMember(user.userAccountId);
+    const contact = options.findMember(user.userAccountId);
     if (!contact) return user;
     if (isWaiting(contact)) return { ...user, isWaiting: true };
 
-    const guardians = guardianIdsOf(contact, how.addressBookId);
-    const lastViewedDate = Math.max(
-      user.lastViewedDate ?? -1,
-      ...guardians.map((id) => viewed.get(id) ?? -1),
-    );
-    const originalRoleInTeam = roleInEventTeams(teams, user, contact, how.labels);
-    const roleInTeam = user.userType ? how.eventRoleName(user.userType) : originalRoleInTeam;
+    const guardianIds = guardianIdsOf(contact, addressBookId);
+    const viewedByGuardians = guardianIds.map((id) => lastViewedDates.get(id) ?? -1);
+    const originalRoleInTeam = roleInEventTeams(invitedTeamIds, user, contact, labels);
     return {
       ...user,
-      ...exclusionFields(event, teams, user, contact, how.addressBookId),
-      lastViewedDate,
+      ...exclusionFields(event, invitedTeamIds, user, contact, addressBookId),
+      lastViewedDate: Math.max(user.lastViewedDate ?? -1, ...viewedByGuardians),
       originalRoleInTeam,
-      roleInTeam,
+      roleInTeam: user.userType ? options.eventRoleName(user.userType) : originalRoleInTeam,
       // Copying the record of each member would be slow for an event with thousands of people.
-      contact: how.withAges ? { ...contact, calculatedAge: ageOf(contact.dob, how.cutOffDate) } : contact,
+      contact: options.withAges
+        ? { ...contact, calculatedAge: ageOf(contact.dob, options.cutOffDate) }
+        : contact,
     };
   });
 }
@@ -108,54 +111,62 @@ export function withMemberDetails(
  * and parents who only accompany their child.
  */
 function exclusionFields(
-  { eventType, matchTime, startDate }: EventFixture,
-  teams: ReadonlySet<number>,
+  event: EventFixture,
+  invitedTeamIds: ReadonlySet<number>,
   user: EventUser,
   contact: Contact,
   addressBookId: number,
 ) {
-  const left = contact.address.deleted;
-  if (left > -1 && (left < startDate || (matchTime > 0 && left < matchTime))) {
-    return { deleted: true, actuallyDeleted: true };
-  }
+  if (hasLeftClubBefore(event, contact)) return { deleted: true, actuallyDeleted: true };
 
   const isParent = dependantIdsOf(contact, addressBookId).length > 0;
-  const takesPart = contact.addressLabels.some(
-    (place) => isLive(place) && teams.has(place.contactLabelId) && isManagerOrPlayer(place),
+  const isInInvitedTeam = contact.addressLabels.some(
+    (teamRole) =>
+      isLive(teamRole) && invitedTeamIds.has(teamRole.contactLabelId) && isManagerOrPlayer(teamRole),
   );
-  const role = user.roleInTeam;
-  const isOnlyParent = isParent && !takesPart && eventType !== 'Social' && !user.userType;
-  if (isOnlyParent && role && !/Captain|Guest|Player|Guardian/.test(role)) {
-    return { deleted: true, deletedBecause: role };
+  const isOnlyParent = isParent && !isInInvitedTeam && event.eventType !== 'Social' && !user.userType;
+  const { roleInTeam } = user;
+  if (isOnlyParent && roleInTeam && !/Captain|Guest|Player|Guardian/.test(roleInTeam)) {
+    return { deleted: true, deletedBecause: roleInTeam };
   }
   return { deleted: false };
+}
+
+function hasLeftClubBefore({ startDate, matchTime }: EventFixture, { address }: Contact): boolean {
+  const leftAt = address.deleted;
+  const hasLeft = leftAt > -1;
+  const hasLeftBeforeMatch = matchTime > 0 && leftAt < matchTime;
+  return hasLeft && (leftAt < startDate || hasLeftBeforeMatch);
 }
 
 const isManagerOrPlayer = ({ clubRole }: AddressLabel) => clubRole.isManager || clubRole.isPlayer;
 
 function roleInEventTeams(
-  teams: ReadonlySet<number>,
+  invitedTeamIds: ReadonlySet<number>,
   { userType, player }: EventUser,
   { addressLabels }: Contact,
   labels: ReadonlyMap<number, ContactLabel> | undefined,
 ): string {
+  const rolesInEvent = addressLabels.filter(
+    (teamRole) => isLive(teamRole) && invitedTeamIds.has(teamRole.contactLabelId),
+  );
+  if (rolesInEvent.length) return roleNames(rolesInEvent, userType);
+
+  const currentRoles = addressLabels.filter(
+    (teamRole) => isLive(teamRole) && labels?.has(teamRole.contactLabelId),
+  );
+  const usualRoles = currentRoles.length ? currentRoles : addressLabels;
+  const isPlayerElsewhere = usualRoles.some(({ clubRole }) => clubRole.name === 'Player');
+  const isGuardian = usualRoles[0]?.clubRole.name === 'Guardian';
+  if (isGuardian && !isPlayerElsewhere) return 'Guardian';
   // A non-breaking space keeps both words on one line.
-  const guest = player ? 'Guest\u00A0Player' : 'Guest';
-  if (!addressLabels.length) return guest;
+  return player ? 'Guest\u00A0Player' : 'Guest';
+}
 
-  const known = addressLabels.filter((place) => isLive(place) && labels?.has(place.contactLabelId));
-  const places = known.length ? known : addressLabels;
-  const here = addressLabels.filter((place) => isLive(place) && teams.has(place.contactLabelId));
-  const isPlayingParent = /player/i.test(userType ?? '');
-  if (here.length) {
-    const names = here.map(({ clubRole: { name } }) =>
-      name === 'Guardian' && isPlayingParent ? 'Guard.' : name,
-    );
-    return [...new Set(names)].join(', ');
-  }
-
-  const usual = places.some(({ clubRole }) => clubRole.name === 'Player')
-    ? 'Player'
-    : places[0]?.clubRole.name;
-  return usual === 'Guardian' ? usual : guest;
+function roleNames(teamRoles: readonly AddressLabel[], userType: EventUser['userType']): string {
+  const isPlayerInEvent = /player/i.test(userType ?? '');
+  const names = teamRoles.map(({ clubRole }) =>
+    clubRole.name === 'Guardian' && isPlayerInEvent ? 'Guard.' : clubRole.name,
+  );
+  return [...new Set(names)].join(', ');
 }

@@ -10,39 +10,58 @@ import type { EventInvoiceSummary, Invoice } from '@common/wire/payments/invoice
  * whether they have paid, that is newer than the stored invoices.
  */
 export function withInvited(event: EventFixture, users: EventUser[], viewerId: number): EventFixture {
-  const before = event.eventUsersData;
-  const known = before?.paymentData ? withPayments(users, before.paymentData) : users;
-  const paying = known.map((user, index) => {
-    const { paid } = users[index] ?? {};
-    return paid === undefined || !!paid === !!user.paid ? user : users[index]!;
-  });
-  const data = withOtherSelections(paying, before?.otherSelectionData);
-  const eventUsersData: EventUsersData = { ...before, data, lastUpdated: Date.now() };
+  const storedData = event.eventUsersData;
+  const paymentData = storedData?.paymentData;
+  const usersWithPayments = paymentData
+    ? withPayments(users, paymentData).map((user, index) => withLatestPayment(users[index], user))
+    : users;
+  const eventUsersData: EventUsersData = {
+    ...storedData,
+    data: withOtherSelections(usersWithPayments, storedData?.otherSelectionData),
+    lastUpdated: Date.now(),
+  };
   // Somebody who has left the team isn't invited any more.
-  const own = users.find(({ userAccountId }) => userAccountId === viewerId) ?? null;
-  return { ...event, eventUsersData, eventUserStatus: own };
+  const eventUserStatus = users.find(({ userAccountId }) => userAccountId === viewerId) ?? null;
+  return { ...event, eventUsersData, eventUserStatus };
+}
+
+/** Returns the received record if it disagrees with the stored invoices about the payment, because it is newer. */
+function withLatestPayment(receivedUser: EventUser | undefined, userWithInvoices: EventUser): EventUser {
+  if (receivedUser?.paid === undefined) return userWithInvoices;
+
+  const hasPaid = !!receivedUser.paid;
+  const hasPaidByInvoices = !!userWithInvoices.paid;
+  return hasPaid === hasPaidByInvoices ? userWithInvoices : receivedUser;
 }
 
 /** Adds to each person the other events of that day for which they are selected, if these events were loaded. */
 export function withOtherSelections(
   users: EventUser[],
-  texts: EventUsersData['otherSelectionData'],
+  selectionsByUser: EventUsersData['otherSelectionData'],
 ): EventUser[] {
-  return texts ? users.map((user) => ({ ...user, otherSelections: texts[user.userAccountId] ?? [] })) : users;
+  if (!selectionsByUser) return users;
+  return users.map((user) => ({
+    ...user,
+    otherSelections: selectionsByUser[user.userAccountId] ?? [],
+  }));
 }
 
 /** Adds to the invited people of an event whether they have paid, according to its invoices. */
 export function withInvoices(event: EventFixture, paymentData: EventInvoiceSummary): EventFixture {
+  const updatedEvent = { ...event };
   const { eventUsersData, eventUserStatus } = event;
-  const own = eventUserStatus && withPayments([eventUserStatus], paymentData)[0];
-  const shown = { ...event, ...(own && { eventUserStatus: own }) };
-  if (!eventUsersData) return shown;
-
-  const data = withPayments(eventUsersData.data, paymentData);
-  return {
-    ...shown,
-    eventUsersData: { ...eventUsersData, data, paymentData, paymentDataLastUpdated: Date.now() },
-  };
+  if (eventUserStatus) {
+    [updatedEvent.eventUserStatus] = withPayments([eventUserStatus], paymentData);
+  }
+  if (eventUsersData) {
+    updatedEvent.eventUsersData = {
+      ...eventUsersData,
+      data: withPayments(eventUsersData.data, paymentData),
+      paymentData,
+      paymentDataLastUpdated: Date.now(),
+    };
+  }
+  return updatedEvent;
 }
 
 /**
@@ -50,14 +69,16 @@ export function withInvoices(event: EventFixture, paymentData: EventInvoiceSumma
  * family.
  */
 export function invitedAmong<Person extends { userAccountId: number }>(
-  people: readonly Person[],
+  family: readonly Person[],
   { eventUsersData, eventUserStatus }: Pick<EventFixture, 'eventUsersData' | 'eventUserStatus'>,
 ): Person[] {
-  if (!eventUsersData) return [...people];
-  const invited = new Set(eventUsersData.data.map(({ userAccountId }) => userAccountId));
-  return people.filter(
-    ({ userAccountId }) => invited.has(userAccountId) || eventUserStatus?.userAccountId === userAccountId,
-  );
+  if (!eventUsersData) return [...family];
+
+  const invitedIds = new Set(eventUsersData.data.map(({ userAccountId }) => userAccountId));
+  if (eventUserStatus) {
+    invitedIds.add(eventUserStatus.userAccountId);
+  }
+  return family.filter(({ userAccountId }) => invitedIds.has(userAccountId));
 }
 
 /**
@@ -68,9 +89,10 @@ export function isContactPerson(
   { contactLabelIds }: Pick<EventFixture, 'contactLabelIds'>,
   { roleInTeam = '', userType, contact }: Pick<EventUser, 'roleInTeam' | 'userType' | 'contact'>,
 ): boolean {
-  const managed = managerLabelIds(contact?.addressLabels);
-  const isManager = contactLabelIds.some((id) => managed.has(id));
-  return isManager || /manager|captain|coach/i.test(`${roleInTeam} ${userType}`);
+  const managedTeamIds = managerLabelIds(contact?.addressLabels);
+  const managesTeamOfEvent = contactLabelIds.some((id) => managedTeamIds.has(id));
+  const hasLeadingRole = /manager|captain|coach/i.test(`${roleInTeam} ${userType}`);
+  return managesTeamOfEvent || hasLeadingRole;
 }
 
 /** A preliminary place for somebody whom the server hasn't invited yet. */
@@ -86,8 +108,9 @@ export const newEventUser = (eventFixtureId: number, userAccountId: number): Eve
 
 /** Replaces the record of the same person, or adds a new one at the end. */
 export function replaceOrAddUser(users: readonly EventUser[], user: EventUser): EventUser[] {
-  const isSame = (other: EventUser) => other.userAccountId === user.userAccountId;
-  return users.some(isSame) ? users.map((other) => (isSame(other) ? user : other)) : [...users, user];
+  const isSamePerson = (other: EventUser) => other.userAccountId === user.userAccountId;
+  if (!users.some(isSamePerson)) return [...users, user];
+  return users.map((other) => (isSamePerson(other) ? user : other));
 }
 
 /** Copies all fields that have a value to the records of the same people. */
@@ -95,12 +118,13 @@ export function updateUsers(
   users: readonly EventUser[],
   changes: readonly Partial<EventUser>[],
 ): EventUser[] {
-  const byId = new Map(changes.map((change) => [change.userAccountId, change]));
+  const changesById = new Map(changes.map((change) => [change.userAccountId, change]));
   return users.map((user) => {
-    const change = byId.get(user.userAccountId);
-    return change
-      ? { ...user, ...Object.fromEntries(Object.entries(change).filter(([, value]) => value)) }
-      : user;
+    const change = changesById.get(user.userAccountId);
+    if (!change) return user;
+
+    const fieldsWithValue = Object.entries(change).filter(([, value]) => value);
+    return { ...user, ...Object.fromEntries(fieldsWithValue) };
   });
 }
 
@@ -109,60 +133,82 @@ export function updateUsers(
  * as paid. Refunds and fines don't count.
  */
 export function withPayments(users: readonly EventUser[], summary: EventInvoiceSummary): EventUser[] {
-  const owing = summary.owingInvoices.filter(isPlacePayment);
-  const owed = invoicesByPerson(owing.filter((invoice) => !isPaymentExpected(invoice)));
-  const collected = invoicesByPerson(owing.filter(isPaymentExpected));
-  const paid = invoicesByPerson(
-    summary.paidInvoices.filter((invoice) => isPlacePayment(invoice) && !(invoice.refundedTimestamp > 0)),
+  const owingInvoices = summary.owingInvoices.filter(isPlacePayment);
+  const paidInvoices = summary.paidInvoices.filter(
+    (invoice) => isPlacePayment(invoice) && !(invoice.refundedTimestamp > 0),
   );
-  return users.map((user) => {
-    const { userAccountId } = user;
-    const unpaid: EventUser = {
-      ...user,
-      paid: undefined,
-      paidInvoice: undefined,
-      unPaidInvoice: undefined,
-      status: undefined,
-    };
-    const invoice = paid.get(userAccountId);
-    if (invoice) return { ...unpaid, paid: invoice.paidTimestamp, paidInvoice: invoice };
-
-    const coming = collected.get(userAccountId);
-    if (coming) {
-      const status = isDeferredInvoice(coming) ? 'DEFERRED' : 'PENDING';
-      return { ...unpaid, paid: coming.createdTimestamp, paidInvoice: coming, status };
-    }
-
-    const due = owed.get(userAccountId);
-    return due ? { ...unpaid, paid: 0, paidInvoice: due, unPaidInvoice: due } : unpaid;
-  });
+  const invoices: PlaceInvoices = {
+    paid: invoicesByPerson(paidInvoices),
+    beingCollected: invoicesByPerson(owingInvoices.filter(isPaymentExpected)),
+    unpaid: invoicesByPerson(owingInvoices.filter((invoice) => !isPaymentExpected(invoice))),
+  };
+  return users.map((user) => withPayment(user, invoices));
 }
 
-const isPlacePayment = (invoice: Invoice) =>
-  !isCredit(invoice) && invoice.invoiceProducts[0]?.stripeProductTypeId !== ProductType.Fine;
+/** The invoices for places in an event, by the person who gets the place. */
+interface PlaceInvoices {
+  paid: ReadonlyMap<number, Invoice>;
+  beingCollected: ReadonlyMap<number, Invoice>;
+  unpaid: ReadonlyMap<number, Invoice>;
+}
+
+function withPayment(user: EventUser, invoices: PlaceInvoices): EventUser {
+  const { userAccountId } = user;
+  const userWithoutPayment: EventUser = {
+    ...user,
+    paid: undefined,
+    paidInvoice: undefined,
+    unPaidInvoice: undefined,
+    status: undefined,
+  };
+  const paidInvoice = invoices.paid.get(userAccountId);
+  if (paidInvoice) return { ...userWithoutPayment, paid: paidInvoice.paidTimestamp, paidInvoice };
+
+  const collectedInvoice = invoices.beingCollected.get(userAccountId);
+  if (collectedInvoice) {
+    const paid = collectedInvoice.createdTimestamp;
+    const status = isDeferredInvoice(collectedInvoice) ? 'DEFERRED' : 'PENDING';
+    return { ...userWithoutPayment, paid, paidInvoice: collectedInvoice, status };
+  }
+
+  const unPaidInvoice = invoices.unpaid.get(userAccountId);
+  if (!unPaidInvoice) return userWithoutPayment;
+  return { ...userWithoutPayment, paid: 0, paidInvoice: unPaidInvoice, unPaidInvoice };
+}
+
+const isPlacePayment = (invoice: Invoice) => {
+  const isFine = invoice.invoiceProducts[0]?.stripeProductTypeId === ProductType.Fine;
+  return !isCredit(invoice) && !isFine;
+};
 
 /** The invoices by the people whom they are for, because parents also pay for their children. */
 function invoicesByPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
-  return new Map(
-    invoices.flatMap((invoice) => {
-      const { stripeInvoiceItems: items = [], userAccountId: payer } = invoice;
-      const people = items.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
-      return (people.length ? people : [payer]).map((id) => [id, invoice] as const);
-    }),
-  );
+  const invoiceByPerson = new Map<number, Invoice>();
+  for (const invoice of invoices) {
+    for (const userAccountId of peoplePaidFor(invoice)) {
+      invoiceByPerson.set(userAccountId, invoice);
+    }
+  }
+  return invoiceByPerson;
+}
+
+function peoplePaidFor({ stripeInvoiceItems: items = [], userAccountId: payerId }: Invoice): number[] {
+  if (!items.length) return [payerId];
+  return items.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payerId));
 }
 
 /** A person's answer. If they have a ticket, they are coming, even without an answer. */
-export const answerOrTicket = (
+export function answerOrTicket(
   { eventType }: Pick<EventFixture, 'eventType'>,
   user: Pick<EventUser, 'responseType' | 'answeredFor' | 'paid'>,
-): ResponseType | undefined =>
-  currentResponse(user) ?? (eventType !== 'Fixture' && user.paid ? 'Yes' : undefined);
+): ResponseType | undefined {
+  const hasTicket = eventType !== 'Fixture' && !!user.paid;
+  return currentResponse(user) ?? (hasTicket ? 'Yes' : undefined);
+}
 
 /** Whether somebody has neither paid for a place nor been charged. False until the invoices are loaded. */
-export const lacksTicket = (event: EventFixture, { paid, unPaidInvoice }: EventUser): boolean =>
-  event.eventType !== 'Fixture' &&
-  sellsTickets(event) &&
-  !!event.eventUsersData?.paymentData &&
-  !paid &&
-  !unPaidInvoice;
+export function lacksTicket(event: EventFixture, { paid, unPaidInvoice }: EventUser): boolean {
+  const needsTicket = event.eventType !== 'Fixture' && sellsTickets(event);
+  const areInvoicesLoaded = !!event.eventUsersData?.paymentData;
+  return needsTicket && areInvoicesLoaded && !paid && !unPaidInvoice;
+}

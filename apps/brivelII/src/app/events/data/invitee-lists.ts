@@ -15,17 +15,16 @@ const answerGroups = { Yes: 'available', Maybe: 'unknown', No: 'zAvailable' } as
 
 /** Divides the invited people into those who are selected or drafted, and all others. */
 export function inviteeLists({ invited }: Pick<InviteSummary, 'invited'>): InviteeLists {
-  const isPicked = (user: EventUser) => isSelected(user) || isDraftSelected(user);
-  return {
-    selectedTeam: invited.filter(isPicked).map((eventUser) => ({
-      eventStatus: 'selected',
-      availableStatus: answerGroupOf(eventUser),
-      eventUser,
-    })),
-    viewListData: invited
-      .filter((user) => !isPicked(user))
-      .map((eventUser) => ({ eventStatus: answerGroupOf(eventUser), eventUser })),
-  };
+  const isInTeam = (user: EventUser) => isSelected(user) || isDraftSelected(user);
+  const selectedTeam = invited.filter(isInTeam).map((eventUser) => ({
+    eventStatus: 'selected',
+    availableStatus: answerGroupOf(eventUser),
+    eventUser,
+  }));
+  const viewListData = invited
+    .filter((user) => !isInTeam(user))
+    .map((eventUser) => ({ eventStatus: answerGroupOf(eventUser), eventUser }));
+  return { selectedTeam, viewListData };
 }
 
 function answerGroupOf(user: EventUser): string {
@@ -33,13 +32,17 @@ function answerGroupOf(user: EventUser): string {
 }
 
 export function isPlayer({ player, roleInTeam, userType }: EventUser): boolean {
-  const plays = (role = '') => /player/i.test(role) && !/non-?player/i.test(role);
   // If somebody has a role for this event only, `roleInTeam` contains its translation, so read `userType`.
-  const part = roleOfUserType(userType);
-  if (part) return part.player;
+  const roleInEvent = roleOfUserType(userType);
+  if (roleInEvent) return roleInEvent.player;
+
   // Players of other teams are guests.
-  const isPlayingAs = !roleInTeam || ['Captain', 'Guest'].includes(roleInTeam);
-  return (!!player && isPlayingAs) || plays(roleInTeam) || plays(userType ?? '');
+  const canBePlayer = !roleInTeam || ['Captain', 'Guest'].includes(roleInTeam);
+  return (!!player && canBePlayer) || isPlayerRole(roleInTeam) || isPlayerRole(userType);
+}
+
+function isPlayerRole(role: string | null | undefined): boolean {
+  return /player/i.test(role ?? '') && !/non-?player/i.test(role ?? '');
 }
 
 /** If there are more players than this, nobody can look after all of them. */
@@ -47,9 +50,9 @@ export const MAX_PLAYERS_IN_CARE = 60;
 
 /** The players whom coaches look after at an event. Empty if a whole section is invited. */
 export function playerIdsInCare({ eventUsersData }: Pick<EventFixture, 'eventUsersData'>): number[] {
+  const invited = eventUsersData?.data ?? [];
   const mayCome = (user: EventUser) => isSelected(user) || user.responseType !== 'No';
-  const players = (eventUsersData?.data ?? []).filter(
-    (user) => user.userAccountId > 0 && isPlayer(user) && mayCome(user),
-  );
-  return players.length > MAX_PLAYERS_IN_CARE ? [] : players.map(({ userAccountId }) => userAccountId);
+  const players = invited.filter((user) => user.userAccountId > 0 && isPlayer(user) && mayCome(user));
+  if (players.length > MAX_PLAYERS_IN_CARE) return [];
+  return players.map(({ userAccountId }) => userAccountId);
 }

@@ -31,14 +31,15 @@ export function sortListData(a: InviteeRow, b: InviteeRow): number {
 
 /** Sorts like `sortListData`, but people with the same status and role by the time of their answer. */
 export function sortListDataResponse(a: InviteeRow, b: InviteeRow): number {
-  const since = ({ eventUser }: InviteeRow) => String(eventUser.respondedDate ?? 0);
-  return cmpStringsWithNumbers(sortKey(a, since(a)), sortKey(b, since(b)));
+  const answerTime = ({ eventUser }: InviteeRow) => String(eventUser.respondedDate ?? 0);
+  return cmpStringsWithNumbers(sortKey(a, answerTime(a)), sortKey(b, answerTime(b)));
 }
 
 /** Sorts like `sortListData`, but people with the same status and role by the time of their payment. */
 export function sortListDataPaidResponse(a: InviteeRow, b: InviteeRow): number {
-  const since = ({ eventUser }: InviteeRow) => (eventUser.paid ? String(eventUser.paid) : TIME_IF_UNPAID);
-  return cmpStringsWithNumbers(sortKey(a, since(a)), sortKey(b, since(b)));
+  const paymentTime = ({ eventUser }: InviteeRow) =>
+    eventUser.paid ? String(eventUser.paid) : TIME_IF_UNPAID;
+  return cmpStringsWithNumbers(sortKey(a, paymentTime(a)), sortKey(b, paymentTime(b)));
 }
 
 const comparators = {
@@ -56,23 +57,32 @@ export function sortSelectionManagerData<Row extends SelectionRow>(
   rows: readonly Row[],
   choice: SortChoice = 'statusName',
 ): Row[] {
-  const order = comparators[choice];
-  return [...rows].sort((a, b) => a.listOrder - b.listOrder || order(a, b));
+  const compareRows = comparators[choice];
+  return [...rows].sort((a, b) => a.listOrder - b.listOrder || compareRows(a, b));
 }
 
-function sortKey({ eventStatus, eventUser }: InviteeRow, since = ''): string {
+function sortKey({ eventStatus, eventUser }: InviteeRow, time = ''): string {
   const { contact, player, roleInTeam = '' } = eventUser;
-  if (!contact?.lastName) return `${eventStatus}zzz`;
+  if (!contact?.lastName) return eventStatus + SORTED_LAST;
+
+  const statusKey = eventStatus.slice(0, 3);
   const isPlayer = player || roleInTeam.includes('Player');
-  const role = roleSortKey(eventUser);
-  return `${eventStatus.slice(0, 3)}${role}${isPlayer ? 'fal' : 'tru'}${since}${contact.lastName.toLowerCase()}`;
+  const playerKey = isPlayer ? PLAYERS_FIRST : OTHERS_SECOND;
+  return statusKey + roleSortKey(eventUser) + playerKey + time + contact.lastName.toLowerCase();
 }
+
+// These texts only decide the order: "fal" comes before "tru", and "zzz" after any role.
+const PLAYERS_FIRST = 'fal';
+const OTHERS_SECOND = 'tru';
+const SORTED_LAST = 'zzz';
 
 function roleSortKey({ userType, userTypeClean, roleInTeamClean, roleInTeam = '' }: EventUser): string {
   if (userTypeClean) return userTypeClean.slice(0, 3);
+
   // If somebody has a role for this event only, `roleInTeam` contains its translation, so read `userType`.
-  const part = userType && userType.charAt(0).toUpperCase() + userType.slice(1);
-  const role = roleInTeamClean ?? (part || roleInTeam);
-  const isShown = ROLES_LISTED_FIRST.some((shown) => role.includes(shown)) && !/nonPlayer/i.test(role);
-  return isShown && !role.startsWith('Guardian') ? role.slice(0, 3) : 'zzz';
+  const roleInEvent = userType && userType.charAt(0).toUpperCase() + userType.slice(1);
+  const role = roleInTeamClean ?? (roleInEvent || roleInTeam);
+  const isExcluded = /nonPlayer/i.test(role) || role.startsWith('Guardian');
+  const isListedFirst = !isExcluded && ROLES_LISTED_FIRST.some((name) => role.includes(name));
+  return isListedFirst ? role.slice(0, 3) : SORTED_LAST;
 }

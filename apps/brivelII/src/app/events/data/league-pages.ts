@@ -16,62 +16,67 @@ export const leagueAddress = (leagueId: string) =>
  * The address from which a competition's table is loaded. Undefined if the text isn't an address of the hockey
  * association's competitions.
  */
-export function hockeyTableAddress(page: string): string | undefined {
-  if (!isHockeyPage(page)) return undefined;
-  if (page.includes('&match-day')) {
-    const [path, ...queries] = page.split('?');
-    return pagePartAddress(
-      `${path}/table${queries.map((query) => `?${query}`).join('')}`,
-      '.c-table-container',
-    );
+export function hockeyTableAddress(pageAddress: string): string | undefined {
+  if (!isHockeyPage(pageAddress)) return undefined;
+
+  if (pageAddress.includes('&match-day')) {
+    const [path, ...queries] = pageAddress.split('?');
+    const query = queries.map((text) => `?${text}`).join('');
+    return pagePartAddress(`${path}/table${query}`, '.c-table-container');
   }
-  return pagePartAddress(page.includes('/table') ? page : `${page}/table`, '.js-competition-table');
+  const tablePage = pageAddress.includes('/table') ? pageAddress : `${pageAddress}/table`;
+  return pagePartAddress(tablePage, '.js-competition-table');
 }
 
 /**
  * The address from which a competition's fixtures are loaded. People may have copied the address of any page of the
  * competition.
  */
-export function hockeyFixturesAddress(page: string): string | undefined {
-  if (!isHockeyPage(page)) return undefined;
-  const [path = '', ...queries] = page.split('?');
-  const fixtures = `${path.replace(/\/table\/?$/, '')}/fixtures`;
-  return pagePartAddress([fixtures, ...queries].join('?'), '.js-fixtures-list');
+export function hockeyFixturesAddress(pageAddress: string): string | undefined {
+  if (!isHockeyPage(pageAddress)) return undefined;
+
+  const [path = '', ...queries] = pageAddress.split('?');
+  const fixturesPath = `${path.replace(/\/table\/?$/, '')}/fixtures`;
+  return pagePartAddress([fixturesPath, ...queries].join('?'), '.js-fixtures-list');
 }
 
 /** Reads a league table. Fails if the page has none. */
-export function parseHockeyTable(text: string): LeaguePages {
-  return { league: htmlWithoutLinks(findElement(text, '.js-competition-table')), results: '', fixtures: '' };
+export function parseHockeyTable(html: string): LeaguePages {
+  const table = findElement(html, '.js-competition-table');
+  return { league: competitionHtml(table), results: '', fixtures: '' };
 }
 
-export function parseLeaguePages(text: string): LeaguePages {
-  const [fixtures, results, league] = ['.page-contents > table', '#table_2', '#ehLeagueTable'].map(
-    (selector) => htmlWithoutLinks(findElement(text, selector), false),
-  ) as [string, string, string];
-  return { league, results, fixtures };
+export function parseLeaguePages(html: string): LeaguePages {
+  return {
+    fixtures: htmlWithoutLinks(findElement(html, '.page-contents > table')),
+    results: htmlWithoutLinks(findElement(html, '#table_2')),
+    league: htmlWithoutLinks(findElement(html, '#ehLeagueTable')),
+  };
 }
 
 /**
  * Reads the fixtures of a competition. They are empty between two seasons. The addresses of images are completed,
  * because they are relative to the original page.
  */
-export function parseHockeyFixtures(text: string, page: string): string {
-  const list = parsePageBody(text).querySelector('.js-fixtures-list');
-  if (!list) return '';
-  for (const image of list.querySelectorAll('img[src]')) {
-    const address = new URL(image.getAttribute('src') ?? '', page);
-    image.setAttribute('src', `https://${address.host}${address.pathname}${address.search}`);
+export function parseHockeyFixtures(html: string, pageAddress: string): string {
+  const fixtureList = parsePageBody(html).querySelector('.js-fixtures-list');
+  if (!fixtureList) return '';
+
+  for (const image of fixtureList.querySelectorAll('img[src]')) {
+    const { host, pathname, search } = new URL(image.getAttribute('src') ?? '', pageAddress);
+    image.setAttribute('src', `https://${host}${pathname}${search}`);
   }
-  return htmlWithoutLinks(list);
+  return competitionHtml(fixtureList);
 }
 
 /**
  * Whether this is a page of the hockey association's competitions. The server would load any page, so the app must only
  * ask for these.
  */
-function isHockeyPage(page: string): boolean {
-  const [asked, known] = [parseUrl(page), new URL(Environment.hockeyCompetitions)];
-  return asked?.origin === known.origin && asked.pathname.startsWith(known.pathname);
+function isHockeyPage(pageAddress: string): boolean {
+  const url = parseUrl(pageAddress);
+  const competitions = new URL(Environment.hockeyCompetitions);
+  return url?.origin === competitions.origin && url.pathname.startsWith(competitions.pathname);
 }
 
 function pagePartAddress(url: string, querySelector: string): string {
@@ -79,22 +84,25 @@ function pagePartAddress(url: string, querySelector: string): string {
 }
 
 /** The content of another site's page. Nothing in it is run or loaded. Fails if the text isn't a web page. */
-export function parsePageBody(text: string): DocumentFragment {
-  const body = /<body[^>]*>([\s\S]*)<\/body>/i.exec(text)?.[1];
-  if (body === undefined) throw new Error('This is no page');
-  return sanitiseToNodes(body);
+export function parsePageBody(html: string): DocumentFragment {
+  const bodyHtml = /<body[^>]*>([\s\S]*)<\/body>/i.exec(html)?.[1];
+  if (bodyHtml === undefined) throw new Error('This is no page');
+  return sanitiseToNodes(bodyHtml);
 }
 
-function findElement(text: string, selector: string): Element {
-  const found = parsePageBody(text).querySelector(selector);
-  if (!found) throw new Error(`The league's page has no ${selector}`);
-  return found;
+function findElement(html: string, selector: string): Element {
+  const element = parsePageBody(html).querySelector(selector);
+  if (!element) throw new Error(`The league's page has no ${selector}`);
+  return element;
 }
 
 /** Removes the links, because they wouldn't work in the app. */
-function htmlWithoutLinks(element: Element, isHockey = true): string {
+function htmlWithoutLinks(element: Element): string {
   for (const link of element.querySelectorAll('a')) {
     link.replaceWith(...link.childNodes);
   }
-  return isHockey ? element.outerHTML.replaceAll('@lg', '-lg') : element.outerHTML;
+  return element.outerHTML;
 }
+
+/** Also replaces the "@" in CSS classes such as "hide@lg", because the app's styles can't name them. */
+const competitionHtml = (element: Element) => htmlWithoutLinks(element).replaceAll('@lg', '-lg');

@@ -13,11 +13,13 @@ export class MatchFilterService {
   /** Asks again if the person hides everything. Returns undefined if they cancel. */
   async chooseVisibleMatches(
     matches: MatchFilterEntry[],
-    at: Event,
+    tap: Event,
   ): Promise<MatchFilterEntry[] | undefined> {
-    const chosen = await this.modals.open(matchFilterPicker, { matches }, { openedBy: at });
-    if (!chosen || chosen.some(({ visible }) => visible)) return chosen;
+    const choice = await this.modals.open(matchFilterPicker, { matches }, { openedBy: tap });
+    const isCancelled = !choice;
+    if (isCancelled || choice.some(({ visible }) => visible)) return choice;
+
     await this.alerts.showMessage('selectionManager.filter.none', 'selectionManager.filter.noneText');
-    return this.chooseVisibleMatches(chosen, at);
+    return this.chooseVisibleMatches(choice, tap);
   }
 }

@@ -23,16 +23,16 @@ export const noResultEdits: ResultEdits = { fields: {}, added: [], removed: [] }
  */
 export function applyResultEdits(
   event: EventFixture,
-  { fields, before, added, removed }: ResultEdits,
+  edits: ResultEdits,
   seen: EventFixture = event,
 ): EventFixture {
-  const { statistics: now = [] } = event;
-  const isChanged = added.length + removed.length > 0;
-  const statistics = isChanged
-    ? mergeStatistics(now, removed, added, seen.statistics ?? [])
+  const { fields, before: previousResult = seen, added, removed } = edits;
+  const score = mergeResult(event, previousResult, { ...previousResult, ...fields });
+  const hasNewStatistics = added.length + removed.length > 0;
+  const statistics = hasNewStatistics
+    ? mergeStatistics(event.statistics ?? [], removed, added, seen.statistics ?? [])
     : event.statistics;
-  const known = before ?? seen;
-  return { ...event, ...mergeResult(event, known, { ...known, ...fields }), statistics };
+  return { ...event, ...score, statistics };
 }
 
 export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: EventFixture): MatchResult => ({
@@ -44,8 +44,8 @@ export const resultOf = ({ homeScore, awayScore, homeFixture, statistics }: Even
 
 /** The club's score and the opponent's, no matter who played at home. */
 export function clubAndOpponentScores(match: MatchResult): string[] {
-  const { homeScore, awayScore } = { ...match, ...withHomeOrAway(match, 'Home') };
-  return [scoreText(homeScore), scoreText(awayScore)];
+  const asHomeMatch = { ...match, ...withHomeOrAway(match, 'Home') };
+  return [scoreText(asHomeMatch.homeScore), scoreText(asHomeMatch.awayScore)];
 }
 
 /** The changed parts of a result, as they are sent to the server. */
@@ -53,40 +53,49 @@ export type ResultChange = Pick<EventSaveRequest, 'updateFields' | 'statisticsBe
 
 export function resultChange(before: MatchResult, after: MatchResult): ResultChange {
   const { homeScore, awayScore, homeFixture, statistics = [] } = after;
-  const isScored = !isDeepEqual([before.homeScore, before.awayScore], [homeScore, awayScore]);
   const statisticsBefore = before.statistics ?? [];
-  const isNoted = !isDeepEqual(statisticsBefore, statistics);
-  const isOnOtherSide = homeFixture !== before.homeFixture;
-  return {
-    updateFields: {
-      ...(isScored && { homeScore, awayScore }),
-      ...(isOnOtherSide && { homeFixture }),
-      ...(isNoted && { statistics }),
-    },
-    ...((isScored || isOnOtherSide) && { before: resultToSend(before) }),
-    ...(isNoted && { statisticsBefore }),
-  };
+  const hasNewScore = !isDeepEqual([before.homeScore, before.awayScore], [homeScore, awayScore]);
+  const hasNewSide = homeFixture !== before.homeFixture;
+  const hasNewStatistics = !isDeepEqual(statisticsBefore, statistics);
+
+  const updateFields: Partial<EventFixture> = {};
+  const change: ResultChange = { updateFields };
+  if (hasNewScore) {
+    updateFields.homeScore = homeScore;
+    updateFields.awayScore = awayScore;
+  }
+  if (hasNewSide) {
+    updateFields.homeFixture = homeFixture;
+  }
+  if (hasNewScore || hasNewSide) {
+    change.before = resultToSend(before);
+  }
+  if (hasNewStatistics) {
+    updateFields.statistics = statistics;
+    change.statisticsBefore = statisticsBefore;
+  }
+  return change;
 }
 
 /** Whether a change of an event only concerns its result. */
 export function isOnlyResultChange({ updateFields }: ResultChange): boolean {
-  const names = Object.keys(updateFields ?? {});
-  return names.length > 0 && names.every((name) => Object.hasOwn(resultOf({} as EventFixture), name));
+  const changedFields = Object.keys(updateFields ?? {});
+  return changedFields.length > 0 && changedFields.every((field) => resultFields.includes(field));
 }
 
+const resultFields = ['homeScore', 'awayScore', 'homeFixture', 'statistics'];
+
 /** The match as it will be once the server has applied the change. */
-export function applyResultChange(
-  event: EventFixture,
-  { updateFields, statisticsBefore, before }: ResultChange,
-): EventFixture {
-  const { statistics = [] } = updateFields ?? {};
-  const seen = { ...event, ...before };
-  return {
-    ...event,
-    ...updateFields,
-    ...(before && mergeResult(event, seen, { ...seen, ...updateFields })),
-    ...(statisticsBefore && {
-      statistics: mergeStatistics(event.statistics ?? [], statisticsBefore, statistics),
-    }),
-  };
+export function applyResultChange(event: EventFixture, change: ResultChange): EventFixture {
+  const { updateFields, statisticsBefore, before } = change;
+  const changedEvent = { ...event, ...updateFields };
+  if (before) {
+    const seenEvent = { ...event, ...before };
+    Object.assign(changedEvent, mergeResult(event, seenEvent, { ...seenEvent, ...updateFields }));
+  }
+  if (statisticsBefore) {
+    const statisticsAfter = updateFields?.statistics ?? [];
+    changedEvent.statistics = mergeStatistics(event.statistics ?? [], statisticsBefore, statisticsAfter);
+  }
+  return changedEvent;
 }

@@ -29,23 +29,30 @@ const cricketKinds = ['injury', 'playerOfTheMatch'];
  * football, so other sports get a plain ball.
  */
 export function statIcon(keyName: string, sportCodeId: number): string | undefined {
-  const isOtherBall = keyName === 'goal' && ![FOOTBALL, -1].includes(sportCodeId);
-  return isOtherBall ? 'ellipse-outline' : eventStatData.find((kind) => kind.keyName === keyName)?.icon;
+  const hasFootballs = sportCodeId === FOOTBALL || sportCodeId === UNKNOWN_SPORT;
+  if (keyName === 'goal' && !hasFootballs) return 'ellipse-outline';
+  return eventStatData.find((kind) => kind.keyName === keyName)?.icon;
 }
 
+const UNKNOWN_SPORT = -1;
+
 /** The translation key for something that happened in a match. A penalty in rugby has another name than in football. */
-export const statTextKey = (keyName: string, sportCodeId: number): string =>
-  `events.newEvent.stats.kinds.${keyName === 'penalty' && sportCodeId === RUGBY ? 'penaltyKick' : keyName}`;
+export function statTextKey(keyName: string, sportCodeId: number): string {
+  const isPenaltyInRugby = keyName === 'penalty' && sportCodeId === RUGBY;
+  return `events.newEvent.stats.kinds.${isPenaltyInRugby ? 'penaltyKick' : keyName}`;
+}
 
 /** What can happen in a match of this sport. The kind of an existing entry (`chosen`) is always included. */
 export function statKindsForSport(sportCodeId: number, chosen?: string): MatchStatisticKind[] {
-  if (sportCodeId === CRICKET) {
-    return eventStatData.filter(({ keyName }) => keyName === chosen || cricketKinds.includes(keyName));
-  }
-  const isRugby = sportCodeId === RUGBY;
-  const others = [
-    ...(isRugby ? kindsNotInRugby : rugbyOnlyKinds),
-    ...(sportCodeId === HOCKEY ? [] : ['greenCard']),
-  ];
-  return eventStatData.filter(({ keyName }) => keyName === chosen || !others.includes(keyName));
+  const isPossible = (keyName: string) =>
+    sportCodeId === CRICKET
+      ? cricketKinds.includes(keyName)
+      : !impossibleKinds(sportCodeId).includes(keyName);
+  return eventStatData.filter(({ keyName }) => keyName === chosen || isPossible(keyName));
+}
+
+/** What can't happen in a match of this sport. */
+function impossibleKinds(sportCodeId: number): string[] {
+  const kindsOfOtherSports = sportCodeId === RUGBY ? kindsNotInRugby : rugbyOnlyKinds;
+  return sportCodeId === HOCKEY ? kindsOfOtherSports : [...kindsOfOtherSports, 'greenCard'];
 }

@@ -8,20 +8,30 @@ export function eventsOfMember(
   { userAccountId, addressLabels }: Pick<Contact, 'userAccountId' | 'addressLabels'>,
   labels: ReadonlyMap<number, ContactLabel>,
 ): EventFixture[] {
+  const teamIds = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
   // An event of a section is also for its teams.
-  const places = new Set<number>();
-  for (const place of addressLabels.filter(isLive)) {
-    for (let id = place.contactLabelId; id && !places.has(id);) {
-      places.add(id);
-      id = labels.get(id)?.parentContactLabelId ?? 0;
-    }
-  }
+  const teamAndSectionIds = withParentIds(teamIds, labels);
   return events.filter(({ contactLabelIds, eventUsersData }) => {
     const invited = eventUsersData?.data ?? [];
     // People who aren't part of an event only see how many people are invited, but not their names.
-    const isNamed = !!eventUsersData && !invited.some((user) => user.userAccountId < 0);
-    return isNamed
-      ? invited.some((user) => user.userAccountId === userAccountId)
-      : contactLabelIds.some((id) => places.has(id));
+    const hasNames = !!eventUsersData && !invited.some((user) => user.userAccountId < 0);
+    if (hasNames) return invited.some((user) => user.userAccountId === userAccountId);
+    return contactLabelIds.some((id) => teamAndSectionIds.has(id));
   });
+}
+
+/** The ids with those of all sections above them. */
+function withParentIds(
+  contactLabelIds: readonly number[],
+  labels: ReadonlyMap<number, ContactLabel>,
+): ReadonlySet<number> {
+  const ids = new Set<number>();
+  for (const contactLabelId of contactLabelIds) {
+    let id = contactLabelId;
+    while (id && !ids.has(id)) {
+      ids.add(id);
+      id = labels.get(id)?.parentContactLabelId ?? 0;
+    }
+  }
+  return ids;
 }

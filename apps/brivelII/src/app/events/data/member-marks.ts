@@ -21,16 +21,22 @@ interface MarkConditions {
 
 export function memberMarksOf(
   { contact, acknowledgedSelection }: EventUser,
-  seen: MarkConditions,
+  conditions: MarkConditions,
 ): MemberMark[] {
-  const known = new Set<MemberMark>(contact ? personMarksOf(contact) : []);
-  if (!seen.selectedTeam) {
-    known.delete('unpublished');
+  const marks = new Set<MemberMark>(contact ? personMarksOf(contact) : []);
+  if (!conditions.selectedTeam) {
+    marks.delete('unpublished');
   }
-  const has: Partial<Record<MemberMark, boolean>> = {
-    participation: seen.asksConsent && contact?.brivelSettings?.ehParticipation,
-    checkedIn: seen.isCheckedIn,
-    confirmed: seen.selectedTeam && (acknowledgedSelection ?? -1) > 0,
-  };
-  return (Object.keys(memberMarks) as MemberMark[]).filter((mark) => has[mark] || known.has(mark));
+  if (conditions.asksConsent && contact?.brivelSettings?.ehParticipation) {
+    marks.add('participation');
+  }
+  if (conditions.isCheckedIn) {
+    marks.add('checkedIn');
+  }
+  const hasConfirmed = (acknowledgedSelection ?? -1) > 0;
+  if (conditions.selectedTeam && hasConfirmed) {
+    marks.add('confirmed');
+  }
+  const allMarksInOrder = Object.keys(memberMarks) as MemberMark[];
+  return allMarksInOrder.filter((mark) => marks.has(mark));
 }

@@ -10,65 +10,72 @@ export const isWithheld = (event: EventFixture) => !isExistingEvent(event) && ev
 
 /**
  * Merges new events into a list. Returns the list, and the events that are new or different in it. With `knownOnly`,
- * new events aren't added, but returned as `aside`.
+ * events that aren't in the list yet are only returned as `notAdded`.
  */
 export function mergeEvents(
-  known: readonly EventFixture[],
-  incoming: readonly EventFixture[],
+  knownEvents: readonly EventFixture[],
+  receivedEvents: readonly EventFixture[],
   knownOnly = false,
-): { merged: EventFixture[]; changed: EventFixture[]; aside: EventFixture[] } {
-  const arriving = new Map(incoming.map((event) => [event.eventFixtureId, event]));
+): { merged: EventFixture[]; changed: EventFixture[]; notAdded: EventFixture[] } {
+  const remainingById = new Map(receivedEvents.map((event) => [event.eventFixtureId, event]));
   const changed: EventFixture[] = [];
-  const merged = known.map((event) => {
-    const fresh = arriving.get(event.eventFixtureId);
+  const merged = knownEvents.map((knownEvent) => {
     // This event has left the person's calendar. It stays out of it, even if they view it in a team's calendar.
-    if (knownOnly && isWithheld(event)) return event;
+    if (knownOnly && isWithheld(knownEvent)) return knownEvent;
 
-    arriving.delete(event.eventFixtureId);
-    const replacing = fresh ? mergeNewerEvent(event, fresh) : event;
-    if (replacing !== event) {
-      changed.push(replacing);
+    const receivedEvent = remainingById.get(knownEvent.eventFixtureId);
+    remainingById.delete(knownEvent.eventFixtureId);
+    const mergedEvent = receivedEvent ? mergeNewerEvent(knownEvent, receivedEvent) : knownEvent;
+    if (mergedEvent !== knownEvent) {
+      changed.push(mergedEvent);
     }
-    return replacing;
+    return mergedEvent;
   });
-  const others = [...arriving.values()];
-  if (knownOnly) return { merged, changed, aside: others };
-  return { merged: [...merged, ...others], changed: [...changed, ...others], aside: [] };
+  const newEvents = [...remainingById.values()];
+  if (knownOnly) return { merged, changed, notAdded: newEvents };
+  return { merged: [...merged, ...newEvents], changed: [...changed, ...newEvents], notAdded: [] };
 }
 
 /**
  * Replaces an event by the one that the server has sent, unless that is older, which happens if an answer is slow. The
  * server leaves out the list of invited people, so this is kept.
  */
-export function mergeNewerEvent(event: Stored<EventFixture>, fresh: Stored<EventFixture>): EventFixture {
-  if (fresh === event || fresh.editedDate < event.editedDate) return event;
+export function mergeNewerEvent(
+  knownEvent: Stored<EventFixture>,
+  receivedEvent: Stored<EventFixture>,
+): EventFixture {
+  const isOlder = receivedEvent.editedDate < knownEvent.editedDate;
+  if (receivedEvent === knownEvent || isOlder) return knownEvent;
 
   // An event that was pushed to all members has no `eventUserStatus`.
-  const { eventUserStatus = event.eventUserStatus } = fresh;
-  const merged: Stored<EventFixture> = { ...fresh, eventUserStatus };
+  const { eventUserStatus = knownEvent.eventUserStatus } = receivedEvent;
+  const mergedEvent: Stored<EventFixture> = { ...receivedEvent, eventUserStatus };
+  const { weatherNearGame, rowId, meta, eventUsersData } = knownEvent;
   // The forecast is only stored on this device. It is kept unless the event has another time or place.
-  if (event.weatherNearGame && !fresh.weatherNearGame && hasSameTimeAndVenue(event, fresh)) {
-    merged.weatherNearGame = event.weatherNearGame;
+  if (weatherNearGame && !receivedEvent.weatherNearGame && hasSameTimeAndVenue(knownEvent, receivedEvent)) {
+    mergedEvent.weatherNearGame = weatherNearGame;
   }
-  if (event.rowId !== undefined) {
-    merged.rowId = event.rowId;
+  if (rowId !== undefined) {
+    mergedEvent.rowId = rowId;
   }
-  if (event.meta !== undefined) {
-    merged.meta = event.meta;
+  if (meta !== undefined) {
+    mergedEvent.meta = meta;
   }
-  const { eventUsersData } = event;
-  if (!eventUsersData || fresh.eventUsersData) return merged;
-
-  const data = withUpdatedUser(eventUsersData.data, eventUserStatus);
-  return { ...merged, eventUsersData: { ...eventUsersData, data } };
+  if (eventUsersData && !receivedEvent.eventUsersData) {
+    const data = withUpdatedUser(eventUsersData.data, eventUserStatus);
+    mergedEvent.eventUsersData = { ...eventUsersData, data };
+  }
+  return mergedEvent;
 }
 
-const hasSameTimeAndVenue = (event: EventFixture, fresh: EventFixture) =>
-  event.matchTime === fresh.matchTime &&
-  event.locationAddress?.addressId === fresh.locationAddress?.addressId;
+const hasSameTimeAndVenue = (event: EventFixture, otherEvent: EventFixture) =>
+  event.matchTime === otherEvent.matchTime &&
+  event.locationAddress?.addressId === otherEvent.locationAddress?.addressId;
 
 /** Updates one person in the list, and keeps what only the app knows of them. */
-export function withUpdatedUser(users: EventUser[], user: EventUser | null | undefined): EventUser[] {
-  if (!user) return users;
-  return users.map((other) => (other.userAccountId === user.userAccountId ? { ...other, ...user } : other));
+export function withUpdatedUser(users: EventUser[], updatedUser: EventUser | null | undefined): EventUser[] {
+  if (!updatedUser) return users;
+  return users.map((user) =>
+    user.userAccountId === updatedUser.userAccountId ? { ...user, ...updatedUser } : user,
+  );
 }

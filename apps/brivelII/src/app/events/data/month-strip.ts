@@ -10,13 +10,22 @@ export interface StripMonth {
 /** The strip shows twelve months, and moves by half a year. */
 export const MONTHS_PER_STEP = 6;
 
-/** Twelve months, beginning `before` months before today's. */
-export function stripMonths(startOfToday: number, before: number, dates: DateTimeService): StripMonth[] {
+/** Twelve months, beginning `monthsBefore` months before today's. */
+export function stripMonths(
+  startOfToday: number,
+  monthsBefore: number,
+  dates: DateTimeService,
+): StripMonth[] {
   const today = dates.fromMillis(startOfToday).startOf('day');
-  return Array.from({ length: 2 * MONTHS_PER_STEP }, (_, index) => index - before).flatMap((months) => {
-    const first = today.startOf('month').plus({ months });
-    const isToday = +first === +today;
-    const entry = { millis: first.toMillis(), today: isToday, yearNum: first.year };
-    return months || isToday ? [entry] : [entry, { ...entry, millis: today.toMillis(), today: true }];
+  const offsets = Array.from({ length: 2 * MONTHS_PER_STEP }, (_, index) => index - monthsBefore);
+  return offsets.flatMap((months) => {
+    const firstDay = today.startOf('month').plus({ months });
+    const isToday = +firstDay === +today;
+    const month = { millis: firstDay.toMillis(), today: isToday, yearNum: firstDay.year };
+    const isCurrentMonth = months === 0;
+    if (!isCurrentMonth || isToday) return [month];
+
+    const todaysEntry = { ...month, millis: today.toMillis(), today: true };
+    return [month, todaysEntry];
   });
 }

@@ -1,4 +1,5 @@
 import type { DateTimeService } from '@app/platform/data/date-time.service';
+import type { DateTime } from 'luxon';
 
 export interface CalendarDay {
   /** The day of the month. */
@@ -15,30 +16,28 @@ export interface CalendarDay {
 
 /** The weeks of a month, from Monday to Sunday. */
 export function weeksOfMonth(time: number, dates: DateTimeService): CalendarDay[][] {
-  const first = dates.fromMillis(time).startOf('month');
-  const end = first.plus({ months: 1 });
+  const firstDay = dates.fromMillis(time).startOf('month');
+  const nextMonth = firstDay.plus({ months: 1 });
   const weeks: CalendarDay[][] = [];
-  for (let monday = first.startOf('week'); monday < end; monday = monday.plus({ weeks: 1 })) {
-    weeks.push(
-      [0, 1, 2, 3, 4, 5, 6].map((days) => {
-        const day = monday.plus({ days });
-        return {
-          date: day.day,
-          millis: day.startOf('day').toMillis(),
-          longDate: day.toISODate() ?? '',
-          previous: day < first,
-          next: day >= end,
-        };
-      }),
-    );
+  for (let monday = firstDay.startOf('week'); monday < nextMonth; monday = monday.plus({ weeks: 1 })) {
+    const week = daysOfWeek(monday).map((day) => ({
+      date: day.day,
+      millis: day.startOf('day').toMillis(),
+      longDate: day.toISODate() ?? '',
+      previous: day < firstDay,
+      next: day >= nextMonth,
+    }));
+    weeks.push(week);
   }
   return weeks;
 }
 
+const daysOfWeek = (monday: DateTime) => [0, 1, 2, 3, 4, 5, 6].map((days) => monday.plus({ days }));
+
 /** The short names of the days from Monday to Sunday. */
 export function weekdayNames(dates: DateTimeService): string[] {
   const monday = dates.getLocal().startOf('week');
-  return [0, 1, 2, 3, 4, 5, 6].map((days) => monday.plus({ days }).toFormat('ccc'));
+  return daysOfWeek(monday).map((day) => day.toFormat('ccc'));
 }
 
 /** The events of each day, by its `longDate`. */
@@ -46,19 +45,26 @@ export function eventsByDay<Event extends { startDate: number }>(
   events: readonly Event[],
   dates: DateTimeService,
 ): Map<string, Event[]> {
-  const days = new Map<string, Event[]>();
-  let [start, end, day] = [0, -1, ''];
+  const eventsByDate = new Map<string, Event[]>();
+  let day = { start: 0, end: -1, longDate: '' };
   for (const event of events) {
-    if (event.startDate < start || event.startDate >= end) {
-      const date = dates.fromMillis(event.startDate).startOf('day');
-      [start, end, day] = [date.toMillis(), date.plus({ days: 1 }).toMillis(), date.toISODate() ?? ''];
+    // Most events follow others of the same day, so find out the day only if it changes.
+    const isOnOtherDay = event.startDate < day.start || event.startDate >= day.end;
+    if (isOnOtherDay) {
+      day = dayAround(event.startDate, dates);
     }
-    const known = days.get(day);
-    if (known) {
-      known.push(event);
+    const eventsOfDay = eventsByDate.get(day.longDate);
+    if (eventsOfDay) {
+      eventsOfDay.push(event);
     } else {
-      days.set(day, [event]);
+      eventsByDate.set(day.longDate, [event]);
     }
   }
-  return days;
+  return eventsByDate;
+}
+
+function dayAround(time: number, dates: DateTimeService): { start: number; end: number; longDate: string } {
+  const start = dates.fromMillis(time).startOf('day');
+  const end = start.plus({ days: 1 });
+  return { start: start.toMillis(), end: end.toMillis(), longDate: start.toISODate() ?? '' };
 }

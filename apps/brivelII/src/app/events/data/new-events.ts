@@ -13,11 +13,12 @@ interface NewEventDefaults {
 
 /** The next Saturday, or today if it is a Saturday. */
 export function nextSaturday(now: DateTime): number {
-  return now
-    .startOf('day')
-    .plus({ days: (13 - (now.weekday % 7)) % 7 })
-    .toMillis();
+  const daysUntilSaturday = (SATURDAY + 7 - now.weekday) % 7;
+  return now.startOf('day').plus({ days: daysUntilSaturday }).toMillis();
 }
+
+/** The number of this weekday, from 1 for Monday to 7 for Sunday. */
+const SATURDAY = 6;
 
 /** A new event with default values. */
 export function blankEvent(
@@ -70,12 +71,15 @@ export function blankEvent(
  * A blank form for a team's matches on several days. People are notified of each match twelve weeks before it, or at
  * once if it is sooner.
  */
-export function blankFixtures(team: ContactLabel, title: string, maker: NewEventDefaults): EventFixture {
+export function blankFixtures(team: ContactLabel, title: string, defaults: NewEventDefaults): EventFixture {
   return {
-    ...blankEvent('Fixture', title, maker),
+    ...blankEvent('Fixture', title, defaults),
     contactLabelIds: [team.contactLabelId],
     dates: [],
-    firstPromptDuration: 7_258_000_000,
-    finalPromptDuration: 518_400_000,
+    firstPromptDuration: TWELVE_WEEKS_MS,
+    finalPromptDuration: SIX_DAYS_MS,
   };
 }
+
+const TWELVE_WEEKS_MS = 7_258_000_000;
+const SIX_DAYS_MS = 518_400_000;

@@ -24,6 +24,7 @@ import { Environment } from '@common/environment';
 import { eventStart, isPublicEvent } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
 import { hasScore, scoreText } from '@common/scores';
+import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
@@ -36,16 +37,16 @@ import { EventReportService } from './event-report.service';
 import { EventRightsService } from './event-rights.service';
 import { EventViewService } from './event-view.service';
 import { clubAndOpponentScores, type MatchResult, resultChange } from './match-result';
+import { nextSaturday } from './new-events';
 import type { EventOption, ShareChoice } from './open-event-options';
 import { PlayCricketService } from './play-cricket.service';
 
 /** How long the loading screen is shown while the server answers. */
 const LOADING_SCREEN_MS = 5000;
-/**
- * How long the loading screen is shown while a result is saved. This is longer, because the network beside a pitch is
- * often slow.
- */
-const RESULT_LOADING_SCREEN_MS = 8000;
+/** How long people wait while a result is saved. After that, the result waits on the device for a better network. */
+const RESULT_TIMEOUT_MS = 8000;
+const LONG_TOAST_MS = 6000;
+const NEW_EVENT_ID = -1;
 
 /** What can be done with the open event. Each page provides its own instance, together with its `EventViewService`. */
 @Injectable()
@@ -80,7 +81,8 @@ export class OpenEventActionsService {
    * them.
    */
   readonly showVimbly = computed(() => {
-    if (this.view.event()?.eventType !== 'Fixture' || !this.view.isManager()) return false;
+    const isMatch = this.view.event()?.eventType === 'Fixture';
+    if (!isMatch || !this.view.isManager()) return false;
     return this.usedVimbly() === false ? 'neverUsed' : true;
   });
 
@@ -94,39 +96,43 @@ export class OpenEventActionsService {
    * instead.
    */
   async shareFixture(event: EventFixture, tap?: Event): Promise<void> {
-    const choice = tap && this.canShareResult(event) ? await this.askWhatToShare(tap) : 'shareFixture';
-    if (choice === 'shareResult') return this.shareResult(event);
-    if (choice === 'shareFixture') return this.shareLink(event);
+    const canChoose = !!tap && this.canShareResult(event);
+    const choice = canChoose ? await this.askWhatToShare(tap) : 'shareFixture';
+    if (choice === 'shareResult') {
+      await this.shareResult(event);
+    } else if (choice === 'shareFixture') {
+      await this.shareLink(event);
+    }
   }
 
   /** Opens the menu with what people can do with the event. */
   async chooseOption(event: EventFixture, tap: Event): Promise<EventOption | undefined> {
     const { platformName, fixtureId, fieldName } = event.platformData ?? {};
-    const isLinked = !!fixtureId || fieldName === 'fixtureId';
+    const isOnPlatform = !!fixtureId || fieldName === 'fixtureId';
     const isManager = this.view.isManager();
     const { OpenEventOptionsMenuComponent } = await import('../components/open-event-options-menu.component');
-    const popover = await this.popovers.create({
+    const menu = await this.popovers.create({
       component: OpenEventOptionsMenuComponent,
       componentProps: {
         isManager,
         hasUserData: !!event.eventUsersData?.data,
-        showPlayCricket: platformName === 'playCricket' && isLinked,
-        showFAFullTime: platformName === 'fullTime' && isLinked,
+        showPlayCricket: platformName === 'playCricket' && isOnPlatform,
+        showFAFullTime: platformName === 'fullTime' && isOnPlatform,
         plCricketDisabled: this.checkedPlatform(),
         showVimbly: !!this.showVimbly(),
         showDuplicate: isManager && event.eventType !== 'Fixture',
       },
       event: tap,
     });
-    await popover.present();
-    return (await popover.onDidDismiss<EventOption>()).data;
+    await menu.present();
+    const { data: option } = await menu.onDidDismiss<EventOption>();
+    return option;
   }
 
   /** Changes the reason for a cancellation. If the server refuses, the person is told, and the old reason stays. */
   async saveCancelledMessage(event: EventFixture, cancelledMessage: string): Promise<void> {
-    await this.showLoadingScreen(() =>
-      this.events.changeOptions(event, { responseOptions: { cancelledMessage } }),
-    );
+    const changes = { responseOptions: { cancelledMessage } };
+    await this.runWithLoadingScreen(() => this.events.changeOptions(event, changes));
   }
 
   /** Opens the tool that makes graphics of the event for social media. */
@@ -136,13 +142,13 @@ export class OpenEventActionsService {
 
   /** Asks the webmaster to show the event on the home page of the club's website. */
   async promoteContent(event: EventFixture): Promise<void> {
-    const eventContactlabels = this.view.eventContactLabels();
-    const [currentClub, currentUser] = [this.view.currentClub(), this.view.currentUser()];
-    await this.modals.open(
-      requestFeature,
-      { event, eventContactlabels, currentClub, currentUser },
-      { backdropDismiss: false },
-    );
+    const inputs = {
+      event,
+      eventContactlabels: this.view.eventContactLabels(),
+      currentClub: this.view.currentClub(),
+      currentUser: this.view.currentUser(),
+    };
+    await this.modals.open(requestFeature, inputs, { backdropDismiss: false });
     this.userActions.record('clickedPromote');
   }
 
@@ -154,10 +160,13 @@ export class OpenEventActionsService {
     const matchDetail = await this.loadScorecard.run(event);
     // The person has already been told that the scorecard couldn't be loaded.
     if (!matchDetail) return;
-    if (!matchDetail.result_description) {
-      return this.toasts.presentToast('events.scorecard.none');
+
+    const hasResult = !!matchDetail.result_description;
+    if (hasResult) {
+      await this.modals.open(cricketScorecard, { event, matchDetail }, sidePanel);
+    } else {
+      await this.toasts.presentToast('events.scorecard.none');
     }
-    await this.modals.open(cricketScorecard, { event, matchDetail }, sidePanel);
   }
 
   private readonly loadScorecard = new Task((event: EventFixture) => {
@@ -169,26 +178,39 @@ export class OpenEventActionsService {
   /** Finds the teams of this season that have replaced the event's teams, if all of these belong to a past season. */
   async checkSeasonDates(event: EventFixture): Promise<void> {
     const season = await this.products.getCurrentClubSeason();
-    if (!season || season.startTimestamp >= event.startDate) return this.contacLabelSwapsIds.set([]);
+    const isInCurrentSeason = !!season && event.startDate > season.startTimestamp;
+    if (!isInCurrentSeason) {
+      this.contacLabelSwapsIds.set([]);
+      return;
+    }
 
     const teams = this.view.eventContactLabels();
-    const current = this.view.contactLabels() ?? [];
-    const swaps = teams.flatMap(({ archiveSeasonId, newSeasonId }) =>
-      archiveSeasonId
-        ? (current.find((label) => label.contactLabelId === newSeasonId && !label.archiveSeasonId) ?? [])
-        : [],
-    );
-    const isWhole = teams.length > 0 && swaps.length === teams.length;
-    this.contacLabelSwapsIds.set(isWhole ? swaps.map(({ contactLabelId }) => contactLabelId) : []);
+    const replacements = teams.flatMap((team) => this.findReplacement(team) ?? []);
+    const areAllReplaced = teams.length > 0 && replacements.length === teams.length;
+    const replacementIds = replacements.map(({ contactLabelId }) => contactLabelId);
+    this.contacLabelSwapsIds.set(areAllReplaced ? replacementIds : []);
+  }
+
+  /** Finds the team of this season that has replaced a team of a past season. */
+  private findReplacement({ archiveSeasonId, newSeasonId }: ContactLabel): ContactLabel | undefined {
+    if (!archiveSeasonId) return undefined;
+
+    const currentTeams = this.view.contactLabels() ?? [];
+    return currentTeams.find((team) => team.contactLabelId === newSeasonId && !team.archiveSeasonId);
   }
 
   async doTheSwap({ eventFixtureId }: EventFixture): Promise<void> {
     const contactLabelIds = this.contacLabelSwapsIds();
-    if (!(await this.alerts.confirm('event.archived.title', 'event.archived.text', 'event.archived.update')))
-      return;
+    const isConfirmed = await this.alerts.confirm(
+      'event.archived.title',
+      'event.archived.text',
+      'event.archived.update',
+    );
+    if (!isConfirmed) return;
 
     const change = { eventFixtureId, localId: Date.now(), contactLabelIds, sendPrompts: false };
-    if (!(await this.events.saveEvent(change))) return;
+    const savedEvent = await this.events.saveEvent(change);
+    if (!savedEvent) return;
 
     this.contacLabelSwapsIds.set([]);
     await this.batches.updateEventContactLabels();
@@ -196,9 +218,11 @@ export class OpenEventActionsService {
 
   /** Opens the chat for the selected players. */
   async matchDayChat(event: EventFixture): Promise<void> {
-    if (!(await this.view.loadInvited())) return;
-    const members = this.view.selectedTeam().map(({ eventUser }) => eventUser);
-    await this.messages.matchDayChat(members, event);
+    const invited = await this.view.loadInvited();
+    if (!invited) return;
+
+    const players = this.view.selectedTeam().map(({ eventUser }) => eventUser);
+    await this.messages.matchDayChat(players, event);
   }
 
   async messageInvited(event: EventFixture): Promise<void> {
@@ -223,79 +247,73 @@ export class OpenEventActionsService {
       ...resultChange(before, result),
       sendPrompts: false,
     };
-    const saving = this.events.saveEvent(change, { isResult: true });
-    const saved = saving.then((event) => event && this.showScoreIfDifferent(event, result));
-    const answer = await resultUnlessOffline(
-      saved,
-      () => this.loader.isConnected(),
-      RESULT_LOADING_SCREEN_MS,
-    );
-    if (answer === 'waits') {
-      void this.toasts.presentToastWithOptions('events.result.waits', '', undefined, 6000);
+    const saving = this.events.saveEvent(change, { isResult: true }).then((savedEvent) => {
+      if (savedEvent) {
+        this.showScoreIfDifferent(savedEvent, result);
+      }
+      return savedEvent;
+    });
+    const outcome = await resultUnlessOffline(saving, () => this.loader.isConnected(), RESULT_TIMEOUT_MS);
+    if (outcome === 'waits') {
+      void this.toasts.presentToastWithOptions('events.result.waits', '', undefined, LONG_TOAST_MS);
     }
-    return !!answer;
+    return !!outcome;
   }
 
   /**
    * Tells the person the saved score if it differs from theirs, because somebody else has saved another one in the
    * meantime.
    */
-  private showScoreIfDifferent(event: EventFixture, result: MatchResult): EventFixture {
-    const score = `${scoreText(event.homeScore)} – ${scoreText(event.awayScore)}`;
-    const told = this.language.text('events.result.later', { score });
-    if (!isDeepEqual(clubAndOpponentScores(event), clubAndOpponentScores(result))) {
-      void this.toasts.presentToastWithOptions(told);
-    }
-    return event;
+  private showScoreIfDifferent(savedEvent: EventFixture, enteredResult: MatchResult): void {
+    const isSame = isDeepEqual(clubAndOpponentScores(savedEvent), clubAndOpponentScores(enteredResult));
+    if (isSame) return;
+
+    const score = `${scoreText(savedEvent.homeScore)} – ${scoreText(savedEvent.awayScore)}`;
+    const message = this.language.text('events.result.later', { score });
+    void this.toasts.presentToastWithOptions(message);
   }
 
   async editEvent(event: EventFixture, duplicate = false): Promise<void> {
-    const { eventFixtureId } = event;
-    await this.modals.open(
-      editEvent,
-      duplicate
-        ? {
-            eventFixtureId: -1,
-            externalEvent: this.copyForNextSaturday(event),
-            duplicate,
-            sendPrompts: false,
-          }
-        : { eventFixtureId },
-      { ...sidePanel, backdropDismiss: false },
-    );
+    const inputs = duplicate
+      ? {
+          eventFixtureId: NEW_EVENT_ID,
+          externalEvent: this.copyForNextSaturday(event),
+          duplicate,
+          sendPrompts: false,
+        }
+      : { eventFixtureId: event.eventFixtureId };
+    await this.modals.open(editEvent, inputs, { ...sidePanel, backdropDismiss: false });
   }
 
   private canShareResult(event: EventFixture): boolean {
-    const [user, club] = [this.view.currentUser(), this.view.currentClub()];
-    return (
-      event.eventType === 'Fixture' &&
-      eventStart(event) < Date.now() &&
-      hasScore(event) &&
-      this.view.isManager() &&
-      this.newsfeedUtils.postPermission(this.view.contactLabels() ?? [], user, club)
-    );
+    const isPlayedMatch = event.eventType === 'Fixture' && eventStart(event) < Date.now();
+    if (!isPlayedMatch || !hasScore(event) || !this.view.isManager()) return false;
+
+    const teams = this.view.contactLabels() ?? [];
+    return this.newsfeedUtils.postPermission(teams, this.view.currentUser(), this.view.currentClub());
   }
 
-  private async askWhatToShare(event: Event): Promise<ShareChoice | undefined> {
+  private async askWhatToShare(tap: Event): Promise<ShareChoice | undefined> {
     const { ShareOptionsComponent } = await import('../components/share-options.component');
-    const popover = await this.popovers.create({ component: ShareOptionsComponent, event });
-    await popover.present();
-    return (await popover.onDidDismiss<ShareChoice>()).data;
+    const menu = await this.popovers.create({ component: ShareOptionsComponent, event: tap });
+    await menu.present();
+    const { data: choice } = await menu.onDidDismiss<ShareChoice>();
+    return choice;
   }
 
   private async shareResult({ eventFixtureId }: EventFixture): Promise<void> {
     await this.refreshNewsfeed();
     const { feedPosts } = await firstValueFrom(this.newsfeed.watchNewsFeed());
     const isPosted = feedPosts.some((post) => post.eventFixtureId === eventFixtureId && post.deleted === -1);
-    if (isPosted) return this.toasts.presentToast('event.share.postedAlready');
+    if (isPosted) {
+      await this.toasts.presentToast('event.share.postedAlready');
+      return;
+    }
 
-    const wants = await this.alerts.confirm('event.shareOnNewsfeed', 'event.shareOnNewsfeedMsg', 'Ok');
-    if (wants) {
-      await this.modals.open(
-        newPost,
-        { postEventFixtureId: eventFixtureId },
-        { cssClass: 'inset-growing-modal' },
-      );
+    const isConfirmed = await this.alerts.confirm('event.shareOnNewsfeed', 'event.shareOnNewsfeedMsg', 'Ok');
+    if (isConfirmed) {
+      const inputs = { postEventFixtureId: eventFixtureId };
+      await this.modals.open(newPost, inputs, { cssClass: 'inset-growing-modal' });
     }
   }
 
@@ -312,24 +330,53 @@ export class OpenEventActionsService {
   }
 
   private async shareLink(event: EventFixture): Promise<void> {
-    const { eventFixtureId, matchTime, startDate } = event;
-    if (!isPublicEvent(event)) return this.toasts.presentToast('event.shareDraft');
+    if (!isPublicEvent(event)) {
+      await this.toasts.presentToast('event.shareDraft');
+      return;
+    }
     // Without this check, the dialog would open much later, when the network is back.
-    if ((await this.offlineCheck.checkNow()).offline) return;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return;
 
     const published = await this.publishEvent(event);
     const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
-    if (!htmlUrl) return this.toasts.presentToast('event.shareNotReady');
+    if (!htmlUrl) {
+      await this.toasts.presentToast('event.shareNotReady');
+      return;
+    }
+
+    const url = this.publicPageUrl(event, htmlUrl);
+    const content = this.contentToShare(event, url);
+    const isConfirmed = await this.confirmSharing(url);
+    if (!isConfirmed) return;
+
+    await this.sharing.shareWithOptions(content, { url }, () =>
+      this.userActions.recordOnce('hasSharedFixture'),
+    );
+  }
+
+  /** The page that the server has published, if that is the page of an event. Otherwise the usual address. */
+  private publicPageUrl({ eventFixtureId }: EventFixture, publishedUrl: string): string {
+    const isWebAddress = /^https?:/.test(toExternalUrl(publishedUrl) ?? '');
+    if (isWebAddress && publishedUrl.includes('events/event')) return publishedUrl;
 
     const { club } = this.view.currentClub();
-    const isPage = htmlUrl.includes('events/event') && /^https?:/.test(toExternalUrl(htmlUrl) ?? '');
-    const url = isPage ? htmlUrl : `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;
-    const teams = this.generalUtils.getTeamsSentence(this.view.eventContactLabels(), event.eventType);
+    return `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;
+  }
+
+  private contentToShare(event: EventFixture, url: string) {
+    const { eventType, matchTime, startDate } = event;
+    const teams = this.generalUtils.getTeamsSentence(this.view.eventContactLabels(), eventType);
     const title = `${teams} ${event.title}`.trim();
-    const when =
+    const date =
       matchTime > 0
         ? this.dates.toFormat(matchTime, 'd LLL, HH:mm')
         : this.dates.toFormat(startDate, 'd LLLL yyyy');
+    return { title, description: `${title}, ${date}`, url };
+  }
+
+  /** Shows a link to the page, and asks whether to share it. */
+  private async confirmSharing(url: string): Promise<boolean> {
     const alert = await this.alerts.create({
       header: 'event.share.ready',
       message: 'event.share.preview',
@@ -340,16 +387,14 @@ export class OpenEventActionsService {
     });
     await alert.present();
     this.addPreviewLink(alert, url);
-    if ((await alert.onDidDismiss()).role !== 'share') return;
-    await this.sharing.shareWithOptions({ title, description: `${title}, ${when}`, url }, { url }, () =>
-      this.userActions.recordOnce('hasSharedFixture'),
-    );
+    const { role } = await alert.onDidDismiss();
+    return role === 'share';
   }
 
   private publishEvent(event: EventFixture) {
-    const copy = { ...event, publishAttempted: 1 };
-    return this.showLoadingScreen(() =>
-      this.events.publishFixture(event.eventFixtureId, copy, { runNow: true }),
+    const eventToPublish = { ...event, publishAttempted: 1 };
+    return this.runWithLoadingScreen(() =>
+      this.events.publishFixture(event.eventFixtureId, eventToPublish, { runNow: true }),
     );
   }
 
@@ -357,56 +402,58 @@ export class OpenEventActionsService {
    * Shows the loading screen during the work, but only for a few seconds. If the work takes longer, the person can use
    * the page again.
    */
-  private async showLoadingScreen<T>(work: () => Promise<T>): Promise<T> {
-    const answer = work();
+  private async runWithLoadingScreen<T>(work: () => Promise<T>): Promise<T> {
+    const result = work();
     try {
-      return await this.loader.withLoader(() => answer, LOADING_SCREEN_MS);
+      return await this.loader.withLoader(() => result, LOADING_SCREEN_MS);
     } catch (error) {
-      if (error instanceof TimeOutError) return answer;
+      if (error instanceof TimeOutError) return result;
       throw error;
     }
   }
 
   /** Adds a link to the event's page. Browsers that block pop-up windows still open links that people tap. */
-  private addPreviewLink(alert: HTMLIonAlertElement, address: string): void {
+  private addPreviewLink(alert: HTMLIonAlertElement, url: string): void {
     const link = Object.assign(document.createElement('a'), {
-      href: address,
+      href: url,
       target: '_blank',
       rel: 'noopener',
       className: 'chip due',
       textContent: this.language.text('event.share.inBrowser'),
     });
-    const note = document.createElement('small');
-    note.textContent = this.language.text('event.share.whyPopUp');
-    const holder = document.createElement('p');
-    holder.append(link, document.createElement('br'), note);
-    alert.querySelector('.alert-message')?.append(holder);
+    const explanation = document.createElement('small');
+    explanation.textContent = this.language.text('event.share.whyPopUp');
+    const paragraph = document.createElement('p');
+    paragraph.append(link, document.createElement('br'), explanation);
+    alert.querySelector('.alert-message')?.append(paragraph);
   }
 
   /**
    * A copy of the event for the next Saturday, without the answers, the cancellation and the report of the original.
    */
   private copyForNextSaturday(event: EventFixture): EventFixture {
-    const today = this.dates.getLocal().startOf('day');
-    const startDate = today.plus({ days: (13 - today.weekday) % 7 }).toMillis();
-    const before = (time?: number | null) => (time && time > 0 ? event.startDate - time : undefined);
+    const startDate = nextSaturday(this.dates.getLocal());
+    const timeBeforeStart = (reminderTime?: number | null) =>
+      reminderTime && reminderTime > 0 ? event.startDate - reminderTime : undefined;
     const copy: EventFixture & { conversationMap?: unknown } = structuredClone(event);
     delete copy.conversationMap;
     delete copy.responseOptions?.cancelledById;
     delete copy.responseOptions?.cancelledMessage;
     delete copy.publishOptions?.reportUrl;
+    if (event.eventType === 'Training') {
+      copy.dates = [startDate];
+    }
     return {
       ...copy,
       contactLabelIds: this.eventRights.teamIdsToPlanFor(event),
-      eventFixtureId: -1,
+      eventFixtureId: NEW_EVENT_ID,
       // A training can be copied to several days, which then form a series.
       series: crypto.randomUUID(),
-      ...(event.eventType === 'Training' && { dates: [startDate] }),
       cancelledDate: -1,
       deletedDate: -1,
       startDate,
-      firstPromptDuration: before(event.firstPrompt),
-      finalPromptDuration: before(event.finalPrompt),
+      firstPromptDuration: timeBeforeStart(event.firstPrompt),
+      finalPromptDuration: timeBeforeStart(event.finalPrompt),
       eventUsersData: undefined,
       eventUserStatus: undefined,
       teamConfirmed: -1,

@@ -9,7 +9,7 @@ import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
 import { newEventUser } from './invited';
 import { applyResultChange, isOnlyResultChange, type ResultChange } from './match-result';
 
-/** What each request changes in a person's place at the event. */
+/** What each request changes in a person's record in the event. */
 const placeChangesByMethod = {
   respondToEvent: ({ responseType, responseMessage }: Request<'respondToEvent'>, time: number) => ({
     responseType,
@@ -39,7 +39,7 @@ export const isAnswerMethod = (method: string): method is AnswerMethod =>
 interface PendingChange extends Partial<EventUserRequest> {
   uuid: string;
   eventFixtureId: number;
-  /** The changed fields of the person's place. */
+  /** The changed fields of the person's record in the event. */
   placeChange?: Partial<EventUser>;
   /** Whether the request also invites the person. */
   invitesPerson?: boolean;
@@ -70,47 +70,59 @@ export class PendingAnswersService {
   readonly sentInBackground = this.backgroundChanges.asObservable();
 
   constructor() {
+    this.publishUnconfirmedChanges();
+    this.collectChangesSentInBackground();
+  }
+
+  private publishUnconfirmedChanges(): void {
     const { persistedQueue } = this.wss;
-    const { changesBeingSent, backgroundChanges, clubs } = this;
+    const { backgroundChanges, changesBeingSent, clubs } = this;
     combineLatest([backgroundChanges, persistedQueue, changesBeingSent, clubs.currentClub]).subscribe(
-      ([left = [], kept, own = []]) => {
-        const others = kept.filter(({ uuid }) => !this.awaitedUuids.has(uuid));
-        const pending = [...left, ...others.flatMap((row) => this.changesInRequest(row)), ...own];
-        if (pending.length || this.changesSubject.value.size) {
-          this.changesSubject.next(groupByEvent(pending));
+      ([sentInBackground = [], queuedRequests, beingSent = []]) => {
+        // The changes of all other requests are in `changesBeingSent`.
+        const unawaitedRequests = queuedRequests.filter(({ uuid }) => !this.awaitedUuids.has(uuid));
+        const waiting = unawaitedRequests.flatMap((request) => this.changesInRequest(request));
+        const unconfirmed = [...sentInBackground, ...waiting, ...beingSent];
+        if (unconfirmed.length || this.changesSubject.value.size) {
+          this.changesSubject.next(groupByEvent(unconfirmed));
         }
       },
     );
-    persistedQueue.pipe(pairwise()).subscribe(([before, now]) => {
-      const waiting = new Set(now.map(({ uuid }) => uuid));
-      const settled = before.filter(({ uuid }) => !waiting.has(uuid) && !this.awaitedUuids.has(uuid));
-      const left = settled.flatMap((row) => this.changesInRequest(row)).map(withoutStatistics);
-      if (left.length) {
-        backgroundChanges.next([...(backgroundChanges.value ?? []), ...left]);
+  }
+
+  private collectChangesSentInBackground(): void {
+    this.wss.persistedQueue.pipe(pairwise()).subscribe(([previousRequests, currentRequests]) => {
+      const waitingUuids = new Set(currentRequests.map(({ uuid }) => uuid));
+      const finishedRequests = previousRequests.filter(
+        ({ uuid }) => !waitingUuids.has(uuid) && !this.awaitedUuids.has(uuid),
+      );
+      const sentChanges = finishedRequests.flatMap((request) => this.changesInRequest(request));
+      if (sentChanges.length) {
+        const otherChanges = this.backgroundChanges.value ?? [];
+        this.backgroundChanges.next([...otherChanges, ...sentChanges.map(withoutStatistics)]);
       }
     });
   }
 
-  /** Sends an answer. Its effect is shown at once, until `keep` has stored the server's record. */
+  /** Sends an answer. Its effect is shown at once, until `storeUser` has stored the server's record. */
   async sendAnswer<M extends AnswerMethod>(
     method: M,
     fields: Request<M> & EventUserRequest,
     storeUser: (eventUser: EventUser) => Promise<void>,
     options?: RequestOptions,
   ): Promise<EventUser> {
-    const { eventFixtureId, targetUserAccountId } = fields;
-    const change = placeChangeOf(method, fields, Date.now());
-    const joins = method === 'addEventFixtureUser';
-    return this.showWhileSending(
-      { eventFixtureId, targetUserAccountId, placeChange: change, invitesPerson: joins },
-      async (uuid) => {
-        const { eventUser } = (await this.wss.request(method, fields, { ...options, uuid })) as {
-          eventUser: EventUser;
-        };
-        await storeUser(eventUser);
-        return eventUser;
-      },
-    );
+    const change = {
+      eventFixtureId: fields.eventFixtureId,
+      targetUserAccountId: fields.targetUserAccountId,
+      placeChange: placeChangeOf(method, fields, Date.now()),
+      invitesPerson: method === 'addEventFixtureUser',
+    };
+    return this.showWhileSending(change, async (uuid) => {
+      const reply = await this.wss.request(method, fields, { ...options, uuid });
+      const { eventUser } = reply as { eventUser: EventUser };
+      await storeUser(eventUser);
+      return eventUser;
+    });
   }
 
   /** Shows the change until `send` has finished. */
@@ -125,98 +137,101 @@ export class PendingAnswersService {
       return await send(uuid);
     } catch (error) {
       // The request will still be sent, but this code won't get its answer.
-      if (error instanceof RequestError && ['club', 'late'].includes(error.reason)) {
+      const isStillWaiting = error instanceof RequestError && ['club', 'late'].includes(error.reason);
+      if (isStillWaiting) {
         this.awaitedUuids.delete(uuid);
       }
       throw error;
     } finally {
-      this.changesBeingSent.next(this.changesBeingSent.value?.filter((other) => other.uuid !== uuid));
+      const otherChanges = this.changesBeingSent.value?.filter((other) => other.uuid !== uuid);
+      this.changesBeingSent.next(otherChanges);
     }
   }
 
-  removeSentInBackground(settled: readonly PendingChange[]): void {
-    this.backgroundChanges.next(this.backgroundChanges.value?.filter((answer) => !settled.includes(answer)));
+  removeSentInBackground(changes: readonly PendingChange[]): void {
+    const remainingChanges = this.backgroundChanges.value?.filter((change) => !changes.includes(change));
+    this.backgroundChanges.next(remainingChanges);
   }
 
+  /** Adds the unconfirmed changes to the invited people of an event. */
   applyToInvited(eventFixtureId: number, users: EventUser[]): EventUser[] {
-    const pending = this.changesSubject.value.get(eventFixtureId);
-    if (!pending) return users;
+    const changes = this.changesSubject.value.get(eventFixtureId);
+    if (!changes) return users;
 
-    const known = new Set(users.map(({ userAccountId }) => userAccountId));
-    const joining = pending.flatMap(({ invitesPerson, targetUserAccountId: id }) =>
-      invitesPerson && id ? id : [],
-    );
-    const newcomers = [...new Set(joining)].filter((id) => !known.has(id));
-    return [...users, ...newcomers.map((id) => newEventUser(eventFixtureId, id))].map((user) =>
-      applyPlaceChanges(user, pending),
-    );
+    const knownIds = new Set(users.map(({ userAccountId }) => userAccountId));
+    const newlyInvitedIds = new Set<number>();
+    for (const { invitesPerson, targetUserAccountId } of changes) {
+      if (invitesPerson && targetUserAccountId && !knownIds.has(targetUserAccountId)) {
+        newlyInvitedIds.add(targetUserAccountId);
+      }
+    }
+    const newUsers = [...newlyInvitedIds].map((id) => newEventUser(eventFixtureId, id));
+    return [...users, ...newUsers].map((user) => applyPlaceChanges(user, changes));
   }
 
+  /** Adds the unconfirmed changes to an event and its invited people. */
   applyToEvent(event: EventFixture): EventFixture {
-    const pending = this.changesSubject.value.get(event.eventFixtureId);
-    if (!pending) return event;
+    const changes = this.changesSubject.value.get(event.eventFixtureId);
+    if (!changes) return event;
 
+    let changedEvent = { ...event };
+    for (const { resultChange } of changes) {
+      if (resultChange) {
+        changedEvent = { ...applyResultChange(changedEvent, resultChange), resultUnsent: true };
+      }
+    }
     const { eventUserStatus, eventUsersData } = event;
-    const shown = pending.reduce(
-      (changed, { resultChange }) =>
-        resultChange ? { ...applyResultChange(changed, resultChange), resultUnsent: true } : changed,
-      { ...event },
-    );
     if (eventUserStatus) {
-      // This place comes with the event, so it belongs to the signed-in person.
+      // This record comes with the event, so it belongs to the signed-in person.
       const { userAccountId } = this.account.getCurrentUser();
-      shown.eventUserStatus = applyPlaceChanges({ ...eventUserStatus, userAccountId }, pending);
+      changedEvent.eventUserStatus = applyPlaceChanges({ ...eventUserStatus, userAccountId }, changes);
     }
     if (eventUsersData) {
-      shown.eventUsersData = this.applyToInvitedData(event.eventFixtureId, eventUsersData);
+      const data = this.applyToInvited(event.eventFixtureId, eventUsersData.data);
+      changedEvent.eventUsersData = { ...eventUsersData, data };
     }
-    return shown;
+    return changedEvent;
   }
 
   /**
    * What a request in the queue will change. Empty if it comes from another person or club, or changes no answers and
    * results.
    */
-  private changesInRequest({ uuid, time, userAccountId, wsSendData }: PersistedRequest): PendingChange[] {
+  private changesInRequest(request: PersistedRequest): PendingChange[] {
+    const { uuid, time, wsSendData } = request;
     const { method, club } = wsSendData;
-    const here = club === this.clubs.getCurrentClub().club;
-    if (!here || userAccountId !== this.account.getCurrentUser().userAccountId) return [];
+    if (club !== this.clubs.getCurrentClub().club) return [];
+    if (request.userAccountId !== this.account.getCurrentUser().userAccountId) return [];
+
     if (method === 'saveEvent') {
-      const result = wsSendData as unknown as Request<'saveEvent'>;
-      return isOnlyResultChange(result)
-        ? [{ uuid, eventFixtureId: result.eventFixtureId, resultChange: result }]
-        : [];
+      const resultChange = wsSendData as unknown as Request<'saveEvent'>;
+      const { eventFixtureId } = resultChange;
+      return isOnlyResultChange(resultChange) ? [{ uuid, eventFixtureId, resultChange }] : [];
     }
     if (!isAnswerMethod(method)) return [];
 
     const fields = wsSendData as unknown as Request<AnswerMethod>;
-    const { eventFixtureId, targetUserAccountId } = fields;
-    const joins = method === 'addEventFixtureUser';
-    return [
-      {
-        uuid,
-        eventFixtureId,
-        targetUserAccountId,
-        placeChange: placeChangeOf(method, fields, time),
-        invitesPerson: joins,
-      },
-    ];
-  }
-
-  private applyToInvitedData(eventFixtureId: number, block: EventUsersData): EventUsersData {
-    return { ...block, data: this.applyToInvited(eventFixtureId, block.data) };
+    const change: PendingChange = {
+      uuid,
+      eventFixtureId: fields.eventFixtureId,
+      targetUserAccountId: fields.targetUserAccountId,
+      placeChange: placeChangeOf(method, fields, time),
+      invitesPerson: method === 'addEventFixtureUser',
+    };
+    return [change];
   }
 }
 
 /** Leaves out entries such as goals. The server already has them, so they would be shown twice. */
-function withoutStatistics(pending: PendingChange): PendingChange {
-  if (!pending.resultChange) return pending;
+function withoutStatistics(change: PendingChange): PendingChange {
+  if (!change.resultChange) return change;
 
-  const { updateFields = {}, before } = pending.resultChange;
+  const { updateFields = {}, before } = change.resultChange;
   const { homeScore, awayScore, homeFixture } = updateFields;
-  const score = { homeScore, awayScore, homeFixture };
-  const known = Object.entries(score).filter(([, value]) => value !== undefined);
-  return { ...pending, resultChange: { updateFields: Object.fromEntries(known), before } };
+  const changedFields = Object.entries({ homeScore, awayScore, homeFixture }).filter(
+    ([, value]) => value !== undefined,
+  );
+  return { ...change, resultChange: { updateFields: Object.fromEntries(changedFields), before } };
 }
 
 function placeChangeOf(method: AnswerMethod, fields: unknown, time: number): Partial<EventUser> {
@@ -227,17 +242,22 @@ function placeChangeOf(method: AnswerMethod, fields: unknown, time: number): Par
   return { ...change, unsent: true };
 }
 
-function groupByEvent(pending: PendingChange[]): ReadonlyMap<number, PendingChange[]> {
-  const answers = new Map<number, PendingChange[]>();
-  for (const answer of pending) {
-    answers.set(answer.eventFixtureId, [...(answers.get(answer.eventFixtureId) ?? []), answer]);
+function groupByEvent(changes: PendingChange[]): ReadonlyMap<number, PendingChange[]> {
+  const changesByEvent = new Map<number, PendingChange[]>();
+  for (const change of changes) {
+    const earlierChanges = changesByEvent.get(change.eventFixtureId) ?? [];
+    changesByEvent.set(change.eventFixtureId, [...earlierChanges, change]);
   }
-  return answers;
+  return changesByEvent;
 }
 
-/** Applies the waiting changes to a person's place. The latest one counts. */
-function applyPlaceChanges(user: EventUser, pending: PendingChange[]): EventUser {
-  return pending
-    .filter(({ targetUserAccountId }) => targetUserAccountId === user.userAccountId)
-    .reduce((changed, { placeChange }) => ({ ...changed, ...placeChange }), user);
+/** Applies the unconfirmed changes to a person's record in the event, in the order in which they were made. */
+function applyPlaceChanges(user: EventUser, changes: PendingChange[]): EventUser {
+  let changedUser = user;
+  for (const { targetUserAccountId, placeChange } of changes) {
+    if (targetUserAccountId === user.userAccountId) {
+      changedUser = { ...changedUser, ...placeChange };
+    }
+  }
+  return changedUser;
 }

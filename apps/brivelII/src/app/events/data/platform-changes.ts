@@ -16,36 +16,56 @@ export interface PlatformChange {
  * of them may be missing.
  */
 export function differencesOnPlatform(
-  {
-    startDate,
-    matchTime,
-    locationAddress,
-  }: Pick<EventFixture, 'startDate' | 'matchTime' | 'locationAddress'>,
+  event: Pick<EventFixture, 'startDate' | 'matchTime' | 'locationAddress'>,
   { date = '', time = '', ground = '' }: { date?: string; time?: string; ground?: string },
   dates: DateTimeService,
 ): PlatformChange[] {
-  const changes: PlatformChange[] = [];
-  const [day, previous] = [dates.fromFormat(date, 'dd/MM/yyyy'), dates.fromMillis(startDate).startOf('day')];
-  if (day.isValid && +day !== +previous) {
-    changes.push({ type: 'date', previous: +previous, update: +day });
-  }
-  const known = matchTime > 0 ? dates.fromMillis(matchTime).toFormat('HH:mm') : undefined;
-  const update = time.trim();
-  if (dates.fromFormat(update, 'HH:mm').isValid && update !== known) {
-    changes.push({ type: 'time', previous: known, update });
-  }
-  const venue = locationAddress?.venueName;
-  if (ground.trim() && !isSameVenue(venue ?? '', ground)) {
-    changes.push({ type: 'venue', previous: venue || undefined, update: ground.trim() });
-  }
-  return changes;
+  const differences = [
+    dateDifference(event.startDate, date, dates),
+    timeDifference(event.matchTime, time, dates),
+    venueDifference(event.locationAddress?.venueName ?? '', ground),
+  ];
+  return differences.filter((difference) => difference !== undefined);
+}
+
+function dateDifference(
+  startDate: number,
+  platformDate: string,
+  dates: DateTimeService,
+): PlatformChange | undefined {
+  const currentDay = dates.fromMillis(startDate).startOf('day').toMillis();
+  const platformDay = dates.fromFormat(platformDate, 'dd/MM/yyyy');
+  if (!platformDay.isValid || platformDay.toMillis() === currentDay) return undefined;
+  return { type: 'date', previous: currentDay, update: platformDay.toMillis() };
+}
+
+function timeDifference(
+  matchTime: number,
+  platformTime: string,
+  dates: DateTimeService,
+): PlatformChange | undefined {
+  const currentTime = matchTime > 0 ? dates.fromMillis(matchTime).toFormat('HH:mm') : undefined;
+  const newTime = platformTime.trim();
+  const isValidTime = dates.fromFormat(newTime, 'HH:mm').isValid;
+  if (!isValidTime || newTime === currentTime) return undefined;
+  return { type: 'time', previous: currentTime, update: newTime };
+}
+
+function venueDifference(currentVenue: string, platformGround: string): PlatformChange | undefined {
+  const newVenue = platformGround.trim();
+  if (!newVenue || isSameVenue(currentVenue, newVenue)) return undefined;
+  return { type: 'venue', previous: currentVenue || undefined, update: newVenue };
 }
 
 /** Whether two names mean the same place, such as "The Green" and "The Green, Tolver". */
-export function isSameVenue(venue: string, ground: string): boolean {
-  const [one, other] = [venue, ground].map((name) => name.toLowerCase().replace(/[^\p{L}\d]/gu, ''));
-  return !!one && !!other && (one.includes(other) || other.includes(one));
+export function isSameVenue(venue: string, otherVenue: string): boolean {
+  const name = lettersAndDigits(venue);
+  const otherName = lettersAndDigits(otherVenue);
+  if (!name || !otherName) return false;
+  return name.includes(otherName) || otherName.includes(name);
 }
+
+const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^\p{L}\d]/gu, '');
 
 /**
  * The fields that change when a match moves to another day. It keeps its time of day, and its reminders are sent as
@@ -56,31 +76,47 @@ export function fieldsForNewDay(
   startDate: number,
   dates: DateTimeService,
 ): Partial<EventFixture> {
-  const { matchTime, meetTime, endDate } = withTimesOnStartDay({ ...event, startDate }, dates, true);
+  const quietly = true;
+  const movedEvent = withTimesOnStartDay({ ...event, startDate }, dates, quietly);
+  const { matchTime, meetTime, endDate } = movedEvent;
   const { firstPrompt, finalPrompt } = event;
-  const moved = (prompt: number) => startDate - (event.startDate - prompt);
-  return {
-    startDate,
-    ...(firstPrompt && firstPrompt > 0 && { firstPrompt: moved(firstPrompt) }),
-    ...(finalPrompt && finalPrompt > 0 && { finalPrompt: moved(finalPrompt) }),
-    ...(matchTime > 1 && { matchTime }),
-    ...(meetTime > 1 && { meetTime }),
-    ...((endDate ?? -1) > 1 && { endDate }),
-  };
+  const movedReminder = (reminderTime: number) => startDate - (event.startDate - reminderTime);
+  const fields: Partial<EventFixture> = { startDate };
+  if (firstPrompt && firstPrompt > 0) {
+    fields.firstPrompt = movedReminder(firstPrompt);
+  }
+  if (finalPrompt && finalPrompt > 0) {
+    fields.finalPrompt = movedReminder(finalPrompt);
+  }
+  if (matchTime > 1) {
+    fields.matchTime = matchTime;
+  }
+  if (meetTime > 1) {
+    fields.meetTime = meetTime;
+  }
+  if (endDate && endDate > 1) {
+    fields.endDate = endDate;
+  }
+  return fields;
 }
 
 /** The fields that change when a match gets another time. The meeting time and the end move with it. */
 export function fieldsForNewTime(
   event: EventFixture,
-  time: string,
+  newTime: string,
   dates: DateTimeService,
 ): Partial<EventFixture> {
-  const { hour, minute } = dates.fromFormat(time, 'HH:mm');
-  const matchTime = +dates.fromMillis(event.startDate).startOf('day').set({ hour, minute });
-  if (event.matchTime > 0) return editsForNewStart(event, matchTime, dates);
-  if (!(event.meetTime > 0)) return { matchTime };
+  const { hour, minute } = dates.fromFormat(newTime, 'HH:mm');
+  const startOfDay = dates.fromMillis(event.startDate).startOf('day');
+  const matchTime = startOfDay.set({ hour, minute }).toMillis();
+  const hadMatchTime = event.matchTime > 0;
+  if (hadMatchTime) return editsForNewStart(event, matchTime, dates);
 
-  const { meetTime } = withTimesOnStartDay(event, dates, true);
+  const hasMeetTime = event.meetTime > 0;
+  if (!hasMeetTime) return { matchTime };
+
+  const quietly = true;
+  const { meetTime } = withTimesOnStartDay(event, dates, quietly);
   return { matchTime, meetTime };
 }
 

@@ -18,42 +18,62 @@ export const cancellationText = (text = ''): string | undefined =>
 /** What has changed in the result on the platform. Empty if the event is up to date. */
 export function changedResultFields(
   event: EventFixture,
-  fetched: CricketScorecard | FullTimeFixtureDetail,
+  platformMatch: CricketScorecard | FullTimeFixtureDetail,
 ): Partial<Result> {
   const { homeScore, awayScore, text } =
-    'innings' in fetched ? cricketResult(fetched, event) : footballResult(fetched);
-  const found = /In Progress|Conceded/i.exec(text)?.[0].toLowerCase();
-  const mark = found && `<p>${found === 'conceded' ? 'Conceded' : 'In Progress'}</p>`;
-  const notes = (mark ?? '') + (event.notes ?? '').replace(matchStatePattern, '');
-  const result: Partial<Result> = { ...(homeScore && awayScore && { homeScore, awayScore }), notes };
-  const known = { homeScore: event.homeScore, awayScore: event.awayScore, notes: event.notes ?? '' };
-  const isNew = (name: keyof Result) => toComparableText(result[name]) !== toComparableText(known[name]);
-  return Object.fromEntries(Object.entries(result).filter(([name]) => isNew(name as keyof Result)));
+    'innings' in platformMatch ? cricketResult(platformMatch, event) : footballResult(platformMatch);
+  const notes = notesWithMatchState(event.notes ?? '', text);
+  const platformResult: Partial<Result> =
+    homeScore && awayScore ? { homeScore, awayScore, notes } : { notes };
+  const knownResult: Result = {
+    homeScore: event.homeScore,
+    awayScore: event.awayScore,
+    notes: event.notes ?? '',
+  };
+  const changedFields = Object.entries(platformResult).filter(
+    ([field, value]) => toComparableText(value) !== toComparableText(knownResult[field as keyof Result]),
+  );
+  return Object.fromEntries(changedFields);
+}
+
+/** Puts the state of the match at the beginning of the notes, in place of an earlier one. */
+function notesWithMatchState(notes: string, platformText: string): string {
+  const notesWithoutState = notes.replace(matchStatePattern, '');
+  const state = /In Progress|Conceded/i.exec(platformText)?.[0].toLowerCase();
+  if (!state) return notesWithoutState;
+  return `<p>${state === 'conceded' ? 'Conceded' : 'In Progress'}</p>${notesWithoutState}`;
 }
 
 const toComparableText = (value: unknown) => (typeof value === 'string' ? value : JSON.stringify(value));
 
 function footballResult({ homeScore = '', awayScore = '', scoreText = '' }: FullTimeFixtureDetail) {
-  const goals = (text: string) => /^\s*(\d+)\s*$/.exec(text)?.[1] ?? '';
-  return { homeScore: goals(homeScore), awayScore: goals(awayScore), text: scoreText };
+  const goalsIn = (text: string) => /^\s*(\d+)\s*$/.exec(text)?.[1] ?? '';
+  return { homeScore: goalsIn(homeScore), awayScore: goalsIn(awayScore), text: scoreText };
 }
 
-function cricketResult(card: CricketScorecard, { homeScore: known, homeFixture }: EventFixture) {
-  const { home_team_id, away_team_id, innings, result_description: text } = card;
-  if (!innings.length) return { homeScore: '', awayScore: '', text };
+function cricketResult(card: CricketScorecard, event: EventFixture) {
+  const { result_description: text } = card;
+  if (!card.innings.length) return { homeScore: '', awayScore: '', text };
 
-  const [home = {}, away = {}] = [home_team_id, away_team_id].map((id): CricketScore => {
-    const own = innings.filter(({ team_batting_id }) => String(team_batting_id) === String(id));
-    const last = own.at(-1);
-    const runs = own.reduce((sum, turn) => sum + Number(turn.runs), 0);
-    return last ? { runs, wickets: Number(last.wickets), overs: last.overs satisfies Figure } : {};
-  });
-  const [homeScore, awayScore] = [JSON.stringify(home), JSON.stringify(away)];
-  const before = parseCricketScore(known)?.override;
-  // If a person has corrected the result, that correction is kept.
-  const override =
-    before && !before.byPlatform ? before : overrideByPlatform(card, { homeScore, awayScore, homeFixture });
-  return { homeScore: override ? JSON.stringify({ ...home, override }) : homeScore, awayScore, text };
+  const homeInnings = cricketScoreOf(card.home_team_id, card);
+  const homeScore = JSON.stringify(homeInnings);
+  const awayScore = JSON.stringify(cricketScoreOf(card.away_team_id, card));
+  const knownOverride = parseCricketScore(event.homeScore)?.override;
+  const isCorrectedByPerson = !!knownOverride && !knownOverride.byPlatform;
+  const override = isCorrectedByPerson
+    ? knownOverride
+    : overrideByPlatform(card, { homeScore, awayScore, homeFixture: event.homeFixture });
+  if (!override) return { homeScore, awayScore, text };
+  return { homeScore: JSON.stringify({ ...homeInnings, override }), awayScore, text };
+}
+
+function cricketScoreOf(teamId: Figure, { innings }: CricketScorecard): CricketScore {
+  const inningsOfTeam = innings.filter(({ team_batting_id }) => String(team_batting_id) === String(teamId));
+  const lastInnings = inningsOfTeam.at(-1);
+  if (!lastInnings) return {};
+
+  const runs = inningsOfTeam.reduce((sum, oneInnings) => sum + Number(oneInnings.runs), 0);
+  return { runs, wickets: Number(lastInnings.wickets), overs: lastInnings.overs };
 }
 
 /** The result in the platform's words, if the scores alone would give another one, for example after rain. */
@@ -61,42 +81,51 @@ function overrideByPlatform(
   card: CricketScorecard,
   match: Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>,
 ): ResultOverride | undefined {
-  const text = card.result_description.trim();
-  const isOurs = winningSide(card) === (match.homeFixture === 'Away' ? 'away' : 'home');
-  const byFigures = outcomeOf(match);
-  const say = (result: ResultOverride['result'], words: string): ResultOverride => ({
-    result,
-    sentence: words.slice(0, MAX_RESULT_TEXT_LENGTH),
-    byPlatform: true,
-  });
-  if (winningSide(card)) {
-    if (byFigures === (isOurs ? 'won' : 'lost')) return undefined;
-    const how = /\bwon (by .*)/i.exec(text)?.[1];
-    const word = isOurs ? 'Won' : 'Lost';
-    return say(isOurs ? 'win' : 'lose', how ? `${word} ${how}` : '');
+  const description = card.result_description.trim();
+  const outcomeByScores = outcomeOf(match);
+  const winner = winningSide(card);
+  if (winner) {
+    const clubSide = match.homeFixture === 'Away' ? 'away' : 'home';
+    const hasClubWon = winner === clubSide;
+    const isSameOutcome = outcomeByScores === (hasClubWon ? 'won' : 'lost');
+    return isSameOutcome ? undefined : winOrLossOverride(hasClubWon, description);
   }
-  if (byFigures === 'drawn') return undefined;
-  if (/\btied?\b/i.test(text)) return say('tie', text);
-  return /\b(drawn?|abandoned|cancell?ed|no result)\b/i.test(text) ? say('draw', text) : undefined;
+
+  if (outcomeByScores === 'drawn') return undefined;
+  if (/\btied?\b/i.test(description)) return createOverride('tie', description);
+
+  const isDraw = /\b(drawn?|abandoned|cancell?ed|no result)\b/i.test(description);
+  return isDraw ? createOverride('draw', description) : undefined;
 }
+
+function winOrLossOverride(hasClubWon: boolean, description: string): ResultOverride {
+  const result = hasClubWon ? 'win' : 'lose';
+  const margin = /\bwon (by .*)/i.exec(description)?.[1];
+  if (!margin) return createOverride(result, '');
+  return createOverride(result, `${hasClubWon ? 'Won' : 'Lost'} ${margin}`);
+}
+
+const createOverride = (result: ResultOverride['result'], text: string): ResultOverride => ({
+  result,
+  sentence: text.slice(0, MAX_RESULT_TEXT_LENGTH),
+  byPlatform: true,
+});
 
 /**
  * Reads the winner from a text such as "Oxley CC - Won by 5 runs". If both sides belong to one club, it also contains
  * the name of the team.
  */
-function winningSide({
-  home_club_name,
-  home_team_name,
-  away_club_name,
-  away_team_name,
-  result_description,
-}: CricketScorecard): 'home' | 'away' | undefined {
-  const plain = (text: string) => text.toLowerCase().replace(/[^\p{L}\d]/gu, '');
-  const winner = plain(/^(.*?)\bwon\b/i.exec(result_description)?.[1] ?? '');
+function winningSide(card: CricketScorecard): 'home' | 'away' | undefined {
+  const textBeforeWon = /^(.*?)\bwon\b/i.exec(card.result_description)?.[1] ?? '';
+  const winner = lettersAndDigits(textBeforeWon);
   if (!winner) return undefined;
 
-  const isIt = (club: string, team: string) => [club, club + team].some((name) => plain(name) === winner);
-  const sides = [isIt(home_club_name, home_team_name), isIt(away_club_name, away_team_name)];
-  if (sides[0] === sides[1]) return undefined;
-  return sides[0] ? 'home' : 'away';
+  const isWinner = (club: string, team: string) =>
+    lettersAndDigits(club) === winner || lettersAndDigits(club + team) === winner;
+  const isHomeNamed = isWinner(card.home_club_name, card.home_team_name);
+  const isAwayNamed = isWinner(card.away_club_name, card.away_team_name);
+  if (isHomeNamed === isAwayNamed) return undefined;
+  return isHomeNamed ? 'home' : 'away';
 }
+
+const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^\p{L}\d]/gu, '');

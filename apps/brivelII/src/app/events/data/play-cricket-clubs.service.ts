@@ -12,10 +12,11 @@ export class PlayCricketClubsService {
 
   /** Loads the clubs once. Undefined until then. */
   getClubs(): Observable<PlayCricketClub[] | undefined> {
-    if (!this.clubs.value) {
+    const areLoaded = !!this.clubs.value;
+    if (!areLoaded) {
       const address = `${Environment.webHost}/brivel/data/play-cricket/clubs.json?dt=${Date.now()}`;
       this.http.absoluteGetText(address).subscribe({
-        next: (text) => this.publishClubs(text),
+        next: (json) => this.publishClubs(json),
         // The next call tries again.
         error: () => undefined,
       });
@@ -23,11 +24,10 @@ export class PlayCricketClubsService {
     return this.clubs.asObservable();
   }
 
-  private publishClubs(text: string): void {
+  private publishClubs(json: string): void {
+    if (!json) return;
     try {
-      if (text) {
-        this.clubs.next(JSON.parse(text) as PlayCricketClub[]);
-      }
+      this.clubs.next(JSON.parse(json) as PlayCricketClub[]);
     } catch {
       console.warn('The list of cricket clubs can’t be read');
     }

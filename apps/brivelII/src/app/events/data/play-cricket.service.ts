@@ -22,10 +22,10 @@ import { firstValueFrom, timeout } from 'rxjs';
 import { addMatchToTallies, type CricketPlayerStats, playerStats, PlayerTally } from './cricket-stats';
 import { EventChangesService } from './event-changes.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
-import { EventFixtureService, type SaveOptions } from './event-fixture.service';
+import { EventFixtureService } from './event-fixture.service';
 import { EventPickersService } from './event-pickers.service';
 import { EventRightsService } from './event-rights.service';
-import { type EventChange, previousValues } from './event-saving';
+import { previousValues } from './event-saving';
 import { type FullTimeFixtureDetail, fullTimeProxyAddress, parseFullTimePage } from './full-time-page';
 import { platformKey } from './import/imported-fixture';
 import {
@@ -65,6 +65,13 @@ export interface Scorecards {
 const PARALLEL_REQUESTS = 4;
 const NEXT_SCORECARD_TIMEOUT_MS = 4000;
 const PLATFORM_TIMEOUT_MS = 15_000;
+const HALF_HOUR_MS = HOUR_MS / 2;
+
+interface CheckedPlatform {
+  name: string;
+  /** The platform's own words if the match was postponed, cancelled or abandoned. */
+  cancellation: string | undefined;
+}
 
 /**
  * Matches that are also on a league's platform: compares their date, time and result, and loads the scorecards of
@@ -127,25 +134,33 @@ export class PlayCricketService {
     force = false,
   ): Promise<void> {
     const { platformName, fieldName } = event.platformData ?? {};
-    if (platformName === 'fullTime' || fieldName === 'fixtureId') {
-      const isDue = force || (page.isManager() && platformName === 'fullTime' && this.isDateCheckDue(event));
-      const checked = isDue ? await this.checkDateAndTime(page, event, force) : event;
-      if (force) {
-        // If the page couldn't be read for the date and time, it can't be read now either.
-        const detail = checked !== event && (await this.getFAFixtureDetail(checked));
-        if (detail) {
-          await this.updateAndSaveEvent(detail, checked);
-        }
-      } else if (this.isResultCheckDue(checked) && !noRefresh) {
-        await page.doRefresh?.();
+    const isLinked = platformName === 'fullTime';
+    if (!isLinked && fieldName !== 'fixtureId') return;
+
+    const isDateDue = force || (page.isManager() && isLinked && this.isDateCheckDue(event));
+    const checkedEvent = isDateDue ? await this.checkDateAndTime(page, event, force) : event;
+    if (force) {
+      // If the page couldn't be read for the date and time, it can't be read now either.
+      const couldReadPage = checkedEvent !== event;
+      if (couldReadPage) {
+        await this.updateResultFromFullTime(checkedEvent);
       }
+    } else if (this.isResultCheckDue(checkedEvent) && !noRefresh) {
+      await page.doRefresh?.();
+    }
+  }
+
+  private async updateResultFromFullTime(event: EventFixture): Promise<void> {
+    const detail = await this.getFAFixtureDetail(event);
+    if (detail) {
+      await this.updateAndSaveEvent(detail, event);
     }
   }
 
   async getFAFixtureDetail({ platformData }: EventFixture): Promise<FullTimeFixtureDetail | false> {
     try {
-      const page = await this.loadPlatformPage(fullTimeProxyAddress(platformData?.fixtureId ?? ''));
-      return parseFullTimePage(page, this.dates) ?? false;
+      const html = await this.loadPlatformPage(fullTimeProxyAddress(platformData?.fixtureId ?? ''));
+      return parseFullTimePage(html, this.dates) ?? false;
     } catch (error) {
       console.warn('Full-Time could not be read', error);
       return this.showError('event.platform.noFullTime');
@@ -159,46 +174,64 @@ export class PlayCricketService {
     page: Pick<CheckingPage, 'setMap'>,
     showTitle = false,
   ): Promise<Partial<EventFixture>> {
-    let accepted: Partial<EventFixture> = {};
+    let acceptedFields: Partial<EventFixture> = {};
     for (const change of changes) {
-      if (!(await this.confirmChange(change, event, showTitle))) continue;
-      const { type, update } = change;
-      const now = { ...event, ...accepted };
-      if (type === 'date') {
-        accepted = { ...accepted, ...fieldsForNewDay(now, Number(update), this.dates) };
-      } else if (type === 'time') {
-        accepted = { ...accepted, ...fieldsForNewTime(now, String(update), this.dates) };
-      } else {
-        accepted = { ...accepted, ...(await this.chooseVenue(now, String(update), page)) };
-      }
+      const isAccepted = await this.confirmChange(change, event, showTitle);
+      if (!isAccepted) continue;
+
+      const changedEvent = { ...event, ...acceptedFields };
+      const newFields = await this.fieldsForChange(change, changedEvent, page);
+      acceptedFields = { ...acceptedFields, ...newFields };
     }
-    return accepted;
+    return acceptedFields;
+  }
+
+  private async fieldsForChange(
+    { type, update }: PlatformChange,
+    event: EventFixture,
+    page: Pick<CheckingPage, 'setMap'>,
+  ): Promise<Partial<EventFixture>> {
+    if (type === 'date') return fieldsForNewDay(event, Number(update), this.dates);
+    if (type === 'time') return fieldsForNewTime(event, String(update), this.dates);
+    return this.chooseVenue(event, String(update), page);
   }
 
   /**
    * Loads the club's copy of a scorecard. If `event` is given and there is no copy yet, loads it from the platform.
-   * Without `event`, returns false if there is no copy, and fails if that can't be found out, because sums would lack
-   * the match.
+   * Without `event`, returns false if there is no copy, and fails if the copy can't be loaded, because the sums of a
+   * season would lack this match.
    */
   async getScorecardJSON(
     eventFixtureId: number,
     club: Pick<ClubRecord, 'dravoVoucherId'>,
     event?: EventFixture,
   ): Promise<CricketScorecard | false> {
-    let text: string;
+    let json: string;
     try {
-      text = await this.files.readText(club, scorecardPath(eventFixtureId));
-    } catch (failure) {
-      if (event?.platformData && isMissing(failure) && isLastCheckOlderThan(event, HOUR_MS / 2)) {
-        const fresh = await this.getScoredcardAPI(event);
-        return fresh && { ...fresh, justCalledAPI: true };
-      }
-      if (!event && !isMissing(failure)) throw failure;
-      return event ? this.showError('event.platform.noScorecard') : false;
+      json = await this.files.readText(club, scorecardPath(eventFixtureId));
+    } catch (error) {
+      return this.replaceUnreadableScorecard(error, event);
     }
-    const card = parseScorecard(text);
-    if (card) return card;
+    const scorecard = parseScorecard(json);
+    if (scorecard) return scorecard;
     return event ? this.showError('event.platform.noScorecard') : false;
+  }
+
+  private async replaceUnreadableScorecard(
+    error: unknown,
+    event: EventFixture | undefined,
+  ): Promise<CricketScorecard | false> {
+    const hasNoCopy = isMissing(error);
+    if (!event) {
+      if (hasNoCopy) return false;
+      throw error;
+    }
+
+    const canLoadFromPlatform = !!event.platformData && isLastCheckOlderThan(event, HALF_HOUR_MS);
+    if (!hasNoCopy || !canLoadFromPlatform) return this.showError('event.platform.noScorecard');
+
+    const scorecard = await this.getScoredcardAPI(event);
+    return scorecard && { ...scorecard, justCalledAPI: true };
   }
 
   /**
@@ -219,11 +252,11 @@ export class PlayCricketService {
     const matchId = encodeURIComponent(event.platformData?.fixtureId ?? '');
     const address = `${Environment.webHost}/brivel/data/play-cricket/match-detail.jsp?matchId=${matchId}`;
     try {
-      const answer = JSON.parse(await this.loadPlatformPage(address)) as {
-        match_details?: CricketScorecard[];
-      };
-      const scorecard = answer.match_details?.[0];
-      if (!noSave && scorecard?.result_description && this.eventRights.canManage(event)) {
+      const json = await this.loadPlatformPage(address);
+      const { match_details: matches } = JSON.parse(json) as { match_details?: CricketScorecard[] };
+      const scorecard = matches?.[0];
+      const isMatchOver = !!scorecard?.result_description;
+      if (isMatchOver && !noSave && this.eventRights.canManage(event)) {
         await this.saveMatchDetail(scorecard, event.eventFixtureId);
       }
       return scorecard;
@@ -235,11 +268,11 @@ export class PlayCricketService {
   async saveMatchDetail(matchDetails: CricketScorecard, eventFixtureId: number): Promise<string | false> {
     const { userAccountId, address } = await firstValueFrom(this.account.currentUser);
     if (!address) return false;
+
     const file: ScorecardFile = { lastSavedTimestamp: Date.now(), matchDetails };
-    const name = `/${scorecardPath(eventFixtureId)}`;
-    return firstValueFrom(this.saveJson.save(userAccountId, address.addressBookId, file, name)).catch<false>(
-      () => false,
-    );
+    const path = `/${scorecardPath(eventFixtureId)}`;
+    const saving = firstValueFrom(this.saveJson.save(userAccountId, address.addressBookId, file, path));
+    return saving.catch<false>(() => false);
   }
 
   /**
@@ -250,44 +283,44 @@ export class PlayCricketService {
     fixtures: readonly EventFixture[],
     club: Pick<ClubRecord, 'dravoVoucherId'>,
   ): Promise<Scorecards> {
+    const allCards = await this.loadStoredScorecards(fixtures, club);
+    const missingMatches = fixtures.filter(
+      (event) => !allCards.has(event.eventFixtureId) && canHaveScorecard(event),
+    );
+    const matchesToFetch = missingMatches.filter((event) => this.eventRights.canManage(event));
+    let answerCount = 0;
+    const fetchCard = async (event: EventFixture) => {
+      const card = await this.fetchScorecard(event);
+      answerCount++;
+      if (card?.result_description) {
+        allCards.set(event.eventFixtureId, card);
+      }
+    };
+    const fetching = fetchInGroups(matchesToFetch, fetchCard);
+    const isDone = await waitWhileAnswersArrive(fetching, () => answerCount);
+
+    const cards = new Map(allCards);
+    const stillMissing = missingMatches.filter(({ eventFixtureId }) => !cards.has(eventFixtureId));
+    const scorecards: Scorecards = { cards, availableCount: cards.size + stillMissing.length };
+    if (!isDone) {
+      scorecards.remainingLoad = fetching.then(() => allCards.size > cards.size);
+    }
+    return scorecards;
+  }
+
+  private async loadStoredScorecards(
+    fixtures: readonly EventFixture[],
+    club: Pick<ClubRecord, 'dravoVoucherId'>,
+  ): Promise<Map<number, CricketScorecard>> {
     const cards = new Map<number, CricketScorecard>();
-    const read = async ({ eventFixtureId }: EventFixture) => {
+    const loadCard = async ({ eventFixtureId }: EventFixture) => {
       const card = await this.getScorecardJSON(eventFixtureId, club);
       if (card) {
         cards.set(eventFixtureId, card);
       }
     };
-    await Promise.all(fixtures.map(read));
-    const missing = fixtures.filter((event) => !cards.has(event.eventFixtureId) && canHaveScorecard(event));
-    const open = missing.filter((event) => this.eventRights.canManage(event));
-    let answers = 0;
-    const fetch = async (event: EventFixture) => {
-      const card = await this.fetchScorecard(event);
-      answers++;
-      if (card?.result_description) {
-        cards.set(event.eventFixtureId, card);
-      }
-    };
-    // The platform answers only a few requests of a club at once.
-    const fetchAll = async () => {
-      while (open.length) {
-        await Promise.all(open.splice(0, PARALLEL_REQUESTS).map(fetch));
-      }
-      return true;
-    };
-    // Stop waiting when no further scorecard has arrived for a while.
-    const fetching = fetchAll();
-    let isDone: boolean | undefined;
-    for (let before = -1; !isDone && answers > before;) {
-      before = answers;
-      isDone = await withTimeout(fetching, NEXT_SCORECARD_TIMEOUT_MS);
-    }
-    const shown = new Map(cards);
-    return {
-      cards: shown,
-      availableCount: shown.size + missing.filter(({ eventFixtureId }) => !shown.has(eventFixtureId)).length,
-      ...(!isDone && { remainingLoad: fetching.then(() => cards.size > shown.size) }),
-    };
+    await Promise.all(fixtures.map(loadCard));
+    return cards;
   }
 
   /** The figures of one player, by their id at Play-Cricket. */
@@ -301,59 +334,69 @@ export class PlayCricketService {
     fixtures: readonly EventFixture[],
     members: readonly Member[],
     club: Pick<ClubRecord, 'dravoVoucherId'>,
-    known?: Scorecards,
+    loadedScorecards?: Scorecards,
   ): Promise<(Member & { stats: CricketPlayerStats })[]> {
-    const rows = members.map((member) => ({ member, tally: new PlayerTally() }));
-    const tallies = new Map(
-      rows.flatMap(({ member, tally }) => {
-        const id = Number(member.address.clubData?.playCricket?.memberId);
-        return id ? [[id, tally] as const] : [];
-      }),
-    );
-    const { cards } = known ?? (await this.loadScorecards(fixtures, club));
+    const membersWithTally = members.map((member) => ({ member, tally: new PlayerTally() }));
+    const talliesById = new Map<number, PlayerTally>();
+    for (const { member, tally } of membersWithTally) {
+      const playCricketId = Number(member.address.clubData?.playCricket?.memberId);
+      if (playCricketId) {
+        talliesById.set(playCricketId, tally);
+      }
+    }
+    const { cards } = loadedScorecards ?? (await this.loadScorecards(fixtures, club));
     for (const fixture of fixtures) {
       const card = cards.get(fixture.eventFixtureId);
       if (card) {
-        addMatchToTallies(card, fixture, tallies);
+        addMatchToTallies(card, fixture, talliesById);
       }
     }
-    return rows.map(({ member, tally }) => ({ ...member, stats: tally.totals(true) }));
+    return membersWithTally.map(({ member, tally }) => ({ ...member, stats: tally.totals(true) }));
   }
 
   /** Saves the result that the platform has. Only the event's managers do this. */
   async updateAndSaveEvent(
-    fetched: CricketScorecard | FullTimeFixtureDetail,
+    platformMatch: CricketScorecard | FullTimeFixtureDetail,
     event: EventFixture,
   ): Promise<void> {
     if (!this.eventRights.canManage(event)) return;
 
     // Others may have changed the notes while the person was answering questions.
-    const known = this.events.findEvent(event.eventFixtureId) ?? event;
-    const result = changedResultFields(known, fetched);
+    const currentEvent = this.events.findEvent(event.eventFixtureId) ?? event;
+    const newFields = changedResultFields(currentEvent, platformMatch);
+    const fieldNames = Object.keys(newFields);
     const wasJustChecked = !isLastCheckOlderThan(event, MINUTE_MS);
-    if (!Object.keys(result).length && wasJustChecked) return;
+    if (!fieldNames.length && wasJustChecked) return;
 
     const platformData = { ...event.platformData, lastChecked: Date.now() };
-    const names = Object.keys(result);
-    await this.saveFields(event, { ...result, platformData }, false, undefined, previousValues(known, names));
+    await this.events.saveEvent({
+      eventFixtureId: event.eventFixtureId,
+      localId: Date.now(),
+      updateFields: { ...newFields, platformData },
+      sendPrompts: false,
+      ...previousValues(currentEvent, fieldNames),
+    });
   }
 
   /** Whether to check the day and time of an upcoming match. This is due five days after the last check. */
   private isDateCheckDue(event: EventFixture): boolean {
     const { startDate, platformData } = event;
-    const isAhead = +this.dates.fromMillis(startDate).startOf('day') > Date.now();
-    return platformData?.status !== 'Deleted' && isAhead && isLastCheckOlderThan(event, 5 * DAY_MS);
+    const startOfMatchDay = this.dates.fromMillis(startDate).startOf('day').toMillis();
+    const isOnLaterDay = startOfMatchDay > Date.now();
+    const isOnPlatform = platformData?.status !== 'Deleted';
+    return isOnPlatform && isOnLaterDay && isLastCheckOlderThan(event, 5 * DAY_MS);
   }
 
   /** Whether to check the result. On the day of the match this is due often, and later only for corrections. */
   private isResultCheckDue(event: EventFixture): boolean {
     const { startDate, matchTime, homeScore, platformData } = event;
     const notes = event.notes ?? '';
-    const isOpen = (!isScore(homeScore) || notes.includes('In Progress')) && !notes.includes('Conceded');
+    const isFinal = (isScore(homeScore) && !notes.includes('In Progress')) || notes.includes('Conceded');
     const hasBegun = matchTime < Date.now() && startDate < Date.now();
+    const isOnPlatform = platformData?.status !== 'Deleted';
     const isToday = this.dates.fromMillis(startDate).hasSame(this.dates.getLocal(), 'day');
-    const pause = isToday ? HOUR_MS / 2 : 6 * HOUR_MS;
-    return isOpen && hasBegun && platformData?.status !== 'Deleted' && isLastCheckOlderThan(event, pause);
+    const checkInterval = isToday ? HALF_HOUR_MS : 6 * HOUR_MS;
+    return !isFinal && hasBegun && isOnPlatform && isLastCheckOlderThan(event, checkInterval);
   }
 
   private async checkDateAndTime(
@@ -367,10 +410,8 @@ export class PlayCricketService {
 
     const { match_date: date, match_time: time, scoreText } = detail;
     const changes = differencesOnPlatform(event, { date, time }, this.dates);
-    return this.applyPlatformChanges(page, event, changes, force, {
-      name: 'FullTime',
-      says: cancellationText(scoreText),
-    });
+    const platform = { name: 'FullTime', cancellation: cancellationText(scoreText) };
+    return this.applyPlatformChanges(page, event, changes, force, platform);
   }
 
   private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
@@ -383,9 +424,9 @@ export class PlayCricketService {
 
     const { match_date: date, ground_name: ground, result_description } = scorecard;
     const changes = differencesOnPlatform(event, { date, ground }, this.dates);
-    const platform = { name: 'Play Cricket', says: cancellationText(result_description) };
-    const checked = await this.applyPlatformChanges(page, event, changes, force, platform);
-    await this.updateAndSaveEvent(scorecard, checked);
+    const platform = { name: 'Play Cricket', cancellation: cancellationText(result_description) };
+    const checkedEvent = await this.applyPlatformChanges(page, event, changes, force, platform);
+    await this.updateAndSaveEvent(scorecard, checkedEvent);
   }
 
   /**
@@ -397,73 +438,99 @@ export class PlayCricketService {
     event: EventFixture,
     changes: PlatformChange[],
     showTitle: boolean,
-    { name: platform, says }: { name: string; says: string | undefined },
+    platform: CheckedPlatform,
   ): Promise<EventFixture> {
-    const news = this.isReplacedByOtherEvent(event) ? [] : changes;
-    const accepted = await this.pcChangesAlert(news, event, page, showTitle);
+    const openChanges = this.isReplacedByOtherEvent(event) ? [] : changes;
+    const acceptedFields = await this.pcChangesAlert(openChanges, event, page, showTitle);
     const platformData = { ...event.platformData, lastChecked: Date.now() };
     // A colleague may have accepted the same change in the meantime, and people were notified then.
-    const known = this.events.findEvent(event.eventFixtureId) ?? event;
-    await this.events.mergeEvents([{ ...known, platformData }], { knownOnly: true, persist: false });
-    const hasChanged = Object.keys(accepted).length > 0;
-    const next = { ...known, ...accepted, platformData };
-    const isOff = isCancelled(known);
-    const isToCome = !isDeepEqual({ ...known, ...accepted }, known) && isUpcoming(next);
-    // If the match takes place after all, people are notified of that and of the new day.
-    const isBack =
-      isOff && isToCome && 'startDate' in accepted && (await this.changes.askToRestore(next, true));
-    const save = async () => {
-      const fields = { ...accepted, platformData };
-      // The toast below replaces the usual message.
-      const saved = await this.saveFields(event, fields, isToCome && !isOff, { isOneOfMany: true });
-      if (!saved || (isBack && !(await this.changes.reinstate(next)))) return;
-      if (says) {
-        void this.toasts.presentToastWithOptions(
-          this.language.text('event.platform.off', { platform, says }),
-        );
-        return;
-      }
+    const currentEvent = this.events.findEvent(event.eventFixtureId) ?? event;
+    await this.events.mergeEvents([{ ...currentEvent, platformData }], { knownOnly: true, persist: false });
 
-      const text = hasChanged ? 'event.platform.updated' : 'event.platform.same';
-      void this.toasts.presentToast(this.language.text(text, { platform }));
-    };
+    const changedEvent = { ...currentEvent, ...acceptedFields, platformData };
+    const isChanged = !isDeepEqual({ ...currentEvent, ...acceptedFields }, currentEvent);
+    const needsNotification = isChanged && isUpcoming(changedEvent);
+    const wasCancelled = isCancelled(currentEvent);
+    const hasNewDay = needsNotification && 'startDate' in acceptedFields;
+    // If the match takes place after all, people are notified of that and of the new day.
+    const reinstates = wasCancelled && hasNewDay && (await this.changes.askToRestore(changedEvent, true));
+    const save = () =>
+      this.saveAcceptedFields(changedEvent, acceptedFields, {
+        sendPrompts: needsNotification && !wasCancelled,
+        reinstates,
+        platform,
+      });
     // Don't wait for this, so that the result can be loaded at the same time.
-    const loader = { message: 'event.platform.updating', spinner: 'bubbles' } as const;
-    (hasChanged ? this.loader.withLoader(save, undefined, loader) : save()).catch((error) => {
+    const hasAcceptedFields = Object.keys(acceptedFields).length > 0;
+    this.saveInBackground(save, hasAcceptedFields);
+    return changedEvent;
+  }
+
+  private saveInBackground(save: () => Promise<void>, showsLoader: boolean): void {
+    const loaderOptions = { message: 'event.platform.updating', spinner: 'bubbles' } as const;
+    const saving = showsLoader ? this.loader.withLoader(save, undefined, loaderOptions) : save();
+    saving.catch((error) => {
       if (!(error instanceof TimeOutError)) {
         console.error('The match was not updated', error);
       }
     });
-    return next;
+  }
+
+  private async saveAcceptedFields(
+    changedEvent: EventFixture,
+    acceptedFields: Partial<EventFixture>,
+    options: { sendPrompts: boolean; reinstates: boolean; platform: CheckedPlatform },
+  ): Promise<void> {
+    const { eventFixtureId, platformData } = changedEvent;
+    const change = {
+      eventFixtureId,
+      localId: Date.now(),
+      updateFields: { ...acceptedFields, platformData },
+      sendPrompts: options.sendPrompts,
+    };
+    // `showCheckResult` replaces the usual message.
+    const savedEvent = await this.events.saveEvent(change, { isOneOfMany: true });
+    if (!savedEvent) return;
+
+    if (options.reinstates) {
+      const isReinstated = await this.changes.reinstate(changedEvent);
+      if (!isReinstated) return;
+    }
+    const hasAcceptedFields = Object.keys(acceptedFields).length > 0;
+    this.showCheckResult(options.platform, hasAcceptedFields);
+  }
+
+  private showCheckResult({ name: platform, cancellation }: CheckedPlatform, isUpdated: boolean): void {
+    if (cancellation) {
+      const message = this.language.text('event.platform.off', { platform, says: cancellation });
+      void this.toasts.presentToastWithOptions(message);
+      return;
+    }
+
+    const key = isUpdated ? 'event.platform.updated' : 'event.platform.same';
+    void this.toasts.presentToast(this.language.text(key, { platform }));
   }
 
   /** Whether this match was cancelled, and another event in the calendar has replaced it. */
   private isReplacedByOtherEvent(event: EventFixture): boolean {
     const key = platformKey(event);
-    const isNewer = (other: EventFixture) =>
-      platformKey(other) === key && isExistingEvent(other) && !isCancelled(other);
-    return isCancelled(event) && !!key && this.events.events.some(isNewer);
-  }
+    if (!key || !isCancelled(event)) return false;
 
-  private saveFields(
-    { eventFixtureId }: EventFixture,
-    updateFields: Partial<EventFixture>,
-    sendPrompts = false,
-    manner?: SaveOptions,
-    before: Pick<EventChange, 'before'> = {},
-  ) {
-    const change = { eventFixtureId, localId: Date.now(), updateFields, sendPrompts, ...before };
-    return this.events.saveEvent(change, manner);
+    const replacesEvent = (other: EventFixture) =>
+      platformKey(other) === key && isExistingEvent(other) && !isCancelled(other);
+    return this.events.events.some(replacesEvent);
   }
 
   /** Lets the person choose the venue, because the club may know it by another name. */
   private async chooseVenue(
     event: EventFixture,
-    value: string,
+    suggestedName: string,
     page: Pick<CheckingPage, 'setMap'>,
   ): Promise<Partial<EventFixture>> {
-    const choice = await this.pickers.selectLocation(undefined, event, { suggestion: { value } });
+    const suggestion = { value: suggestedName };
+    const choice = await this.pickers.selectLocation(undefined, event, { suggestion });
     if (!choice) return {};
+
     const locationAddress = cleanVenue(choice.venue);
     page.setMap?.(this.eventUtils.setUpTheMap(locationAddress));
     return { locationAddress };
@@ -471,14 +538,14 @@ export class PlayCricketService {
 
   private confirmChange(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
     const { type, previous, update } = change;
-    const shown = (value: PlatformChange['previous']) =>
+    const valueText = (value: string | number) =>
       type === 'date' ? this.dates.toFormat(Number(value), 'dd/MM/yyyy') : String(value);
-    const unknown = type === 'time' ? 'event.timeTBC' : 'event.platform.noVenue';
+    const unknownText = this.language.text(type === 'time' ? 'event.timeTBC' : 'event.platform.noVenue');
     const question = this.language.text('event.platform.question', {
       type: this.language.text(`event.platform.${type}`),
       platform: camelCaseToCapitalizedHyphenated(event.platformData?.platformName ?? ''),
-      previous: previous === undefined ? this.language.text(unknown) : shown(previous),
-      update: shown(update),
+      previous: previous === undefined ? unknownText : valueText(previous),
+      update: valueText(update),
     });
     return this.alerts.confirm('event.platform.changed', question, 'event.Yes', 'event.No', {
       subHeader: showTitle ? event.title : undefined,
@@ -491,12 +558,36 @@ export class PlayCricketService {
   }
 }
 
-function parseScorecard(text: string): CricketScorecard | undefined {
+function parseScorecard(json: string): CricketScorecard | undefined {
   try {
-    return (JSON.parse(text) as ScorecardFile).matchDetails;
+    const { matchDetails } = JSON.parse(json) as ScorecardFile;
+    return matchDetails;
   } catch {
     return undefined;
   }
+}
+
+/** Runs `fetch` for a few matches at a time, because the platform answers only a few requests of a club at once. */
+async function fetchInGroups(
+  matches: readonly EventFixture[],
+  fetch: (event: EventFixture) => Promise<void>,
+): Promise<void> {
+  for (let start = 0; start < matches.length; start += PARALLEL_REQUESTS) {
+    const group = matches.slice(start, start + PARALLEL_REQUESTS);
+    await Promise.all(group.map(fetch));
+  }
+}
+
+/** Waits until everything is fetched, or until no further answer has arrived for a while. Then it returns false. */
+async function waitWhileAnswersArrive(fetching: Promise<void>, answerCount: () => number): Promise<boolean> {
+  const allFetched = fetching.then(() => true);
+  let previousCount = -1;
+  while (answerCount() > previousCount) {
+    previousCount = answerCount();
+    const isDone = await withTimeout(allFetched, NEXT_SCORECARD_TIMEOUT_MS);
+    if (isDone) return true;
+  }
+  return false;
 }
 
 const scorecardPath = (eventFixtureId: number) => `events/${Number(eventFixtureId)}/scorecard.json`;
@@ -504,8 +595,9 @@ const scorecardPath = (eventFixtureId: number) => `events/${Number(eventFixtureI
 /** Whether a match was played, and is on the platform. */
 function canHaveScorecard(event: EventFixture): boolean {
   const { platformName, fixtureId, status } = event.platformData ?? {};
-  const isLinked = platformName === 'playCricket' && !!fixtureId && status !== 'Deleted';
-  return isLinked && hasStarted(event) && !isCancelled(event) && !event.notes?.includes('Conceded');
+  const isOnPlatform = platformName === 'playCricket' && !!fixtureId && status !== 'Deleted';
+  const isPlayed = hasStarted(event) && !isCancelled(event) && !event.notes?.includes('Conceded');
+  return isOnPlatform && isPlayed;
 }
 
 /** Whether the last check was longer ago than `time`, or there was none. */

@@ -22,30 +22,29 @@ const LOTTERY_SOURCE = 'LOTTERY';
 /** The amounts by player. `total` also includes the lottery. */
 export function rewardsOfPlayers(
   users: readonly EventUser[],
-  { inThisClub, inOtherClub }: { inThisClub: readonly number[]; inOtherClub: readonly number[] },
+  shoppers: { inThisClub: readonly number[]; inOtherClub: readonly number[] },
   conversions: readonly RewardConversion[],
 ): { total: number; active: number; players: ReadonlyMap<number, PlayerRewards> } {
-  const sum = (own: readonly RewardConversion[]) => own.reduce((all, one) => all + one.gbpClubAmount, 0);
   let total = 0;
-  const players = new Map(
-    users.map(({ userAccountId, contact }): [number, PlayerRewards] => {
-      const own = conversions.filter((conversion) => conversion.userAccountId === userAccountId);
-      total += sum(own);
-      return [
-        userAccountId,
-        {
-          isEligible: hasApp(contact) && !inOtherClub.includes(userAccountId),
-          isActive: inThisClub.includes(userAccountId),
-          subTotal: sum(own.filter(({ rewardSource }) => rewardSource !== LOTTERY_SOURCE)),
-          hasLottery: own.some(
-            ({ rewardSource, gbpClubAmount }) => rewardSource === LOTTERY_SOURCE && gbpClubAmount > 0,
-          ),
-        },
-      ];
-    }),
-  );
-  return { total, active: [...players.values()].filter(({ isActive }) => isActive).length, players };
+  const players = new Map<number, PlayerRewards>();
+  for (const { userAccountId, contact } of users) {
+    const ownConversions = conversions.filter((conversion) => conversion.userAccountId === userAccountId);
+    const fromLottery = ownConversions.filter(({ rewardSource }) => rewardSource === LOTTERY_SOURCE);
+    const fromShopping = ownConversions.filter(({ rewardSource }) => rewardSource !== LOTTERY_SOURCE);
+    total += totalAmount(ownConversions);
+    players.set(userAccountId, {
+      isEligible: hasApp(contact) && !shoppers.inOtherClub.includes(userAccountId),
+      isActive: shoppers.inThisClub.includes(userAccountId),
+      subTotal: totalAmount(fromShopping),
+      hasLottery: fromLottery.some(({ gbpClubAmount }) => gbpClubAmount > 0),
+    });
+  }
+  const activePlayers = [...players.values()].filter(({ isActive }) => isActive);
+  return { total, active: activePlayers.length, players };
 }
+
+const totalAmount = (conversions: readonly RewardConversion[]) =>
+  conversions.reduce((sum, { gbpClubAmount }) => sum + gbpClubAmount, 0);
 
 /**
  * How much money the players of a match bring the club by shopping. Each page provides its own instance, together with
@@ -72,15 +71,15 @@ export class PlayerRewardsService {
     const users = this.view.summary()?.invited;
     if (this.loadedRewards() || !hasBegun(scheme) || !users) return;
 
-    const ids = users.filter(({ contact }) => hasApp(contact)).map(({ userAccountId }) => userAccountId);
-    const answers = Promise.all([
-      firstValueFrom(this.rewards.checkRewardsUsers(ids)),
+    const usersWithApp = users.filter(({ contact }) => hasApp(contact));
+    const requests = Promise.all([
+      firstValueFrom(this.rewards.checkRewardsUsers(usersWithApp.map(({ userAccountId }) => userAccountId))),
       firstValueFrom(this.rewards.getManagerSummary(scheme.fundraisingDate ?? 0)),
     ]);
-    const found = await toastOnError(this.toasts, answers);
-    if (!found) return;
+    const answers = await toastOnError(this.toasts, requests);
+    if (!answers) return;
 
-    const [shoppers, { gbpClubAmount: clubTotal, rewardConversions }] = found;
+    const [shoppers, { gbpClubAmount: clubTotal, rewardConversions }] = answers;
     this.loadedRewards.set({ ...rewardsOfPlayers(users, shoppers, rewardConversions), clubTotal });
   });
 

@@ -16,6 +16,20 @@ import { MAX_PLAYERS_IN_CARE, playerIdsInCare } from './invitee-lists';
  */
 const PRELOADED_PERIOD_MS = 2 * DAY_MS;
 
+function playerIdsOfEvents(events: readonly EventFixture[]): number[] {
+  const playerIds = new Set<number>();
+  for (const event of events) {
+    const idsOfEvent = playerIdsInCare(event);
+    // Somebody with so many players manages a whole section, and is present at few of its events.
+    if (playerIds.size + idsOfEvent.length > MAX_PLAYERS_IN_CARE) break;
+
+    for (const id of idsOfEvent) {
+      playerIds.add(id);
+    }
+  }
+  return [...playerIds];
+}
+
 /**
  * Loads in advance what coaches have to know of their players beside the pitch, even if they haven't opened the event.
  */
@@ -26,26 +40,11 @@ export class PlayersCareService {
   private readonly questions = inject(ClubRegistrationOptionsService);
   private readonly events = toSignal(inject(EventFixtureService).comingEvents);
 
+  /** One text with all ids, because an equal text doesn't start the effect below again. */
   private readonly joinedPlayerIds = computed(() => {
     const today = this.dates.startOfToday();
-    const events = this.events()?.filter(
-      (event) =>
-        event.startDate < today + PRELOADED_PERIOD_MS &&
-        !hasEnded(event, today, this.dates.now()) &&
-        isExistingEvent(event) &&
-        !isCancelled(event) &&
-        this.managesTeamOf(event),
-    );
-    const players = new Set<number>();
-    for (const event of events ?? []) {
-      const more = playerIdsInCare(event);
-      // Somebody with so many players manages a whole section, and is present at few of its events.
-      if (players.size + more.length > MAX_PLAYERS_IN_CARE) break;
-      for (const player of more) {
-        players.add(player);
-      }
-    }
-    return [...players].join();
+    const nextEvents = this.events()?.filter((event) => this.isSoonAndManaged(event, today));
+    return playerIdsOfEvents(nextEvents ?? []).join();
   });
 
   constructor() {
@@ -56,10 +55,18 @@ export class PlayersCareService {
     inject(WebsocketService).reconnected.subscribe(() => this.preloadAnswers());
   }
 
+  private isSoonAndManaged(event: EventFixture, today: number): boolean {
+    const isSoon = event.startDate < today + PRELOADED_PERIOD_MS;
+    const takesPlace = isExistingEvent(event) && !isCancelled(event);
+    const isOver = hasEnded(event, today, this.dates.now());
+    return isSoon && takesPlace && !isOver && this.managesTeamOf(event);
+  }
+
   private preloadAnswers(): void {
-    const players = this.joinedPlayerIds();
-    if (players) {
-      void this.questions.keepAtHand(players.split(',').map(Number));
+    const joinedPlayerIds = this.joinedPlayerIds();
+    if (joinedPlayerIds) {
+      const playerIds = joinedPlayerIds.split(',').map(Number);
+      void this.questions.keepAtHand(playerIds);
     }
   }
 
@@ -67,10 +74,11 @@ export class PlayersCareService {
    * Whether the person manages one of the event's teams. Managers of all the club's events are present at few of them.
    */
   private managesTeamOf({ contactLabelIds, eventUserStatus }: EventFixture): boolean {
-    const managed = managerLabelIds(this.eventRights.currentUser().addressLabels);
-    return (
-      /manager/i.test(eventUserStatus?.userType ?? '') ||
-      managesAnyLabel(managed, contactLabelIds, labelsById(this.eventRights.allLabels() ?? []))
-    );
+    const isManagerOfEvent = /manager/i.test(eventUserStatus?.userType ?? '');
+    if (isManagerOfEvent) return true;
+
+    const managedTeamIds = managerLabelIds(this.eventRights.currentUser().addressLabels);
+    const labels = labelsById(this.eventRights.allLabels() ?? []);
+    return managesAnyLabel(managedTeamIds, contactLabelIds, labels);
   }
 }

@@ -15,26 +15,31 @@ interface SentenceOptions {
 export function productSentence(
   { stripeProductIds = [], eventType }: Pick<EventFixture, 'stripeProductIds' | 'eventType'>,
   products: readonly Product[],
-  { seasons, currentSeason, formatPrice, notFound }: SentenceOptions,
+  options: SentenceOptions,
 ): string {
-  const texts = stripeProductIds.flatMap((id) => {
-    const product = products.find(({ stripeProductId }) => stripeProductId === id);
-    if (!product) return [];
-
-    const season = seasons.find(({ clubSeasonId }) => clubSeasonId === product.clubSeasonId);
-    const isOld = !!season && season.archived > 0 && season.clubSeasonId !== currentSeason?.clubSeasonId;
-    const prices = [
-      product.cost,
-      ...product.concessionaryProducts.filter(isNotDeleted).map(({ cost }) => cost),
-    ].map((amount) => formatPrice?.(amount, product.currency));
-    return `${product.title}${isOld ? ` (${season.title})` : ''}${formatPrice ? ` - ${prices.join(', ')}` : ''}`;
-  });
-  if (texts.length || !stripeProductIds.length) return texts.join(', ');
-  const couldTell = products.some(
-    ({ stripeProductTypeId: kind }) =>
-      kind === ProductType.Ticket || (kind === ProductType.MatchFee && eventType === 'Fixture'),
+  const soldProducts = stripeProductIds.flatMap(
+    (id) => products.find(({ stripeProductId }) => stripeProductId === id) ?? [],
   );
-  return couldTell ? notFound : '';
+  if (soldProducts.length) return soldProducts.map((product) => productText(product, options)).join(', ');
+  if (!stripeProductIds.length) return '';
+
+  const canBeSold = ({ stripeProductTypeId: type }: Product) =>
+    type === ProductType.Ticket || (type === ProductType.MatchFee && eventType === 'Fixture');
+  const areProductsLoaded = products.some(canBeSold);
+  return areProductsLoaded ? options.notFound : '';
+}
+
+function productText(product: Product, { seasons, currentSeason, formatPrice }: SentenceOptions): string {
+  const season = seasons.find(({ clubSeasonId }) => clubSeasonId === product.clubSeasonId);
+  const isFromPastSeason =
+    !!season && season.archived > 0 && season.clubSeasonId !== currentSeason?.clubSeasonId;
+  const title = isFromPastSeason ? `${product.title} (${season.title})` : product.title;
+  if (!formatPrice) return title;
+
+  const concessions = product.concessionaryProducts.filter(isNotDeleted);
+  const costs = [product.cost, ...concessions.map(({ cost }) => cost)];
+  const prices = costs.map((cost) => formatPrice(cost, product.currency));
+  return `${title} - ${prices.join(', ')}`;
 }
 
 const isNotDeleted = ({ deletedTimestamp }: { deletedTimestamp: number }) => deletedTimestamp === -1;

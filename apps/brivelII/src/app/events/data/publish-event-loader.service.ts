@@ -24,8 +24,9 @@ export class PublishEventLoaderService {
       await this.openModal;
     }
     if (!this.showPuppet()) return;
-    const look = { id: MODAL_ID, cssClass: 'publishEvent', animated: false };
-    this.openModal = this.modals.open(publishEvent, { openEvent }, look).finally(() => {
+
+    const modalOptions = { id: MODAL_ID, cssClass: 'publishEvent', animated: false };
+    this.openModal = this.modals.open(publishEvent, { openEvent }, modalOptions).finally(() => {
       this.openModal = undefined;
     });
   }

@@ -8,6 +8,8 @@ export const LATER_DAYS = 28;
 
 /** The part of the calendar that home shows. It consists of whole days, so that requests within a day are equal. */
 export function comingWeeksRange(): { from: number; until: number } {
-  const today = Math.floor(Date.now() / DAY_MS) * DAY_MS;
-  return { from: today - 2 * DAY_MS, until: today + (LATER_DAYS + 3) * DAY_MS };
+  const startOfToday = Math.floor(Date.now() / DAY_MS) * DAY_MS;
+  const daysBeforeToday = 2;
+  const daysAfterToday = LATER_DAYS + 3;
+  return { from: startOfToday - daysBeforeToday * DAY_MS, until: startOfToday + daysAfterToday * DAY_MS };
 }

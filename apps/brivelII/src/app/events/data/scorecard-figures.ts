@@ -1,24 +1,34 @@
 import type { BattingRow, BowlingRow, CricketScorecard, Figure } from '@common/wire/scorecards';
 
 const isNonZero = (figure: Figure) => figure !== '' && Number(figure) !== 0;
-const formatRatio = (above: Figure, below: Figure, factor = 1) =>
-  isNonZero(above) && isNonZero(below) ? ((Number(above) / Number(below)) * factor).toFixed(2) : '0.00';
+function formatRatio(dividend: Figure, divisor: Figure, factor = 1): string {
+  if (!isNonZero(dividend) || !isNonZero(divisor)) return '0.00';
+  return ((Number(dividend) / Number(divisor)) * factor).toFixed(2);
+}
 
 /** A batting row in words and figures. The figures are empty for somebody who didn't bat. */
-export function battingFigures({ how_out, fielder_name, bowler_name, ...row }: BattingRow) {
-  const batted = how_out !== 'did not bat';
-  const caught = how_out === 'b' ? '' : [how_out, fielder_name].filter(Boolean).join(' ');
-  // Nobody has bowled a player who retired.
-  const isBowled =
-    !['run out', 'not out', 'did not bat'].includes(how_out) && (bowler_name || how_out === 'b');
-  const bowled = isBowled ? `b ${bowler_name}`.trim() : '';
-  const count = (figure: Figure) => (batted ? (figure === '' ? 0 : figure) : '');
+export function battingFigures(row: BattingRow) {
+  const hasBatted = row.how_out !== 'did not bat';
+  const figureText = (figure: Figure) => {
+    if (!hasBatted) return '';
+    return figure === '' ? 0 : figure;
+  };
   return {
     name: row.batsman_name,
-    dismissal: [caught, bowled].filter(Boolean).join(' '),
-    figures: [count(row.runs), count(row.balls), count(row.fours), count(row.sixes)],
+    dismissal: dismissalText(row),
+    figures: [row.runs, row.balls, row.fours, row.sixes].map(figureText),
     strikeRate: formatRatio(row.runs, row.balls, 100),
   };
+}
+
+/** How a player was out, such as "ct Oxley b Reed". */
+function dismissalText({ how_out: reason, fielder_name: fielder, bowler_name: bowler }: BattingRow): string {
+  const isBowled = reason === 'b';
+  const fieldingText = isBowled ? '' : [reason, fielder].filter(Boolean).join(' ');
+  // Nobody has bowled a player who retired.
+  const isOutByBowler = !['run out', 'not out', 'did not bat'].includes(reason) && (!!bowler || isBowled);
+  const bowlingText = isOutByBowler ? `b ${bowler}`.trim() : '';
+  return [fieldingText, bowlingText].filter(Boolean).join(' ');
 }
 
 export function economyRate({ runs, overs }: BowlingRow): string {
@@ -30,10 +40,13 @@ export function economyRate({ runs, overs }: BowlingRow): string {
  * Undefined if the side hasn't batted yet.
  */
 export function sideTotal({ innings, game_type }: CricketScorecard, teamId: Figure) {
-  const isSide = ({ team_batting_id }: { team_batting_id: Figure }) =>
-    String(team_batting_id) === String(teamId);
-  const own = innings.find(isSide);
-  if (!own) return undefined;
-  const net = game_type === 'Pairs' ? Number(own.runs) + 200 - 5 * Number(own.wickets) : undefined;
-  return { text: `${own.runs} - ${own.wickets} (${own.overs})`, net };
+  const inningsOfSide = innings.find(({ team_batting_id }) => String(team_batting_id) === String(teamId));
+  if (!inningsOfSide) return undefined;
+
+  const { runs, wickets, overs } = inningsOfSide;
+  const pairsScore = Number(runs) + PAIRS_STARTING_SCORE - PAIRS_RUNS_PER_WICKET * Number(wickets);
+  return { text: `${runs} - ${wickets} (${overs})`, net: game_type === 'Pairs' ? pairsScore : undefined };
 }
+
+const PAIRS_STARTING_SCORE = 200;
+const PAIRS_RUNS_PER_WICKET = 5;

@@ -18,26 +18,31 @@ export function movesToSeason(
   seasonStart: number,
 ): SeasonMove[] {
   const labels = labelsById(allLabels);
-  const current = allLabels.filter((label) => isInCurrentSeason(label) && isLive(label));
+  const currentTeams = allLabels.filter((label) => isInCurrentSeason(label) && isLive(label));
   return events.flatMap((event) => {
     if (event.startDate <= seasonStart || !isExistingEvent(event)) return [];
-    const moved = event.contactLabelIds.map((id) => counterpartId(labels.get(id), current));
-    if (!moved.every((id) => id !== undefined)) return [];
-    return moved.join() === event.contactLabelIds.join() ? [] : [{ event, contactLabelIds: moved }];
+
+    const newTeamIds = event.contactLabelIds.map((id) => counterpartId(labels.get(id), currentTeams));
+    if (!newTeamIds.every((id) => id !== undefined)) return [];
+
+    const hasSameTeams = newTeamIds.join() === event.contactLabelIds.join();
+    return hasSameTeams ? [] : [{ event, contactLabelIds: newTeamIds }];
   });
 }
 
+/** The id of the team in the new season that corresponds to this one. */
 function counterpartId(
-  label: ContactLabel | undefined,
-  current: readonly ContactLabel[],
+  team: ContactLabel | undefined,
+  currentTeams: readonly ContactLabel[],
 ): number | undefined {
-  if (!label) return undefined;
+  if (!team) return undefined;
 
-  const known = (id: number | undefined) => current.find(({ contactLabelId }) => contactLabelId === id);
-  const same = known(label.contactLabelId) ?? known(label.newSeasonId);
-  if (same || label.newSeasonId) return same?.contactLabelId;
+  const findCurrentTeam = (id: number | undefined) =>
+    currentTeams.find(({ contactLabelId }) => contactLabelId === id);
+  const successor = findCurrentTeam(team.contactLabelId) ?? findCurrentTeam(team.newSeasonId);
+  if (successor || team.newSeasonId) return successor?.contactLabelId;
 
   // A girls' team may have the same name as the boys', so the name only counts if it is unique.
-  const [alike, another] = current.filter(({ name }) => name === label.name);
-  return another ? undefined : alike?.contactLabelId;
+  const teamsWithSameName = currentTeams.filter(({ name }) => name === team.name);
+  return teamsWithSameName.length === 1 ? teamsWithSameName[0]?.contactLabelId : undefined;
 }

@@ -6,11 +6,11 @@ import type { CurrentUser } from '@common/wire/session';
 /** The sections and teams that a member manages, and that have their own calendar. */
 export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
   const byId = labelsById(labels);
-  return labels.filter(
-    (label) =>
-      hasCalendar(label) &&
-      isLabelManager({ ...user, voucherAdministrator: false }, [label.contactLabelId], byId),
-  );
+  // Administrators manage every team. This is only about those in which they are a manager themselves.
+  const userWithoutAdminRights = { ...user, voucherAdministrator: false };
+  const isManagedByUser = ({ contactLabelId }: ContactLabel) =>
+    isLabelManager(userWithoutAdminRights, [contactLabelId], byId);
+  return labels.filter((label) => hasCalendar(label) && isManagedByUser(label));
 }
 
 /**
@@ -18,16 +18,19 @@ export function clubSectionsIManage(user: CurrentUser, labels: readonly ContactL
  * teams, those of teams without a section, and those of their own teams.
  */
 export function calendarsFor(user: CurrentUser, labels: readonly ContactLabel[]): ContactLabel[] {
-  const own = clubSectionsIManage(user, labels);
-  if (!canSeeAllFixtures(user)) return own;
-  const known = labelsById(labels);
-  const isWithin = ({ parentSectionContactLabelId }: ContactLabel) => {
-    const section = known.get(parentSectionContactLabelId);
+  const managedCalendars = clubSectionsIManage(user, labels);
+  if (!canSeeAllFixtures(user)) return managedCalendars;
+
+  const byId = labelsById(labels);
+  const isInCalendarOfSection = ({ parentSectionContactLabelId }: ContactLabel) => {
+    const section = byId.get(parentSectionContactLabelId);
     return !!section && hasCalendar(section);
   };
-  return labels.filter(
-    (label) => hasCalendar(label) && (label.displayAddressBook || !isWithin(label) || own.includes(label)),
-  );
+  return labels.filter((label) => {
+    const isSection = label.displayAddressBook;
+    const isListed = isSection || !isInCalendarOfSection(label) || managedCalendars.includes(label);
+    return hasCalendar(label) && isListed;
+  });
 }
 
 const hasCalendar = (label: ContactLabel) =>

@@ -7,7 +7,7 @@ import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { isExistingEvent } from '@common/events';
 import { labelsById, withDescendantLabels } from '@common/members';
 import { MINUTE_MS } from '@common/time';
-import type { EventType } from '@common/wire/events';
+import type { EventFixture, EventType } from '@common/wire/events';
 import { filterEvents } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
@@ -15,7 +15,14 @@ import { inCalendarOrder } from './event-order';
 import { EventRightsService } from './event-rights.service';
 import { EventUserMapService } from './event-user-map.service';
 import { PendingAnswersService } from './pending-answers.service';
-import { earlierRangeStart, type EventRange, initialRange, laterRangeEnd } from './section-window';
+import {
+  earlierRangeStart,
+  type EventRange,
+  initialRange,
+  joinRanges,
+  laterRangeEnd,
+  missingPart,
+} from './section-window';
 
 /** After this time, the events are loaded again. */
 const EVENTS_VALID_MS = 30 * MINUTE_MS;
@@ -61,21 +68,21 @@ export class SectionEventsService {
   );
   /** The events to show. Undefined until the events and the teams are loaded. */
   readonly viewEvents = computed(() => {
-    const window = this.loadedRange();
-    if (!window || !this.eventRights.allLabels()) return undefined;
+    const range = this.loadedRange();
+    if (!range || !this.eventRights.allLabels()) return undefined;
 
-    const [teams, types] = [this.visibleTeamIds(), this.eventTypes()];
-    const { from, to } = window;
-    const shown = [...this.clubEvents().values()].filter(
-      (event) =>
-        isExistingEvent(event) &&
-        event.startDate >= from &&
-        event.startDate <= to &&
-        (!types.length || types.includes(event.eventType)) &&
-        (!teams.size || event.contactLabelIds.some((id) => teams.has(id))),
-    );
+    const teamIds = this.visibleTeamIds();
+    const types = this.eventTypes();
+    const isVisible = (event: EventFixture) => {
+      const isInRange = event.startDate >= range.from && event.startDate <= range.to;
+      const hasType = !types.length || types.includes(event.eventType);
+      const hasTeam = !teamIds.size || event.contactLabelIds.some((id) => teamIds.has(id));
+      return isExistingEvent(event) && isInRange && hasType && hasTeam;
+    };
+    const visibleEvents = [...this.clubEvents().values()].filter(isVisible);
+    // `applyToEvent` doesn't read a signal, so compute this again when the unconfirmed answers change.
     this.pendingChanges();
-    const withAnswers = shown.map((event) => this.pendingAnswers.applyToEvent(event));
+    const withAnswers = visibleEvents.map((event) => this.pendingAnswers.applyToEvent(event));
     return inCalendarOrder(this.eventUtils.filterDraftEvents(withAnswers, this.eventRights.currentUser()));
   });
   /** The events that the person's filter doesn't hide. */
@@ -83,13 +90,11 @@ export class SectionEventsService {
 
   /** Loads the events around today and the given date again. Returns false if that fails. */
   async load(date = Date.now()): Promise<boolean> {
-    const { from, to } = initialRange(Date.now(), this.dates);
     const month = this.dates.fromMillis(date);
-    const window = {
-      from: Math.min(from, month.startOf('month').toMillis()),
-      to: Math.max(to, month.endOf('month').toMillis()),
-    };
-    return this.fetchRange(window, window, true);
+    const monthRange = { from: month.startOf('month').toMillis(), to: month.endOf('month').toMillis() };
+    const range = joinRanges(monthRange, initialRange(Date.now(), this.dates));
+    const replacesLoadedRange = true;
+    return this.fetchRange(range, range, replacesLoadedRange);
   }
 
   isStale(): boolean {
@@ -101,64 +106,79 @@ export class SectionEventsService {
    * that fails.
    */
   async loadEarlier(until = Infinity): Promise<number | false> {
-    const window = this.loadedRange();
-    if (!window) return false;
-    const from = Math.min(earlierRangeStart(window.from, this.dates), this.startOfMonth(until));
-    return this.loadMoreRows({ from, to: window.from }, { ...window, from });
+    const loadedRange = this.loadedRange();
+    if (!loadedRange) return false;
+
+    const from = Math.min(earlierRangeStart(loadedRange.from, this.dates), this.startOfMonth(until));
+    return this.loadMoreRows({ from, to: loadedRange.from }, { ...loadedRange, from });
   }
 
+  /** Loads another month in the future, or all months up to `until`. */
   async loadFuture(until = 0): Promise<number | false> {
-    const window = this.loadedRange();
-    if (!window) return false;
-    const month = this.dates.fromMillis(until).endOf('month').toMillis();
-    const to = Math.max(laterRangeEnd(window.to, this.dates), month);
-    return this.loadMoreRows({ from: window.to, to }, { ...window, to });
+    const loadedRange = this.loadedRange();
+    if (!loadedRange) return false;
+
+    const endOfMonth = this.dates.fromMillis(until).endOf('month').toMillis();
+    const to = Math.max(laterRangeEnd(loadedRange.to, this.dates), endOfMonth);
+    return this.loadMoreRows({ from: loadedRange.to, to }, { ...loadedRange, to });
   }
 
   /**
    * Loads the events of these days, unless they are already loaded. Returns how many more events are shown, or false if
    * that fails.
    */
-  async loadRange({ from, to }: EventRange): Promise<number | false> {
-    const window = this.loadedRange();
-    if (window && from >= window.from && to <= window.to) return 0;
+  async loadRange(range: EventRange): Promise<number | false> {
+    const loadedRange = this.loadedRange();
+    const isLoaded = !!loadedRange && range.from >= loadedRange.from && range.to <= loadedRange.to;
+    if (isLoaded) return 0;
 
-    const before = this.viewEvents()?.length ?? 0;
-    const missing = !window
-      ? { from, to }
-      : { from: from < window.from ? from : window.to, to: to > window.to ? to : window.from };
-    const whole = window ? { from: Math.min(from, window.from), to: Math.max(to, window.to) } : { from, to };
-    return (await this.fetchRange(missing, whole)) && (this.viewEvents()?.length ?? 0) - before;
+    const previousCount = this.viewEvents()?.length ?? 0;
+    const isFetched = await this.fetchRange(missingPart(range, loadedRange), joinRanges(range, loadedRange));
+    if (!isFetched) return false;
+
+    const currentCount = this.viewEvents()?.length ?? 0;
+    return currentCount - previousCount;
   }
 
   private startOfMonth(time: number): number {
     return Number.isFinite(time) ? this.dates.fromMillis(time).startOf('month').toMillis() : time;
   }
 
-  private async loadMoreRows(missing: EventRange, whole: EventRange): Promise<number | false> {
-    const before = this.rows().length;
-    return (await this.fetchRange(missing, whole)) && this.rows().length - before;
+  /** Loads the missing part of a range. Returns how many more rows are shown, or false if that fails. */
+  private async loadMoreRows(missingRange: EventRange, wholeRange: EventRange): Promise<number | false> {
+    const previousCount = this.rows().length;
+    const isFetched = await this.fetchRange(missingRange, wholeRange);
+    if (!isFetched) return false;
+    return this.rows().length - previousCount;
   }
 
-  private async fetchRange({ from, to }: EventRange, whole: EventRange, anew = false): Promise<boolean> {
+  private async fetchRange(
+    missingRange: EventRange,
+    wholeRange: EventRange,
+    replacesLoadedRange = false,
+  ): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
-    const [types, teams] = [this.eventTypes(), this.contactLabelIds()];
-    const isHere = () => club === this.clubs.getCurrentClub().club && teams === this.contactLabelIds();
-    const asked = this.events.getClubEvents(from, to, [...types], [...teams]);
-    const found = await resultUnlessOffline(asked, () => this.loader.isConnected());
-    if (!found || !isHere()) return false;
+    const teamIds = this.contactLabelIds();
+    const isStillShown = () =>
+      club === this.clubs.getCurrentClub().club && teamIds === this.contactLabelIds();
+    const { from, to } = missingRange;
+    const loading = this.events.getClubEvents(from, to, [...this.eventTypes()], [...teamIds]);
+    const result = await resultUnlessOffline(loading, () => this.loader.isConnected());
+    if (!result || !isStillShown()) return false;
 
-    this.hasOnlyStoredEvents.set(found === 'waits');
-    // The request is sent when the network is back.
-    if (found === 'waits') {
-      void asked.then((all) => all && isHere() && this.hasOnlyStoredEvents.set(false));
+    const isOffline = result === 'waits';
+    this.hasOnlyStoredEvents.set(isOffline);
+    if (isOffline) {
+      // The request is sent when the network is back.
+      void loading.then((isLoaded) => {
+        if (isLoaded && isStillShown()) {
+          this.hasOnlyStoredEvents.set(false);
+        }
+      });
     }
     // Another call may have loaded more in the meantime.
-    const others = anew ? undefined : this.loadedRange();
-    this.loadedRange.set({
-      from: Math.min(whole.from, others?.from ?? whole.from),
-      to: Math.max(whole.to, others?.to ?? whole.to),
-    });
+    const otherRange = replacesLoadedRange ? undefined : this.loadedRange();
+    this.loadedRange.set(joinRanges(wholeRange, otherRange));
     this.loadedAt = Date.now();
     return true;
   }

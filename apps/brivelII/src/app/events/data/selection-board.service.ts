@@ -12,8 +12,8 @@ import type {
 } from '@app/shared/data/selection-changes';
 import { calcEvContactLabels, eventStart, isCancelled, isDraftSelected, isSelected } from '@common/events';
 import { isDeletedMember, isInCurrentSeason, isLive, isWaiting } from '@common/members';
-import type { Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
-import type { EventFixture } from '@common/wire/events';
+import type { AddressLabel, Contact, ContactLabel, MembershipCheck } from '@common/wire/contacts';
+import type { EventFixture, EventUser } from '@common/wire/events';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
@@ -50,11 +50,53 @@ export interface MarkedPerson {
 }
 
 const LOADED_WEEKS = 4;
-const listOrderByStatus = { selected: 0, squad: 0, available: 1, unknown: 4, zAvailable: 5 } as Record<
-  string,
-  number
->;
+const UNKNOWN_ANSWER_ORDER = 4;
+const listOrderByStatus: Partial<Record<string, number>> = {
+  selected: 0,
+  squad: 0,
+  available: 1,
+  unknown: UNKNOWN_ANSWER_ORDER,
+  zAvailable: 5,
+};
 const eventTypeOrder = { Fixture: 0, Training: 1, Social: 2 };
+
+const squadColumn = (team: ContactLabel): SelectionColumn => ({
+  id: `squad ${team.contactLabelId}`,
+  contactLabel: team,
+  title: team.name,
+  fakeFixture: true,
+  readOnly: false,
+});
+
+const squadRow = (contact: Contact): SelectionRow => ({
+  eventStatus: 'squad',
+  listOrder: 0,
+  eventUser: {
+    eventUserId: 0,
+    eventFixtureId: -1,
+    userAccountId: contact.userAccountId,
+    responseType: null,
+    selected: -1,
+    player: true,
+    contact,
+  },
+});
+
+/** The ids with those of all teams and sections below them. */
+function withIdsBelow(contactLabelIds: readonly number[], labels: readonly ContactLabel[]): Set<number> {
+  const ids = new Set(contactLabelIds);
+  let previousSize = 0;
+  // Each round adds one more level.
+  while (ids.size > previousSize) {
+    previousSize = ids.size;
+    for (const { contactLabelId, parentContactLabelId } of labels) {
+      if (ids.has(parentContactLabelId)) {
+        ids.add(contactLabelId);
+      }
+    }
+  }
+  return ids;
+}
 
 /**
  * The selection of all teams in some sections, day by day, with the changes that have yet to be saved. Each page
@@ -89,60 +131,59 @@ export class SelectionBoardService {
   readonly viewClubEventDayBuckets = computed<DayBucket[] | undefined>(() => {
     const events = this.section.viewEvents();
     if (!events) return undefined;
-    const days = new Map<number, EventFixture[]>();
+
+    const eventsByDay = new Map<number, EventFixture[]>();
     for (const event of events) {
-      const start = this.dates.fromMillis(event.startDate).startOf('day').toMillis();
-      days.set(start, [...(days.get(start) ?? []), event]);
+      const startOfDay = this.dates.fromMillis(event.startDate).startOf('day').toMillis();
+      eventsByDay.set(startOfDay, [...(eventsByDay.get(startOfDay) ?? []), event]);
     }
-    return [...days]
-      .sort(([a], [b]) => a - b)
-      .map(([theDayTimeStamp, daysEvents]) => ({
-        theDayTimeStamp,
-        startMonth: this.dates.fromMillis(theDayTimeStamp).month,
-        daysEvents: this.columnsOfDay(daysEvents),
-      }));
+    const sortedDays = [...eventsByDay].sort(([day], [otherDay]) => day - otherDay);
+    return sortedDays.map(([theDayTimeStamp, eventsOfDay]) => ({
+      theDayTimeStamp,
+      startMonth: this.dates.fromMillis(theDayTimeStamp).month,
+      daysEvents: this.columnsOfDay(eventsOfDay),
+    }));
   });
   /** The index of the chosen day, or -1 if there are no days. */
   readonly currentIndex = computed(() => {
     const days = this.viewClubEventDayBuckets() ?? [];
-    const index = days.findIndex(({ theDayTimeStamp }) => theDayTimeStamp === this.chosenDayStart());
-    return index < 0 && days.length ? 0 : index;
+    const chosenIndex = days.findIndex(({ theDayTimeStamp }) => theDayTimeStamp === this.chosenDayStart());
+    const isChosenDayMissing = chosenIndex === -1;
+    return isChosenDayMissing && days.length ? 0 : chosenIndex;
   });
   readonly currentDay = computed(() => this.viewClubEventDayBuckets()?.[this.currentIndex()]);
-  readonly shownColumns = computed(
-    () => this.currentDay()?.daysEvents.filter((one) => this.isVisible(one)) ?? [],
-  );
-  readonly matches = computed<MatchFilterEntry[]>(
-    () =>
-      this.currentDay()?.daysEvents.map((column) => ({
-        customEventFixtureId: column.id,
-        contactLabel: column.contactLabel,
-        fakeFixture: column.fakeFixture,
-        visible: this.isVisible(column),
-        title: column.title,
-      })) ?? [],
-  );
+  readonly shownColumns = computed(() => {
+    const columns = this.currentDay()?.daysEvents ?? [];
+    return columns.filter((column) => this.isVisible(column));
+  });
+  readonly matches = computed<MatchFilterEntry[]>(() => {
+    const columns = this.currentDay()?.daysEvents ?? [];
+    return columns.map((column) => ({
+      customEventFixtureId: column.id,
+      contactLabel: column.contactLabel,
+      fakeFixture: column.fakeFixture,
+      visible: this.isVisible(column),
+      title: column.title,
+    }));
+  });
 
   private readonly allLabels = computed(() => this.eventRights.allLabels() ?? []);
   /** The teams in the chosen sections, or all teams of the club. */
   private readonly sectionTeams = computed(() => {
-    const found = new Set(this.currentSections().map(({ contactLabelId }) => contactLabelId));
-    const live = this.allLabels().filter((label) => isLive(label) && isInCurrentSeason(label));
-    for (let before = 0; before < found.size;) {
-      before = found.size;
-      for (const label of live) {
-        if (found.has(label.parentContactLabelId)) {
-          found.add(label.contactLabelId);
-        }
-      }
-    }
-    return live.filter((label) => label.displayTeam && (!found.size || found.has(label.contactLabelId)));
+    const currentLabels = this.allLabels().filter((label) => isLive(label) && isInCurrentSeason(label));
+    const sectionIds = this.currentSections().map(({ contactLabelId }) => contactLabelId);
+    const includedIds = withIdsBelow(sectionIds, currentLabels);
+    return currentLabels.filter(({ displayTeam, contactLabelId }) => {
+      const isIncluded = !sectionIds.length || includedIds.has(contactLabelId);
+      return displayTeam && isIncluded;
+    });
   });
 
   constructor() {
-    reloadInvitedWhenMembersJoin(
-      () => this.currentDay()?.daysEvents.flatMap(({ event }) => event ?? []) ?? [],
-    );
+    reloadInvitedWhenMembersJoin(() => {
+      const columns = this.currentDay()?.daysEvents ?? [];
+      return columns.flatMap(({ event }) => event ?? []);
+    });
   }
 
   /** Shows the next weeks of these sections, or of the whole club if there are none. */
@@ -152,34 +193,35 @@ export class SelectionBoardService {
     this.section.contactLabelIds.set(sections.map(({ contactLabelId }) => contactLabelId));
     this.section.loadedRange.set(undefined);
     const today = this.dates.fromMillis(Date.now()).startOf('day');
-    await this.section.loadRange({
-      from: today.toMillis(),
-      to: today.plus({ weeks: LOADED_WEEKS }).toMillis(),
-    });
-    // Other sections were chosen in the meantime.
-    if (sections !== this.currentSections()) return;
+    const end = today.plus({ weeks: LOADED_WEEKS });
+    await this.section.loadRange({ from: today.toMillis(), to: end.toMillis() });
+    const wereOthersChosen = sections !== this.currentSections();
+    if (wereOthersChosen) return;
 
     const days = this.viewClubEventDayBuckets() ?? [];
-    const isMatchDay = ({ daysEvents }: DayBucket) =>
+    const hasMatch = ({ daysEvents }: DayBucket) =>
       daysEvents.some(({ event }) => event?.eventType === 'Fixture');
-    this.selectDay((days.find(isMatchDay) ?? days[0])?.theDayTimeStamp ?? 0);
+    const firstDay = days.find(hasMatch) ?? days[0];
+    this.selectDay(firstDay?.theDayTimeStamp ?? 0);
   }
 
   /** Loads four more weeks. Returns their end and the number of new events, or false if that fails. */
   async loadMoreWeeks(direction: 1 | -1): Promise<{ end: number; found: number } | false> {
-    const window = this.loadedRange();
-    if (!window) return false;
+    const loadedRange = this.loadedRange();
+    if (!loadedRange) return false;
 
     // Keep the day that the person is viewing.
     this.chosenDayStart.set(this.currentDay()?.theDayTimeStamp ?? 0);
+    const isForward = direction > 0;
     const end = this.dates
-      .fromMillis(direction > 0 ? window.to : window.from)
+      .fromMillis(isForward ? loadedRange.to : loadedRange.from)
       .plus({ weeks: direction * LOADED_WEEKS })
       .toMillis();
-    const found = await this.section.loadRange(
-      direction > 0 ? { from: window.from, to: end } : { from: end, to: window.to },
+    const newEventCount = await this.section.loadRange(
+      isForward ? { from: loadedRange.from, to: end } : { from: end, to: loadedRange.to },
     );
-    return found !== false && { end, found };
+    if (newEventCount === false) return false;
+    return { end, found: newEventCount };
   }
 
   selectDay(theDayTimeStamp: number): void {
@@ -190,16 +232,19 @@ export class SelectionBoardService {
 
   /** Loads the invited people of the chosen day, with their answers. */
   async loadInvited(): Promise<void> {
-    const day = this.chosenDayStart();
-    const events =
-      untracked(this.currentDay)?.daysEvents.flatMap(({ event }) => event?.eventFixtureId ?? []) ?? [];
+    const dayToLoad = this.chosenDayStart();
+    const columns = untracked(this.currentDay)?.daysEvents ?? [];
+    const eventFixtureIds = columns.flatMap(({ event }) => event?.eventFixtureId ?? []);
     this.hasInvitedError.set(false);
-    if (!events.length) return;
+    if (!eventFixtureIds.length) return;
+
     try {
-      await this.events.getEventFixturesUsers(events);
+      await this.events.getEventFixturesUsers(eventFixtureIds);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (day === this.chosenDayStart()) {
+
+      const isStillChosen = dayToLoad === this.chosenDayStart();
+      if (isStillChosen) {
         this.hasInvitedError.set(true);
       }
     }
@@ -210,61 +255,68 @@ export class SelectionBoardService {
    * same goes for the squads on days without a match.
    */
   applyFilter(entries: readonly MatchFilterEntry[]): void {
-    const filter = new Map(this.columnVisibility());
-    for (const { customEventFixtureId, contactLabel, fakeFixture, visible } of entries) {
-      filter.set(customEventFixtureId, visible);
-      for (const day of this.viewClubEventDayBuckets() ?? []) {
-        if (day === this.currentDay() || !contactLabel) continue;
-        const same = day.daysEvents.find(
-          (column) =>
-            column.contactLabel?.contactLabelId === contactLabel.contactLabelId &&
-            column.fakeFixture === fakeFixture,
-        );
-        if (same) {
-          filter.set(same.id, visible);
-        }
+    const columnVisibility = new Map(this.columnVisibility());
+    for (const entry of entries) {
+      columnVisibility.set(entry.customEventFixtureId, entry.visible);
+      for (const id of this.columnsOnOtherDays(entry)) {
+        columnVisibility.set(id, entry.visible);
       }
     }
-    this.columnVisibility.set(filter);
+    this.columnVisibility.set(columnVisibility);
+  }
+
+  /** The ids of the same team's matches on other days, or of its squads on days without a match. */
+  private columnsOnOtherDays({ contactLabel, fakeFixture }: MatchFilterEntry): (number | string)[] {
+    if (!contactLabel) return [];
+
+    const days = this.viewClubEventDayBuckets() ?? [];
+    const otherDays = days.filter((day) => day !== this.currentDay());
+    const isOfSameTeam = (column: SelectionColumn) =>
+      column.contactLabel?.contactLabelId === contactLabel.contactLabelId &&
+      column.fakeFixture === fakeFixture;
+    return otherDays.flatMap(({ daysEvents }) => daysEvents.find(isOfSameTeam)?.id ?? []);
   }
 
   /** The people in a column. Undefined while they are loading. */
   rowsOf(column: SelectionColumn): SelectionRow[] | undefined {
+    // The rows contain member records, so read this signal to update them.
     this.eventRights.members();
     if (!this.isAddressBookReady()) return undefined;
 
     const rows = column.event ? this.inviteeRows(column.event) : this.squadRows(column);
     if (!rows) return undefined;
+    return sortSelectionManagerData(rows.map((row) => this.withCheckedMembership(row)));
+  }
 
-    const checked = this.checkedMemberships();
-    return sortSelectionManagerData(
-      rows.map((row) => {
-        const { contact } = row.eventUser;
-        const checkedMembership = contact && checked.get(contact.userAccountId);
-        return checkedMembership
-          ? { ...row, eventUser: { ...row.eventUser, contact: { ...contact, checkedMembership } } }
-          : row;
-      }),
-    );
+  private withCheckedMembership(row: SelectionRow): SelectionRow {
+    const { eventUser } = row;
+    const { contact } = eventUser;
+    if (!contact) return row;
+
+    const checkedMembership = this.checkedMemberships().get(contact.userAccountId);
+    if (!checkedMembership) return row;
+    return { ...row, eventUser: { ...eventUser, contact: { ...contact, checkedMembership } } };
   }
 
   /** The events of the chosen day for which a member is selected, and those to which they are only invited. */
   selectionsOf({ userAccountId }: Pick<Contact, 'userAccountId'>): MemberSelections {
-    const entries = (this.currentDay()?.daysEvents ?? []).flatMap(({ event }) => {
+    const columns = this.currentDay()?.daysEvents ?? [];
+    const entries = columns.flatMap(({ event }) => {
       const eventUser = event?.eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
       return event && eventUser ? [{ event, eventUser }] : [];
     });
-    const isPicked = ({ eventUser }: (typeof entries)[0]) =>
+    const isInTeam = ({ eventUser }: { eventUser: EventUser }) =>
       isSelected(eventUser) || isDraftSelected(eventUser);
-    return { selections: entries.filter(isPicked), invited: entries.filter((entry) => !isPicked(entry)) };
+    return { selections: entries.filter(isInTeam), invited: entries.filter((entry) => !isInTeam(entry)) };
   }
 
   /** Marks a person in all columns, or removes the mark. */
-  toggleMark(marked: MarkedPerson): void {
-    const id = marked.row.eventUser.userAccountId;
-    const others = this.selectedInviteUsers().filter(({ row }) => row.eventUser.userAccountId !== id);
-    const isMarked = others.length < this.selectedInviteUsers().length;
-    this.selectedInviteUsers.set(isMarked ? others : [...others, marked]);
+  toggleMark(person: MarkedPerson): void {
+    const { userAccountId } = person.row.eventUser;
+    const markedPeople = this.selectedInviteUsers();
+    const otherPeople = markedPeople.filter(({ row }) => row.eventUser.userAccountId !== userAccountId);
+    const isMarked = otherPeople.length < markedPeople.length;
+    this.selectedInviteUsers.set(isMarked ? otherPeople : [...otherPeople, person]);
   }
 
   /** The marked people, as the side pane shows them. */
@@ -281,14 +333,30 @@ export class SelectionBoardService {
 
   /** The people whose changes in this event have yet to be saved. */
   memberIdsWithPendingChanges(eventFixtureId: number | string): ReadonlySet<number> {
-    const updates = this.pendingUpdates().flatMap((one) => one.updates);
-    return new Set(
-      updates.flatMap((one) => (one.eventFixtureId === eventFixtureId ? one.userAccountId : [])),
-    );
+    const updates = this.pendingUpdates().flatMap((person) => person.updates);
+    const updatesOfEvent = updates.filter((update) => update.eventFixtureId === eventFixtureId);
+    return new Set(updatesOfEvent.map(({ userAccountId }) => userAccountId));
   }
 
   /** Finds out who has paid for a membership. Returns true once that is known. */
   async checkMemberships(): Promise<boolean> {
+    const contacts = this.contactsInAllColumns();
+    if (!contacts.length) return false;
+
+    const [firstSection] = this.currentSections();
+    const filter = firstSection && { contactLabelIds: [firstSection.contactLabelId] };
+    const checkedContacts = await this.memberships.checkTeamListMemberships(contacts, filter);
+    const areMembershipsKnown = !!checkedContacts[0]?.checkedMembership;
+    if (!areMembershipsKnown) return false;
+
+    const memberships = checkedContacts.map(
+      ({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership] as const,
+    );
+    this.checkedMemberships.set(new Map(memberships));
+    return true;
+  }
+
+  private contactsInAllColumns(): Contact[] {
     const columns = (this.viewClubEventDayBuckets() ?? []).flatMap(({ daysEvents }) => daysEvents);
     const contacts = new Map<number, Contact>();
     for (const column of columns) {
@@ -298,64 +366,50 @@ export class SelectionBoardService {
         }
       }
     }
-    if (!contacts.size) return false;
-
-    const [first] = this.currentSections();
-    const filter = first && { contactLabelIds: [first.contactLabelId] };
-    const checked = await this.memberships.checkTeamListMemberships([...contacts.values()], filter);
-    if (!checked[0]?.checkedMembership) return false;
-
-    this.checkedMemberships.set(new Map(checked.map((one) => [one.userAccountId, one.checkedMembership])));
-    return true;
+    return [...contacts.values()];
   }
 
   private isVisible({ id, fakeFixture }: SelectionColumn): boolean {
     // If there is only one column, nobody has to choose it.
-    const isOnly = this.currentDay()?.daysEvents.length === 1;
-    return this.columnVisibility().get(id) ?? (isOnly || (!fakeFixture && !this.hidesAll()));
+    const isOnlyColumn = this.currentDay()?.daysEvents.length === 1;
+    const isVisibleByDefault = isOnlyColumn || (!fakeFixture && !this.hidesAll());
+    return this.columnVisibility().get(id) ?? isVisibleByDefault;
   }
 
   private columnsOfDay(events: readonly EventFixture[]): SelectionColumn[] {
-    const pending = this.pendingUpdates();
-    const playing = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
-    const columns = [...events]
-      .sort(
-        (a, b) => eventTypeOrder[a.eventType] - eventTypeOrder[b.eventType] || eventStart(a) - eventStart(b),
-      )
-      .map((event): SelectionColumn => {
-        const data = event.eventUsersData;
-        const [contactLabel] = calcEvContactLabels(event, this.allLabels());
-        return {
-          id: event.eventFixtureId,
-          event: data
-            ? {
-                ...event,
-                eventUsersData: {
-                  ...data,
-                  data: withPendingChanges(data.data, pending, event.eventFixtureId),
-                },
-              }
-            : event,
-          contactLabel,
-          title: event.title,
-          fakeFixture: false,
-          readOnly: isCancelled(event) || !this.eventRights.canManage(event),
-        };
-      });
-    const squads = this.sectionTeams()
-      .filter(({ contactLabelId }) => !playing.has(contactLabelId))
-      .map((contactLabel) => ({
-        id: `squad ${contactLabel.contactLabelId}`,
-        contactLabel,
-        title: contactLabel.name,
-        fakeFixture: true,
-        readOnly: false,
-      }));
-    return [...columns, ...squads];
+    const sortedEvents = [...events].sort(
+      (a, b) => eventTypeOrder[a.eventType] - eventTypeOrder[b.eventType] || eventStart(a) - eventStart(b),
+    );
+    const teamIdsWithEvent = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
+    const teamsWithoutEvent = this.sectionTeams().filter(
+      ({ contactLabelId }) => !teamIdsWithEvent.has(contactLabelId),
+    );
+    return [...sortedEvents.map((event) => this.eventColumn(event)), ...teamsWithoutEvent.map(squadColumn)];
+  }
+
+  private eventColumn(event: EventFixture): SelectionColumn {
+    const [contactLabel] = calcEvContactLabels(event, this.allLabels());
+    return {
+      id: event.eventFixtureId,
+      event: this.withUnsavedChanges(event),
+      contactLabel,
+      title: event.title,
+      fakeFixture: false,
+      readOnly: isCancelled(event) || !this.eventRights.canManage(event),
+    };
+  }
+
+  private withUnsavedChanges(event: EventFixture): EventFixture {
+    const { eventFixtureId, eventUsersData } = event;
+    if (!eventUsersData) return event;
+
+    const data = withPendingChanges(eventUsersData.data, this.pendingUpdates(), eventFixtureId);
+    return { ...event, eventUsersData: { ...eventUsersData, data } };
   }
 
   private inviteeRows(event: EventFixture): SelectionRow[] | undefined {
     if (!event.eventUsersData) return undefined;
+
     const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       showGuardians: this.showGuardians(),
       withAges: true,
@@ -363,34 +417,20 @@ export class SelectionBoardService {
     const { selectedTeam, viewListData } = inviteeLists(summary);
     return [...selectedTeam, ...viewListData].map((row) => ({
       ...row,
-      listOrder: listOrderByStatus[row.eventStatus] ?? 4,
+      listOrder: listOrderByStatus[row.eventStatus] ?? UNKNOWN_ANSWER_ORDER,
     }));
   }
 
   private squadRows({ contactLabel }: SelectionColumn): SelectionRow[] {
-    const members = (this.eventRights.members() ?? []).filter(
-      (member) =>
-        !isDeletedMember(member) &&
-        !isWaiting(member) &&
-        member.addressLabels.some(
-          (place) =>
-            isLive(place) &&
-            place.contactLabelId === contactLabel?.contactLabelId &&
-            (this.showGuardians() || place.clubRole.name !== 'Guardian'),
-        ),
-    );
-    return members.map((contact) => ({
-      eventStatus: 'squad',
-      listOrder: 0,
-      eventUser: {
-        eventUserId: 0,
-        eventFixtureId: -1,
-        userAccountId: contact.userAccountId,
-        responseType: null,
-        selected: -1,
-        player: true,
-        contact,
-      },
-    }));
+    const isInSquad = (teamRole: AddressLabel) => {
+      const isInTeam = isLive(teamRole) && teamRole.contactLabelId === contactLabel?.contactLabelId;
+      return isInTeam && (this.showGuardians() || teamRole.clubRole.name !== 'Guardian');
+    };
+    const members = this.eventRights.members() ?? [];
+    return members
+      .filter(
+        (member) => !isDeletedMember(member) && !isWaiting(member) && member.addressLabels.some(isInSquad),
+      )
+      .map(squadRow);
   }
 }

@@ -29,25 +29,29 @@ const obsoleteActions: Partial<Record<SelectionUpdate['action'], SelectionUpdate
 export function addPendingChanges(
   pending: readonly PendingContactUpdates[],
   contact: Contact,
-  set: SelectionChangeSet,
+  changeSet: SelectionChangeSet,
 ): PendingContactUpdates[] {
-  const lists: (SelectionChange[] | undefined)[] = Object.values(set);
-  const added = lists.flatMap((changes) => changes?.map(({ update }) => update) ?? []);
-  if (!added.length) return [...pending];
+  const changeLists: (SelectionChange[] | undefined)[] = Object.values(changeSet);
+  const newUpdates = changeLists.flatMap((changes) => changes?.map(({ update }) => update) ?? []);
+  if (!newUpdates.length) return [...pending];
 
-  const isSame = (one: PendingContactUpdates) => one.contact.userAccountId === contact.userAccountId;
-  const before = pending.find(isSame)?.updates ?? [];
-  const isReplaced = (update: SelectionUpdate) =>
-    added.some(
-      ({ action, eventFixtureId }) =>
-        eventFixtureId === update.eventFixtureId &&
-        [action, ...(obsoleteActions[action] ?? [])].includes(update.action),
-    );
-  const updates = [...before.filter((update) => !isReplaced(update)), ...added].sort(
-    (a, b) => a.timeStamp - b.timeStamp,
+  const isSamePerson = (other: PendingContactUpdates) =>
+    other.contact.userAccountId === contact.userAccountId;
+  const earlierUpdates = pending.find(isSamePerson)?.updates ?? [];
+  const neededUpdates = earlierUpdates.filter(
+    (earlier) => !newUpdates.some((newUpdate) => makesObsolete(newUpdate, earlier)),
   );
+  const updates = [...neededUpdates, ...newUpdates].sort((a, b) => a.timeStamp - b.timeStamp);
   const entry = { contact, updates };
-  return before.length ? pending.map((one) => (isSame(one) ? entry : one)) : [...pending, entry];
+  if (!earlierUpdates.length) return [...pending, entry];
+  return pending.map((other) => (isSamePerson(other) ? entry : other));
+}
+
+function makesObsolete(newUpdate: SelectionUpdate, earlierUpdate: SelectionUpdate): boolean {
+  const isInSameEvent = newUpdate.eventFixtureId === earlierUpdate.eventFixtureId;
+  const isSameAction = newUpdate.action === earlierUpdate.action;
+  const isUndone = !!obsoleteActions[newUpdate.action]?.includes(earlierUpdate.action);
+  return isInSameEvent && (isSameAction || isUndone);
 }
 
 /** The invited people of an event with all unsaved changes. */
@@ -57,38 +61,52 @@ export function withPendingChanges(
   eventFixtureId: number,
 ): EventUser[] {
   const updates = pending
-    .flatMap((one) => one.updates)
+    .flatMap((person) => person.updates)
     .filter((update) => update.eventFixtureId === eventFixtureId)
     .sort((a, b) => a.timeStamp - b.timeStamp);
-  return updates.reduce<EventUser[]>(
-    (before, update) => {
-      const { userAccountId, action } = update;
-      if (action === 'removeFrom') return before.filter((user) => user.userAccountId !== userAccountId);
-      const known = before.find((user) => user.userAccountId === userAccountId);
-      // Removing somebody from the team must not invite them.
-      if (!known && action === 'unselected') return before;
-      return replaceOrAddUser(before, {
-        ...(known ?? newEventUser(eventFixtureId, userAccountId)),
-        ...changedFields(update),
-      });
-    },
-    [...users],
-  );
+  let updatedUsers = [...users];
+  for (const update of updates) {
+    updatedUsers = applyUpdate(updatedUsers, update);
+  }
+  return updatedUsers;
+}
+
+function applyUpdate(users: EventUser[], update: SelectionUpdate): EventUser[] {
+  const { userAccountId, eventFixtureId, action } = update;
+  if (action === 'removeFrom') return users.filter((user) => user.userAccountId !== userAccountId);
+
+  const invitedUser = users.find((user) => user.userAccountId === userAccountId);
+  // Removing somebody from the team must not invite them.
+  if (!invitedUser && action === 'unselected') return users;
+
+  const user = invitedUser ?? newEventUser(eventFixtureId, userAccountId);
+  return replaceOrAddUser(users, { ...user, ...changedFields(update) });
 }
 
 /**
  * The other matches from which somebody has to be removed when they move to this one. Trainings are left out, because
  * there the selection says who was present.
  */
-export const otherMatches = <Place extends { event: EventFixture }>(
-  places: readonly Place[],
+export function otherMatches<Selection extends { event: EventFixture }>(
+  selections: readonly Selection[],
   { eventFixtureId }: EventFixture,
-): Place[] =>
-  places.filter(({ event }) => event.eventFixtureId !== eventFixtureId && event.eventType === 'Fixture');
+): Selection[] {
+  return selections.filter(
+    ({ event }) => event.eventFixtureId !== eventFixtureId && event.eventType === 'Fixture',
+  );
+}
 
 function changedFields({ action, timeStamp, newPosition }: SelectionUpdate): Partial<EventUser> {
-  if (action === 'selected') return { selected: timeStamp, draftSelection: -1 };
-  if (action === 'unselected') return { selected: -1, draftSelection: -1 };
-  if (action === 'makeAvailable') return { responseType: 'Yes' };
-  return action === 'positionChange' ? { position: newPosition } : {};
+  switch (action) {
+    case 'selected':
+      return { selected: timeStamp, draftSelection: -1 };
+    case 'unselected':
+      return { selected: -1, draftSelection: -1 };
+    case 'makeAvailable':
+      return { responseType: 'Yes' };
+    case 'positionChange':
+      return { position: newPosition };
+    default:
+      return {};
+  }
 }

@@ -5,8 +5,6 @@ import type { EventUser } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
 
-type StepResult = EventUser | false | null;
-
 /** Saves the changes of the selection manager. If the server refuses one, the person is told. */
 @Injectable({ providedIn: 'root' })
 export class SelectionSavingService {
@@ -15,34 +13,71 @@ export class SelectionSavingService {
 
   /** Sends one change to the server. Returns true once it is saved. */
   async saveUpdate(update: SelectionUpdate): Promise<boolean> {
-    const { eventFixtureId: id, userAccountId: who, action, newPosition = '' } = update;
-    const place = this.eventUserMap.getEventUserMap(id).find(({ userAccountId }) => userAccountId === who);
+    const { eventFixtureId, userAccountId, action, newPosition = '' } = update;
+    const invited = this.eventUserMap.getEventUserMap(eventFixtureId);
+    const eventUser = invited.find((user) => user.userAccountId === userAccountId);
     switch (action) {
       case 'selected':
-        return this.runSteps(
-          () => place ?? this.events.addEventFixtureUser(id, who, false),
-          () => this.events.selectForEvent(id, who, this.notifiesPlayers(id), place?.position),
-        );
+        return this.select(update, eventUser);
       case 'added':
-        return this.runSteps(
-          () => place ?? this.events.addEventFixtureUser(id, who, this.notifiesPlayers(id)),
-        );
+        return !!eventUser || this.invite(update, this.notifiesPlayers(eventFixtureId));
       case 'makeAvailable':
-        return this.runSteps(
-          () => place ?? this.events.addEventFixtureUser(id, who, false),
-          (invited) =>
-            this.events.saveResponseToEvent({ ...invited, responseType: 'Yes', responseMessage: '' }),
-        );
+        return this.answerYes(update, eventUser);
       case 'unselected':
-        return this.runSteps(
-          () => (!isDraftSelected(place) ? place : this.events.draftForEvent(id, who, true, false)),
-          () => (!isSelected(place) ? place : this.events.dropFromEvent(id, who, this.notifiesPlayers(id))),
-        );
+        return this.removeFromTeam(update, eventUser);
       case 'removeFrom':
-        return this.runSteps(() => (place ? this.events.removeEventFixtureUser(id, who) : undefined));
+        return !eventUser || isSaved(this.events.removeEventFixtureUser(eventFixtureId, userAccountId));
       case 'positionChange':
-        return this.runSteps(() => this.events.userPosition(id, who, newPosition));
+        return isSaved(this.events.userPosition(eventFixtureId, userAccountId, newPosition));
     }
+  }
+
+  private async select(update: SelectionUpdate, eventUser: EventUser | undefined): Promise<boolean> {
+    if (!eventUser) {
+      const notifiesOfInvitation = false;
+      const isInvited = await this.invite(update, notifiesOfInvitation);
+      if (!isInvited) return false;
+    }
+
+    const { eventFixtureId, userAccountId } = update;
+    const notifies = this.notifiesPlayers(eventFixtureId);
+    const position = eventUser?.position;
+    return isSaved(this.events.selectForEvent(eventFixtureId, userAccountId, notifies, position));
+  }
+
+  private invite({ eventFixtureId, userAccountId }: SelectionUpdate, notifies: boolean): Promise<boolean> {
+    return isSaved(this.events.addEventFixtureUser(eventFixtureId, userAccountId, notifies));
+  }
+
+  private async answerYes(
+    { eventFixtureId, userAccountId }: SelectionUpdate,
+    eventUser: EventUser | undefined,
+  ): Promise<boolean> {
+    const notifies = false;
+    const invitedUser =
+      eventUser ?? (await this.events.addEventFixtureUser(eventFixtureId, userAccountId, notifies));
+    if (!invitedUser) return false;
+
+    const answer: EventUser = { ...invitedUser, responseType: 'Yes', responseMessage: '' };
+    return isSaved(this.events.saveResponseToEvent(answer));
+  }
+
+  private async removeFromTeam(
+    { eventFixtureId, userAccountId }: SelectionUpdate,
+    eventUser: EventUser | undefined,
+  ): Promise<boolean> {
+    if (isDraftSelected(eventUser)) {
+      const removes = true;
+      const notifies = false;
+      const isRemoved = await this.events.draftForEvent(eventFixtureId, userAccountId, removes, notifies);
+      if (!isRemoved) return false;
+    }
+    if (isSelected(eventUser)) {
+      const notifies = this.notifiesPlayers(eventFixtureId);
+      const isRemoved = await this.events.dropFromEvent(eventFixtureId, userAccountId, notifies);
+      if (!isRemoved) return false;
+    }
+    return true;
   }
 
   /** Makes the other members' devices load the changed events again. */
@@ -52,22 +87,14 @@ export class SelectionSavingService {
     }
   }
 
-  /** Runs the steps one after another, until one is refused. Steps without a request count as done. */
-  private async runSteps(
-    ...steps: ((before: EventUser) => Promise<StepResult> | EventUser | undefined)[]
-  ): Promise<boolean> {
-    let place = {} as EventUser;
-    for (const step of steps) {
-      const answer = await step(place);
-      if (answer === false || answer === null) return false;
-      place = answer ?? place;
-    }
-    return true;
-  }
-
   /** Players are notified of their selection only until the event begins. */
   private notifiesPlayers(eventFixtureId: number): boolean {
     const event = this.events.findEvent(eventFixtureId);
     return !event || isUpcoming(event);
   }
+}
+
+async function isSaved(request: Promise<EventUser | false | null>): Promise<boolean> {
+  const savedUser = await request;
+  return !!savedUser;
 }

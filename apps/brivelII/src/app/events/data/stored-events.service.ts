@@ -41,7 +41,7 @@ export class StoredEventsService {
    * Events that arrived before the stored calendar was read. They only replace events in it, and aren't added to it.
    */
   private readonly earlyUpdates = this.clubs.createClubState<EventFixture[]>();
-  private idIndex?: { list: EventFixture[]; byId: Map<number, EventFixture> };
+  private idIndex?: { events: EventFixture[]; byId: Map<number, EventFixture> };
   /**
    * The ids of events from before the calendar's start. They were loaded on request, and are kept until the app is
    * closed.
@@ -65,12 +65,10 @@ export class StoredEventsService {
   }
 
   findById(eventFixtureId: number): EventFixture | undefined {
-    const { currentEvents } = this;
-    if (this.idIndex?.list !== currentEvents) {
-      this.idIndex = {
-        list: currentEvents,
-        byId: new Map(currentEvents.map((event) => [event.eventFixtureId, event])),
-      };
+    const events = this.currentEvents;
+    const isIndexCurrent = this.idIndex?.events === events;
+    if (!this.idIndex || !isIndexCurrent) {
+      this.idIndex = { events, byId: new Map(events.map((event) => [event.eventFixtureId, event])) };
     }
     return this.idIndex.byId.get(eventFixtureId);
   }
@@ -85,12 +83,13 @@ export class StoredEventsService {
   /** Publishes the events of the coming weeks from the server's answer, because storing a long list takes a second. */
   publishComingWeeks(events: readonly EventFixture[]): boolean {
     const { from, until } = comingWeeksRange();
-    const coming = events
+    const comingEvents = events
       .filter(({ startDate }) => startDate >= from && startDate < until)
       .map(withImageAddress);
-    if (!coming.length || !this.comingWeeksSubject.observed) return false;
+    const isNeeded = this.comingWeeksSubject.observed;
+    if (!comingEvents.length || !isNeeded) return false;
 
-    const { merged } = mergeEvents(coming, this.earlyEvents.value ?? []);
+    const { merged } = mergeEvents(comingEvents, this.earlyEvents.value ?? []);
     this.eventUserMap.updateClubEventMap(merged);
     this.comingWeeksSubject.next(inCalendarOrder(merged));
     return true;
@@ -99,7 +98,10 @@ export class StoredEventsService {
   /** Publishes the club's stored events, unless they were never synced. */
   async loadCalendar(): Promise<void> {
     const rows = await this.store.getCollectionData(StoreCollection.EVENT_FIXTURES);
-    if (!rows.length && !(await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime))) return;
+    if (!rows.length) {
+      const lastSyncTime = await this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
+      if (!lastSyncTime) return;
+    }
 
     const { merged, changed } = this.withEarlyArrivals(rows);
     this.publishCalendar(merged);
@@ -109,72 +111,84 @@ export class StoredEventsService {
 
   /** Replaces events by their id, or adds them. Resolves once they are stored. */
   async mergeEvents(
-    incoming: readonly EventFixture[],
+    receivedEvents: readonly EventFixture[],
     { persist = true, knownOnly = false }: MergeOptions = {},
   ) {
-    const arriving = incoming.map(withImageAddress);
+    const events = receivedEvents.map(withImageAddress);
     if (!this.isLoaded) {
-      this.eventUserMap.updateClubEventMap(arriving);
-      const waiting = knownOnly ? this.earlyUpdates : this.earlyEvents;
-      waiting.next([...(waiting.value ?? []), ...arriving]);
+      this.keepUntilLoaded(events, knownOnly);
       return;
     }
 
-    this.files
-      .rmOldFiles(arriving, this.currentEvents, ['imageUrl'], 'eventFixtureId')
-      .catch((error) => console.warn('An old picture stays', error));
-    const { merged, changed, aside } = mergeEvents(this.currentEvents, arriving, knownOnly);
-    const rowOf = this.createRowConverter(changed);
+    this.removeOldPictures(events);
+    const { merged, changed, notAdded } = mergeEvents(this.currentEvents, events, knownOnly);
+    const toRow = this.createRowConverter(changed);
     const { kept, gone, trimmed } = this.separateOldEvents(merged, persist);
     if (changed.length || gone.length || trimmed.length) {
       this.publishCalendar(kept);
     }
-    this.eventUserMap.updateClubEventMap([...changed, ...aside]);
+    this.eventUserMap.updateClubEventMap([...changed, ...notAdded]);
     if (!persist) return;
 
-    const stays = new Set(kept);
-    await this.storeRows([...changed.filter((event) => stays.has(event)).map(rowOf), ...trimmed], gone);
+    const keptEvents = new Set(kept);
+    const changedRows = changed.filter((event) => keptEvents.has(event)).map(toRow);
+    await this.storeRows([...changedRows, ...trimmed], gone);
+  }
+
+  private keepUntilLoaded(events: EventFixture[], knownOnly: boolean): void {
+    this.eventUserMap.updateClubEventMap(events);
+    const waitingEvents = knownOnly ? this.earlyUpdates : this.earlyEvents;
+    waitingEvents.next([...(waitingEvents.value ?? []), ...events]);
+  }
+
+  private removeOldPictures(newEvents: EventFixture[]): void {
+    this.files
+      .rmOldFiles(newEvents, this.currentEvents, ['imageUrl'], 'eventFixtureId')
+      .catch((error) => console.warn('An old picture stays', error));
   }
 
   /** Shows events from before the calendar's start, without storing them. */
   async addPastEvents(events: readonly EventFixture[]): Promise<void> {
-    const ids = events.map(({ eventFixtureId }) => eventFixtureId);
-    this.pastEventIds.next(new Set([...(this.pastEventIds.value ?? []), ...ids]));
+    const newIds = events.map(({ eventFixtureId }) => eventFixtureId);
+    this.pastEventIds.next(new Set([...(this.pastEventIds.value ?? []), ...newIds]));
     await this.mergeEvents(events, { persist: false });
   }
 
   /** Replaces the whole calendar with what the server has sent. All other events are removed. */
-  async replaceCalendar(all: readonly EventFixture[]): Promise<void> {
+  async replaceCalendar(serverEvents: readonly EventFixture[]): Promise<void> {
     // No other code has these events yet, so they can be changed. Copying thousands of them would delay the screen.
-    for (const event of all) {
+    for (const event of serverEvents) {
       if (lacksImage(event)) {
         event.imageUrl = '';
       }
     }
-    const ids = new Set(all.map(({ eventFixtureId }) => eventFixtureId));
-    const stays = ({ eventFixtureId }: EventFixture) => ids.has(eventFixtureId);
-    const { merged, changed } = mergeEvents(this.currentEvents.filter(stays), all);
-    const gone = this.currentEvents
-      .filter((event) => !stays(event))
-      .map(({ eventFixtureId }) => eventFixtureId);
-    const rows = changed.map(this.createRowConverter(changed));
+    const serverIds = new Set(serverEvents.map(({ eventFixtureId }) => eventFixtureId));
+    const isOnServer = ({ eventFixtureId }: EventFixture) => serverIds.has(eventFixtureId);
+    const removedEvents = this.currentEvents.filter((event) => !isOnServer(event));
+    const { merged, changed } = mergeEvents(this.currentEvents.filter(isOnServer), serverEvents);
+    const changedRows = changed.map(this.createRowConverter(changed));
     this.publishCalendar(this.withEarlyArrivals(merged).merged);
     this.eventUserMap.updateClubEventMap(changed);
-    await this.storeRows(rows, gone);
+    await this.storeRows(
+      changedRows,
+      removedEvents.map(({ eventFixtureId }) => eventFixtureId),
+    );
   }
 
   /**
    * Prepares events for the store. The returned function leaves out a long list of invited people if the event is
    * already stored. Call this before the changed events are published.
    */
-  private createRowConverter(changed: readonly EventFixture[]): (event: EventFixture) => EventFixture {
-    const known = new Set(changed.filter(({ eventFixtureId }) => this.findById(eventFixtureId)));
-    return (event) => (known.has(event) ? withoutLongInviteeList(event) : event);
+  private createRowConverter(changedEvents: readonly EventFixture[]): (event: EventFixture) => EventFixture {
+    const isStored = ({ eventFixtureId }: EventFixture) => !!this.findById(eventFixtureId);
+    const storedEvents = new Set(changedEvents.filter(isStored));
+    return (event) => (storedEvents.has(event) ? withoutLongInviteeList(event) : event);
   }
 
   private withEarlyArrivals(events: readonly EventFixture[]) {
     const { merged } = mergeEvents(events, this.earlyEvents.value ?? []);
-    return mergeEvents(merged, this.earlyUpdates.value ?? [], true);
+    const knownOnly = true;
+    return mergeEvents(merged, this.earlyUpdates.value ?? [], knownOnly);
   }
 
   private publishCalendar(events: EventFixture[]): void {
@@ -185,27 +199,28 @@ export class StoredEventsService {
    * From time to time, finds what a long calendar doesn't need any more: events that are more than half a year old
    * (`gone`), and the invited people of past events, which are removed from the events in `trimmed`.
    */
-  private separateOldEvents(merged: EventFixture[], persist: boolean) {
+  private separateOldEvents(events: EventFixture[], persist: boolean) {
     const now = Date.now();
-    const due =
-      persist && merged.length > MAX_EVENTS_WITHOUT_CLEANUP && now - this.lastCleanupAt > CLEANUP_INTERVAL_MS;
+    const isLongCalendar = events.length > MAX_EVENTS_WITHOUT_CLEANUP;
+    const isCleanupDue = persist && isLongCalendar && now - this.lastCleanupAt > CLEANUP_INTERVAL_MS;
     if (persist) {
       this.lastCleanupAt = now;
     }
-    if (!due) return { kept: merged, gone: [], trimmed: [] };
+    if (!isCleanupDue) return { kept: events, gone: [], trimmed: [] };
 
     const gone: number[] = [];
     const kept: EventFixture[] = [];
     const trimmed: EventFixture[] = [];
-    for (const event of merged) {
-      if (this.pastEventIds.value?.has(event.eventFixtureId)) {
+    for (const event of events) {
+      const wasLoadedOnRequest = this.pastEventIds.value?.has(event.eventFixtureId);
+      if (wasLoadedOnRequest) {
         kept.push(event);
       } else if (event.startDate <= now - CALENDAR_PAST_MS) {
         gone.push(event.eventFixtureId);
       } else if (event.startDate < now - INVITED_KEPT_MS && hasUnusedInvitedList(event, now)) {
-        const rest = { ...event, eventUsersData: undefined };
-        kept.push(rest);
-        trimmed.push(rest);
+        const trimmedEvent = { ...event, eventUsersData: undefined };
+        kept.push(trimmedEvent);
+        trimmed.push(trimmedEvent);
       } else {
         kept.push(event);
       }
@@ -213,21 +228,22 @@ export class StoredEventsService {
     return { kept, gone, trimmed };
   }
 
-  private async storeRows(changed: EventFixture[], gone: number[]): Promise<void> {
+  private async storeRows(rows: EventFixture[], removedIds: number[]): Promise<void> {
     try {
-      if (changed.length > ROWS_PER_WRITE) {
+      if (rows.length > ROWS_PER_WRITE) {
         const { club } = this.clubs.getCurrentClub();
         // Showing the events has already blocked the browser for a while.
         await yieldToBrowser();
+        const hasChangedClub = club !== this.clubs.getCurrentClub().club;
         // The next sync loads these events again.
-        if (club !== this.clubs.getCurrentClub().club) return;
+        if (hasChangedClub) return;
       }
-      for (let start = 0; start < changed.length; start += ROWS_PER_WRITE) {
-        const row = changed.slice(start, start + ROWS_PER_WRITE);
+      for (let start = 0; start < rows.length; start += ROWS_PER_WRITE) {
+        const row = rows.slice(start, start + ROWS_PER_WRITE);
         await this.store.updateStore({ collectionName: StoreCollection.EVENT_FIXTURES, row });
       }
-      if (gone.length) {
-        await this.store.removeRows(StoreCollection.EVENT_FIXTURES, gone);
+      if (removedIds.length) {
+        await this.store.removeRows(StoreCollection.EVENT_FIXTURES, removedIds);
       }
     } catch (error) {
       // Ignore it if the person has changed to another club, where the rows are stored anyway, or if the device is
@@ -253,5 +269,8 @@ function withImageAddress(event: EventFixture): EventFixture {
  * screen.
  */
 function hasUnusedInvitedList({ eventUsersData }: EventFixture, now: number): boolean {
-  return !!eventUsersData && !(eventUsersData.lastUpdated > now - DAY_MS);
+  if (!eventUsersData) return false;
+
+  const wasLoadedRecently = eventUsersData.lastUpdated > now - DAY_MS;
+  return !wasLoadedRecently;
 }

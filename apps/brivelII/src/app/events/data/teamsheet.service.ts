@@ -24,15 +24,16 @@ export class TeamsheetService {
     team: readonly EventUser[],
   ): Promise<'notify' | 'quietly' | undefined> {
     const counts = { selectedCount: team.filter(isPlayer).length, draftCount: team.filter(isDraft).length };
-    const first = this.language.text('events.detail.setTeamsheetLiveMessage', counts);
-    const isHidden = !!event.publishOptions?.draftEvent;
-    const isSure = await this.alerts.confirm(
+    const question = this.language.text('events.detail.setTeamsheetLiveMessage', counts);
+    const isHiddenEvent = !!event.publishOptions?.draftEvent;
+    const isConfirmed = await this.alerts.confirm(
       'events.detail.setTeamsheetLiveQuery',
-      isHidden ? `${first} ${this.language.text('events.detail.draftEventVisible')}` : first,
+      isHiddenEvent ? `${question} ${this.language.text('events.detail.draftEventVisible')}` : question,
       'events.detail.yes',
       'events.detail.no',
     );
-    if (!isSure) return undefined;
+    if (!isConfirmed) return undefined;
+
     return this.alerts.ask(
       'events.detail.settingTeamsheetLive',
       this.language.text('events.detail.setLiveNotificationMessage', counts),
@@ -46,55 +47,72 @@ export class TeamsheetService {
    */
   async setTeamsheetList(
     notify: boolean,
-    asked: readonly EventUser[],
+    originalTeam: readonly EventUser[],
     event: EventFixture,
   ): Promise<boolean> {
-    const team = await this.withoutRemovedPlayers(asked, event);
+    const team = await this.withoutRemovedPlayers(originalTeam, event);
     if (!team.length) return false;
 
-    const drafts = team.filter(isDraft);
-    const said = new Map(asked.map((place) => [place.userAccountId, currentResponse(place)]));
-    // Players who have said "No" in the meantime stay in the draft, so that the manager sees it.
-    const hasDeclined = (place: EventUser) =>
-      currentResponse(place) === 'No' && said.get(place.userAccountId) !== 'No';
-    // Selections can wait on the device for a network. Not so for a hidden event, because it would still be hidden when
-    // its players are notified.
-    const persisted = !event.publishOptions?.draftEvent;
-    const answers = await Promise.all(
-      drafts.map((place) => {
-        const { userAccountId: id, position } = place;
-        if (hasDeclined(place)) return false;
-        return this.events.selectForEvent(event.eventFixtureId, id, notify, position, { persisted });
-      }),
+    const originalAnswers = new Map(
+      originalTeam.map((player) => [player.userAccountId, currentResponse(player)]),
     );
-    const left = drafts.filter((_, index) => !answers[index]);
-    const names = left.map(({ contact }) => `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`);
-    const missing = this.language.text('events.detail.notSetLive', { names: names.join(', ') });
-    if (left.length && left.length === drafts.length) {
+    // Players who have said "No" in the meantime stay in the draft, so that the manager sees it.
+    const hasDeclinedSince = (player: EventUser) =>
+      currentResponse(player) === 'No' && originalAnswers.get(player.userAccountId) !== 'No';
+    const draftedPlayers = team.filter(isDraft);
+    const results = await Promise.all(
+      draftedPlayers.map((player) => !hasDeclinedSince(player) && this.selectPlayer(player, notify, event)),
+    );
+    const notSelected = draftedPlayers.filter((_, index) => !results[index]);
+    const isNobodySelected = notSelected.length > 0 && notSelected.length === draftedPlayers.length;
+    if (isNobodySelected) {
       // If the server refused the others, the person has already been told why.
-      if (left.some(hasDeclined)) {
-        void this.toasts.presentToastWithOptions(missing);
+      if (notSelected.some(hasDeclinedSince)) {
+        void this.toasts.presentToastWithOptions(this.notSelectedText(notSelected));
       }
       return false;
     }
 
-    const selectedCount = team.length - left.length;
-    const done = this.language.text('events.detail.playersSelected', { selectedCount });
-    if (left.length) {
-      void this.toasts.presentToastWithOptions(missing, done);
-    } else {
-      // Offer to write a post about the finished team.
-      const way = {
-        text: 'events.detail.makePost',
-        action: () => this.pageOpener.open({ ...graphicsLink, funcData: { event } }),
-      };
-      void this.toasts.presentToast(done, undefined, way);
-    }
+    this.showSelectedCount(team.length - notSelected.length, notSelected, event);
     // The players have been notified, so they have to see the event.
     if (event.publishOptions?.draftEvent) {
       await this.setDraft(event, false);
     }
     return true;
+  }
+
+  private selectPlayer(
+    { userAccountId, position }: EventUser,
+    notify: boolean,
+    { eventFixtureId, publishOptions }: EventFixture,
+  ): Promise<EventUser | false> {
+    // Selections can wait on the device for a network. Not so for a hidden event, because it would still be hidden when
+    // its players are notified.
+    const persisted = !publishOptions?.draftEvent;
+    return this.events.selectForEvent(eventFixtureId, userAccountId, notify, position, { persisted });
+  }
+
+  private showSelectedCount(
+    selectedCount: number,
+    notSelected: readonly EventUser[],
+    event: EventFixture,
+  ): void {
+    const message = this.language.text('events.detail.playersSelected', { selectedCount });
+    if (notSelected.length) {
+      void this.toasts.presentToastWithOptions(this.notSelectedText(notSelected), message);
+      return;
+    }
+
+    const postButton = {
+      text: 'events.detail.makePost',
+      action: () => this.pageOpener.open({ ...graphicsLink, funcData: { event } }),
+    };
+    void this.toasts.presentToast(message, undefined, postButton);
+  }
+
+  private notSelectedText(players: readonly EventUser[]): string {
+    const names = players.map(({ contact }) => `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`);
+    return this.language.text('events.detail.notSetLive', { names: names.join(', ') });
   }
 
   /**
@@ -106,19 +124,22 @@ export class TeamsheetService {
     { eventFixtureId }: EventFixture,
   ): Promise<EventUser[]> {
     await this.events.loadInvitedOrStored(eventFixtureId);
-    // This includes changes that are still being sent.
-    const places = this.events.findEvent(eventFixtureId)?.eventUsersData?.data;
-    if (!places) return [...team];
-    const now = new Map(places.map((place) => [place.userAccountId, place]));
-    return team.flatMap((before) => {
-      const place = now.get(before.userAccountId);
-      return isDraftSelected(place) || isSelected(place) ? { ...before, ...place } : [];
+    // These records include changes that are still being sent.
+    const invited = this.events.findEvent(eventFixtureId)?.eventUsersData?.data;
+    if (!invited) return [...team];
+
+    const invitedById = new Map(invited.map((user) => [user.userAccountId, user]));
+    return team.flatMap((player) => {
+      const currentPlayer = invitedById.get(player.userAccountId);
+      const isStillInTeam = isDraftSelected(currentPlayer) || isSelected(currentPlayer);
+      return isStillInTeam ? { ...player, ...currentPlayer } : [];
     });
   }
 
   /** Hides the event from invited people, or shows it to them. */
   async setDraft(event: EventFixture, draftEvent: boolean): Promise<boolean> {
-    return !!(await this.events.changeOptions(event, { publishOptions: { draftEvent } }));
+    const savedEvent = await this.events.changeOptions(event, { publishOptions: { draftEvent } });
+    return !!savedEvent;
   }
 }
 

@@ -8,24 +8,30 @@ import type { EventFixture } from '@common/wire/events';
  * nobody else is invited, for example to an event of a new team.
  */
 export function countUnreachable(
-  { contactLabelIds, eventType, eventUsersData }: EventFixture,
+  event: EventFixture,
   members: readonly Contact[],
   labels: readonly ContactLabel[],
   ownId: number,
 ): { count: number; isAll: boolean; isNobody: boolean } {
-  const asked =
-    eventType === 'Social'
-      ? withDescendantLabels(contactLabelIds, labelsById(labels.filter(isLive)))
-      : new Set(contactLabelIds);
-  const known = new Set(eventUsersData?.data.map(({ userAccountId }) => userAccountId));
-  const invited = members.filter(
-    ({ userAccountId, addressLabels }) =>
-      userAccountId !== ownId &&
-      (known.has(userAccountId) ||
-        addressLabels.some((place) => isLive(place) && asked.has(place.contactLabelId))),
-  );
-  const byId = new Map(members.map((member) => [member.userAccountId, member]));
-  const unheard = invited.filter((member) => !receivesMessages(member, (id) => byId.get(id)));
+  const teamIds = invitedTeamIds(event, labels);
+  const invitedIds = new Set(event.eventUsersData?.data.map(({ userAccountId }) => userAccountId));
+  const isInvited = ({ userAccountId, addressLabels }: Contact) =>
+    invitedIds.has(userAccountId) ||
+    addressLabels.some((teamRole) => isLive(teamRole) && teamIds.has(teamRole.contactLabelId));
+  const invited = members.filter((member) => member.userAccountId !== ownId && isInvited(member));
+
+  const membersById = new Map(members.map((member) => [member.userAccountId, member]));
+  const unreachable = invited.filter((member) => !receivesMessages(member, (id) => membersById.get(id)));
   const isNobody = !invited.length;
-  return { count: unheard.length, isAll: !isNobody && unheard.length === invited.length, isNobody };
+  const isAll = !isNobody && unreachable.length === invited.length;
+  return { count: unreachable.length, isAll, isNobody };
+}
+
+/** Only a social of a section is also for the teams below it. */
+function invitedTeamIds(
+  { contactLabelIds, eventType }: EventFixture,
+  labels: readonly ContactLabel[],
+): ReadonlySet<number> {
+  if (eventType !== 'Social') return new Set(contactLabelIds);
+  return withDescendantLabels(contactLabelIds, labelsById(labels.filter(isLive)));
 }

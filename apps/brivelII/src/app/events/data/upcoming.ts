@@ -46,26 +46,44 @@ export function upcomingFamilyEvents(
   answersFor: (event: EventFixture) => Person[],
   daysAhead = NEAR_DAYS,
 ): UpcomingFamilyEvents {
-  const last = today + Math.max(LATER_DAYS, daysAhead) * DAY_MS;
-  const coming = events
+  const endOfNearEvents = today + (daysAhead + 1) * DAY_MS;
+  const endOfLaterEvents = today + Math.max(LATER_DAYS, daysAhead) * DAY_MS;
+  const isUpcomingEvent = (event: EventFixture) => {
+    const start = eventStart(event);
     // An event that began before midnight may still be going on.
-    .filter(
-      (event) => eventStart(event) < last && (eventStart(event) >= today || !hasEnded(event, today, now)),
-    )
+    const isOver = start < today && hasEnded(event, today, now);
+    return start < endOfLaterEvents && !isOver;
+  };
+  const familyEvents = events
+    .filter(isUpcomingEvent)
     .map((event) => toFamilyEvent(event, answersFor(event), me))
     .filter(({ people }) => people.length);
-  const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;
-  const until = today + (daysAhead + 1) * DAY_MS;
-  const near = coming.filter(({ event }) => eventStart(event) < until);
-  const later = coming.filter(({ event }) => eventStart(event) >= until && !isCancelled(event));
-  const asked = coming.flatMap(({ people }) => people.map(({ person }) => person));
-  const family = new Map([...asked, ...always].map((person) => [person.userAccountId, person] as const));
+
+  const isNear = ({ event }: FamilyEvent) => eventStart(event) < endOfNearEvents;
+  const isSocial = ({ event }: FamilyEvent) => event.eventType === 'Social';
+  const laterEvents = familyEvents.filter(
+    (familyEvent) => !isNear(familyEvent) && !isCancelled(familyEvent.event),
+  );
   return {
-    nearEvents: near,
-    laterEvents: later.filter(({ event }) => event.eventType !== 'Social'),
-    nextSocial: later.find(({ event }) => event.eventType === 'Social'),
-    family: [...family.values()].sort((a, b) => Number(isMe(b)) - Number(isMe(a))),
+    nearEvents: familyEvents.filter(isNear),
+    laterEvents: laterEvents.filter((familyEvent) => !isSocial(familyEvent)),
+    nextSocial: laterEvents.find(isSocial),
+    family: familyMembers(familyEvents, always, me),
   };
+}
+
+/** The family members who are invited to an event, and those in `always`. The signed-in person (`me`) is first. */
+function familyMembers(
+  familyEvents: readonly FamilyEvent[],
+  always: readonly Person[],
+  me: Pick<Person, 'userAccountId'>,
+): Person[] {
+  const invited = familyEvents.flatMap(({ people }) => people.map(({ person }) => person));
+  const membersById = new Map(
+    [...invited, ...always].map((person) => [person.userAccountId, person] as const),
+  );
+  const isMe = ({ userAccountId }: Person) => userAccountId === me.userAccountId;
+  return [...membersById.values()].sort((a, b) => Number(isMe(b)) - Number(isMe(a)));
 }
 
 export function toFamilyEvent(
@@ -78,25 +96,26 @@ export function toFamilyEvent(
   if (eventUserStatus && !places.has(eventUserStatus.userAccountId)) {
     places.set(eventUserStatus.userAccountId, eventUserStatus);
   }
-  // An event always contains the reader's own place, or null if they have none.
-  const isUnknown = ({ userAccountId }: Person) =>
-    !eventUsersData && !(eventUserStatus === null && userAccountId === me.userAccountId);
+  const mayBeInvited = ({ userAccountId }: Person) => {
+    // This field is null if the reader isn't invited.
+    const isReaderWithoutPlace = eventUserStatus === null && userAccountId === me.userAccountId;
+    return !eventUsersData && !isReaderWithoutPlace;
+  };
   const invited = people
     .map((person) => ({ person, place: places.get(person.userAccountId) }))
-    .filter(({ person, place }) => place || isUnknown(person));
-  const toConfirm = (place?: EventUser) =>
-    isUpcoming(event) &&
-    isSelected(place) &&
-    !!event.publishOptions?.confirmSelection &&
-    !((place?.acknowledgedSelection ?? -1) > 0);
-  const isSettled =
-    isCancelled(event) ||
-    // If the answers aren't loaded yet, assume that people still have to answer.
-    invited.every(
-      ({ place }) =>
-        (currentResponse(place) || isSelected(place) || isFullFor(event, place)) && !toConfirm(place),
-    );
+    .filter(({ person, place }) => place || mayBeInvited(person));
+  const isSettled = isCancelled(event) || invited.every(({ place }) => !hasToReact(event, place));
   return { event, people: invited, isSettled };
+}
+
+/** Whether somebody has yet to answer, or to confirm that they are selected. True if their answer isn't loaded yet. */
+function hasToReact(event: EventFixture, place: EventUser | undefined): boolean {
+  const needsNoAnswer = currentResponse(place) || isSelected(place) || isFullFor(event, place);
+  if (!needsNoAnswer) return true;
+
+  const hasConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
+  const asksToConfirm = !!event.publishOptions?.confirmSelection && isUpcoming(event);
+  return asksToConfirm && isSelected(place) && !hasConfirmed;
 }
 
 /** Whether any of these people is on a team of this season, or manages one. */
@@ -105,13 +124,14 @@ export function hasTeam(
   labels: readonly ContactLabel[],
 ): boolean {
   const isTeam = (label: ContactLabel) => !!label.displayTeam && isLive(label) && isInCurrentSeason(label);
-  const teams = new Set(labels.filter(isTeam).map(({ contactLabelId }) => contactLabelId));
+  const teamIds = new Set(labels.filter(isTeam).map(({ contactLabelId }) => contactLabelId));
   const byId = labelsById(labels);
-  return people.some(
-    ({ addressLabels }) =>
-      addressLabels?.some((place) => isLive(place) && teams.has(place.contactLabelId)) ||
-      managesAnyLabel(managerLabelIds(addressLabels), teams, byId),
-  );
+  return people.some(({ addressLabels }) => {
+    const isInTeam = addressLabels?.some(
+      (teamRole) => isLive(teamRole) && teamIds.has(teamRole.contactLabelId),
+    );
+    return isInTeam || managesAnyLabel(managerLabelIds(addressLabels), teamIds, byId);
+  });
 }
 
 /** A team's events as slides, and the index of the first one that isn't over. */
@@ -120,13 +140,19 @@ export function eventSlides(
   today: number,
 ): { slides: EventFixture[]; first: number } {
   const isComing = (event: EventFixture) => eventStart(event) >= today;
-  const coming = events.filter(isComing);
-  const slides =
-    events.length <= MAX_SLIDES
-      ? [...events]
-      : coming.length >= MAX_SLIDES
-        ? coming.slice(0, MAX_SLIDES)
-        : events.slice(-MAX_SLIDES);
-  const first = slides.findIndex(isComing);
-  return { slides, first: first >= 0 ? first : coming.length ? slides.length - 1 : 0 };
+  const comingEvents = events.filter(isComing);
+  const slides = chooseSlides(events, comingEvents);
+  const firstComing = slides.findIndex(isComing);
+  if (firstComing >= 0) return { slides, first: firstComing };
+  return { slides, first: comingEvents.length ? slides.length - 1 : 0 };
+}
+
+/** All events if they are few. Otherwise the next ones, or the last ones if only a few are still to come. */
+function chooseSlides(
+  events: readonly EventFixture[],
+  comingEvents: readonly EventFixture[],
+): EventFixture[] {
+  if (events.length <= MAX_SLIDES) return [...events];
+  if (comingEvents.length >= MAX_SLIDES) return comingEvents.slice(0, MAX_SLIDES);
+  return events.slice(-MAX_SLIDES);
 }

@@ -14,11 +14,15 @@ export type Coordinates = Required<Pick<EventVenue, 'latitude' | 'longitude'>>;
 
 /** The fields of a venue's address, from a place on the map. */
 export function addressFromPlace({ address_components: components }: Place): Partial<EventVenue> {
-  const named = (kind: string) =>
-    components.find(({ types }) => types.some((type) => type.includes(kind)))?.long_name ?? '';
-  return Object.fromEntries(
-    Object.entries(componentTypeByField).map(([field, kind]) => [field, named(kind)]),
-  );
+  const componentName = (componentType: string) => {
+    const component = components.find(({ types }) => types.some((type) => type.includes(componentType)));
+    return component?.long_name ?? '';
+  };
+  const fields = Object.entries(componentTypeByField).map(([field, componentType]) => [
+    field,
+    componentName(componentType),
+  ]);
+  return Object.fromEntries(fields);
 }
 
 export function coordinatesOf({ geometry }: Place): Coordinates | undefined {
@@ -29,10 +33,11 @@ export function coordinatesOf({ geometry }: Place): Coordinates | undefined {
  * The text with which to search for a venue on the map. In England the post code is enough. Elsewhere it is the whole
  * address, if the form is valid. Undefined if too much is missing.
  */
-export function venueSearchText(venue: EventVenue, isValid: boolean): string | undefined {
-  const { venueName, address1, address2, city, state, postCode = '', country } = venue;
-  const code = postCode.trim();
-  if (!code || (country !== 'England' && !isValid)) return undefined;
-  if (country === 'England') return `${code},${country}`;
-  return [venueName.trim(), address1, address2, city, state, code, country].join(',');
+export function venueSearchText(venue: EventVenue, isFormValid: boolean): string | undefined {
+  const { venueName, address1, address2, city, state, country } = venue;
+  const postCode = venue.postCode?.trim();
+  if (!postCode) return undefined;
+  if (country === 'England') return `${postCode},${country}`;
+  if (!isFormValid) return undefined;
+  return [venueName.trim(), address1, address2, city, state, postCode, country].join(',');
 }

@@ -16,8 +16,9 @@ const memberOnlyFields = [
 
 /** Removes fields that don't belong to a venue, before it is saved or stored with an event. */
 export function cleanVenue(venue: EventVenue): EventVenue {
-  const fields = Object.entries(venue).filter(
-    ([name, value]) => !memberOnlyFields.includes(name) && !(name === 'deleted' && value === -1),
-  );
-  return Object.fromEntries(fields) as unknown as EventVenue;
+  const venueFields = Object.entries(venue).filter(([field, value]) => {
+    const saysNotDeleted = field === 'deleted' && value === -1;
+    return !memberOnlyFields.includes(field) && !saysNotDeleted;
+  });
+  return Object.fromEntries(venueFields) as unknown as EventVenue;
 }

@@ -42,7 +42,7 @@ export class ImportFixturesService {
         ? { type, website: fullTimeTeamAddress(teamId), teamId, timeout: SCRAPING_TIMEOUT_MS }
         : { type, website, teamId, compType };
     const answer = await toastOnError(this.toasts, this.wss.request('matchScrape', request));
-    return answer && answer.fixtureJSON;
+    return answer ? answer.fixtureJSON : false;
   }
 
   /** Loads the matches of a team on Full-Time. */
@@ -61,29 +61,43 @@ export class ImportFixturesService {
    */
   async loadHockeyTable(website: string): Promise<string[][] | false> {
     const address = hockeyFixturesAddress(website);
-    const read = async (from: string) => parsePageBody(await firstValueFrom(this.http.absoluteGetText(from)));
-    const page = address && (await this.loader.withLoader(() => read(address)).catch(() => false as const));
-    if (page === false) {
+    let page: DocumentFragment | undefined;
+    try {
+      if (address) {
+        page = await this.loader.withLoader(() => this.loadPage(address));
+      }
+    } catch {
       void this.toasts.presentToast('shared.notLoaded');
       return false;
     }
 
     const records = page ? this.parseTableToJson(page) : [];
-    const heads = [...new Set(records.flatMap((record) => Object.keys(record)))].filter(
-      (name) => !/_(href|imgUrl)$/.test(name),
-    );
-    if (heads.length) return [heads, ...records.map((record) => heads.map((name) => record[name] ?? ''))];
+    const allColumns = [...new Set(records.flatMap((record) => Object.keys(record)))];
+    const columns = allColumns.filter((name) => !/_(href|imgUrl)$/.test(name));
+    if (!columns.length) {
+      void this.toasts.presentToast('fixtures.noMatches');
+      return false;
+    }
 
-    void this.toasts.presentToast('fixtures.noMatches');
-    return false;
+    const rows = records.map((record) => columns.map((name) => record[name] ?? ''));
+    return [columns, ...rows];
+  }
+
+  private async loadPage(address: string): Promise<DocumentFragment> {
+    const html = await firstValueFrom(this.http.absoluteGetText(address));
+    return parsePageBody(html);
   }
 
   processFullTimeColumns(rows: readonly (readonly string[])[]): ImportTable {
-    const fixsData = toImportRows(rows.map((row) => row.slice(0, fullTimeColumns.length))).map((row) => ({
-      ...row,
-      // The number of the match needs no check.
-      cells: row.cells.map((cell, at) => (at === 0 ? { ...cell, valid: true } : cell)),
-    }));
+    const columnCount = fullTimeColumns.length;
+    const fixsData = toImportRows(rows.map((row) => row.slice(0, columnCount)));
+    for (const { cells } of fixsData) {
+      const [matchNumberCell] = cells;
+      if (matchNumberCell) {
+        // The number of the match needs no check.
+        matchNumberCell.valid = true;
+      }
+    }
     return { fixsData, columns: fullTimeColumns };
   }
 
@@ -92,92 +106,20 @@ export class ImportFixturesService {
     rows: readonly (readonly string[])[],
     { clientSettings }: Pick<ClubRecord, 'clientSettings'>,
   ): ImportTable {
-    const bySide = !clientSettings?.['playCricketByClubName'];
-    const side = (club = '', team = ''): ImportCell => ({
-      value: club,
-      ...(bySide ? { extraInfo: team, sndValue: team } : { extraInfo: club }),
-    });
-    const fixsData = rows.slice(1).map((source, key) => {
-      const of = (place: number) => source[place] ?? '';
-      const cells: ImportCell[] = [
-        {
-          value: `fixtureId: ${of(0)} ... `,
-          srcData: {
-            fixtureId: of(0),
-            status: of(1),
-            published: of(2),
-            lastUpdated: of(3),
-            homeClubId: of(21),
-            awayClubId: of(25),
-            lastChecked: Date.now(),
-            groundId: of(15),
-          },
-          valid: true,
-        },
-        {
-          ...side(of(18), of(19)),
-          srcData: { homeClubName: of(18), homeTeamName: of(19), homeTeamId: of(20), homeClubId: of(21) },
-        },
-        {
-          ...side(of(22), of(23)),
-          srcData: { awayClubName: of(22), awayTeamName: of(23), awayTeamId: of(24), awayClubId: of(25) },
-        },
-        {
-          value: `${of(4)}, ${of(6)} ... `,
-          srcData: {
-            leagueName: of(4),
-            leagueId: of(5),
-            competitionName: of(6),
-            competitionId: of(7),
-            compType: of(8),
-          },
-          field: 'competitionId',
-        },
-        {
-          value: `${of(14)} `,
-          srcData: { groundName: of(14), groundId: of(15), lat: of(16), long: of(17) },
-          field: 'venue/LocationAddress',
-        },
-        {
-          value: `${of(9)}, ${of(10)}`,
-          srcData: { matchType: of(9), gameType: of(10) },
-          valid: true,
-        },
-        blankCell(of(12)),
-        blankCell(of(13)),
-      ];
-      return { key, cells };
-    });
+    const showsTeamNames = !clientSettings?.['playCricketByClubName'];
+    const fixsData = rows.slice(1).map((row, key) => ({ key, cells: playCricketCells(row, showsTeamNames) }));
     return { fixsData, columns: playCricketColumns };
   }
 
   /** Reads a table from another website. Each record has the columns' names as its keys. */
   parseTableToJson(page: ParentNode): Record<string, string>[] {
-    const lines = [...page.querySelectorAll('tr')];
-    const heads = lines.length ? lines[0]?.querySelectorAll('th') : page.querySelectorAll('.thead > div');
-    const names = [...(heads ?? [])].flatMap((head) =>
-      Array.from({ length: Number(head.getAttribute('colspan')) || 1 }, () => trimmedText(head)),
-    );
-    const rows = lines.length < 2 ? [...page.querySelectorAll('.tbody div.middle')] : lines;
-    return rows.slice(1).map((row) => {
-      const record: Record<string, string> = {};
-      for (const [at, cell] of row.querySelectorAll('td').entries()) {
-        const name = names[at] || cell.className.trim();
-        if (!name) continue;
-        const [link, image] = [cell.querySelector('a'), cell.querySelector('img')];
-        const found = {
-          [name]: trimmedText(cell),
-          [`${name}_href`]: webAddressOrEmpty(link?.getAttribute('href')),
-          [`${name}_imgUrl`]: webAddressOrEmpty(image?.getAttribute('src')),
-        };
-        for (const [key, value] of Object.entries(found)) {
-          if (value) {
-            record[key] = value;
-          }
-        }
-      }
-      return record;
-    });
+    const tableRows = [...page.querySelectorAll('tr')];
+    const [firstRow] = tableRows;
+    const headings = firstRow ? firstRow.querySelectorAll('th') : page.querySelectorAll('.thead > div');
+    const columnNames = [...headings].flatMap(columnNamesBelow);
+    const hasTable = tableRows.length > 1;
+    const rows = hasTable ? tableRows : [...page.querySelectorAll('.tbody div.middle')];
+    return rows.slice(1).map((row) => recordOfRow(row, columnNames));
   }
 
   /**
@@ -185,17 +127,45 @@ export class ImportFixturesService {
    * first.
    */
   mostFrequent(values: string[], count = values.length): string {
-    const sorted = values.sort().slice(0, count);
-    let best = '';
-    let most = 0;
-    for (const value of new Set(sorted)) {
-      const times = sorted.filter((other) => other === value).length;
-      if (times > most) {
-        [best, most] = [value, times];
+    const firstValues = values.sort().slice(0, count);
+    let mostFrequentValue = '';
+    let highestFrequency = 0;
+    for (const value of new Set(firstValues)) {
+      const frequency = firstValues.filter((other) => other === value).length;
+      if (frequency > highestFrequency) {
+        mostFrequentValue = value;
+        highestFrequency = frequency;
       }
     }
-    return best;
+    return mostFrequentValue;
   }
+}
+
+/** The name of a heading, once for each column that it spans. */
+function columnNamesBelow(heading: Element): string[] {
+  const columnCount = Number(heading.getAttribute('colspan')) || 1;
+  return Array.from({ length: columnCount }, () => trimmedText(heading));
+}
+
+/** The texts of a row, with the addresses of links and images. */
+function recordOfRow(row: Element, columnNames: readonly string[]): Record<string, string> {
+  const record: Record<string, string> = {};
+  for (const [index, cell] of row.querySelectorAll('td').entries()) {
+    const name = columnNames[index] || cell.className.trim();
+    if (!name) continue;
+
+    const values = {
+      [name]: trimmedText(cell),
+      [`${name}_href`]: webAddressOrEmpty(cell.querySelector('a')?.getAttribute('href')),
+      [`${name}_imgUrl`]: webAddressOrEmpty(cell.querySelector('img')?.getAttribute('src')),
+    };
+    for (const [key, value] of Object.entries(values)) {
+      if (value) {
+        record[key] = value;
+      }
+    }
+  }
+  return record;
 }
 
 const trimmedText = (element: Element) => element.textContent?.trim() ?? '';
@@ -213,41 +183,52 @@ const fullTimeTeamAddress = (teamId: string) =>
   `${Environment.fullTimeSite}/ff/TeamDetails?teamid=${encodeURIComponent(teamId)}`;
 
 /** Finds a team on Full-Time by its number, or by the address of its page. */
-export function parseFullTimeTeam(text: string): LeagueTeam | undefined {
-  const query = isPageOfSite(text, Environment.fullTimeSite) ? new URL(text).searchParams : undefined;
-  const teamId = query ? (query.get('teamid') ?? query.get('teamID') ?? query.get('id') ?? '') : text.trim();
-  return /^\d+$/.test(teamId) ? { teamId, website: fullTimeTeamAddress(teamId) } : undefined;
+export function parseFullTimeTeam(numberOrAddress: string): LeagueTeam | undefined {
+  const isAddress = isPageOfSite(numberOrAddress, Environment.fullTimeSite);
+  const teamId = isAddress ? teamIdInAddress(new URL(numberOrAddress)) : numberOrAddress.trim();
+  const isNumber = /^\d+$/.test(teamId);
+  return isNumber ? { teamId, website: fullTimeTeamAddress(teamId) } : undefined;
 }
 
+const teamIdInAddress = ({ searchParams }: URL) =>
+  searchParams.get('teamid') ?? searchParams.get('teamID') ?? searchParams.get('id') ?? '';
+
 /** Finds a team on Play-Cricket by its number, or by the address of its page. Each club has its own subdomain there. */
-export function parsePlayCricketTeam(text: string): LeagueTeam | undefined {
-  const known = text.trim();
-  if (/^\d+$/.test(known)) return { teamId: known, website: `${Environment.playCricketSite}/Teams/${known}` };
-  const teamId = /\/teams\/(\d+)/i.exec(known)?.[1];
-  return teamId && isPageOfSite(known, Environment.playCricketSite) ? { teamId, website: known } : undefined;
+export function parsePlayCricketTeam(numberOrAddress: string): LeagueTeam | undefined {
+  const text = numberOrAddress.trim();
+  const isNumber = /^\d+$/.test(text);
+  if (isNumber) return { teamId: text, website: `${Environment.playCricketSite}/Teams/${text}` };
+
+  const teamId = /\/teams\/(\d+)/i.exec(text)?.[1];
+  if (!teamId || !isPageOfSite(text, Environment.playCricketSite)) return undefined;
+  return { teamId, website: text };
 }
 
 /**
- * Whether the text is an address below `site`. The server loads any page that it is told to, so it must only get pages
- * of a league.
+ * Whether the text is the address of a page of this site. The server would load any page, so the app must only ask for
+ * pages of a league.
  */
-function isPageOfSite(text: string, site: string): boolean {
-  const [asked, known] = [parseUrl(text.trim()), new URL(site)];
-  if (!asked) return false;
-  const isHost = asked.host === known.host || asked.host.endsWith(`.${known.host}`);
-  return isHost && asked.protocol === known.protocol && asked.pathname.startsWith(known.pathname);
+function isPageOfSite(text: string, siteAddress: string): boolean {
+  const url = parseUrl(text.trim());
+  if (!url) return false;
+
+  const site = new URL(siteAddress);
+  const isOnHost = url.host === site.host || url.host.endsWith(`.${site.host}`);
+  return isOnHost && url.protocol === site.protocol && url.pathname.startsWith(site.pathname);
 }
 
-const importColumn = (
+function importColumn(
   originalLabel: string,
   field: ImportColumn['field'],
   infoRequired = false,
-): ImportColumn => ({
-  originalLabel,
-  field,
-  infoRequired,
-  ...((field === 'homeTeam' || field === 'awayTeam') && { matchValue: '' }),
-});
+): ImportColumn {
+  const column: ImportColumn = { originalLabel, field, infoRequired };
+  const containsTeams = field === 'homeTeam' || field === 'awayTeam';
+  if (containsTeams) {
+    column.matchValue = '';
+  }
+  return column;
+}
 
 const fullTimeColumns = [
   importColumn('Platform Data', 'platformData'),
@@ -270,3 +251,44 @@ const playCricketColumns = [
   importColumn('Start Date', 'startDate'),
   importColumn('Match Time', 'matchTime'),
 ];
+
+/** Combines the many columns of Play-Cricket to one cell for each of `playCricketColumns`. */
+function playCricketCells(row: readonly string[], showsTeamNames: boolean): ImportCell[] {
+  const [fixtureId = '', status = '', published = '', lastUpdated = ''] = row;
+  const [leagueName = '', leagueId = '', competitionName = '', competitionId = ''] = row.slice(4);
+  const [compType = '', matchType = '', gameType = '', , startDate = '', matchTime = ''] = row.slice(8);
+  const [groundName = '', groundId = '', lat = '', long = ''] = row.slice(14);
+  const [homeClubName = '', homeTeamName = '', homeTeamId = '', homeClubId = ''] = row.slice(18);
+  const [awayClubName = '', awayTeamName = '', awayTeamId = '', awayClubId = ''] = row.slice(22);
+  const sideCell = (club: string, team: string): ImportCell =>
+    showsTeamNames ? { value: club, extraInfo: team, sndValue: team } : { value: club, extraInfo: club };
+  const lastChecked = Date.now();
+  return [
+    {
+      value: `fixtureId: ${fixtureId} ... `,
+      srcData: { fixtureId, status, published, lastUpdated, homeClubId, awayClubId, lastChecked, groundId },
+      valid: true,
+    },
+    {
+      ...sideCell(homeClubName, homeTeamName),
+      srcData: { homeClubName, homeTeamName, homeTeamId, homeClubId },
+    },
+    {
+      ...sideCell(awayClubName, awayTeamName),
+      srcData: { awayClubName, awayTeamName, awayTeamId, awayClubId },
+    },
+    {
+      value: `${leagueName}, ${competitionName} ... `,
+      srcData: { leagueName, leagueId, competitionName, competitionId, compType },
+      field: 'competitionId',
+    },
+    {
+      value: `${groundName} `,
+      srcData: { groundName, groundId, lat, long },
+      field: 'venue/LocationAddress',
+    },
+    { value: `${matchType}, ${gameType}`, srcData: { matchType, gameType }, valid: true },
+    blankCell(startDate),
+    blankCell(matchTime),
+  ];
+}

@@ -75,7 +75,11 @@ export class ImportQuestionsService {
   private readonly generalUtils = inject(GeneralUtilsService);
 
   async chooseSource(): Promise<SourceRows | undefined> {
-    let chosen: Promise<File[]> | undefined;
+    let chosenFiles: Promise<File[]> | undefined;
+    // Browsers let people choose files only right after a tap.
+    const chooseFiles = () => {
+      chosenFiles = this.camera.chooseFiles({ accept: spreadsheetTypes });
+    };
     const alert = await this.alerts.create({
       id: 'chooseSource',
       header: 'fixtures.source.header',
@@ -84,21 +88,19 @@ export class ImportQuestionsService {
         { text: 'fixtures.source.fullTime', role: 'fullTime' },
         { text: 'fixtures.source.playCricket', role: 'playCricket' },
         { text: 'fixtures.source.gms', role: 'gms' },
-        {
-          text: 'fixtures.source.upload',
-          role: 'upload',
-          // Browsers let people choose files only right after a tap.
-          handler: () => void (chosen = this.camera.chooseFiles({ accept: spreadsheetTypes })),
-        },
+        { text: 'fixtures.source.upload', role: 'upload', handler: chooseFiles },
         { text: 'Cancel', role: 'cancel' },
       ],
     });
     await alert.present();
-    const { role } = await alert.onDidDismiss();
-    if (chosen) return this.loadFromFile((await chosen)[0]);
-    if (role === 'fullTime') return this.loadFromFullTime();
-    if (role === 'playCricket') return this.loadFromPlayCricket();
-    return role === 'gms' ? this.loadFromHockey() : undefined;
+    const { role: source } = await alert.onDidDismiss();
+    if (chosenFiles) {
+      const [file] = await chosenFiles;
+      return this.loadFromFile(file);
+    }
+    if (source === 'fullTime') return this.loadFromFullTime();
+    if (source === 'playCricket') return this.loadFromPlayCricket();
+    return source === 'gms' ? this.loadFromHockey() : undefined;
   }
 
   async offerHelp(): Promise<void> {
@@ -116,12 +118,12 @@ export class ImportQuestionsService {
 
   /** Asks what a column contains, or whether to delete it. */
   async askForColumnType({ originalLabel }: ImportColumn): Promise<DataChoice | undefined> {
-    const choices = dataChoices.map((value) => ({
-      label: this.translate(`choices.${value.label}`, { merge: originalLabel }),
-      value,
+    const choices = dataChoices.map((choice) => ({
+      label: this.translate(`choices.${choice.label}`, { merge: originalLabel }),
+      value: choice,
     }));
-    const manner = { subHeader: 'fixtures.setColumnText' };
-    return this.alerts.choose('fixtures.setColumn', undefined, choices, 'Ok', manner);
+    const options = { subHeader: 'fixtures.setColumnText' };
+    return this.alerts.choose('fixtures.setColumn', undefined, choices, 'Ok', options);
   }
 
   /** Asks about a column with teams: which of them is the club's own, or whether it contains something else. */
@@ -133,25 +135,27 @@ export class ImportQuestionsService {
     );
   }
 
-  askForOwnTeam(names: string[], likely: string): Promise<string | undefined> {
-    const choices = names.map((name) => ({ label: name, value: name, checked: name === likely }));
+  /** Asks which of these teams is the club's own. */
+  askForOwnTeam(names: string[], likelyName: string): Promise<string | undefined> {
+    const choices = names.map((name) => ({ label: name, value: name, checked: name === likelyName }));
     return this.alerts.choose('fixtures.ownTeam', 'fixtures.ownTeamText', choices, 'fixtures.set');
   }
 
-  askForDateFormat(current: string): Promise<string | undefined> {
-    const choices = dateFormats.map(({ label, pattern: value }) => ({
+  askForDateFormat(currentFormat: string): Promise<string | undefined> {
+    const choices = dateFormats.map(({ label, pattern }) => ({
       label,
-      value,
-      checked: value === current,
+      value: pattern,
+      checked: pattern === currentFormat,
     }));
     return this.alerts.choose('fixtures.changeDateFormat', undefined, choices);
   }
 
-  askForTimezone(current: string): Promise<string | undefined> {
-    const choices = [...new Set([current, ...offeredTimezones])].map((value) => ({
-      label: value,
-      value,
-      checked: value === current,
+  askForTimezone(currentTimezone: string): Promise<string | undefined> {
+    const timezones = new Set([currentTimezone, ...offeredTimezones]);
+    const choices = [...timezones].map((timezone) => ({
+      label: timezone,
+      value: timezone,
+      checked: timezone === currentTimezone,
     }));
     return this.alerts.choose('fixtures.changeTimezone', undefined, choices);
   }
@@ -159,12 +163,15 @@ export class ImportQuestionsService {
   /** Asks on which platform the matches of the table have their numbers. */
   async getPlatformName(): Promise<string | undefined> {
     const choices = [
-      ...platforms.map(({ name: label, shortName: value }) => ({ label, value })),
+      ...platforms.map(({ name, shortName }) => ({ label: name, value: shortName })),
       { label: this.translate('platform.other'), value: 'other' },
     ];
-    const [header, message] = ['fixtures.platform.header', 'fixtures.platform.message'];
-    const chosen = await this.alerts.choose(header, message, choices);
-    if (chosen !== 'other') return chosen;
+    const platform = await this.alerts.choose(
+      'fixtures.platform.header',
+      'fixtures.platform.message',
+      choices,
+    );
+    if (platform !== 'other') return platform;
 
     const name = await this.alerts.prompt('fixtures.platform.name', undefined, {
       placeholder: 'fixtures.platform.placeholder',
@@ -175,7 +182,8 @@ export class ImportQuestionsService {
   /** Lets the person correct a cell that can't be read. */
   async askForCorrection(heading: string, value: string): Promise<string | undefined> {
     const header = this.translate('correct', { name: heading });
-    return (await this.alerts.prompt(header, undefined, { value })) || undefined;
+    const correctedValue = await this.alerts.prompt(header, undefined, { value });
+    return correctedValue || undefined;
   }
 
   /** Asks whether to leave without saving. */
@@ -186,51 +194,72 @@ export class ImportQuestionsService {
   private async loadFromFile(file: File | undefined): Promise<SourceRows | undefined> {
     const sheets = file ? await this.spreadsheets.readSheets(file) : undefined;
     if (!file || !sheets) return undefined;
-    const choices = sheets.map((value, at) => ({ label: value.name, value, checked: at === 0 }));
-    const sheet = sheets[1] ? await this.alerts.choose('fixtures.sheet', undefined, choices) : sheets[0];
+
+    const choices = sheets.map((sheet, index) => ({
+      label: sheet.name,
+      value: sheet,
+      checked: index === 0,
+    }));
+    const hasSeveralSheets = sheets.length > 1;
+    const sheet = hasSeveralSheets
+      ? await this.alerts.choose('fixtures.sheet', undefined, choices)
+      : sheets[0];
     return sheet && { source: 'upload', srcNameRef: file.name, rows: sheet.rows };
   }
 
   private async loadFromFullTime(): Promise<SourceRows | undefined> {
     const team = await this.askForTeam('fullTime', parseFullTimeTeam);
-    const rows = team && (await this.importService.loadFullTimeTable(team.teamId));
-    return this.sourceRowsIfAny('fullTime', team && `FullTime:${team.teamId}`, rows);
+    if (!team) return undefined;
+
+    const rows = await this.importService.loadFullTimeTable(team.teamId);
+    return this.sourceRowsIfAny('fullTime', `FullTime:${team.teamId}`, rows);
   }
 
   private async loadFromPlayCricket(): Promise<SourceRows | undefined> {
     const team = await this.askForTeam('playCricket', parsePlayCricketTeam);
-    const rows = team && (await this.importService.loadPlayCricketTable(team));
-    return this.sourceRowsIfAny('playCricket', team && `PlayCricket-${team.teamId}`, rows);
+    if (!team) return undefined;
+
+    const rows = await this.importService.loadPlayCricketTable(team);
+    return this.sourceRowsIfAny('playCricket', `PlayCricket-${team.teamId}`, rows);
   }
 
   private async loadFromHockey(): Promise<SourceRows | undefined> {
-    const page = await this.alerts.prompt('fixtures.source.gms', 'fixtures.source.gmsPage', {
+    const address = await this.alerts.prompt('fixtures.source.gms', 'fixtures.source.gmsPage', {
       type: 'url',
       placeholder: `${Environment.hockeyCompetitions}/…`,
     });
-    const rows = page && (await this.importService.loadHockeyTable(page));
-    return this.sourceRowsIfAny('gms', 'GMS', rows || undefined);
+    if (!address) return undefined;
+
+    const rows = await this.importService.loadHockeyTable(address);
+    return this.sourceRowsIfAny('gms', 'GMS', rows);
   }
 
+  /** Returns undefined if there are no matches, after telling the person, or if `rows` couldn't be loaded. */
   private sourceRowsIfAny(
     source: ImportSource,
-    srcNameRef: string | undefined,
-    rows: string[][] | false | undefined,
+    srcNameRef: string,
+    rows: string[][] | false,
   ): SourceRows | undefined {
-    if (!rows || !srcNameRef) return undefined;
+    if (!rows) return undefined;
+
     // A team's page exists even if the team has no matches.
-    if (rows.length > (source === 'fullTime' ? 0 : 1)) return { source, srcNameRef, rows };
+    const headingRowCount = source === 'fullTime' ? 0 : 1;
+    const hasMatches = rows.length > headingRowCount;
+    if (hasMatches) return { source, srcNameRef, rows };
+
     void this.toasts.presentToast('fixtures.noMatches');
     return undefined;
   }
 
   private async askForTeam(
     source: 'fullTime' | 'playCricket',
-    read: (text: string) => LeagueTeam | undefined,
+    parseTeam: (numberOrAddress: string) => LeagueTeam | undefined,
   ): Promise<LeagueTeam | undefined> {
     const text = await this.alerts.prompt('fixtures.source.team', `fixtures.source.${source}Page`);
-    const team = text ? read(text) : undefined;
-    if (text && !team) {
+    if (!text) return undefined;
+
+    const team = parseTeam(text);
+    if (!team) {
       void this.toasts.presentToast('fixtures.source.noTeam');
     }
     return team;

@@ -57,7 +57,7 @@ export interface ImportColumn {
 }
 
 export interface ImportRow {
-  /** Identifies the row, even when others are deleted. */
+  /** Identifies the row, even when other rows are deleted. */
   key: number;
   cells: ImportCell[];
   /** The row's event in the calendar, if it was saved or already existed. */
@@ -148,69 +148,80 @@ export const toImportRows = (rows: readonly (readonly string[])[]): ImportRow[] 
   rows.map((row, key) => ({ key, cells: row.map(blankCell) }));
 
 /** The index of the row with the headings, or -1. Some tables begin with a title. */
-export const headingRowIndex = (rows: readonly ImportRow[]): number =>
-  rows
-    .slice(0, 10)
-    .findIndex(({ cells }) =>
-      cells.some(({ value }) =>
-        ['date', 'home team', 'start time', 'fecha', 'equipo local', 'hora'].includes(normaliseText(value)),
-      ),
-    );
+export function headingRowIndex(rows: readonly ImportRow[]): number {
+  const typicalHeadings = ['date', 'home team', 'start time', 'fecha', 'equipo local', 'hora'];
+  const isHeading = ({ value }: ImportCell) => typicalHeadings.includes(normaliseText(value));
+  return rows.slice(0, 10).findIndex(({ cells }) => cells.some(isHeading));
+}
 
 /** Uses a row as the headings. The rows above it and all empty columns are removed. */
-export function withHeadingRow({ fixsData }: ImportTable, at: number): ImportTable {
-  const head = fixsData[at]?.cells ?? [];
-  const below = fixsData.slice(at + 1);
-  const width = Math.max(head.length, ...below.map(({ cells }) => cells.length));
-  const places = Array.from({ length: width }, (_, place) => place).filter(
-    (place) => head[place]?.value.trim() || below.some(({ cells }) => cells[place]?.value.trim()),
-  );
-  const columns = places.map((place) => columnForHeading(head[place] ?? blankCell()));
-  return {
-    columns,
-    // An empty row is no match.
-    fixsData: below
-      .filter(({ cells }) => cells.some(({ value }) => value.trim()))
-      .map((row) => ({
-        ...row,
-        cells: places.map((place, at) => ({
-          ...(row.cells[place] ?? blankCell()),
-          ...(needsNoCheck(columns[at]?.field) && { valid: true }),
-        })),
-      })),
-  };
+export function withHeadingRow({ fixsData }: ImportTable, headingIndex: number): ImportTable {
+  const headings = fixsData[headingIndex]?.cells ?? [];
+  const rowsBelow = fixsData.slice(headingIndex + 1);
+  const usedIndexes = usedColumnIndexes([headings, ...rowsBelow.map(({ cells }) => cells)]);
+  const columns = usedIndexes.map((index) => columnForHeading(headings[index] ?? blankCell()));
+  const usedCells = ({ cells }: ImportRow) =>
+    usedIndexes.map((index, position) => newCell(columns[position]?.field, cells[index]));
+  const filledRows = rowsBelow.filter(({ cells }) => cells.some(hasText));
+  return { columns, fixsData: filledRows.map((row) => ({ ...row, cells: usedCells(row) })) };
+}
+
+/** The positions of all columns that have a text in at least one row. */
+function usedColumnIndexes(rows: readonly ImportCell[][]): number[] {
+  const columnCount = Math.max(...rows.map((cells) => cells.length));
+  const allIndexes = Array.from({ length: columnCount }, (_, index) => index);
+  return allIndexes.filter((index) => rows.some((cells) => hasText(cells[index])));
+}
+
+const hasText = (cell: ImportCell | undefined) => !!cell?.value.trim();
+
+/** A cell of a new table. It is already valid if its column needs no check. */
+function newCell(field: ColumnField | undefined, cell = blankCell()): ImportCell {
+  return needsNoCheck(field) ? { ...cell, valid: true } : cell;
 }
 
 /** Whether a column contains text that needs no check. */
 const needsNoCheck = (field: ColumnField = '') =>
   ['notes', 'platformData', 'matchLocation', 'opposition'].includes(field);
 
-function columnForHeading(cell: ImportCell): ImportColumn {
-  const kind = columnTypesByHeading.get(cell.value.trim().toLowerCase());
-  const originalLabel = cell.value;
-  return kind ? { originalLabel, ...kind } : { originalLabel, field: '', label: 'choose', notMatched: cell };
+function columnForHeading(headingCell: ImportCell): ImportColumn {
+  const originalLabel = headingCell.value;
+  const columnType = columnTypesByHeading.get(originalLabel.trim().toLowerCase());
+  if (columnType) return { originalLabel, ...columnType };
+  return { originalLabel, field: '', label: 'choose', notMatched: headingCell };
 }
 
 /** Changes what a column contains, or deletes it. */
-export function withColumnType(table: ImportTable, at: number, choice: DataChoice): ImportTable {
+export function withColumnType(table: ImportTable, columnIndex: number, choice: DataChoice): ImportTable {
   const { field, type, label } = choice;
-  if (field === 'delete') {
-    const others = <Item>(items: Item[]) => items.filter((_, place) => place !== at);
-    return {
-      columns: others(table.columns),
-      fixsData: table.fixsData.map((row) => ({ ...row, cells: others(row.cells) })),
-    };
-  }
-  const matchValue = field === 'homeTeam' || field === 'awayTeam' ? '' : undefined;
-  const columns = table.columns.map((column, place) =>
-    place === at ? { ...column, field, type, label, matchValue, notMatched: undefined } : column,
-  );
-  return changeColumnCells({ ...table, columns }, at, ({ value, sndValue, srcData }) => ({
-    value,
-    sndValue,
-    srcData,
-    ...(needsNoCheck(field) && { valid: true }),
+  if (field === 'delete') return withoutColumn(table, columnIndex);
+
+  const containsTeams = field === 'homeTeam' || field === 'awayTeam';
+  const matchValue = containsTeams ? '' : undefined;
+  const columns = changeItem(table.columns, columnIndex, (column) => ({
+    ...column,
+    field,
+    type,
+    label,
+    matchValue,
+    notMatched: undefined,
   }));
+  return changeColumnCells({ ...table, columns }, columnIndex, ({ value, sndValue, srcData }) =>
+    newCell(field, { value, sndValue, srcData }),
+  );
+}
+
+function withoutColumn({ columns, fixsData }: ImportTable, columnIndex: number): ImportTable {
+  const withoutItem = <Item>(items: Item[]) => items.filter((_, index) => index !== columnIndex);
+  return {
+    columns: withoutItem(columns),
+    fixsData: fixsData.map((row) => ({ ...row, cells: withoutItem(row.cells) })),
+  };
+}
+
+/** Returns the list with one item changed. */
+function changeItem<Item>(items: readonly Item[], itemIndex: number, change: (item: Item) => Item): Item[] {
+  return items.map((item, index) => (index === itemIndex ? change(item) : item));
 }
 
 /**
@@ -219,89 +230,101 @@ export function withColumnType(table: ImportTable, at: number, choice: DataChoic
  */
 export function withOwnTeam(
   table: ImportTable,
-  at: number,
-  chosen: string,
+  columnIndex: number,
+  ownTeamName: string,
   text: (place: 'homeGame' | 'awayGame' | 'opponentAway' | 'opponentHome') => string,
 ): ImportTable {
-  const isHome = table.columns[at]?.field === 'homeTeam';
-  const [own, other] = isHome
-    ? ([text('homeGame'), text('opponentAway')] as const)
-    : ([text('awayGame'), text('opponentHome')] as const);
-  const columns = table.columns.map((column, place) =>
-    place === at ? { ...column, matchValue: chosen } : column,
-  );
-  return changeColumnCells({ ...table, columns }, at, ({ value, sndValue, srcData }) => {
+  const isHomeColumn = table.columns[columnIndex]?.field === 'homeTeam';
+  const ownTeamInfo = text(isHomeColumn ? 'homeGame' : 'awayGame');
+  const opponentInfo = text(isHomeColumn ? 'opponentAway' : 'opponentHome');
+  const columns = changeItem(table.columns, columnIndex, (column) => ({
+    ...column,
+    matchValue: ownTeamName,
+  }));
+  return changeColumnCells({ ...table, columns }, columnIndex, ({ value, sndValue, srcData }) => {
     const cell = { value, sndValue, srcData };
-    if (value.trim() !== chosen) return { ...cell, extraInfo: other, valid: true };
-    return { ...cell, extraInfo: own, ...(sndValue ? { field: 'teamId' as const } : { valid: true }) };
+    const isOwnTeam = value.trim() === ownTeamName;
+    if (!isOwnTeam) return { ...cell, extraInfo: opponentInfo, valid: true };
+    // `sndValue` names one of the club's teams, which still has to be matched.
+    if (sndValue) return { ...cell, extraInfo: ownTeamInfo, field: 'teamId' };
+    return { ...cell, extraInfo: ownTeamInfo, valid: true };
   });
 }
 
 /** Sets the club's team for a cell, and for all cells with the same text in this column. */
 export function withTeam(
   table: ImportTable,
-  at: number,
-  tapped: ImportCell,
-  data: ContactLabel,
+  columnIndex: number,
+  tappedCell: ImportCell,
+  team: ContactLabel,
 ): ImportTable {
-  const { contactLabelId, name } = data;
-  return changeColumnCells(table, at, (cell) => {
-    if (cell.sndValue && cell.field === 'teamId') {
-      if (cell.sndValue !== tapped.sndValue) return cell;
-      const place = cell.data ? cell.extraInfo?.replace(`${cell.data.name}, `, '') : cell.extraInfo;
-      const extraInfo = place ? `${name}, ${place}` : name;
-      return { ...cell, teamId: contactLabelId, data, extraInfo, valid: true };
+  return changeColumnCells(table, columnIndex, (cell) => {
+    const isTeamWithinClub = !!cell.sndValue && cell.field === 'teamId';
+    if (isTeamWithinClub) {
+      return cell.sndValue === tappedCell.sndValue ? withTeamWithinClub(cell, team) : cell;
     }
-    if (cell.value !== tapped.value || tapped.sndValue) return cell;
-    return { ...cell, matchValue: contactLabelId, data, extraInfo: name, valid: true };
+    const hasSameText = cell.value === tappedCell.value && !tappedCell.sndValue;
+    if (!hasSameText) return cell;
+    return { ...cell, matchValue: team.contactLabelId, data: team, extraInfo: team.name, valid: true };
   });
 }
 
+/** Sets the team, and names it in front of the text that says where the match takes place. */
+function withTeamWithinClub(cell: ImportCell, team: ContactLabel): ImportCell {
+  const { data: previousTeam } = cell;
+  const placeText = previousTeam ? cell.extraInfo?.replace(`${previousTeam.name}, `, '') : cell.extraInfo;
+  const extraInfo = placeText ? `${team.name}, ${placeText}` : team.name;
+  return { ...cell, teamId: team.contactLabelId, data: team, extraInfo, valid: true };
+}
+
 /**
- * Sets the league or cup for a cell, and for all cells with the same text in this column. Without `matched`, it is a
- * friendly, and `friendly` is the text for that.
+ * Sets the league or cup for a cell, and for all cells with the same text in this column. If `competition` is undefined,
+ * the match is a friendly, and `friendlyText` is shown.
  */
 export function withCompetition(
   table: ImportTable,
-  at: number,
-  { value }: ImportCell,
-  matched: Competition | undefined,
-  { contactLabelId }: ContactLabel,
-  friendly: string,
+  columnIndex: number,
+  tappedCell: ImportCell,
+  competition: Competition | undefined,
+  team: ContactLabel,
+  friendlyText: string,
 ): ImportTable {
-  const fields: Partial<ImportCell> = matched
-    ? { matchValue: matched.competitionId, competitionData: matched, extraInfo: matched.title }
-    : { matchValue: -1, competitionData: { competitionId: -1, contactLabelId }, extraInfo: friendly };
-  return changeColumnCells(table, at, (cell) =>
-    cell.value === value ? { ...cell, ...fields, valid: true } : cell,
-  );
+  const { contactLabelId } = team;
+  const competitionFields: Partial<ImportCell> = competition
+    ? { matchValue: competition.competitionId, competitionData: competition, extraInfo: competition.title }
+    : { matchValue: -1, competitionData: { competitionId: -1, contactLabelId }, extraInfo: friendlyText };
+  return changeColumnCells(table, columnIndex, (cell) => {
+    const hasSameText = cell.value === tappedCell.value;
+    return hasSameText ? { ...cell, ...competitionFields, valid: true } : cell;
+  });
 }
 
+/** Sets the venue for a cell, and for all cells with the same text in this column. */
 export function withVenue(
   table: ImportTable,
-  at: number,
-  { value }: ImportCell,
+  columnIndex: number,
+  tappedCell: ImportCell,
   venue: EventVenue,
 ): ImportTable {
-  return changeColumnCells(table, at, (cell) =>
-    cell.value === value ? { ...cell, ...matchedVenueFields(venue) } : cell,
-  );
+  return changeColumnCells(table, columnIndex, (cell) => {
+    const hasSameText = cell.value === tappedCell.value;
+    return hasSameText ? { ...cell, ...matchedVenueFields(venue) } : cell;
+  });
 }
 
 /** Corrects one cell, which then has to be checked again. */
-export const withCorrectedValue = (
+export function withCorrectedValue(
   table: ImportTable,
-  at: number,
-  key: number,
+  columnIndex: number,
+  rowKey: number,
   value: string,
-): ImportTable => ({
-  ...table,
-  fixsData: table.fixsData.map((row) =>
-    row.key === key
-      ? { ...row, cells: row.cells.map((cell, place) => (place === at ? { value } : cell)) }
-      : row,
-  ),
-});
+): ImportTable {
+  const fixsData = table.fixsData.map((row) => {
+    if (row.key !== rowKey) return row;
+    return { ...row, cells: changeItem(row.cells, columnIndex, () => ({ value })) };
+  });
+  return { ...table, fixsData };
+}
 
 /** What the club already has. Cells with the same name are matched automatically. */
 export interface KnownItems {
@@ -316,20 +339,21 @@ export function checkValid(
   reading: ReadingOptions,
   known: KnownItems,
 ): { table: ImportTable; unread: string[] } {
-  const names = {
+  const knownByName = {
     teams: uniqueByName(known.teams, ({ name }) => name),
     competitions: uniqueByName(known.competitions, ({ title }) => title),
     venues: uniqueByName(known.venues, ({ venueName }) => venueName),
   };
-  const rows = fixsData.map((row) => ({
-    ...row,
-    cells: columns.map(({ field }, at) => checkCell(row.cells[at] ?? blankCell(), field, reading, names)),
-  }));
-  const isUnread = ({ field }: ImportColumn, at: number) =>
-    (field === 'startDate' || field === 'matchTime') && rows.some(({ cells }) => cells[at]?.valid === false);
+  const checkedCells = ({ cells }: ImportRow) =>
+    columns.map(({ field }, index) => checkCell(cells[index] ?? blankCell(), field, reading, knownByName));
+  const checkedRows = fixsData.map((row) => ({ ...row, cells: checkedCells(row) }));
+  const unreadColumns = columns.filter(({ field }, index) => {
+    const isDateOrTime = field === 'startDate' || field === 'matchTime';
+    return isDateOrTime && checkedRows.some(({ cells }) => cells[index]?.valid === false);
+  });
   return {
-    table: { columns, fixsData: rows },
-    unread: columns.filter(isUnread).map(({ originalLabel }) => originalLabel),
+    table: { columns, fixsData: checkedRows },
+    unread: unreadColumns.map(({ originalLabel }) => originalLabel),
   };
 }
 
@@ -343,58 +367,76 @@ function checkCell(
   cell: ImportCell,
   field: ColumnField,
   reading: ReadingOptions,
-  names: KnownItemsByName,
+  knownByName: KnownItemsByName,
 ): ImportCell {
   const { value } = cell;
-  const name = normaliseText(value);
   switch (field) {
     case 'startDate':
       return { ...cell, valid: !!readDate(value, reading) };
     case 'matchTime':
       return isUnknownTime(value) || readTime(value, reading) ? { ...cell, valid: true } : cell;
-    case 'Home/Away': {
-      const side = parseHomeOrAway(value);
-      const extraInfo = reading.text(side === 'Home' ? 'homeGame' : 'awayGame');
-      return { ...cell, extraInfo, ...(side && { valid: true }) };
-    }
+    case 'Home/Away':
+      return checkHomeOrAway(cell, reading);
     case 'score':
       return cell.valid ? cell : checkScore(cell);
-    case 'competitionId': {
-      const found = cell.valid ? undefined : names.competitions.get(name);
-      if (!found) return cell.valid ? cell : { ...cell, field };
-      const { competitionId, title } = found;
-      return {
-        ...cell,
-        field,
-        matchValue: competitionId,
-        competitionData: found,
-        extraInfo: title,
-        valid: true,
-      };
-    }
-    case 'teamId': {
-      const data = cell.valid ? undefined : names.teams.get(name);
-      if (!data) return cell.valid ? cell : { ...cell, field };
-      return { ...cell, field, matchValue: data.contactLabelId, data, extraInfo: data.name, valid: true };
-    }
-    case 'venue/LocationAddress': {
-      if (cell.valid) return cell;
-      if (!name || /result pending/i.test(value)) return { ...cell, value: '', valid: true, matchValue: -1 };
-      const venue = names.venues.get(name);
-      return { ...cell, field, ...(venue && matchedVenueFields(venue)) };
-    }
+    case 'competitionId':
+      return cell.valid ? cell : matchCompetition(cell, knownByName.competitions);
+    case 'teamId':
+      return cell.valid ? cell : matchTeam(cell, knownByName.teams);
+    case 'venue/LocationAddress':
+      return cell.valid ? cell : matchVenue(cell, knownByName.venues);
     default:
       return cell;
   }
 }
 
+function checkHomeOrAway(cell: ImportCell, reading: ReadingOptions): ImportCell {
+  const side = parseHomeOrAway(cell.value);
+  const extraInfo = reading.text(side === 'Home' ? 'homeGame' : 'awayGame');
+  return side ? { ...cell, extraInfo, valid: true } : { ...cell, extraInfo };
+}
+
+function matchCompetition(cell: ImportCell, competitions: ReadonlyMap<string, Competition>): ImportCell {
+  const field = 'competitionId';
+  const competition = competitions.get(normaliseText(cell.value));
+  if (!competition) return { ...cell, field };
+
+  const { competitionId, title } = competition;
+  return {
+    ...cell,
+    field,
+    matchValue: competitionId,
+    competitionData: competition,
+    extraInfo: title,
+    valid: true,
+  };
+}
+
+function matchTeam(cell: ImportCell, teams: ReadonlyMap<string, ContactLabel>): ImportCell {
+  const field = 'teamId';
+  const team = teams.get(normaliseText(cell.value));
+  if (!team) return { ...cell, field };
+  return { ...cell, field, matchValue: team.contactLabelId, data: team, extraInfo: team.name, valid: true };
+}
+
+function matchVenue(cell: ImportCell, venues: ReadonlyMap<string, EventVenue>): ImportCell {
+  const name = normaliseText(cell.value);
+  const isVenueUndecided = !name || /result pending/i.test(cell.value);
+  if (isVenueUndecided) return { ...cell, value: '', valid: true, matchValue: -1 };
+
+  const field = 'venue/LocationAddress';
+  const venue = venues.get(name);
+  return venue ? { ...cell, field, ...matchedVenueFields(venue) } : { ...cell, field };
+}
+
 const scorePattern = /(\d+|P)\s-\s(\d+|P)\s*\n?\s*(?:\((.*)\))?/;
 
 function checkScore(cell: ImportCell): ImportCell {
-  if (!cell.value.trim() || cell.value.includes('VS')) {
-    return { ...cell, value: '', valid: true, matchValue: -1 };
-  }
-  const [, homeScore, awayScore, notes = ''] = scorePattern.exec(cell.value.replace(/\n{3}/g, '\n')) ?? [];
+  const isNotPlayed = !cell.value.trim() || cell.value.includes('VS');
+  if (isNotPlayed) return { ...cell, value: '', valid: true, matchValue: -1 };
+
+  const text = cell.value.replace(/\n{3}/g, '\n');
+  const [, homeScore, awayScore, notes = ''] = scorePattern.exec(text) ?? [];
   return homeScore ? { ...cell, homeScore, awayScore, notes, valid: true } : { ...cell, valid: false };
 }
 
@@ -402,9 +444,14 @@ function checkScore(cell: ImportCell): ImportCell {
 export function parseHomeOrAway(value: string): 'Home' | 'Away' | undefined {
   const text = value.trim();
   // Check this first, because "Away match" also contains an "h".
-  if (/^(a|away)\b/i.test(text)) return 'Away';
-  if (/^(l|local|casa)$/i.test(text) || /h/i.test(text)) return 'Home';
-  return /a/i.test(text) || /^v$/i.test(text) ? 'Away' : undefined;
+  const beginsWithAway = /^(a|away)\b/i.test(text);
+  if (beginsWithAway) return 'Away';
+
+  const isHomeInSpanish = /^(l|local|casa)$/i.test(text);
+  if (isHomeInSpanish || /h/i.test(text)) return 'Home';
+
+  const isAwayInSpanish = /^(v|visitante)$/i.test(text);
+  return isAwayInSpanish || /a/i.test(text) ? 'Away' : undefined;
 }
 
 function matchedVenueFields(venue: EventVenue): Partial<ImportCell> {
@@ -413,32 +460,29 @@ function matchedVenueFields(venue: EventVenue): Partial<ImportCell> {
 
 /** The items by their name. Names that occur twice are left out. */
 function uniqueByName<Item>(items: readonly Item[], nameOf: (item: Item) => string): Map<string, Item> {
-  const found = new Map<string, Item>();
-  const twice = new Set<string>();
+  const itemsByName = new Map<string, Item>();
+  const repeatedNames = new Set<string>();
   for (const item of items) {
     const name = normaliseText(nameOf(item));
-    if (found.has(name)) {
-      twice.add(name);
+    if (itemsByName.has(name)) {
+      repeatedNames.add(name);
     }
-    found.set(name, item);
+    itemsByName.set(name, item);
   }
-  for (const name of twice) {
-    found.delete(name);
+  for (const name of [...repeatedNames, '']) {
+    itemsByName.delete(name);
   }
-  found.delete('');
-  return found;
+  return itemsByName;
 }
 
 export const normaliseText = (text: string) => text.trim().replace(/\s+/g, ' ').toLowerCase();
 
+/** Changes the cells of one column, except in rows that are already in the calendar. */
 function changeColumnCells(
   table: ImportTable,
-  at: number,
+  columnIndex: number,
   change: (cell: ImportCell) => ImportCell,
 ): ImportTable {
-  const changed = (row: ImportRow) => ({
-    ...row,
-    cells: row.cells.map((cell, place) => (place === at ? change(cell) : cell)),
-  });
-  return { ...table, fixsData: table.fixsData.map((row) => (row.event ? row : changed(row))) };
+  const changeRow = (row: ImportRow) => ({ ...row, cells: changeItem(row.cells, columnIndex, change) });
+  return { ...table, fixsData: table.fixsData.map((row) => (row.event ? row : changeRow(row))) };
 }

@@ -29,85 +29,118 @@ export interface ImportSettings {
  * that the club isn't one of the two sides.
  */
 function clubSideIn({ cells }: ImportRow, columns: readonly ImportColumn[]): HomeFixture | 'others' {
-  const place = (field: ColumnField) => columns.findIndex((column) => column.field === field);
-  const [home, away] = [place('homeTeam'), place('awayTeam')];
-  const isOurs = (at: number) =>
-    !!columns[at]?.matchValue && cells[at]?.value.trim() === columns[at].matchValue;
-  if (isOurs(home)) return 'Home';
-  if (isOurs(away)) return 'Away';
+  const columnIndex = (field: ColumnField) => columns.findIndex((column) => column.field === field);
+  const homeIndex = columnIndex('homeTeam');
+  const awayIndex = columnIndex('awayTeam');
+  const ownHomeName = columns[homeIndex]?.matchValue;
+  const ownAwayName = columns[awayIndex]?.matchValue;
+  if (ownHomeName && cells[homeIndex]?.value.trim() === ownHomeName) return 'Home';
+  if (ownAwayName && cells[awayIndex]?.value.trim() === ownAwayName) return 'Away';
 
-  const [knowsHome, knowsAway] = [!!columns[home]?.matchValue, !!columns[away]?.matchValue];
-  if (knowsHome && knowsAway) return 'others';
-  if (knowsHome && away < 0) return 'Away';
-  if (knowsAway && home < 0) return 'Home';
-  return parseHomeOrAway(cells[place('Home/Away')]?.value ?? '') ?? 'Unknown';
+  if (ownHomeName && ownAwayName) return 'others';
+  const hasNoHomeColumn = homeIndex === -1;
+  const hasNoAwayColumn = awayIndex === -1;
+  if (ownHomeName && hasNoAwayColumn) return 'Away';
+  if (ownAwayName && hasNoHomeColumn) return 'Home';
+  return parseHomeOrAway(cells[columnIndex('Home/Away')]?.value ?? '') ?? 'Unknown';
 }
 
 /** Whether the match is between two other clubs, since a league's table has all matches. */
 export const isMatchOfOtherClubs = (row: ImportRow, columns: readonly ImportColumn[]) =>
   clubSideIn(row, columns) === 'others';
 
-export const isReadyToImport = ({ cells, event }: ImportRow, columns: readonly ImportColumn[]): boolean =>
-  !event && columns.every(({ field }, at) => !!field && !!cells[at]?.valid);
+export function isReadyToImport({ cells, event }: ImportRow, columns: readonly ImportColumn[]): boolean {
+  const isAlreadyImported = !!event;
+  return !isAlreadyImported && columns.every(({ field }, index) => !!field && !!cells[index]?.valid);
+}
 
 /** The team that the row names, or else the team of the import. */
 export function teamOfRow(
   { cells }: ImportRow,
   columns: readonly ImportColumn[],
-  team: ContactLabel | undefined,
+  defaultTeam: ContactLabel | undefined,
 ): ContactLabel | undefined {
-  const isNamed = ({ field }: ImportColumn) => ['teamId', 'homeTeam', 'awayTeam'].includes(field);
-  return cells.find(({ data }, at) => !!data && !!columns[at] && isNamed(columns[at]))?.data ?? team;
+  const fieldsWithTeam: (ColumnField | undefined)[] = ['teamId', 'homeTeam', 'awayTeam'];
+  const teamCell = cells.find(
+    ({ data: team }, index) => !!team && fieldsWithTeam.includes(columns[index]?.field),
+  );
+  return teamCell?.data ?? defaultTeam;
 }
 
 /** The match that a complete row describes. Undefined if it has no date. */
 export function fixtureFromRow(
   row: ImportRow,
   columns: readonly ImportColumn[],
-  { baseEvent, team, meetMinutes, platformName, reading, title }: ImportSettings,
+  settings: ImportSettings,
 ): EventFixture | undefined {
-  const cell = (field: ColumnField): ImportCell | undefined =>
+  const { baseEvent, meetMinutes, platformName, reading } = settings;
+  const cellOf = (field: ColumnField): ImportCell | undefined =>
     row.cells[columns.findIndex((column) => column.field === field)];
-  const written = cell('startDate')?.value ?? '';
-  const date = readDate(written, reading);
+  const start = parseStart(cellOf('startDate')?.value ?? '', cellOf('matchTime')?.value ?? '', reading);
+  if (!start) return undefined;
+
+  const clubSide = clubSideIn(row, columns);
+  const opponentCell = cellOf(clubSide === 'Away' ? 'homeTeam' : 'awayTeam');
+  const opponent = (cellOf('opposition')?.value || clubAndTeamName(opponentCell)).trim();
+  const team = teamOfRow(row, columns, settings.team);
+  const fixture: EventFixture = {
+    ...baseEvent,
+    dates: undefined,
+    startDate: start.startDate,
+    matchTime: start.matchTime,
+    opponent,
+    title: opponent ? `vs ${opponent}` : settings.title,
+    homeFixture: clubSide === 'others' ? 'Unknown' : clubSide,
+    contactLabelIds: team ? [team.contactLabelId] : baseEvent.contactLabelIds,
+    competitionId: cellOf('competitionId')?.matchValue ?? -1,
+    locationAddress: cellOf('venue/LocationAddress')?.venue ?? null,
+    matchLocation: cellOf('matchLocation')?.value.trim() ?? '',
+    ...scoreFields(cellOf('score')),
+    ...platformFields(cellOf('platformData'), platformName),
+  };
+  if (meetMinutes > 0 && start.matchTime > 0) {
+    fixture.meetTime = start.matchTime - meetMinutes * MINUTE_MS;
+  }
+  const notes = [cellOf('notes')?.value, cellOf('score')?.notes].filter((text) => text?.trim());
+  if (notes.length) {
+    fixture.notes = notesAsMarkup(notes.join('\n'));
+  }
+  return fixture;
+}
+
+/** The day and time of a match. Undefined if there is no day. The time is -1 if it isn't known. */
+function parseStart(
+  dateText: string,
+  timeText: string,
+  reading: ReadingOptions,
+): { startDate: number; matchTime: number } | undefined {
+  const date = readDate(dateText, reading);
   if (!date) return undefined;
 
   const { dates } = reading;
-  const time = cell('matchTime')?.value ?? '';
-  const clock = isUnknownTime(time) ? written.includes(':') && date : readTime(time, reading);
-  const start = clock ? date.set({ hour: clock.hour, minute: clock.minute }).toMillis() : -1;
-  const { year, month, day } = date;
-  const startDate = (start > 0 ? dates.fromMillis(start) : dates.getLocal().set({ year, month, day }))
-    .startOf('day')
-    .toMillis();
+  const hasTimeBesideDate = dateText.includes(':');
+  const timeBesideDate = hasTimeBesideDate ? date : undefined;
+  const time = isUnknownTime(timeText) ? timeBesideDate : readTime(timeText, reading);
+  if (!time) {
+    const { year, month, day } = date;
+    const startOfDay = dates.getLocal().set({ year, month, day }).startOf('day');
+    return { startDate: startOfDay.toMillis(), matchTime: -1 };
+  }
 
-  const side = clubSideIn(row, columns);
-  const their = cell(side === 'Away' ? 'homeTeam' : 'awayTeam');
-  const opponent = (cell('opposition')?.value || clubAndTeamName(their)).trim();
-  const own = teamOfRow(row, columns, team);
-  const score = cell('score');
-  const platform = cell('platformData');
-  const isPlayed = /^\d+$/.test(score?.homeScore ?? '') && /^\d+$/.test(score?.awayScore ?? '');
-  const notes = [cell('notes')?.value, score?.notes].filter((text) => text?.trim()).join('\n');
-  return {
-    ...baseEvent,
-    dates: undefined,
-    startDate,
-    matchTime: start,
-    opponent,
-    title: opponent ? `vs ${opponent}` : title,
-    ...(meetMinutes > 0 && start > 0 && { meetTime: start - meetMinutes * MINUTE_MS }),
-    homeFixture: side === 'others' ? 'Unknown' : side,
-    contactLabelIds: own ? [own.contactLabelId] : baseEvent.contactLabelIds,
-    competitionId: cell('competitionId')?.matchValue ?? -1,
-    locationAddress: cell('venue/LocationAddress')?.venue ?? null,
-    matchLocation: cell('matchLocation')?.value.trim() ?? '',
-    ...(notes && { notes: notesAsMarkup(notes) }),
-    ...(isPlayed && { homeScore: score?.homeScore ?? null, awayScore: score?.awayScore ?? null }),
-    ...(platform?.value.trim() && {
-      platformData: { platformName, ...(platform.srcData ?? { fixtureId: platform.value.trim() }) },
-    }),
-  };
+  const matchTime = date.set({ hour: time.hour, minute: time.minute }).toMillis();
+  const startOfDay = dates.fromMillis(matchTime).startOf('day');
+  return { startDate: startOfDay.toMillis(), matchTime };
+}
+
+function scoreFields({ homeScore = '', awayScore = '' }: Partial<ImportCell> = {}): Partial<EventFixture> {
+  const isPlayed = /^\d+$/.test(homeScore) && /^\d+$/.test(awayScore);
+  return isPlayed ? { homeScore, awayScore } : {};
+}
+
+function platformFields(cell: ImportCell | undefined, platformName: string): Partial<EventFixture> {
+  const fixtureId = cell?.value.trim();
+  if (!cell || !fixtureId) return {};
+  return { platformData: { platformName, ...(cell.srcData ?? { fixtureId }) } };
 }
 
 const clubAndTeamName = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${value} ${sndValue}`;
@@ -117,7 +150,8 @@ export function matchKey(
   { contactLabelIds, startDate, opponent }: EventFixture,
   { dates }: Pick<ReadingOptions, 'dates'>,
 ): string {
-  return [contactLabelIds[0], dates.fromMillis(startDate).toISODate(), normaliseText(opponent)].join('|');
+  const day = dates.fromMillis(startDate).toISODate();
+  return [contactLabelIds[0], day, normaliseText(opponent)].join('|');
 }
 
 /**
@@ -133,10 +167,13 @@ export function platformKey({ platformData }: Pick<EventFixture, 'platformData'>
  * Whether two matches of the same sides on the same day are the same one. If the sides meet twice, the matches have
  * different numbers or times.
  */
-export function isSameMatch(one: EventFixture, other: EventFixture): boolean {
-  const [number, otherNumber] = [platformKey(one), platformKey(other)];
-  if (number && otherNumber) return number === otherNumber;
-  return one.matchTime === other.matchTime || !(one.matchTime > 0 && other.matchTime > 0);
+export function isSameMatch(match: EventFixture, otherMatch: EventFixture): boolean {
+  const key = platformKey(match);
+  const otherKey = platformKey(otherMatch);
+  if (key && otherKey) return key === otherKey;
+
+  const areTimesKnown = match.matchTime > 0 && otherMatch.matchTime > 0;
+  return !areTimesKnown || match.matchTime === otherMatch.matchTime;
 }
 
 /**
@@ -150,50 +187,60 @@ export class KnownMatches {
 
   constructor(
     calendar: readonly EventFixture[],
-    list: readonly EventFixture[],
+    listedMatches: readonly EventFixture[],
     private readonly reading: Pick<ReadingOptions, 'dates'>,
   ) {
-    const isOff = (event: EventFixture) => Number(isCancelled(event));
-    const known = [...calendar].sort((one, other) => isOff(one) - isOff(other));
-    this.eventsByMatchKey = groupByKeys(known, (event) => matchKeysOf(event, reading));
-    this.eventsByPlatformKey = groupByKeys(known, (event) => [platformKey(event) ?? ''].filter(Boolean));
-    this.listedByMatchKey = groupByKeys(list, (event) => [matchKey(event, reading)]);
+    // If a match was cancelled and created again, the new one has to be found first.
+    const cancelledLast = [...calendar].sort(
+      (match, otherMatch) => Number(isCancelled(match)) - Number(isCancelled(otherMatch)),
+    );
+    this.eventsByMatchKey = groupByKeys(cancelledLast, (event) => matchKeysOf(event, reading));
+    this.eventsByPlatformKey = groupByKeys(cancelledLast, (event) => {
+      const key = platformKey(event);
+      return key ? [key] : [];
+    });
+    this.listedByMatchKey = groupByKeys(listedMatches, (event) => [matchKey(event, reading)]);
   }
 
   /** The match in the calendar with the same number on the league's platform, even on another day. */
-  findByNumber(listed: EventFixture): EventFixture | undefined {
+  findByNumber(listedMatch: EventFixture): EventFixture | undefined {
     const { dates } = this.reading;
-    const isSameDay = ({ startDate }: EventFixture) =>
-      dates.fromMillis(startDate).hasSame(dates.fromMillis(listed.startDate), 'day');
-    const numbered = this.eventsByPlatformKey.get(platformKey(listed) ?? '');
-    return numbered?.find((event) => !isCancelled(event) || isSameDay(event));
+    const listedDay = dates.fromMillis(listedMatch.startDate);
+    const isOnSameDay = ({ startDate }: EventFixture) =>
+      dates.fromMillis(startDate).hasSame(listedDay, 'day');
+    const eventsWithNumber = this.eventsByPlatformKey.get(platformKey(listedMatch) ?? '');
+    return eventsWithNumber?.find((event) => !isCancelled(event) || isOnSameDay(event));
   }
 
   /** The match in the calendar on the same day, unless it belongs to another row of the list. */
-  findOnSameDay(listed: EventFixture): EventFixture | undefined {
-    const key = matchKey(listed, this.reading);
-    const there = this.eventsByMatchKey.get(key) ?? [];
-    const rows = this.listedByMatchKey.get(key) ?? [];
-    const isAmong = (one: EventFixture, events: readonly EventFixture[]) =>
-      events.some((event) => isSameMatch(event, one));
-    const free = there.filter((event) => !isAmong(event, rows));
-    // The rows whose matches have another time than in the calendar. They are assigned in their order.
-    const moved = rows.filter((row) => !isAmong(row, there));
-    return (
-      there.find((event) => isSameMatch(event, listed)) ??
-      free[moved.findIndex((row) => isSameMatch(row, listed))]
-    );
+  findOnSameDay(listedMatch: EventFixture): EventFixture | undefined {
+    const key = matchKey(listedMatch, this.reading);
+    const eventsOfDay = this.eventsByMatchKey.get(key) ?? [];
+    const sameEvent = eventsOfDay.find((event) => isSameMatch(event, listedMatch));
+    if (sameEvent) return sameEvent;
+
+    // The match may have another time than in the calendar. Such matches are assigned in their order.
+    const rowsOfDay = this.listedByMatchKey.get(key) ?? [];
+    const isAmong = (match: EventFixture, otherMatches: readonly EventFixture[]) =>
+      otherMatches.some((other) => isSameMatch(other, match));
+    const unassignedEvents = eventsOfDay.filter((event) => !isAmong(event, rowsOfDay));
+    const unassignedRows = rowsOfDay.filter((row) => !isAmong(row, eventsOfDay));
+    const position = unassignedRows.findIndex((row) => isSameMatch(row, listedMatch));
+    return unassignedEvents[position];
   }
 }
 
-export function groupByKeys(events: readonly EventFixture[], keysOf: (event: EventFixture) => string[]) {
-  const groups = new Map<string, EventFixture[]>();
+export function groupByKeys(
+  events: readonly EventFixture[],
+  keysOf: (event: EventFixture) => string[],
+): Map<string, EventFixture[]> {
+  const eventsByKey = new Map<string, EventFixture[]>();
   for (const event of events) {
     for (const key of keysOf(event)) {
-      groups.set(key, [...(groups.get(key) ?? []), event]);
+      eventsByKey.set(key, [...(eventsByKey.get(key) ?? []), event]);
     }
   }
-  return groups;
+  return eventsByKey;
 }
 
 /** One key for each team of the event. */
@@ -205,35 +252,45 @@ const matchKeysOf = (event: EventFixture, reading: Pick<ReadingOptions, 'dates'>
  * has a result.
  */
 export function fieldsMovedByLeague(
-  known: EventFixture,
-  listed: EventFixture,
+  knownMatch: EventFixture,
+  listedMatch: EventFixture,
   dates: DateTimeService,
 ): Partial<EventFixture> | undefined {
-  if (hasScore(known)) return undefined;
+  if (hasScore(knownMatch)) return undefined;
 
-  const { startDate, matchTime, homeFixture, locationAddress: venue, matchLocation } = listed;
-  const day = (time: number) => dates.fromMillis(time).toISODate();
-  const time = (at: number) => (at > 0 ? dates.toFormat(at, 'HH:mm') : '');
-  const isOtherDay = day(known.startDate) !== day(startDate);
-  const isOtherTime = matchTime > 0 && time(known.matchTime) !== time(matchTime);
-  const isSwapped = areSidesSwapped(known, listed);
-  const isMoved = hasUnknownPlace(known, listed);
-  if (!isOtherDay && !isOtherTime && !isSwapped && !isMoved) return undefined;
+  const { startDate, matchTime, homeFixture, locationAddress: venue, matchLocation } = listedMatch;
+  const dayOf = (time: number) => dates.fromMillis(time).toISODate();
+  const timeOf = (time: number) => (time > 0 ? dates.toFormat(time, 'HH:mm') : '');
+  const hasNewDay = dayOf(knownMatch.startDate) !== dayOf(startDate);
+  const hasNewTime = matchTime > 0 && timeOf(knownMatch.matchTime) !== timeOf(matchTime);
+  const hasNewSide = areSidesSwapped(knownMatch, listedMatch);
+  const hasNewPlace = hasUnknownPlace(knownMatch, listedMatch);
+  if (!hasNewDay && !hasNewTime && !hasNewSide && !hasNewPlace) return undefined;
 
-  const moved = isOtherDay ? fieldsForNewDay(known, startDate, dates) : {};
-  return {
-    ...moved,
-    ...(isOtherTime && fieldsForNewTime({ ...known, ...moved }, time(matchTime), dates)),
-    ...(isMoved && { matchLocation, ...(venue && { locationAddress: cleanVenue(venue) }) }),
+  const fields: Partial<EventFixture> = hasNewDay ? fieldsForNewDay(knownMatch, startDate, dates) : {};
+  if (hasNewTime) {
+    Object.assign(fields, fieldsForNewTime({ ...knownMatch, ...fields }, timeOf(matchTime), dates));
+  }
+  if (hasNewPlace || hasNewSide) {
+    fields.matchLocation = matchLocation;
+  }
+  if (hasNewPlace && venue) {
+    fields.locationAddress = cleanVenue(venue);
+  }
+  if (hasNewSide) {
+    fields.homeFixture = homeFixture;
     // The match isn't at the previous ground any more.
-    ...(isSwapped && { homeFixture, locationAddress: venue && cleanVenue(venue), matchLocation }),
-  };
+    fields.locationAddress = venue && cleanVenue(venue);
+  }
+  return fields;
 }
 
 /** Whether home and away are swapped. */
-export const areSidesSwapped = (one: EventFixture, other: EventFixture): boolean =>
-  [one, other].every(({ homeFixture }) => homeFixture === 'Home' || homeFixture === 'Away') &&
-  one.homeFixture !== other.homeFixture;
+export function areSidesSwapped(match: EventFixture, otherMatch: EventFixture): boolean {
+  const isSideKnown = ({ homeFixture }: EventFixture) => homeFixture === 'Home' || homeFixture === 'Away';
+  const areSidesKnown = isSideKnown(match) && isSideKnown(otherMatch);
+  return areSidesKnown && match.homeFixture !== otherMatch.homeFixture;
+}
 
 type EventPlace = Pick<EventFixture, 'locationAddress' | 'matchLocation'>;
 const placeNames = ({ locationAddress, matchLocation }: EventPlace) =>
@@ -243,8 +300,11 @@ const placeNames = ({ locationAddress, matchLocation }: EventPlace) =>
 export const placeText = (event: EventPlace): string => placeNames(event).join(', ');
 
 /** Whether the list names a ground or pitch that the calendar doesn't have. */
-export const hasUnknownPlace = (known: EventPlace, listed: EventPlace): boolean =>
-  placeNames(listed).some((name) => !placeNames(known).some((other) => isSameVenue(other, name)));
+export function hasUnknownPlace(knownMatch: EventPlace, listedMatch: EventPlace): boolean {
+  const knownNames = placeNames(knownMatch);
+  const isUnknown = (name: string) => !knownNames.some((knownName) => isSameVenue(knownName, name));
+  return placeNames(listedMatch).some(isUnknown);
+}
 
 /**
  * Finds matches that a league has moved, if the list has no numbers for them. Such a match has the same opponent, but
@@ -252,46 +312,57 @@ export const hasUnknownPlace = (known: EventPlace, listed: EventPlace): boolean 
  * left out, and cancelled ones on another day.
  */
 export function findMovedMatches(
-  events: readonly EventFixture[],
+  listedMatches: readonly EventFixture[],
   calendar: readonly EventFixture[],
   reading: Pick<ReadingOptions, 'dates'>,
 ): ReadonlyMap<EventFixture, EventFixture> {
-  const rows = groupByKeys(events, (event) => [matchKey(event, reading)]);
-  const known = groupByKeys(calendar, (event) => matchKeysOf(event, reading));
-  const free = new Set(
-    calendar.filter(
-      (event) =>
-        !hasScore(event) && !isCancelled(event) && !matchKeysOf(event, reading).some((key) => rows.has(key)),
-    ),
+  const listedByKey = groupByKeys(listedMatches, (event) => [matchKey(event, reading)]);
+  const eventsByKey = groupByKeys(calendar, (event) => matchKeysOf(event, reading));
+  const isListed = (event: EventFixture) => matchKeysOf(event, reading).some((key) => listedByKey.has(key));
+  const unassignedEvents = new Set(
+    calendar.filter((event) => !hasScore(event) && !isCancelled(event) && !isListed(event)),
   );
-  const twins = new Map<EventFixture, EventFixture>();
-  for (const event of events) {
-    const { contactLabelIds, homeFixture, opponent, startDate } = event;
-    if (!opponent || platformKey(event)) continue;
-    const key = matchKey(event, reading);
-    const [there, ...others] = known.get(key) ?? [];
-    if (there) {
-      // Two sides may meet twice on the same day.
-      const isOther = (one: EventFixture) =>
-        rows.get(key)?.every((row) => fieldsMovedByLeague(one, row, reading.dates));
-      if ([there, ...others].every(isOther)) {
-        twins.set(event, there);
+  const movedMatches = new Map<EventFixture, EventFixture>();
+  for (const listedMatch of listedMatches) {
+    if (!listedMatch.opponent || platformKey(listedMatch)) continue;
+
+    const key = matchKey(listedMatch, reading);
+    const eventsOfDay = eventsByKey.get(key) ?? [];
+    const [firstEvent] = eventsOfDay;
+    if (firstEvent) {
+      // Two sides may meet twice on the same day. So a match has only moved if none of that day is listed unchanged.
+      const rowsOfDay = listedByKey.get(key) ?? [];
+      const hasMoved = (event: EventFixture) =>
+        rowsOfDay.every((row) => fieldsMovedByLeague(event, row, reading.dates));
+      if (eventsOfDay.every(hasMoved)) {
+        movedMatches.set(listedMatch, firstEvent);
       }
       continue;
     }
-    const places = new Set([homeFixture, 'Unknown']);
-    const away = (other: EventFixture) => Math.abs(other.startDate - startDate);
-    const [twin] = [...free]
-      .filter(
-        (other) =>
-          contactLabelIds.some((id) => other.contactLabelIds.includes(id)) &&
-          normaliseText(other.opponent) === normaliseText(opponent) &&
-          (homeFixture === 'Unknown' || places.has(other.homeFixture)),
-      )
-      .sort((one, other) => away(one) - away(other));
-    if (!twin) continue;
-    twins.set(event, twin);
-    free.delete(twin);
+
+    const closestEvent = findClosestEvent(unassignedEvents, listedMatch);
+    if (closestEvent) {
+      movedMatches.set(listedMatch, closestEvent);
+      unassignedEvents.delete(closestEvent);
+    }
   }
-  return twins;
+  return movedMatches;
+}
+
+/** Finds the event of the same sides whose day is closest to that of the listed match. */
+function findClosestEvent(
+  events: ReadonlySet<EventFixture>,
+  listedMatch: EventFixture,
+): EventFixture | undefined {
+  const hasSameSides = ({ contactLabelIds, opponent, homeFixture }: EventFixture) => {
+    const hasSameTeam = listedMatch.contactLabelIds.some((id) => contactLabelIds.includes(id));
+    const hasSameOpponent = normaliseText(opponent) === normaliseText(listedMatch.opponent);
+    const isSideUnknown = homeFixture === 'Unknown' || listedMatch.homeFixture === 'Unknown';
+    return hasSameTeam && hasSameOpponent && (isSideUnknown || homeFixture === listedMatch.homeFixture);
+  };
+  const timeBetween = ({ startDate }: EventFixture) => Math.abs(startDate - listedMatch.startDate);
+  const [closestEvent] = [...events]
+    .filter(hasSameSides)
+    .sort((event, otherEvent) => timeBetween(event) - timeBetween(otherEvent));
+  return closestEvent;
 }

@@ -36,13 +36,14 @@ export const isUnknownTime = (text: string) => /^(tbc)?$/i.test(text.trim());
 
 /** Reads a date, with the time if there is one beside it. */
 export function readDate(text: string, reading: ReadingOptions): DateTime | undefined {
-  const known = readInCurrentFormat(text, reading);
-  if (known) return known;
+  const wholeDate = readInCurrentFormat(text, reading);
+  if (wholeDate) return wholeDate;
 
-  const [, day = text, time = ''] = dateAndTimePattern.exec(text) ?? [];
-  const date = readInCurrentFormat(day, reading) ?? readUnambiguousDate(day, reading);
-  const clock = readTime(time, reading);
-  return date && clock ? date.set({ hour: clock.hour, minute: clock.minute }) : date;
+  const [, dayText = text, timeText = ''] = dateAndTimePattern.exec(text) ?? [];
+  const date = readInCurrentFormat(dayText, reading) ?? readUnambiguousDate(dayText, reading);
+  const time = readTime(timeText, reading);
+  if (!date || !time) return date;
+  return date.set({ hour: time.hour, minute: time.minute });
 }
 
 const dateAndTimePattern = /^(.*?)(?:,?\s+|T)(\d{1,2}:\d{2}(?::\d{2})?(?:\s*[ap]\.?m\.?)?)\s*$/i;
@@ -51,27 +52,29 @@ const withoutTime = (text: string) => dateAndTimePattern.exec(text)?.[1] ?? text
 const withoutWeekday = (text: string) => text.trim().replace(/^\p{L}+[.,]*\s+(?=\d)/u, '');
 
 function readUnambiguousDate(text: string, { dates, currentTimezone }: ReadingOptions) {
-  const plain = withoutWeekday(text)
+  const textWithSpaces = withoutWeekday(text)
     .replace(/^(\d+)(st|nd|rd|th)\b/i, '$1')
     .replace(/[\s,./-]+/g, ' ');
-  return parseWithPatterns(plain, unambiguousFormats, currentTimezone, dates);
+  return parseWithPatterns(textWithSpaces, unambiguousFormats, currentTimezone, dates);
 }
 
 function readInCurrentFormat(text: string, { dates, currentDateFormat, currentTimezone }: ReadingOptions) {
   // Also accept days and months without a leading zero, and the full names of weekdays.
-  const looser = currentDateFormat.replace('dd', 'd').replace(/\bMM\b/, 'M');
-  const patterns = [currentDateFormat, looser].flatMap((format) => [format, format.replace('EEE', 'EEEE')]);
-  const written = currentDateFormat.includes('EEE') ? text.trim() : withoutWeekday(text);
-  return parseWithPatterns(written.replace(/\s+/g, ' '), [...new Set(patterns)], currentTimezone, dates);
+  const formatWithoutZeros = currentDateFormat.replace('dd', 'd').replace(/\bMM\b/, 'M');
+  const formats = [currentDateFormat, formatWithoutZeros];
+  const patterns = new Set(formats.flatMap((format) => [format, format.replace('EEE', 'EEEE')]));
+  const hasWeekday = currentDateFormat.includes('EEE');
+  const dateText = hasWeekday ? text.trim() : withoutWeekday(text);
+  return parseWithPatterns(dateText.replace(/\s+/g, ' '), [...patterns], currentTimezone, dates);
 }
 
 export function readTime(text: string, { dates, currentTimezone }: ReadingOptions): DateTime | undefined {
-  const clean = text
+  const timeText = text
     .trim()
     .replace(/^(\d{1,2})[.h](\d{2})/i, '$1:$2')
     .replace(/^(\d{1,2}:\d{2}):\d{2}/, '$1')
     .replace(/\s*([ap])\.?m\.?$/i, ' $1m');
-  return parseWithPatterns(clean, timePatterns, currentTimezone, dates);
+  return parseWithPatterns(timeText, timePatterns, currentTimezone, dates);
 }
 
 /**
@@ -79,13 +82,17 @@ export function readTime(text: string, { dates, currentTimezone }: ReadingOption
  * of them.
  */
 export function findDateFormat(values: readonly string[], reading: ReadingOptions): string | undefined {
-  const filled = values.filter((value) => value.trim());
-  for (const days of filled.length ? [filled, filled.map(withoutTime)] : []) {
-    if (days.some((day) => readInCurrentFormat(day, reading))) return undefined;
-    const fitting = dateFormats.find(({ pattern: currentDateFormat }) =>
-      days.every((day) => readInCurrentFormat(day, { ...reading, currentDateFormat })),
+  const dateTexts = values.filter((value) => value.trim());
+  if (!dateTexts.length) return undefined;
+
+  for (const texts of [dateTexts, dateTexts.map(withoutTime)]) {
+    const isCurrentFormatUsed = texts.some((text) => readInCurrentFormat(text, reading));
+    if (isCurrentFormatUsed) return undefined;
+
+    const fittingFormat = dateFormats.find(({ pattern }) =>
+      texts.every((text) => readInCurrentFormat(text, { ...reading, currentDateFormat: pattern })),
     );
-    if (fitting) return fitting.pattern;
+    if (fittingFormat) return fittingFormat.pattern;
   }
   return undefined;
 }
@@ -97,8 +104,10 @@ function parseWithPatterns(
   zone: string,
   dates: DateTimeService,
 ): DateTime | undefined {
+  const hasWords = /[A-Za-zÀ-ÿ]{2}/.test(text);
+  const locales = hasWords ? ['en', 'es'] : ['en'];
   for (const pattern of patterns) {
-    for (const locale of /[A-Za-zÀ-ÿ]{2}/.test(text) ? ['en', 'es'] : ['en']) {
+    for (const locale of locales) {
       const date = dates.fromFormat(text, pattern, { zone, locale });
       if (date.isValid) return date;
     }
