@@ -21,7 +21,10 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 
-/** A row with the counts of an event, such as who is going. Content between its tags is shown below the counts. */
+/**
+ * A row with the counts of an event, such as how many people are going. Content between its tags is shown below the
+ * counts.
+ */
 @Component({
   selector: 'app-attendance-summary',
   imports: [ionic, NgTemplateOutlet, TooltipDirective, TranslatePipe],
@@ -58,25 +61,27 @@ export class AttendanceSummaryComponent {
     const event = this.event();
     if (!event.eventUsersData) return undefined;
 
+    // Calculate this again when the club's members change.
     this.eventRights.members();
-    const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
+    const inviteSummary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
       // Socials list all parents, so count them, too.
       showGuardians: event.eventType === 'Social',
     });
     // Until all names are loaded, the app can't tell which of these people are parents. Parents only count at socials.
-    const isPartial = summary.missing.some(({ userAccountId }) => userAccountId > 0);
-    return isPartial && !this.isAddressBookComplete() ? undefined : countAttendance(event, summary);
+    const hasUnknownPeople = inviteSummary.missing.some(({ userAccountId }) => userAccountId > 0);
+    if (hasUnknownPeople && !this.isAddressBookComplete()) return undefined;
+
+    return countAttendance(event, inviteSummary);
   });
   protected readonly countCells = computed(() => {
     const counts = this.counts();
     if (!counts) return undefined;
+
     const event = this.event();
-    const isTold = this.isAttendance() || this.eventRights.canManage(event);
-    return visibleCounts(event, counts, this.isAttendance(), isTold).map((name) => ({
-      name,
-      count: counts[name],
-      label: `event.counts.${name === 'maybe' && event.eventType === 'Social' ? 'maybeUnknown' : name}`,
-    }));
+    const isAttendance = this.isAttendance();
+    const canSeeAllCounts = isAttendance || this.eventRights.canManage(event);
+    const countNames = visibleCounts(event, counts, isAttendance, canSeeAllCounts);
+    return countNames.map((name) => ({ name, count: counts[name], label: countLabel(name, event) }));
   });
 
   constructor() {
@@ -87,4 +92,10 @@ export class AttendanceSummaryComponent {
       }
     });
   }
+}
+
+/** The key of the text below a count. At socials, people who haven't answered count as "maybe". */
+function countLabel(name: AttendanceCountName, { eventType }: EventFixture): string {
+  const includesUnanswered = name === 'maybe' && eventType === 'Social';
+  return `event.counts.${includesUnanswered ? 'maybeUnknown' : name}`;
 }

@@ -43,6 +43,8 @@ const answersByEventType: Record<EventFixture['eventType'], ResponseType[]> = {
   Social: ['Yes', 'Maybe', 'No'],
 };
 
+const MAX_NOTE_LENGTH = 200;
+
 /**
  * Shows whether a person is coming to an event, and lets them answer. Selected players can confirm that they will play.
  */
@@ -104,33 +106,33 @@ export class AvailabilityViewComponent {
   protected readonly eventUser = computed(() => {
     const { userAccountId } = this.contact();
     const { eventUsersData, eventUserStatus } = this.event();
-    const invited = eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
-    return invited ?? (this.isMe() ? (eventUserStatus ?? undefined) : undefined);
+    const invitedUser = eventUsersData?.data.find((user) => user.userAccountId === userAccountId);
+    if (invitedUser || !this.isMe()) return invitedUser;
+
+    // Until the invited people are loaded, the event only contains the signed-in person's own record.
+    return eventUserStatus ?? undefined;
   });
   protected readonly answer = computed(() => this.eventUser()?.responseType ?? undefined);
   /** The day for which the person has answered, if the event was moved to another day. They are then asked again. */
-  protected readonly outdatedAnswerDay = computed(() =>
-    this.answer() && !this.hasEnded() && !this.cancelled() ? this.eventUser()?.answeredFor : undefined,
-  );
+  protected readonly outdatedAnswerDay = computed(() => {
+    const canAnswerAgain = !!this.answer() && !this.hasEnded() && !this.cancelled();
+    return canAnswerAgain ? this.eventUser()?.answeredFor : undefined;
+  });
   protected readonly eventFull = computed(() => freePlacesLeft(this.event()) === 0);
   protected readonly options = computed(() => answersByEventType[this.event().eventType]);
   protected readonly inTeam = computed(
     () => this.event().eventType === 'Fixture' && isSelected(this.eventUser()),
   );
   protected readonly needsConfirmation = computed(() => {
+    const asksForConfirmation = !!this.event().publishOptions?.confirmSelection;
     const isConfirmed = (this.eventUser()?.acknowledgedSelection ?? -1) > 0;
-    return (
-      this.inTeam() && !isConfirmed && !this.hasEnded() && !!this.event().publishOptions?.confirmSelection
-    );
+    return this.inTeam() && asksForConfirmation && !isConfirmed && !this.hasEnded();
   });
-  protected readonly canAddNote = computed(
-    () =>
-      !!this.event().publishOptions?.noteOnAvailable &&
-      !!this.answer() &&
-      !this.outdatedAnswerDay() &&
-      !this.hasEnded() &&
-      !this.cancelled(),
-  );
+  protected readonly canAddNote = computed(() => {
+    const allowsNotes = !!this.event().publishOptions?.noteOnAvailable;
+    const hasValidAnswer = !!this.answer() && !this.outdatedAnswerDay();
+    return allowsNotes && hasValidAnswer && !this.hasEnded() && !this.cancelled();
+  });
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly needsPayment = computed(
     () => !!this.event().requiresPrepayment && !this.answer() && !this.eventUser()?.paid && !this.hasEnded(),
@@ -144,11 +146,12 @@ export class AvailabilityViewComponent {
       !this.hasEnded() &&
       !this.eventFull(),
   );
-  protected readonly isClosed = computed(
-    () =>
-      this.cancelled() ||
-      (this.hideIfNotSelected() && !this.inTeam() && !this.eventRights.canManage(this.event())),
-  );
+  protected readonly isClosed = computed(() => {
+    if (this.cancelled()) return true;
+
+    const isOnlyForManagers = this.hideIfNotSelected() && !this.inTeam();
+    return isOnlyForManagers && !this.eventRights.canManage(this.event());
+  });
   /**
    * Whether the deadline for answers has passed, so that only managers can still change the person's answer. False
    * after the event has begun.
@@ -160,149 +163,197 @@ export class AvailabilityViewComponent {
       isUpcoming(this.event(), this.dates.now()) &&
       !this.event().requiresPrepayment,
   );
-  protected readonly showsAnswerButtons = computed(
-    () =>
-      !this.isClosed() &&
-      (this.needResponse() ||
-        ((this.inOpenEvent() || !!this.outdatedAnswerDay()) &&
-          !!this.answer() &&
-          !this.inTeam() &&
-          !this.hasEnded())),
-  );
+  protected readonly showsAnswerButtons = computed(() => {
+    if (this.isClosed()) return false;
+    if (this.needResponse()) return true;
+
+    const canChangeAnswer = !!this.answer() && !this.inTeam() && !this.hasEnded();
+    return canChangeAnswer && (this.inOpenEvent() || !!this.outdatedAnswerDay());
+  });
   /** Whether the person's answer is still loading. Placeholders for the buttons are shown until then. */
   protected readonly isAnswerLoading = computed(() => {
     const { eventUsersData, eventUserStatus, requiresPrepayment } = this.event();
-    const isUnknown = !this.eventUser() && !eventUsersData && !(this.isMe() && eventUserStatus === null);
-    return isUnknown && !requiresPrepayment && !this.isClosed() && !this.hasEnded();
+    const isNotInvited = this.isMe() && eventUserStatus === null;
+    const isKnown = !!this.eventUser() || !!eventUsersData || isNotInvited;
+    return !isKnown && !requiresPrepayment && !this.isClosed() && !this.hasEnded();
   });
   /** Whether the answer needs a row of its own. If it is only a small icon, it stands beside the event. */
   protected readonly fillsRow = computed(() => {
-    const asks = (this.showsAnswerButtons() || this.isAnswerLoading()) && !this.compact();
-    return asks || this.needsConfirmation() || this.needsPayment() || this.inOpenEvent();
+    const hasButtons = this.showsAnswerButtons() || this.isAnswerLoading();
+    const hasLargeButtons = hasButtons && !this.compact();
+    return hasLargeButtons || this.needsConfirmation() || this.needsPayment() || this.inOpenEvent();
   });
   /** Whether to show the person's name above their answer. Some texts already contain the name. */
   protected readonly showsName = computed(() => {
     if (!this.labelMe() || !this.inOpenEvent()) return false;
     if (!this.eventUser()) return this.isAnswerLoading();
+    if (this.needsConfirmation()) return false;
+
     // If the event is full or over, there is nothing to show for somebody who hasn't answered.
-    const saysMore = !!this.answer() || this.inTeam() || this.needsPayment() || this.showsAnswerButtons();
-    return !this.needsConfirmation() && saysMore;
+    return !!this.answer() || this.inTeam() || this.needsPayment() || this.showsAnswerButtons();
   });
   protected readonly namePrefix = computed(() => (this.labelMe() ? `${this.contact().firstName}: ` : ''));
 
   constructor() {
     effect(() => {
       const { eventFixtureId, eventUsersData } = this.event();
-      const isUnknown = !eventUsersData && !this.eventUser() && !this.hasEnded();
-      if (isUnknown) {
+      const isAnswerUnknown = !eventUsersData && !this.eventUser() && !this.hasEnded();
+      if (isAnswerUnknown) {
         untracked(() => this.events.getEventUserStats(eventFixtureId));
       }
     });
+    this.moveFocusAfterAnswer();
+  }
+
+  /**
+   * After an answer, its button disappears, so move the keyboard's focus to the next button. The service that usually
+   * does this is loaded too late for home.
+   */
+  private moveFocusAfterAnswer(): void {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const injector = inject(Injector);
-    // After an answer, its button disappears, so move the keyboard's focus to the next button. The service that usually
-    // does this is loaded too late for home.
+    const focusNextButton = () => {
+      if (isNothingFocused()) {
+        element.querySelector<HTMLElement>('button:enabled')?.focus();
+      }
+    };
     effect(() => {
+      // Run this effect again when the answer or the buttons change.
       this.answer();
       this.showsAnswerButtons();
-      if (!element.contains(document.activeElement)) return;
-      const goOn = () => isNothingFocused() && element.querySelector<HTMLElement>('button:enabled')?.focus();
-      afterNextRender(goOn, { injector });
+      if (element.contains(document.activeElement)) {
+        afterNextRender(focusNextButton, { injector });
+      }
     });
   }
 
   protected async respondToEvent(tap: Event, responseType: ResponseType): Promise<void> {
-    const answer = this.outdatedAnswerDay() ? undefined : this.answer();
-    if (answer) return this.changeStatus(tap, answer === responseType ? null : responseType);
+    const currentAnswer = this.outdatedAnswerDay() ? undefined : this.answer();
+    if (currentAnswer) {
+      // A second tap on the same answer deletes it.
+      const newAnswer = responseType === currentAnswer ? null : responseType;
+      await this.changeStatus(tap, newAnswer);
+      return;
+    }
 
-    preventCardTap(tap);
-    const place = this.eventUser();
-    if (!place || !(await this.canStillAnswer())) return;
+    stopTapPropagation(tap);
+    const eventUser = this.eventUser();
+    if (!eventUser || !(await this.canStillAnswer())) return;
 
     this.update.emit(responseType);
-    await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
+    await this.saveAnswer(eventUser, responseType);
+  }
+
+  private async saveAnswer(eventUser: EventUser, responseType: ResponseType | null): Promise<void> {
+    const notifyOthers = true;
+    await this.events.saveResponseToEvent({ ...eventUser, responseType, responseMessage: '' }, notifyOthers);
   }
 
   /** Opens the buttons for an answer, if only a small icon is shown. */
   protected async respondPop(tap: Event): Promise<void> {
-    preventCardTap(tap);
-    await this.modals.open(
-      availabilityPopover,
-      { event: this.event(), contactArray: [this.contact()] },
-      bottomSheet,
-    );
+    stopTapPropagation(tap);
+    const inputs = { event: this.event(), contactArray: [this.contact()] };
+    await this.modals.open(availabilityPopover, inputs, bottomSheet);
+  }
+
+  /** Changes the person's answer, or deletes it if `responseType` is null, after the person has confirmed this. */
+  protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
+    stopTapPropagation(tap);
+    const eventUser = this.eventUser();
+    if (!eventUser || this.hasEnded()) return;
+
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline || !(await this.canStillAnswer())) return;
+
+    const confirmedAnswer = await this.confirmNewAnswer(responseType);
+    if (confirmedAnswer === undefined) return;
+
+    if (this.inTeam()) {
+      const forSelection = true;
+      await this.managerCheckAndAlert(forSelection);
+    } else {
+      await this.saveAnswer(eventUser, confirmedAnswer);
+    }
   }
 
   /**
-   * Changes the person's answer, or deletes it if `responseType` is null, after the person has confirmed this. If the
-   * event is full, a deleted answer couldn't be given again, so people can then only give up their place or decline.
+   * Asks the person to confirm their new answer, or null to delete it. Returns undefined if they keep the current one.
    */
-  protected async changeStatus(tap: Event, responseType: ResponseType | null = null): Promise<void> {
-    preventCardTap(tap);
-    const place = this.eventUser();
-    if (
-      !place ||
-      this.hasEnded() ||
-      (await this.offlineCheck.checkNow()).offline ||
-      !(await this.canStillAnswer())
-    )
-      return;
+  private async confirmNewAnswer(newAnswer: ResponseType | null): Promise<ResponseType | null | undefined> {
+    const isPossible = !!newAnswer || (await this.canDeleteAnswer());
+    if (isPossible) {
+      const isConfirmed = await this.confirmChange();
+      return isConfirmed ? newAnswer : undefined;
+    }
 
-    const isAllowed = responseType || this.answer() === 'Yes' || this.inTeam();
-    const isStuck = !isAllowed && (await this.checkIfFull());
-    const hasOthers = this.answer() === 'Maybe' && !this.showsAnswerButtons();
-    if (isStuck && !hasOthers) {
+    const canDecline = this.answer() === 'Maybe' && !this.showsAnswerButtons();
+    if (!canDecline) {
       void this.toasts.presentToast('event.fullStays');
-      return;
+      return undefined;
     }
 
-    if (isStuck) {
-      const question = this.isMe()
-        ? 'event.full.own'
-        : this.language.text('event.full.other', this.nameParams());
-      if (!(await this.alerts.confirm('event.full.header', question, 'event.full.no', 'event.full.keep')))
-        return;
-      responseType = 'No';
-    } else if (!(await this.confirmChange())) return;
-    if (this.inTeam()) {
-      await this.managerCheckAndAlert(true);
-      return;
-    }
-    await this.events.saveResponseToEvent({ ...place, responseType, responseMessage: '' }, true);
+    const isDeclined = await this.confirmDecline();
+    return isDeclined ? 'No' : undefined;
+  }
+
+  /**
+   * In a full event, people can only give up their place. Anybody else who deletes their answer couldn't answer again.
+   */
+  private async canDeleteAnswer(): Promise<boolean> {
+    const hasPlace = this.answer() === 'Yes' || this.inTeam();
+    if (hasPlace) return true;
+
+    const isFull = await this.checkIfFull();
+    return !isFull;
+  }
+
+  /** Tells the person that the event is full, and asks whether they want to answer "No". */
+  private confirmDecline(): Promise<boolean> {
+    const question = this.isMe()
+      ? 'event.full.own'
+      : this.language.text('event.full.other', this.nameParams());
+    return this.alerts.confirm('event.full.header', question, 'event.full.no', 'event.full.keep');
   }
 
   /** Lets the person add a note for the manager. */
   protected async addNote(tap: Event): Promise<void> {
-    preventCardTap(tap);
-    const value = this.eventUser()?.responseMessage ?? '';
-    const attributes = { maxlength: 200 };
-    const note = await this.alerts.prompt('event.note', undefined, { value, attributes }, 'Save');
+    stopTapPropagation(tap);
+    const currentNote = this.eventUser()?.responseMessage ?? '';
+    const field = { value: currentNote, attributes: { maxlength: MAX_NOTE_LENGTH } };
+    const typedNote = await this.alerts.prompt('event.note', undefined, field, 'Save');
+    const newNote = typedNote?.trim();
     // Somebody else may have answered for this person in the meantime.
-    const place = this.eventUser();
-    if (!place || note === undefined || note.trim() === value) return;
-    await this.events.saveResponseToEvent({ ...place, responseMessage: note.trim() });
+    const eventUser = this.eventUser();
+    if (!eventUser || newNote === undefined || newNote === currentNote) return;
+
+    await this.events.saveResponseToEvent({ ...eventUser, responseMessage: newNote });
   }
 
   protected async confirmSelection(tap: Event): Promise<void> {
-    preventCardTap(tap);
-    if ((await this.offlineCheck.checkNow()).offline) return;
+    stopTapPropagation(tap);
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return;
+
     const { eventFixtureId, startDate } = this.event();
-    if (!(await this.events.acknowledgeSelection(eventFixtureId, this.contact().userAccountId))) return;
-    void this.alerts.showMessage(
-      'event.confirmedHeading',
-      this.language.text('event.confirmMessage', { day: this.dates.toFormat(startDate, 'cccc') }),
-    );
+    const isSaved = await this.events.acknowledgeSelection(eventFixtureId, this.contact().userAccountId);
+    if (!isSaved) return;
+
+    const day = this.dates.toFormat(startDate, 'cccc');
+    const message = this.language.text('event.confirmMessage', { day });
+    void this.alerts.showMessage('event.confirmedHeading', message);
   }
 
   /** Shows the managers, because they can still enter an answer after the deadline. */
   protected async askManager(tap: Event): Promise<void> {
-    preventCardTap(tap);
-    await this.managerCheckAndAlert(false);
+    stopTapPropagation(tap);
+    const forSelection = false;
+    await this.managerCheckAndAlert(forSelection);
   }
 
   protected async contactManager(tap: Event): Promise<void> {
-    preventCardTap(tap);
-    await this.managerCheckAndAlert(true);
+    stopTapPropagation(tap);
+    const forSelection = true;
+    await this.managerCheckAndAlert(forSelection);
   }
 
   /**
@@ -310,15 +361,12 @@ export class AvailabilityViewComponent {
    * where managers change the team.
    */
   private async managerCheckAndAlert(forSelection: boolean): Promise<boolean> {
-    const event = this.event();
-    if (!this.eventRights.canManage(event)) {
-      await (await this.popovers.getTop())?.dismiss();
-      const child = this.isMe() ? undefined : this.nameParams().name;
-      const inputs = { event, managers: await this.loadManagersToAsk(), forSelection, child };
-      await this.modals.open(eventManagersList, inputs, bottomSheet);
+    if (!this.eventRights.canManage(this.event())) {
+      await this.showManagersToAsk(forSelection);
       return false;
     }
     if (!forSelection) return true;
+
     void this.alerts.showMessage(
       'event.changeStatus.editSelection',
       'event.changeStatus.asManager',
@@ -327,55 +375,75 @@ export class AvailabilityViewComponent {
     return false;
   }
 
-  private async canStillAnswer(): Promise<boolean> {
-    return !deadlinePassed(this.event()) || this.managerCheckAndAlert(false);
+  private async showManagersToAsk(forSelection: boolean): Promise<void> {
+    const event = this.event();
+    const openPopover = await this.popovers.getTop();
+    await openPopover?.dismiss();
+    const child = this.isMe() ? undefined : this.contact().firstName;
+    const managers = await this.loadManagersToAsk();
+    await this.modals.open(eventManagersList, { event, managers, forSelection, child }, bottomSheet);
   }
 
-  private async loadManagersToAsk() {
-    const { eventFixtureId, addressBookId } = this.event();
-    if (!this.event().eventUsersData) {
+  /** Returns true until the deadline, and for managers also after it. Other people are then told whom to ask. */
+  private async canStillAnswer(): Promise<boolean> {
+    const isBeforeDeadline = !deadlinePassed(this.event());
+    if (isBeforeDeadline) return true;
+
+    const forSelection = false;
+    return this.managerCheckAndAlert(forSelection);
+  }
+
+  private async loadManagersToAsk(): Promise<EventUser[]> {
+    const { eventFixtureId, addressBookId, eventUsersData } = this.event();
+    if (!eventUsersData) {
       await this.events.getInviteData(eventFixtureId);
     }
     // Read the event again, because it now contains its invited people.
     const event = this.events.findEvent(eventFixtureId) ?? this.event();
-    const { eventUsersData } = event;
-    if (!eventUsersData) return [];
+    if (!event.eventUsersData) return [];
 
-    const { invited, missing } = this.eventUtils.checkInviteData(event, eventUsersData, addressBookId, {
+    const { invited, missing } = this.eventUtils.checkInviteData(event, event.eventUsersData, addressBookId, {
       showGuardians: true,
     });
-    const me = this.eventRights.currentUser().userAccountId;
-    const mayHelp = (user: EventUser) => user.userAccountId !== me && isContactPerson(event, user);
-    const strangers = missing.filter(mayHelp).map(async (user) => {
-      const [contact] = await this.addressBook.getMissingContact(user.userAccountId);
-      return contact ? [{ ...user, contact }] : [];
-    });
-    const helpers = [...invited.filter(mayHelp), ...(await Promise.all(strangers)).flat()];
+    const me = this.eventRights.currentUser();
+    const canBeAsked = (user: EventUser) =>
+      user.userAccountId !== me.userAccountId && isContactPerson(event, user);
+    const missingManagers = await this.loadContacts(missing.filter(canBeAsked));
+    const managers = [...invited.filter(canBeAsked), ...missingManagers];
+    if (isChild(me)) return managers;
+
     // Captains of junior teams are children, so don't tell adults to ask them.
-    const isChild = (person: Partial<Contact> = {}) => ageGroupOf(person) === 'under18';
-    return isChild(this.eventRights.currentUser())
-      ? helpers
-      : helpers.filter(({ contact }) => !isChild(contact));
+    return managers.filter(({ contact }) => !isChild(contact));
+  }
+
+  /** Adds the contacts of people who aren't in the address book yet. Leaves out people who can't be found. */
+  private async loadContacts(eventUsers: EventUser[]): Promise<EventUser[]> {
+    const usersWithContacts = await Promise.all(
+      eventUsers.map(async (eventUser) => {
+        const [contact] = await this.addressBook.getMissingContact(eventUser.userAccountId);
+        return contact ? [{ ...eventUser, contact }] : [];
+      }),
+    );
+    return usersWithContacts.flat();
   }
 
   /** Returns whether all places are taken. Loads the answers first if they aren't known yet. */
   private async checkIfFull(): Promise<boolean> {
     const { eventFixtureId, eventUsersData, responseOptions } = this.event();
-    if (!eventUsersData && responseOptions?.spaces) {
+    const needsAnswers = !eventUsersData && !!responseOptions?.spaces;
+    if (needsAnswers) {
       await this.events.getInviteData(eventFixtureId);
     }
-    return freePlacesLeft(this.events.findEvent(eventFixtureId) ?? this.event()) === 0;
+    const event = this.events.findEvent(eventFixtureId) ?? this.event();
+    return freePlacesLeft(event) === 0;
   }
 
-  private async confirmChange(): Promise<boolean> {
-    const text = 'event.doYouWantToChange';
-    const { firstName: name } = this.contact();
-    return this.alerts.confirm(
-      this.isMe() ? `${text}.${this.event().eventType}` : this.language.text(`${text}.other`, { name }),
-      undefined,
-      `${text}.yes`,
-      `${text}.no`,
-    );
+  private confirmChange(): Promise<boolean> {
+    const textKey = 'event.doYouWantToChange';
+    const question = this.isMe()
+      ? `${textKey}.${this.event().eventType}`
+      : this.language.text(`${textKey}.other`, this.nameParams());
+    return this.alerts.confirm(question, undefined, `${textKey}.yes`, `${textKey}.no`);
   }
 
   /** Whether the event is over, in the club's time zone. */
@@ -385,7 +453,11 @@ export class AvailabilityViewComponent {
 }
 
 /** Stops the tap here, so that it doesn't also open the event on whose card the answer is shown. */
-function preventCardTap(tap: Event): void {
+function stopTapPropagation(tap: Event): void {
   tap.stopPropagation();
   tap.preventDefault();
+}
+
+function isChild(person: Partial<Contact> = {}): boolean {
+  return ageGroupOf(person) === 'under18';
 }

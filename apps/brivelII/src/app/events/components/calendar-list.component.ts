@@ -32,6 +32,9 @@ const ESTIMATED_CARD_HEIGHTS = { event: 145, month: 46, day: 46, today: 36, star
 const TABLE_ROW_HEIGHT = 48;
 const TABLE_HEADER_HEIGHT = 40;
 
+/** The distance between an event and the top of the list after scrolling, in pixels. */
+const MARGIN_ABOVE_EVENT = 12;
+
 /** The columns of the table, each with its CSS class and the key of its heading. */
 const columns = [
   ['day', 'date'],
@@ -98,9 +101,11 @@ export class CalendarListComponent {
   });
   protected readonly list = new VirtualList<CalendarRow>({
     rows: this.rows,
-    key: ({ key }) => (this.isTable() ? `table ${key}` : key),
-    estimatedHeight: ({ kind }) =>
-      this.isTable() && kind === 'event' ? TABLE_ROW_HEIGHT : ESTIMATED_CARD_HEIGHTS[kind],
+    key: (row) => this.rowKey(row),
+    estimatedHeight: ({ kind }) => {
+      const isTableRow = this.isTable() && kind === 'event';
+      return isTableRow ? TABLE_ROW_HEIGHT : ESTIMATED_CARD_HEIGHTS[kind];
+    },
     scroller: this.scroller,
     body: this.body,
     coveredHeight: () => (this.isTable() ? TABLE_HEADER_HEIGHT : 0),
@@ -113,8 +118,7 @@ export class CalendarListComponent {
   protected readonly hasInitialPosition = signal(false);
 
   constructor() {
-    // `list` updates its rows in an effect of the same kind. This effect is created later, so that it runs after that
-    // one.
+    // Scroll after `list` has updated its rows. It does so in an `afterRenderEffect`, too, which was created earlier.
     afterRenderEffect(() => {
       if (!this.scroller() || !this.body()) return;
       this.layout();
@@ -124,23 +128,32 @@ export class CalendarListComponent {
 
   /** Scrolls to the given event, or to the first one from `time` on. If there is none, scrolls to the last event. */
   async scrollToEventFrom(time: number, eventFixtureId?: number): Promise<void> {
-    const named = this.rows().find(({ key }) => key === eventFixtureId);
-    const day = this.dates.fromMillis(time).startOf('day').toMillis();
-    if (!named && day === this.startOfToday()) return this.scrollToToday();
-    const row = named ?? this.findRowFrom(time);
-    if (row) {
-      await this.list.scrollToRow(this.rowKey(row), { margin: row.kind === 'event' ? 12 : 0 });
+    const eventRow = this.rows().find(({ key }) => key === eventFixtureId);
+    const startOfDay = this.dates.fromMillis(time).startOf('day').toMillis();
+    if (!eventRow && startOfDay === this.startOfToday()) {
+      await this.scrollToToday();
+      return;
     }
+    const targetRow = eventRow ?? this.findRowFrom(time);
+    if (targetRow) {
+      await this.scrollToRow(targetRow);
+    }
+  }
+
+  private async scrollToRow(row: CalendarRow, glides = true): Promise<void> {
+    const margin = row.kind === 'event' ? MARGIN_ABOVE_EVENT : 0;
+    await this.list.scrollToRow(this.rowKey(row), { glides, margin });
   }
 
   async scrollToToday(glides = true): Promise<void> {
     const rows = this.rows();
-    const today = rows.findIndex(({ kind }) => kind === 'today');
-    // If all events are over, show the last one.
-    const [before, isLast] = [rows[today - 1], rows[today + 1]?.kind === 'end'];
-    const row = isLast && before?.kind === 'event' ? before : rows[today];
-    if (row) {
-      await this.list.scrollToRow(this.rowKey(row), { glides });
+    const todayIndex = rows.findIndex(({ kind }) => kind === 'today');
+    const previousRow = rows[todayIndex - 1];
+    const areAllEventsOver = rows[todayIndex + 1]?.kind === 'end';
+    const showsLastEvent = areAllEventsOver && previousRow?.kind === 'event';
+    const targetRow = showsLastEvent ? previousRow : rows[todayIndex];
+    if (targetRow) {
+      await this.list.scrollToRow(this.rowKey(targetRow), { glides });
     }
   }
 
@@ -153,18 +166,23 @@ export class CalendarListComponent {
    * How far today is from the top of the visible part, as a multiple of its height. Positive if today is further down.
    */
   distanceToToday(): number {
-    const height = this.scroller()?.nativeElement.clientHeight;
-    return height ? (this.list.distanceTo(this.isTable() ? 'table today' : 'today') ?? 0) / height : 0;
+    const visibleHeight = this.scroller()?.nativeElement.clientHeight;
+    if (!visibleHeight) return 0;
+
+    const todayKey = this.isTable() ? 'table today' : 'today';
+    const distance = this.list.distanceTo(todayKey) ?? 0;
+    return distance / visibleHeight;
   }
 
   private async scrollToInitialPosition(): Promise<void> {
     this.hasInitialPosition.set(false);
-    const isToday = this.startsAt() === this.startOfToday();
-    const row = isToday ? undefined : this.findRowFrom(this.startsAt());
-    if (row) {
-      await this.list.scrollToRow(this.rowKey(row), { glides: false, margin: row.kind === 'event' ? 12 : 0 });
+    const startsToday = this.startsAt() === this.startOfToday();
+    const firstRow = startsToday ? undefined : this.findRowFrom(this.startsAt());
+    const glides = false;
+    if (firstRow) {
+      await this.scrollToRow(firstRow, glides);
     } else {
-      await this.scrollToToday(false);
+      await this.scrollToToday(glides);
     }
     this.hasInitialPosition.set(true);
   }
@@ -172,14 +190,15 @@ export class CalendarListComponent {
   /** Finds the first event from `time` on, or the heading of its day. This row is then scrolled to the top. */
   private findRowFrom(time: number): CalendarRow | undefined {
     const rows = this.rows();
-    const row = firstEventRowFrom(rows, time);
+    const eventRow = firstEventRowFrom(rows, time);
     // For a month before all events, show the start of the list, where earlier events can be loaded.
-    const [start] = rows;
-    const isBefore = !!start && time < this.dates.fromMillis(start.startDate).startOf('month').toMillis();
-    if (isBefore && this.startTemplate()) return start;
+    const [startRow] = rows;
+    const isBeforeAllEvents =
+      !!startRow && time < this.dates.fromMillis(startRow.startDate).startOf('month').toMillis();
+    if (isBeforeAllEvents && this.startTemplate()) return startRow;
 
-    const before = row && rows[rows.indexOf(row) - 1];
-    return before?.kind === 'day' ? before : row;
+    const previousRow = eventRow && rows[rows.indexOf(eventRow) - 1];
+    return previousRow?.kind === 'day' ? previousRow : eventRow;
   }
 
   private rowKey({ key }: CalendarRow): unknown {

@@ -48,27 +48,35 @@ export class EventDetailOptionsMenuComponent {
 
   protected readonly icons = icons;
   protected readonly options = computed(() => {
-    const isPlain = !this.isAvailability();
-    const shown: Record<DetailOption, boolean> = {
-      addParticipants: isPlain,
+    if (!this.isManager()) return [];
+
+    // While managers answer for others, most other actions are hidden.
+    const isAnswering = this.isAvailability();
+    const isVisible: Record<DetailOption, boolean> = {
+      addParticipants: !isAnswering,
       longTerm: this.showLongTerm(),
-      message: isPlain,
-      assignAttendance: isPlain && this.assignAttendance(),
-      fines: isPlain && this.collects(),
+      message: !isAnswering,
+      assignAttendance: !isAnswering && this.assignAttendance(),
+      fines: !isAnswering && this.collects(),
       kestro: this.isKestroLocation(),
-      download: isPlain && !this.onMobile(),
-      resetInvites: isPlain,
-      clearAvailability: !isPlain,
+      download: !isAnswering && !this.onMobile(),
+      resetInvites: !isAnswering,
+      clearAvailability: isAnswering,
     };
-    return this.isManager() ? (Object.keys(icons) as DetailOption[]).filter((option) => shown[option]) : [];
+    const allOptions = Object.keys(icons) as DetailOption[];
+    return allOptions.filter((option) => isVisible[option]);
   });
 
   protected optionLabel(option: DetailOption): string {
     if (option !== 'fines') return option;
+
     const { eventType, feesConfirmed = -1, spacesAvailable = -1, stripeProductIds } = this.event();
-    if (eventType === 'Fixture') return feesConfirmed > 0 ? 'feesAndFines' : 'fines';
-    const sells = spacesAvailable > 0 || (spacesAvailable === 0 && !!stripeProductIds?.length);
-    return sells ? 'ticketsAndFines' : 'fines';
+    if (eventType === 'Fixture') {
+      return feesConfirmed > 0 ? 'feesAndFines' : 'fines';
+    }
+    const hasUnlimitedTickets = spacesAvailable === 0 && !!stripeProductIds?.length;
+    const sellsTickets = spacesAvailable > 0 || hasUnlimitedTickets;
+    return sellsTickets ? 'ticketsAndFines' : 'fines';
   }
 
   protected async choose(option: DetailOption): Promise<void> {

@@ -14,7 +14,6 @@ import { calcEvContactLabels, eventEnd, isCancelled, isExistingEvent } from '@co
 import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 
 /**
@@ -29,7 +28,6 @@ import { EventRightsService } from '../data/event-rights.service';
   host: { '[class.cancelled]': 'cancelled()' },
 })
 export class EventHeadComponent {
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly language = inject(LanguageService);
   private readonly scores = inject(SimpleScoreService);
@@ -46,17 +44,21 @@ export class EventHeadComponent {
   protected readonly teamsSentence = computed(() =>
     this.generalUtils.invitedTeamsSentence(this.event(), this.labels() ?? []),
   );
+  /** Matches with the default title only reserve a day. Their opponent isn't known yet. */
+  private readonly isOpponentUnknown = computed(() => {
+    const { opponent, title } = this.event();
+    return !opponent && title === this.language.text('events.newEvent.multipleFixtures.defaultTitle');
+  });
+
   /** The two teams of a match, with the home team first. */
   protected readonly sides = computed(() => {
     const { opponent, title, homeFixture } = this.event();
-    const team = this.generalUtils.getTeamsSentence(this.teams(), 'Fixture');
-    const ours = { name: team || this.club().title, crest: this.club() };
-    // A match with this title only reserves a day. Its opponent isn't known yet.
-    const isOpen = !opponent && title === this.language.text('events.newEvent.multipleFixtures.defaultTitle');
-    const theirs = isOpen
+    const teamName = this.generalUtils.getTeamsSentence(this.teams(), 'Fixture') || this.club().title;
+    const ownSide = { name: teamName, crest: this.club() };
+    const opponentSide = this.isOpponentUnknown()
       ? { name: this.language.text('event.opponentTBC'), crest: { title: '' } }
       : { name: opponent || title, crest: { title: opponent || title } };
-    const sides = homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
+    const sides = homeFixture === 'Away' ? [opponentSide, ownSide] : [ownSide, opponentSide];
     // Such a long word doesn't fit beside the other team, so the browser may break it.
     return sides.map((side) => ({ ...side, breaks: /[^\s-]{15}/.test(side.name) }));
   });
@@ -68,13 +70,16 @@ export class EventHeadComponent {
   /** Whether to show the date with its year. The icon of the event only has room for the day and month. */
   protected readonly needsYear = computed(() => this.dates.needsYear(this.event().startDate));
   /** The result in words, because the scores of a cricket match don't show who has won. */
-  protected readonly cricketResult = computed(() =>
-    this.score() && isCricketMatch(this.event()) ? this.scores.describeResult(this.event()) : '',
-  );
+  protected readonly cricketResult = computed(() => {
+    const hasCricketScore = !!this.score() && isCricketMatch(this.event());
+    return hasCricketScore ? this.scores.describeResult(this.event()) : '';
+  });
   protected readonly venue = computed(() => {
     const { homeFixture, matchLocation, locationAddress } = this.event();
-    const side = homeFixture === 'Unknown' ? 'event.where' : `event.${homeFixture}`;
-    const where = matchLocation || locationAddress?.venueName;
-    return where ? { where, label: this.language.text(side) } : undefined;
+    const name = matchLocation || locationAddress?.venueName;
+    if (!name) return undefined;
+
+    const labelKey = homeFixture === 'Unknown' ? 'event.where' : `event.${homeFixture}`;
+    return { name, label: this.language.text(labelKey) };
   });
 }

@@ -115,74 +115,85 @@ export class EventItemComponent {
   protected readonly isPast = computed(() => this.eventUtils.hasEnded(this.eventAt()));
   protected readonly canManage = computed(() => this.eventRights.canManage(this.eventAt()));
   protected readonly deadlinePassed = computed(() => deadlinePassed(this.eventAt(), this.dates.now()));
-  protected readonly link = computed(() =>
-    this.path() && !this.inOpenEvent() ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined,
-  );
+  protected readonly link = computed(() => {
+    const canOpen = !!this.path() && !this.inOpenEvent();
+    return canOpen ? `${this.path()}/${this.eventAt().eventFixtureId}` : undefined;
+  });
 
   /** The people whose answers are shown here. */
   protected readonly shownPeople = computed(() => {
     const event = this.eventAt();
-    const [asked, person] = [this.availabilityViewsRequired(), this.person()];
+    const requiredPeople = this.availabilityViewsRequired();
+    const person = this.person();
     if (this.isPast() || this.cancelled()) return [];
-    if (person) return this.canManage() || this.isInFamily(person) ? [person] : [];
-    if (asked) return asked;
+    if (person) {
+      const canSeeAnswer = this.canManage() || this.isInFamily(person);
+      return canSeeAnswer ? [person] : [];
+    }
+    if (requiredPeople) return requiredPeople;
 
+    // Calculate this again when the club's members change.
     this.eventRights.members();
     const me = this.eventRights.currentUser();
-    const views = this.eventUtils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());
-    return invitedAmong(views, event);
+    const family = this.eventUtils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());
+    return invitedAmong(family, event);
   });
   protected readonly onlyPerson = computed(() =>
     this.shownPeople().length === 1 ? this.shownPeople()[0] : undefined,
   );
   protected readonly familyAnswers = computed(() => {
     const { eventType, eventUsersData, publishOptions, requiresPrepayment } = this.eventAt();
-    const places = new Map(eventUsersData?.data.map((user) => [user.userAccountId, user]));
+    const eventUsers = new Map(eventUsersData?.data.map((user) => [user.userAccountId, user]));
     return this.shownPeople().map((person) => {
-      const place = places.get(person.userAccountId);
+      const eventUser = eventUsers.get(person.userAccountId);
       // People who have bought a ticket count as coming.
-      const answer = currentResponse(place) ?? (requiresPrepayment && place?.paid ? 'Yes' : undefined);
-      const inTeam = eventType === 'Fixture' && isSelected(place);
-      const isConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
-      return {
-        person,
-        place,
-        answer,
-        inTeam,
-        toConfirm: inTeam && !isConfirmed && publishOptions?.confirmSelection,
-      };
+      const hasTicket = !!requiresPrepayment && !!eventUser?.paid;
+      const answer = currentResponse(eventUser) ?? (hasTicket ? 'Yes' : undefined);
+      const inTeam = eventType === 'Fixture' && isSelected(eventUser);
+      const isConfirmed = (eventUser?.acknowledgedSelection ?? -1) > 0;
+      const needsConfirmation = inTeam && !isConfirmed && !!publishOptions?.confirmSelection;
+      return { person, eventUser, answer, inTeam, needsConfirmation };
     });
   });
-  protected readonly isAnswerMissing = computed(
-    () =>
-      !this.deadlinePassed() &&
-      this.familyAnswers().some(
-        ({ place, answer, inTeam }) => !answer && !inTeam && !isFullFor(this.eventAt(), place),
-      ),
-  );
+  protected readonly isAnswerMissing = computed(() => {
+    if (this.deadlinePassed()) return false;
+
+    return this.familyAnswers().some(({ eventUser, answer, inTeam }) => {
+      const isDecided = !!answer || inTeam;
+      return !isDecided && !isFullFor(this.eventAt(), eventUser);
+    });
+  });
   protected readonly isConfirmationMissing = computed(() =>
-    this.familyAnswers().some(({ toConfirm }) => toConfirm),
+    this.familyAnswers().some(({ needsConfirmation }) => needsConfirmation),
   );
 
   /** Whether to show the deadline: to people who still have to answer, and to managers who wait for the answers. */
   protected readonly showDeadline = computed(() => {
-    const event = this.eventAt();
-    const { eventUserStatus, eventUsersData } = event;
-    const isAsked = this.familyAnswers().some(({ person, answer }) => {
-      const mine = this.isMe(person) ? eventUserStatus : undefined;
-      const user = mine ?? eventUsersData?.data.find((one) => one.userAccountId === person.userAccountId);
-      const response = answer ?? currentResponse(mine);
-      // People who haven't answered can't do so any more if the event is full.
-      return (response === 'Maybe' || (!response && !isFullFor(event, user))) && !isSelected(user);
-    });
-    const isOpen = isAsked || this.canManage();
-    const isDue = responseDeadline(event) && !this.isPast();
-    return isOpen && isDue && !this.cancelled() && !this.onHomePage();
+    const hasDeadline = !!responseDeadline(this.eventAt()) && !this.isPast() && !this.cancelled();
+    if (!hasDeadline || this.onHomePage()) return false;
+
+    return (
+      this.canManage() || this.familyAnswers().some(({ person, answer }) => this.mustDecide(person, answer))
+    );
   });
+
+  /** Whether a family member can still answer, and hasn't given a final answer yet. */
+  private mustDecide(person: Contact | CurrentUser, knownAnswer: ResponseType | undefined): boolean {
+    const event = this.eventAt();
+    const ownEventUser = this.isMe(person) ? event.eventUserStatus : undefined;
+    const eventUser =
+      ownEventUser ?? event.eventUsersData?.data.find((user) => user.userAccountId === person.userAccountId);
+    if (isSelected(eventUser)) return false;
+
+    const answer = knownAnswer ?? currentResponse(ownEventUser);
+    // People who haven't answered can't do so any more if the event is full.
+    return answer === 'Maybe' || (!answer && !isFullFor(event, eventUser));
+  }
   private readonly areCountsRequested = signal(false);
-  protected readonly showCounts = computed(
-    () => this.canSeeCounts() && (this.areCountsRequested() || !!this.eventAt().eventUsersData),
-  );
+  protected readonly showCounts = computed(() => {
+    const areCountsLoaded = !!this.eventAt().eventUsersData;
+    return this.canSeeCounts() && (this.areCountsRequested() || areCountsLoaded);
+  });
   protected readonly canSeeCounts = computed(
     () =>
       this.canManage() &&
@@ -193,37 +204,40 @@ export class EventItemComponent {
       !this.cancelled(),
   );
   protected readonly image = computed(() => {
+    if (this.noImage() || this.onHomePage()) return '';
+
     const { imageUrl, imageData } = this.eventAt();
-    return this.noImage() || this.onHomePage() ? '' : imageData || (imageUrl && toMediaUrl(imageUrl));
+    return imageData || (imageUrl && toMediaUrl(imageUrl));
   });
   protected readonly isDemo = computed(() => isDemoVenue(this.eventAt().locationAddress));
   protected readonly hasFees = computed(
     () => this.eventAt().eventType === 'Fixture' && this.isPast() && this.showMatchFees(),
   );
   protected readonly feesConfirmed = computed(() => (this.eventAt().feesConfirmed ?? -1) > 1);
-  protected readonly hasPaid = computed(
-    () =>
-      !this.isPast() &&
-      this.eventAt().eventType !== 'Fixture' &&
-      (this.eventAt().eventUserStatus?.paid ?? 0) > 0,
-  );
+  protected readonly hasPaid = computed(() => {
+    const { eventType, eventUserStatus } = this.eventAt();
+    const isPaid = (eventUserStatus?.paid ?? 0) > 0;
+    return eventType !== 'Fixture' && isPaid && !this.isPast();
+  });
 
   constructor() {
     effect(() => {
       const { eventFixtureId, eventUsersData, responseOptions } = this.eventAt();
-      const { dependants } = this.eventRights.currentUser();
-      const asks =
-        relativeIds(dependants, this.currentClub().addressBookId).length || responseOptions?.spaces;
-      const isWanted = asks && !eventUsersData && !this.isPast() && !this.cancelled();
-      if (isWanted) {
+      const needsAnswers = this.childIds().length > 0 || !!responseOptions?.spaces;
+      const mustLoadAnswers = needsAnswers && !eventUsersData && !this.isPast() && !this.cancelled();
+      if (mustLoadAnswers) {
         untracked(() => this.events.getEventUserStats(eventFixtureId));
       }
     });
   }
 
+  /** The ids of the signed-in person's children in this club. */
+  private childIds(): number[] {
+    return relativeIds(this.eventRights.currentUser().dependants, this.currentClub().addressBookId);
+  }
+
   private isInFamily(person: Contact | CurrentUser): boolean {
-    const children = relativeIds(this.eventRights.currentUser().dependants, this.currentClub().addressBookId);
-    return this.isMe(person) || children.includes(person.userAccountId);
+    return this.isMe(person) || this.childIds().includes(person.userAccountId);
   }
 
   protected isMe({ userAccountId }: Contact | CurrentUser): boolean {
@@ -236,11 +250,8 @@ export class EventItemComponent {
 
   protected async answerForFamily(tap: Event): Promise<void> {
     tap.stopPropagation();
-    await this.modals.open(
-      availabilityPopover,
-      { event: this.eventAt(), contactArray: this.shownPeople() },
-      bottomSheet,
-    );
+    const inputs = { event: this.eventAt(), contactArray: this.shownPeople() };
+    await this.modals.open(availabilityPopover, inputs, bottomSheet);
   }
 
   protected tapToLoad(tap: Event): void {
@@ -248,16 +259,15 @@ export class EventItemComponent {
     this.areCountsRequested.set(true);
     // If the counts can't be loaded, the button appears again after this time.
     setTimeout(() => this.areCountsRequested.set(false), COUNTS_RETRY_MS);
-    this.events.getEventUserStats(this.eventAt().eventFixtureId, true);
+    const forceReload = true;
+    this.events.getEventUserStats(this.eventAt().eventFixtureId, forceReload);
   }
 
   protected async aboutMatchFeeIndicator(tap: Event): Promise<void> {
     tap.stopPropagation();
     const { feesConfirmed = -1 } = this.eventAt();
-    const text = this.feesConfirmed() ? 'event.fees.confirmed' : 'event.fees.open';
-    void this.alerts.showMessage(
-      'event.fees.title',
-      this.language.text(text, { date: this.dates.toFormat(feesConfirmed, 'd LLLL') }),
-    );
+    const date = this.dates.toFormat(feesConfirmed, 'd LLLL');
+    const textKey = this.feesConfirmed() ? 'event.fees.confirmed' : 'event.fees.open';
+    void this.alerts.showMessage('event.fees.title', this.language.text(textKey, { date }));
   }
 }

@@ -69,30 +69,34 @@ export class EventMapCardComponent {
   );
 
   protected readonly photo = computed(() => {
-    const { imageUrl } = this.event();
-    return !this.noImage() && !this.inChat() && imageUrl ? imageUrl : '';
+    const isHidden = this.noImage() || this.inChat();
+    return isHidden ? '' : this.event().imageUrl || '';
   });
   protected readonly mapUrl = computed(() => {
     const { locationAddress: venue } = this.event();
-    return venue?.latitude && venue.longitude ? this.eventUtils.setUpTheMap(venue) : '';
+    const hasPosition = !!venue?.latitude && !!venue.longitude;
+    return hasPosition ? this.eventUtils.setUpTheMap(venue) : '';
   });
 
   protected readonly people = computed(() => {
     if (!this.canStillAnswer()) return [];
+
+    // Calculate this again when the club's members change.
     this.eventRights.members();
     const me = this.eventRights.currentUser();
+    const requiredPeople = this.availabilityViewsRequired();
     return (
-      this.availabilityViewsRequired() ??
-      this.eventUtils.buildAvailabilityViews(this.event(), me, this.club(), this.labels())
+      requiredPeople ?? this.eventUtils.buildAvailabilityViews(this.event(), me, this.club(), this.labels())
     );
   });
   /**
    * The people whose names are shown above their answers. This leaves out the signed-in person if they are selected for
    * the team.
    */
-  protected readonly namedPeople = computed(() =>
-    this.people().filter((person) => !this.isMe(person) || !isSelected(this.event().eventUserStatus)),
-  );
+  protected readonly namedPeople = computed(() => {
+    const amISelected = isSelected(this.event().eventUserStatus);
+    return this.people().filter((person) => !(amISelected && this.isMe(person)));
+  });
 
   constructor() {
     effect(() => {

@@ -43,22 +43,20 @@ export class EventReportComponent {
   });
   protected readonly linkedArticle = computed(() => {
     const page = this.reportPage.hasValue() ? this.reportPage.value() : undefined;
-    return page && page !== 'error' && this.canReadReport() ? page : undefined;
+    const isLoaded = !!page && page !== 'error';
+    return isLoaded && this.canReadReport() ? page : undefined;
   });
   protected readonly author = computed(() => {
-    const id = this.linkedArticle()?.data.authorId;
-    const contact = id ? this.addressBook.getContactSync(id) : undefined;
+    const authorId = this.linkedArticle()?.data.authorId;
+    const contact = authorId ? this.addressBook.getContactSync(authorId) : undefined;
     return contact && fullName(contact);
   });
 
   private readonly canReadReport = computed(() => {
     const user = this.view.currentUser();
-    const invited = this.view.event()?.eventUsersData?.data;
-    return (
-      !!invited?.some(({ userAccountId }) => userAccountId === user.userAccountId) ||
-      this.rights().clubAdmin ||
-      !!user.address?.isWebmaster
-    );
+    const invitedUsers = this.view.event()?.eventUsersData?.data ?? [];
+    const isInvited = invitedUsers.some(({ userAccountId }) => userAccountId === user.userAccountId);
+    return isInvited || this.rights().clubAdmin || !!user.address?.isWebmaster;
   });
 
   constructor() {
@@ -72,6 +70,7 @@ export class EventReportComponent {
   }
 
   protected async readReport(content: SitePage): Promise<void> {
-    await this.reader.openReader([{ content, contentType: 'News article' }], 0, this.view.currentClub());
+    const article = { content, contentType: 'News article' } as const;
+    await this.reader.openReader([article], 0, this.view.currentClub());
   }
 }

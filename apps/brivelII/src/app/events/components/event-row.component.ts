@@ -72,8 +72,11 @@ export class EventRowComponent implements OnInit {
   private readonly competitionsService = inject(CompetitionsService);
   protected readonly competitions = toSignal(this.competitionsService.watchCompetitions);
   protected readonly competitionTitle = computed(() => {
-    const { competitionId: chosen } = this.event();
-    return this.competitions()?.find(({ competitionId }) => competitionId === chosen)?.title;
+    const eventCompetitionId = this.event().competitionId;
+    const competition = this.competitions()?.find(
+      ({ competitionId }) => competitionId === eventCompetitionId,
+    );
+    return competition?.title;
   });
 
   ngOnInit(): void {

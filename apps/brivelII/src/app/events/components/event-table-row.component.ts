@@ -11,7 +11,6 @@ import { hasScore, isCricketMatch, scoreText } from '@common/scores';
 import type { Contact } from '@common/wire/contacts';
 import type { Competition, EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventRightsService } from '../data/event-rights.service';
 
 const MAX_VISIBLE_TEAMS = 5;
@@ -26,7 +25,6 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   host: { '[class.cancelled]': 'cancelled()', '[class.opens]': '!!link()', '(click)': 'openEvent($event)' },
 })
 export class EventTableRowComponent {
-  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly router = inject(Router);
   private readonly labels = inject(EventRightsService).allLabels;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
@@ -48,29 +46,31 @@ export class EventTableRowComponent {
   protected readonly score = computed(() => {
     const event = this.event();
     if (!this.isMatch() || !hasScore(event)) return '';
-    const score = `${scoreText(event.homeScore) || 0} – ${scoreText(event.awayScore) || 0}`;
-    return score;
+
+    return `${scoreText(event.homeScore) || 0} – ${scoreText(event.awayScore) || 0}`;
   });
   protected readonly isCricket = computed(() => isCricketMatch(this.event()));
   /** The name of the competition. Undefined for a friendly, which has the id -1. */
   protected readonly competitionTitle = computed(() => {
-    const { competitionId } = this.event();
-    return this.competitions().find((competition) => competition.competitionId === competitionId)?.title;
+    const eventCompetitionId = this.event().competitionId;
+    const competition = this.competitions().find(({ competitionId }) => competitionId === eventCompetitionId);
+    return competition?.title;
   });
   protected readonly venue = computed(() => {
-    const { locationAddress: venue, matchLocation } = this.event();
-    if (!venue?.venueName && !venue?.postCode) return '';
-    return [venue.venueName || venue.postCode, matchLocation].filter(Boolean).join(', ');
+    const { locationAddress, matchLocation } = this.event();
+    const venueName = locationAddress?.venueName || locationAddress?.postCode;
+    return venueName ? [venueName, matchLocation].filter(Boolean).join(', ') : '';
   });
   protected readonly teams = computed(() => calcEvContactLabels(this.event(), this.labels() ?? []));
   protected readonly visibleTeams = computed(() => this.teams().slice(0, MAX_VISIBLE_TEAMS));
   protected readonly hiddenTeamCount = computed(() => this.teams().length - this.visibleTeams().length);
   protected readonly answer = computed(() => {
-    const [person, { eventUsersData, eventUserStatus }] = [this.person(), this.event()];
-    const place = person
+    const person = this.person();
+    const { eventUsersData, eventUserStatus } = this.event();
+    const eventUser = person
       ? eventUsersData?.data.find(({ userAccountId }) => userAccountId === person.userAccountId)
       : eventUserStatus;
-    return currentResponse(place);
+    return currentResponse(eventUser);
   });
   protected readonly marks = marks;
 
@@ -78,7 +78,8 @@ export class EventTableRowComponent {
     const link = this.link();
     // A tap on the title needs nothing here. It is a real link, so that it also works with the keyboard and in a new
     // tab.
-    if (link && !(tap.target as HTMLElement).closest('a')) {
+    const isTapOnTitle = !!(tap.target as HTMLElement).closest('a');
+    if (link && !isTapOnTitle) {
       void this.router.navigateByUrl(link, { replaceUrl: this.replacesCurrentPage() });
     }
   }

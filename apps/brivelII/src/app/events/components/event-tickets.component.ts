@@ -107,40 +107,29 @@ export class EventTicketsComponent {
   );
   protected readonly tickets = resource({
     // This text only changes if the tickets have to be loaded again, and not after every change of the event.
-    params: shallowEqualComputed(() =>
-      [
-        this.event().eventFixtureId,
-        this.event().stripeProductIds?.join(),
-        this.currentUser().userAccountId,
-        this.personIds().join(),
-      ].join(' '),
-    ),
-    loader: async () => {
+    params: shallowEqualComputed(() => {
+      const { eventFixtureId, stripeProductIds } = this.event();
       const { userAccountId } = this.currentUser();
-      const state = await this.ticketService.startEventTicketStuff(
-        this.event(),
-        this.personIds(),
-        userAccountId,
-      );
-      const { eventFixtureId } = this.event();
-      // If the passes can't be loaded, show no tickets at all, because people with a pass need none.
-      const holders = state && (await this.findPassHolders(state.passProducts));
-      return holders && { eventFixtureId, state, passIdByPerson: holders };
-    },
+      return [eventFixtureId, stripeProductIds?.join(), userAccountId, this.personIds().join()].join(' ');
+    }),
+    loader: () => this.loadTickets(),
   });
   /** The tickets, and who has a pass. While they are loaded again, the previous ones stay on the screen. */
   private readonly loadedTickets = linkedSignal<LoadedTickets | undefined, LoadedTickets | undefined>({
     source: () => (this.tickets.hasValue() && this.tickets.value()) || undefined,
-    computation: (found, before) => {
-      const isSame = before?.value?.eventFixtureId === untracked(this.event).eventFixtureId;
-      return found ?? (this.tickets.isLoading() && isSame ? before.value : undefined);
+    computation: (newTickets, previous) => {
+      if (newTickets) return newTickets;
+
+      const isSameEvent = previous?.value?.eventFixtureId === untracked(this.event).eventFixtureId;
+      return isSameEvent && this.tickets.isLoading() ? previous.value : undefined;
     },
   });
   protected readonly state = computed(() => this.loadedTickets()?.state);
   /** The people who need a ticket, because they have no pass. */
   protected readonly peopleNeedingTicket = computed(() => {
     const { state, passIdByPerson } = this.loadedTickets() ?? {};
-    return (state?.usersNotPaid ?? []).filter((id) => !passIdByPerson?.has(id));
+    const peopleWithoutTicket = state?.usersNotPaid ?? [];
+    return peopleWithoutTicket.filter((userAccountId) => !passIdByPerson?.has(userAccountId));
   });
   /**
    * Whether there is nothing to show, because the event is cancelled and nobody in the family has a ticket or a pass.
@@ -148,14 +137,19 @@ export class EventTicketsComponent {
   protected readonly isEmpty = computed(() => {
     const state = this.state();
     const hasTickets = !state || state.usersPaid.length > 0 || state.outstandingInvoices.length > 0;
-    return isCancelled(this.event()) && !hasTickets && !this.userPassesPaid().length;
+    const hasPasses = this.userPassesPaid().length > 0;
+    return isCancelled(this.event()) && !hasTickets && !hasPasses;
   });
   /** The family's passes that are valid for the event. */
   protected readonly userPassesPaid = computed(() => {
     const { state, passIdByPerson = new Map<number, number>() } = this.loadedTickets() ?? {};
-    return (state?.passProducts ?? []).flatMap((product) => {
-      const people = [...passIdByPerson].filter(([, pass]) => pass === product.stripeProductId);
-      const names = people.map(([id]) => this.addressBook.getContactSync(id)?.firstName ?? '').join(', ');
+    const passes = state?.passProducts ?? [];
+    return passes.flatMap((product) => {
+      const holders = [...passIdByPerson].filter(([, passId]) => passId === product.stripeProductId);
+      const firstNames = holders.map(
+        ([personId]) => this.addressBook.getContactSync(personId)?.firstName ?? '',
+      );
+      const names = firstNames.join(', ');
       return names ? [{ product, names }] : [];
     });
   });
@@ -166,25 +160,23 @@ export class EventTicketsComponent {
   /** The passes to offer. None if the event is full, or if the whole family already has a place. */
   protected readonly offeredPasses = computed(() => {
     const state = this.state();
-    const isWanted =
-      !!state &&
-      this.peopleNeedingTicket().length > 0 &&
-      remainingPlaces(this.event(), state.paidCount) !== 0;
-    return isWanted ? withoutPreviousPasses(this.passesOnSale()) : [];
+    if (!state || !this.peopleNeedingTicket().length) return [];
+
+    const isFull = remainingPlaces(this.event(), state.paidCount) === 0;
+    return isFull ? [] : withoutPreviousPasses(this.passesOnSale());
   });
   private readonly passEventsResource = resource({
-    params: shallowEqualComputed(
-      () =>
-        this.passesOnSale()
-          .map(({ stripeProductId }) => stripeProductId)
-          .join() || undefined,
-    ),
-    loader: async ({ params }) => {
-      const ids = params.split(',').map(Number);
-      const events = await Promise.all(ids.map((id) => this.passes.getLinkedPassEvents(id)));
-      return new Map(ids.map((id, at) => [id, events[at] ?? []]));
-    },
+    params: shallowEqualComputed(() => {
+      const passIds = this.passesOnSale().map(({ stripeProductId }) => stripeProductId);
+      return passIds.join() || undefined;
+    }),
+    loader: ({ params }) => this.loadPassEvents(params.split(',').map(Number)),
   });
+
+  private async loadPassEvents(passIds: number[]): Promise<Map<number, EventFixture[]>> {
+    const eventsOfPasses = await Promise.all(passIds.map((id) => this.passes.getLinkedPassEvents(id)));
+    return new Map(passIds.map((id, index) => [id, eventsOfPasses[index] ?? []]));
+  }
   /** The events for which each pass is valid, by the id of the pass. */
   protected readonly eventsByPass = computed(() =>
     this.passEventsResource.hasValue() ? this.passEventsResource.value() : new Map<number, EventFixture[]>(),
@@ -198,9 +190,9 @@ export class EventTicketsComponent {
   );
 
   constructor() {
-    const bought = toSignal(inject(PassProductUpdateService).passProductPurchase);
+    const purchase = toSignal(inject(PassProductUpdateService).passProductPurchase);
     effect(() => {
-      if (bought()) {
+      if (purchase()) {
         untracked(() => this.reload());
       }
     });
@@ -215,23 +207,42 @@ export class EventTicketsComponent {
     this.tickets.reload();
   }
 
+  private async loadTickets(): Promise<LoadedTickets | undefined> {
+    const { userAccountId } = this.currentUser();
+    const state = await this.ticketService.startEventTicketStuff(
+      this.event(),
+      this.personIds(),
+      userAccountId,
+    );
+    if (!state) return undefined;
+
+    const { eventFixtureId } = this.event();
+    const passIdByPerson = await this.findPassHolders(state.passProducts);
+    // If the passes can't be loaded, show no tickets at all, because people with a pass need none.
+    return passIdByPerson ? { eventFixtureId, state, passIdByPerson } : undefined;
+  }
+
   /** Finds the id of each person's pass, by the id of the person. Returns false if this can't be loaded. */
   private async findPassHolders(passes: readonly Product[]): Promise<ReadonlyMap<number, number> | false> {
-    const ids = passes.map(({ stripeProductId }) => stripeProductId);
-    const holders = new Map<number, number>();
-    for (const id of ids.length ? this.personIds() : []) {
-      const invoice = await this.pus.userHasProduct(id, ids);
+    const passIdByPerson = new Map<number, number>();
+    if (!passes.length) return passIdByPerson;
+
+    const passIds = passes.map(({ stripeProductId }) => stripeProductId);
+    for (const personId of this.personIds()) {
+      const invoice = await this.pus.userHasProduct(personId, passIds);
       if (invoice === undefined) return false;
       if (!invoice) continue;
-      const bought = invoice.invoiceProducts[0]?.stripeProductId;
-      // The person may have bought the pass at a reduced price, which has an id of its own.
-      const pass = passes.find(
-        ({ stripeProductId, concessionaryProducts }) =>
-          stripeProductId === bought ||
-          concessionaryProducts.some((concession) => concession.stripeProductId === bought),
-      );
-      holders.set(id, (pass ?? passes[0])?.stripeProductId ?? 0);
+
+      const boughtProductId = invoice.invoiceProducts[0]?.stripeProductId;
+      const pass = passes.find((product) => isPassOrConcession(product, boughtProductId)) ?? passes[0];
+      passIdByPerson.set(personId, pass?.stripeProductId ?? 0);
     }
-    return holders;
+    return passIdByPerson;
   }
+}
+
+/** Whether somebody has bought this pass. Each reduced price of a pass has a product id of its own. */
+function isPassOrConcession(pass: Product, boughtProductId: number | undefined): boolean {
+  const productIds = [pass, ...pass.concessionaryProducts].map(({ stripeProductId }) => stripeProductId);
+  return boughtProductId !== undefined && productIds.includes(boughtProductId);
 }

@@ -6,6 +6,8 @@ import { ionic } from '@app/shared/ionic';
 import { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
 
+const FIELD_CREATION_MS = 100;
+
 /** A field for one of the times of an event, such as its start. Until the time is set, this is a button. */
 @Component({
   selector: 'app-event-time',
@@ -65,22 +67,27 @@ export class EventTimeComponent {
   protected addTime(): void {
     this.added.emit();
     // Wait until the field is drawn.
-    setTimeout(async () => {
-      const input = await this.timeField()?.getInputElement();
-      input?.focus();
-      // On a phone, open the clock in which people choose a time. With a physical keyboard, they type it, and the clock
-      // would cover the field.
-      if (hasPhysicalKeyboard()) return;
-      try {
-        input?.showPicker();
-      } catch {
-        // Some browsers open the clock only after a tap on the field itself.
-      }
-    }, 100);
+    setTimeout(() => void this.openTimeField(), FIELD_CREATION_MS);
+  }
+
+  private async openTimeField(): Promise<void> {
+    const input = await this.timeField()?.getInputElement();
+    input?.focus();
+    // On a phone, open the clock in which people choose a time. With a physical keyboard, they type it, and the clock
+    // would cover the field.
+    if (hasPhysicalKeyboard()) return;
+
+    try {
+      input?.showPicker();
+    } catch {
+      // Some browsers open the clock only after a tap on the field itself.
+    }
   }
 
   protected onTimeTyped(value: string | number | null | undefined): void {
-    if (typeof value !== 'string' || !value || value === this.lastTypedTime()) return;
+    const isNewTime = typeof value === 'string' && value !== '' && value !== this.lastTypedTime();
+    if (!isNewTime) return;
+
     this.lastTypedTime.set(value);
     this.changed.emit(value);
   }

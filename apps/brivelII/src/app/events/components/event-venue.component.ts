@@ -33,26 +33,32 @@ export class EventVenueComponent {
 
   protected readonly mapUrl = computed(() => {
     const { latitude, longitude } = this.venue();
-    const isKnown = (latitude && longitude) || Environment.googleMapsApiKey;
-    return isKnown ? this.eventUtils.setUpTheMap(this.venue()) : '';
+    const hasPosition = !!latitude && !!longitude;
+    // Google's maps can also find a venue by its address.
+    const canShowMap = hasPosition || !!Environment.googleMapsApiKey;
+    return canShowMap ? this.eventUtils.setUpTheMap(this.venue()) : '';
   });
   /** The URL of a map that couldn't be loaded, for example without a network. The map is then hidden. */
   protected readonly failedMap = signal('');
   protected readonly addressLine = computed(() => {
     const { address1, address2, address3, city, state, postCode } = this.venue();
-    return [address1, address2, city, state, postCode, address3].filter((line) => line?.trim()).join(', ');
+    const parts = [address1, address2, city, state, postCode, address3];
+    return parts.filter((part) => part?.trim()).join(', ');
   });
   protected readonly directionsUrl = computed(() => {
     const { venueName, address1, postCode, city } = this.venue();
-    const text = [venueName, address1, postCode, city].filter(Boolean).join(',');
-    return text && `${Environment.mapsSearch}&query=${encodeURIComponent(text)}&views=traffic`;
+    const destination = [venueName, address1, postCode, city].filter(Boolean).join(',');
+    if (!destination) return '';
+
+    return `${Environment.mapsSearch}&query=${encodeURIComponent(destination)}&views=traffic`;
   });
 
   protected async copyToClipboard(): Promise<void> {
     const { venueName, address1, address2, city, state, postCode, country } = this.venue();
-    const fields = [venueName, address1, address2, city, state, postCode, country];
-    await this.clipboard.write({ string: fields.map((field) => field?.trim() ?? '').join(',') });
-    const copied = this.language.text('event.copiedToClipboard');
-    void this.toasts.presentToast(`${copied} ${this.language.text('event.address')}`);
+    const parts = [venueName, address1, address2, city, state, postCode, country];
+    const address = parts.map((part) => part?.trim() ?? '').join(',');
+    await this.clipboard.write({ string: address });
+    const copiedText = this.language.text('event.copiedToClipboard');
+    void this.toasts.presentToast(`${copiedText} ${this.language.text('event.address')}`);
   }
 }

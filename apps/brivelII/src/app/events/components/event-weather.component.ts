@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { Forecast } from '../data/event-weather.service';
 
 /** Icons by the first two characters of the provider's code. The third one only distinguishes day and night. */
-const icons: Record<string, string> = {
+const weatherIcons: Record<string, string> = {
   '01': 'sunny-outline',
   '02': 'partly-sunny-outline',
   '03': 'cloud-outline',
@@ -18,7 +18,8 @@ const icons: Record<string, string> = {
   '50': 'cloudy-outline',
 };
 
-const warmth = [
+/** The CSS class for a temperature above each of these values, in degrees Celsius. */
+const warmthClasses = [
   [28, 'hot'],
   [23, 'veryWarm'],
   [17, 'warm'],
@@ -28,6 +29,9 @@ const warmth = [
   [-1, 'cold'],
 ] as const;
 
+const KELVIN_AT_FREEZING_POINT = 273.15;
+
+/** Wind is only shown above this speed. */
 const WINDY_SPEED = 10;
 
 /** The weather around the start of an event, hour by hour. */
@@ -56,21 +60,28 @@ export class EventWeatherComponent {
   readonly data = input.required<Forecast[]>();
 
   protected readonly items = computed(() =>
-    this.data().flatMap(({ dt, main, wind, weather }) =>
-      weather.map(({ icon, description }) => {
-        const degrees = main.temp - 273.15;
-        const isNight = icon.startsWith('01') && icon.endsWith('n');
-        const speed = Math.round(wind?.speed ?? 0);
-        return {
-          time: dt * 1000,
-          icon: isNight ? 'moon-outline' : (icons[icon.slice(0, 2)] ?? 'cloud-outline'),
-          degrees: Math.round(degrees),
-          warmth: warmth.find(([above]) => degrees > above)?.[1] ?? 'freezing',
-          wind: speed > WINDY_SPEED ? speed : 0,
-          sky: icons[icon.slice(0, 2)] && icon.slice(0, 2),
-          description,
-        };
-      }),
+    this.data().flatMap((forecast) =>
+      forecast.weather.map((condition) => describeWeather(forecast, condition)),
     ),
   );
+}
+
+function describeWeather(
+  { dt, main, wind }: Forecast,
+  { icon: iconCode, description }: Forecast['weather'][number],
+) {
+  const degrees = main.temp - KELVIN_AT_FREEZING_POINT;
+  const windSpeed = Math.round(wind?.speed ?? 0);
+  const skyCode = iconCode.slice(0, 2);
+  const isClearNight = skyCode === '01' && iconCode.endsWith('n');
+  const skyIcon = weatherIcons[skyCode];
+  return {
+    time: dt * 1000,
+    icon: isClearNight ? 'moon-outline' : (skyIcon ?? 'cloud-outline'),
+    degrees: Math.round(degrees),
+    warmth: warmthClasses.find(([minDegrees]) => degrees > minDegrees)?.[1] ?? 'freezing',
+    wind: windSpeed > WINDY_SPEED ? windSpeed : 0,
+    sky: skyIcon && skyCode,
+    description,
+  };
 }

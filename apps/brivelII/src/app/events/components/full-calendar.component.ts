@@ -50,17 +50,21 @@ export class FullCalendarComponent {
     this.dates.fromMillis(this.currentDate()).startOf('month').toMillis(),
   );
   private readonly eventsByDay = computed(() => eventsByDay(this.calendar.rows(), this.dates));
-  protected readonly weeks = computed(() =>
-    weeksOfMonth(this.month(), this.dates).map((week) =>
-      week.map((day) => ({ ...day, dayEvents: this.eventsByDay().get(day.longDate) ?? [] })),
-    ),
-  );
+  protected readonly weeks = computed(() => {
+    const eventsByDay = this.eventsByDay();
+    const weeks = weeksOfMonth(this.month(), this.dates);
+    return weeks.map((days) =>
+      days.map((day) => ({ ...day, dayEvents: eventsByDay.get(day.longDate) ?? [] })),
+    );
+  });
 
   private readonly calendarHeight = signal(0);
   /** The number of events that fit into a day. If a day has more, a button takes the place of the last one. */
-  private readonly maxEventsPerDay = computed(() =>
-    Math.max(1, Math.floor((this.calendarHeight() / this.weeks().length - DAY_NUMBER_HEIGHT) / EVENT_HEIGHT)),
-  );
+  private readonly maxEventsPerDay = computed(() => {
+    const weekHeight = this.calendarHeight() / this.weeks().length;
+    const maxEvents = Math.floor((weekHeight - DAY_NUMBER_HEIGHT) / EVENT_HEIGHT);
+    return Math.max(1, maxEvents);
+  });
 
   private readonly isGraphicsOfferDismissed = toSignal(this.userActions.hasAction(DISMISSED_GRAPHICS));
   protected readonly isManager = inject(EventRightsService).isManager;
@@ -73,27 +77,34 @@ export class FullCalendarComponent {
 
   constructor() {
     const { nativeElement: host } = inject<ElementRef<HTMLElement>>(ElementRef);
-    const sizes = new ResizeObserver(() => {
-      const body = host.querySelector('tbody');
-      this.calendarHeight.set(
-        (body?.parentElement?.parentElement?.clientHeight ?? 0) - (body?.offsetTop ?? 0),
-      );
-    });
-    sizes.observe(host);
-    inject(DestroyRef).onDestroy(() => sizes.disconnect());
+    const resizeObserver = new ResizeObserver(() => this.measureCalendar(host));
+    resizeObserver.observe(host);
+    inject(DestroyRef).onDestroy(() => resizeObserver.disconnect());
   }
 
-  protected dayLimit({ length }: readonly EventFixture[]): number {
-    return length > this.maxEventsPerDay() ? this.maxEventsPerDay() - 1 : length;
+  /** Measures the room for the weeks, below the names of the days. */
+  private measureCalendar(host: HTMLElement): void {
+    const tableBody = host.querySelector('tbody');
+    const card = tableBody?.parentElement?.parentElement;
+    const headerHeight = tableBody?.offsetTop ?? 0;
+    this.calendarHeight.set((card?.clientHeight ?? 0) - headerHeight);
+  }
+
+  protected dayLimit(dayEvents: readonly EventFixture[]): number {
+    const maxEvents = this.maxEventsPerDay();
+    const hasHiddenEvents = dayEvents.length > maxEvents;
+    return hasHiddenEvents ? maxEvents - 1 : dayEvents.length;
   }
 
   protected colourClass({ eventType, homeFixture }: EventFixture): string {
-    return eventType === 'Fixture' ? (homeFixture === 'Away' ? 'away' : 'home') : 'other';
+    if (eventType !== 'Fixture') return 'other';
+    return homeFixture === 'Away' ? 'away' : 'home';
   }
 
   protected updateCurrentDate(action: 'minus' | 'plus'): void {
     const months = action === 'plus' ? 1 : -1;
-    this.setCurrentDate(this.dates.fromMillis(this.month()).plus({ months }).toMillis());
+    const newMonth = this.dates.fromMillis(this.month()).plus({ months });
+    this.setCurrentDate(newMonth.toMillis());
   }
 
   /** Selects a day. The list beside this calendar then scrolls to the same day. */

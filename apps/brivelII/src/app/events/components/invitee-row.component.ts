@@ -63,16 +63,18 @@ export class InviteeRowComponent {
     const { editedDate, changedDate = editedDate, eventType } = this.event();
     if (lastViewedDate < 1) return 0;
     if (lastViewedDate < changedDate) return 1;
-    return eventType === 'Fixture' && isSelected({ selected }) && lastViewedDate > selected ? 3 : 2;
+
+    const isInTeam = eventType === 'Fixture' && isSelected({ selected });
+    return isInTeam && lastViewedDate > selected ? 3 : 2;
   });
-  protected readonly visibleMarks = computed(() =>
-    this.isManager()
-      ? memberMarksOf(this.row().eventUser, {
-          selectedTeam: this.selectedTeam(),
-          asksConsent: this.needsConsent(),
-          isCheckedIn: !!this.kestroCheck(),
-        })
-      : [],
-  );
+  protected readonly visibleMarks = computed(() => {
+    if (!this.isManager()) return [];
+
+    return memberMarksOf(this.row().eventUser, {
+      selectedTeam: this.selectedTeam(),
+      asksConsent: this.needsConsent(),
+      isCheckedIn: !!this.kestroCheck(),
+    });
+  });
   protected readonly memberMarks = memberMarks;
 }

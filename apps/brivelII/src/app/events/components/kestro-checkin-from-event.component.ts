@@ -66,77 +66,89 @@ export class KestroCheckInFromEventComponent {
   readonly loading = signal(false);
   readonly checkIns = signal<CheckInReportRow[] | undefined>(undefined);
   readonly checkInsRequired = computed(() => {
-    const here = new Set(this.checkIns()?.map(({ userAccountId }) => userAccountId));
-    return this.availabilityViewsRequired().filter(({ userAccountId }) => !here.has(userAccountId));
+    const checkedInIds = new Set(this.checkIns()?.map(({ userAccountId }) => userAccountId));
+    return this.availabilityViewsRequired().filter(({ userAccountId }) => !checkedInIds.has(userAccountId));
   });
   protected readonly isFamilyCheckedIn = computed(() => !!this.checkIns() && !this.checkInsRequired().length);
-  protected readonly checkedInNames = computed(() =>
-    this.availabilityViewsRequired()
-      .filter((person) => !this.checkInsRequired().includes(person))
-      .map(({ firstName }) => firstName)
-      .join(', '),
-  );
+  protected readonly checkedInNames = computed(() => {
+    const missingPeople = this.checkInsRequired();
+    const checkedInPeople = this.availabilityViewsRequired().filter(
+      (person) => !missingPeople.includes(person),
+    );
+    return checkedInPeople.map(({ firstName }) => firstName).join(', ');
+  });
   protected readonly isToday = computed(() => {
     const event = this.event();
-    const [start, today] = [eventStart(event), this.dates.startOfToday()];
-    const isOn = start < today ? !this.eventUtils.hasEnded(event) : !this.dates.daysLeft(start);
-    return !isCancelled(event) && isOn;
+    const start = eventStart(event);
+    const hasBegunBefore = start < this.dates.startOfToday();
+    const takesPlaceToday = hasBegunBefore ? !this.eventUtils.hasEnded(event) : !this.dates.daysLeft(start);
+    return takesPlaceToday && !isCancelled(event);
   });
 
   /** Whether to show anything. Events that are over or cancelled only show who has checked in. */
   protected readonly isShown = computed(() => {
+    if (this.checkedInNames()) return true;
+
     const event = this.event();
-    const isExpected = this.isToday() || (isUpcoming(event, this.dates.now()) && !isCancelled(event));
-    return !!this.checkedInNames() || (isExpected && !!this.availabilityViewsRequired().length);
+    const isComing = isUpcoming(event, this.dates.now()) && !isCancelled(event);
+    const isOpen = this.isToday() || isComing;
+    return isOpen && this.availabilityViewsRequired().length > 0;
   });
 
   protected readonly checkIn = new Task(async (person: Person) => {
     const event = this.event();
-    const club = this.clubs.getCurrentClub();
-    const address = event.locationAddress ?? {
-      addressId: -1,
-      addressBookId: club.addressBookId,
-      venueName: '',
-    };
-    const eventFixture = { ...event, contactLabels: [] };
-    const who =
-      person.userAccountId === this.account.getCurrentUser().userAccountId ? 'myself' : 'someoneElse';
-    const record = { who, hereTo: 'play', eventFixture, contact: contactOf(person) } as const;
-    this.checkInService.setInEventCheckIn(record, { address, club, eventFixtures: [eventFixture] });
-    const isDone = await this.modals.open(confirmCheckIn, { isAppEventCheckIn: true });
+    this.prepareCheckIn(event, person);
+    const isCheckedIn = await this.modals.open(confirmCheckIn, { isAppEventCheckIn: true });
     this.checkInService.clearInEventCheckIn();
-    if (!isDone) return;
+    if (!isCheckedIn) return;
 
     this.kestro.forget(event.eventFixtureId);
     await this.checkLogins();
   });
 
+  /** Passes the person and the event to the modal that confirms the check-in. */
+  private prepareCheckIn(event: EventFixture, person: Person): void {
+    const club = this.clubs.getCurrentClub();
+    const unknownAddress = { addressId: -1, addressBookId: club.addressBookId, venueName: '' };
+    const address = event.locationAddress ?? unknownAddress;
+    const eventFixture = { ...event, contactLabels: [] };
+    const isMe = person.userAccountId === this.account.getCurrentUser().userAccountId;
+    this.checkInService.setInEventCheckIn(
+      { who: isMe ? 'myself' : 'someoneElse', hereTo: 'play', eventFixture, contact: contactOf(person) },
+      { address, club, eventFixtures: [eventFixture] },
+    );
+  }
+
   /** Loads again who in the family has checked in. */
   async checkLogins(): Promise<void> {
     this.loading.set(!this.checkIns());
-    const checkIns = await this.kestro.getCheckInData('', -1, -1, this.event().eventFixtureId);
+    const { eventFixtureId } = this.event();
+    const anyVenue = '';
+    const anyTime = -1;
+    const checkIns = await this.kestro.getCheckInData(anyVenue, anyTime, anyTime, eventFixtureId);
     if (checkIns) {
       this.checkIns.set(checkIns);
     }
     this.loading.set(false);
   }
 
-  protected async startCheckIn(event: Event): Promise<void> {
-    const [first, ...others] = this.checkInsRequired();
-    const person = others.length ? await this.askWhoChecksIn(event) : first;
+  protected async startCheckIn(tap: Event): Promise<void> {
+    const people = this.checkInsRequired();
+    const person = people.length > 1 ? await this.askWhoChecksIn(tap) : people[0];
     if (person) {
       await this.checkIn.run(person);
     }
   }
 
-  private async askWhoChecksIn(event: Event): Promise<Person | undefined> {
+  private async askWhoChecksIn(tap: Event): Promise<Person | undefined> {
     const { CheckInOptionsComponent } = await import('./check-in-options.component');
     const popover = await this.popovers.create({
       component: CheckInOptionsComponent,
       componentProps: { checkInsRequired: this.checkInsRequired() },
-      event,
+      event: tap,
     });
     await popover.present();
-    return (await popover.onDidDismiss<Person>()).data;
+    const { data: chosenPerson } = await popover.onDidDismiss<Person>();
+    return chosenPerson;
   }
 }

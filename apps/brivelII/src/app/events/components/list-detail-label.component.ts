@@ -55,23 +55,38 @@ export class ListDetailLabelComponent {
   /** Whether the row is part of the team sheet. */
   readonly selectedTeam = input(false, { transform: booleanAttribute });
 
-  protected readonly roleTexts = computed(() => {
+  protected readonly roleTexts = computed(() =>
+    this.visibleRoles().map((role) => this.roles.translateRoles(role)),
+  );
+
+  private visibleRoles(): string[] {
     const { roleInTeam, userType, userTypeClean, roleInTeamClean } = this.listUser().eventUser;
-    if (this.selectedTeam()) return userType && roleInTeam ? [this.roles.translateRoles(roleInTeam)] : [];
-    const role = this.isManager() ? (userTypeClean ?? roleInTeamClean ?? roleInTeam) : undefined;
-    const part = userType && !role ? (userTypeClean ?? roleInTeam) : undefined;
-    return [role, part].flatMap((text) => (text ? this.roles.translateRoles(text) : []));
-  });
+    if (this.selectedTeam()) {
+      return userType && roleInTeam ? [roleInTeam] : [];
+    }
+    const roleForManagers = this.isManager() ? (userTypeClean ?? roleInTeamClean ?? roleInTeam) : undefined;
+    if (roleForManagers) return [roleForManagers];
+
+    const role = userType ? (userTypeClean ?? roleInTeam) : undefined;
+    return role ? [role] : [];
+  }
   protected readonly position = computed(() => {
-    const { eventUser, eventStatus } = this.listUser();
     if (this.event().eventType !== 'Fixture') return undefined;
 
-    const { shirtNo, position: usual } = eventUser.contact?.address.position ?? {};
-    const isShown = this.isManager() || this.selectedTeam();
-    const isUsual = this.isManager() && (!eventUser.position || eventStatus !== 'selected');
-    const name = isUsual ? usual : isShown ? eventUser.position : '';
+    const { shirtNo } = this.listUser().eventUser.contact?.address.position ?? {};
+    const name = this.positionName();
     return shirtNo || name ? { shirtNo, name } : undefined;
   });
+
+  /** Only managers see the usual position of people who aren't selected yet. */
+  private positionName(): string | undefined {
+    const { eventUser, eventStatus } = this.listUser();
+    const hasPositionInTeam = !!eventUser.position && eventStatus === 'selected';
+    if (this.isManager() && !hasPositionInTeam) return eventUser.contact?.address.position?.position;
+
+    const canSeePosition = this.isManager() || this.selectedTeam();
+    return canSeePosition ? eventUser.position : '';
+  }
   /** Whether the person has paid. Undefined if they weren't charged. */
   protected readonly paid = computed(() => {
     const { paid } = this.listUser().eventUser;

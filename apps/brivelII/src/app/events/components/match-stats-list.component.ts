@@ -71,16 +71,24 @@ export class MatchStatsListComponent {
   readonly edit = output<MatchStatistic>();
 
   protected readonly rows = computed(() => {
+    // Calculate this again when the club's members change.
     this.members();
-    return this.statistics().map((stat) => {
-      const contact =
-        stat.userAccountId && !stat.opposition
-          ? this.addressBook.getContactSync(stat.userAccountId)
-          : undefined;
-      const name = stat.opposition ?? (contact ? fullName(contact) : '');
-      const key = stat.event?.keyName ?? '';
-      const sport = this.sportCodeId();
-      return { stat, contact, name, key, icon: statIcon(key, sport), text: statTextKey(key, sport) };
-    });
+    return this.statistics().map((stat) => this.createRow(stat));
   });
+
+  private createRow(stat: MatchStatistic) {
+    const playerId = stat.opposition ? undefined : stat.userAccountId;
+    const contact = playerId ? this.addressBook.getContactSync(playerId) : undefined;
+    const playerName = contact ? fullName(contact) : '';
+    const key = stat.event?.keyName ?? '';
+    const sportCodeId = this.sportCodeId();
+    return {
+      stat,
+      contact,
+      name: stat.opposition ?? playerName,
+      key,
+      icon: statIcon(key, sportCodeId),
+      text: statTextKey(key, sportCodeId),
+    };
+  }
 }

@@ -19,6 +19,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MONTHS_PER_STEP, stripMonths } from '../data/month-strip';
 import { MonthViewComponent } from './month-view.component';
 
+/** More months are added when the person scrolls this close to the first or last one, in pixels. */
+const STRIP_END_DISTANCE = 40;
+
 /**
  * The name of the month that a calendar shows, with buttons for the previous and next month. A tap on the name shows
  * all days of the month.
@@ -58,9 +61,9 @@ export class MonthBarComponent {
     this.datesOpen.update((isOpen) => !isOpen);
     if (!this.datesOpen()) return;
 
-    const today = this.dates.fromMillis(this.startOfToday()).startOf('month');
-    const away = Math.round(this.dates.fromMillis(this.currentMonth()).diff(today, 'months').months);
-    this.monthsBefore.set(MONTHS_PER_STEP - away);
+    const monthOfToday = this.dates.fromMillis(this.startOfToday()).startOf('month');
+    const monthsFromToday = this.dates.fromMillis(this.currentMonth()).diff(monthOfToday, 'months').months;
+    this.monthsBefore.set(MONTHS_PER_STEP - Math.round(monthsFromToday));
     afterNextRender(() => this.centreCurrentMonth(), { injector: this.injector });
   }
 
@@ -69,28 +72,34 @@ export class MonthBarComponent {
     this.chosen.emit(time);
   }
 
-  /** Adds more months when the person has scrolled to either end of the strip. The visible months don't move. */
+  /** Adds more months when the person has scrolled to the first or last one. The visible months don't move. */
   protected extendMonthStrip(): void {
     const strip = this.monthStrip()?.nativeElement;
     if (!strip?.clientWidth) return;
 
     const { scrollLeft, scrollWidth, clientWidth } = strip;
-    const isAtEnd = scrollLeft + clientWidth > scrollWidth - 40;
-    if (scrollLeft > 40 && !isAtEnd) return;
+    const isAtStart = scrollLeft <= STRIP_END_DISTANCE;
+    const isAtEnd = scrollLeft + clientWidth > scrollWidth - STRIP_END_DISTANCE;
+    if (!isAtStart && !isAtEnd) return;
 
-    const kept = [...strip.querySelectorAll<HTMLElement>('[data-month]')].at(isAtEnd ? -1 : 0);
-    const place = kept?.offsetLeft ?? 0;
-    this.monthsBefore.update((months) => months + (isAtEnd ? -MONTHS_PER_STEP : MONTHS_PER_STEP));
-    afterNextRender(() => (strip.scrollLeft = scrollLeft + (kept?.offsetLeft ?? 0) - place), {
-      injector: this.injector,
-    });
+    const months = [...strip.querySelectorAll<HTMLElement>('[data-month]')];
+    const outermostMonth = months.at(isAtEnd ? -1 : 0);
+    const previousOffset = outermostMonth?.offsetLeft ?? 0;
+    const addedMonthsBefore = isAtEnd ? -MONTHS_PER_STEP : MONTHS_PER_STEP;
+    this.monthsBefore.update((monthsBefore) => monthsBefore + addedMonthsBefore);
+    const keepPosition = () => {
+      const newOffset = outermostMonth?.offsetLeft ?? 0;
+      strip.scrollLeft = scrollLeft + newOffset - previousOffset;
+    };
+    afterNextRender(keepPosition, { injector: this.injector });
   }
 
   private centreCurrentMonth(): void {
     const strip = this.monthStrip()?.nativeElement;
-    const current = strip?.querySelector<HTMLElement>('[aria-pressed=true]');
-    if (strip && current) {
-      strip.scrollLeft = current.offsetLeft - (strip.clientWidth - current.offsetWidth) / 2;
+    const currentMonth = strip?.querySelector<HTMLElement>('[aria-pressed=true]');
+    if (strip && currentMonth) {
+      const marginBeside = (strip.clientWidth - currentMonth.offsetWidth) / 2;
+      strip.scrollLeft = currentMonth.offsetLeft - marginBeside;
     }
   }
 }

@@ -30,8 +30,11 @@ export class MonthViewComponent {
     return this.eventsByDay().get(longDate) ?? [];
   }
 
-  protected dayLabel(millis: number, count: number): string {
-    const date = this.dates.toFormat(millis, 'cccc d LLLL');
-    return count ? `${date}, ${this.language.text('events.onDay', { count })}` : date;
+  protected dayLabel(day: number, eventCount: number): string {
+    const date = this.dates.toFormat(day, 'cccc d LLLL');
+    if (!eventCount) return date;
+
+    const countText = this.language.text('events.onDay', { count: eventCount });
+    return `${date}, ${countText}`;
   }
 }

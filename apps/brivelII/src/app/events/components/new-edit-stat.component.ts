@@ -16,11 +16,13 @@ import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isSelected } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
-import type { EventFixture, MatchStatistic } from '@common/wire/events';
+import type { EventFixture, EventUser, MatchStatistic } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { eventStatData, statKindsForSport, statTextKey } from '../data/match-statistics';
 import { choosePlayer } from '../events.screens';
+
+const LAST_MINUTE = 120;
 
 /** What the person has done in the form: the changed entry, "delete", or undefined if they have cancelled. */
 export type StatOutcome = MatchStatistic | 'delete' | undefined;
@@ -78,31 +80,41 @@ export class NewEditStatComponent {
   }
 
   protected setTime(value: string | number | null | undefined): void {
+    const isEmpty = value === '' || value === null || value === undefined;
     const minute = Math.round(Number(value));
-    const isMinute = value !== '' && value !== null && value !== undefined && Number.isFinite(minute);
-    this.updateDraft({ time: isMinute ? Math.min(Math.max(minute, 0), 120) : '' });
+    const isMinute = !isEmpty && Number.isFinite(minute);
+    const time = isMinute ? Math.min(Math.max(minute, 0), LAST_MINUTE) : '';
+    this.updateDraft({ time });
   }
 
   protected readonly choosePlayer = new Task(async () => {
-    const { opponent, title, eventFixtureId, contactLabelIds } = this.event();
+    const { opponent, title, contactLabelIds } = this.event();
     const opposition = opponent || title;
-    const known = this.events.findEvent(eventFixtureId)?.eventUsersData ?? this.event().eventUsersData;
-    // If the event didn't contain its invited people yet when the form was opened, load them now.
-    const invited = known?.data ?? (await this.events.loadInvitedOrStored(eventFixtureId));
-    const eventUsers = invited.filter((user) => user.player || isSelected(user));
-    const who = await this.modals.open(choosePlayer, { eventUsers, contactLabelIds, opposition }, sidePanel);
-    if (who) {
-      this.updateDraft({ userAccountId: undefined, opposition: undefined, ...who });
+    const eventUsers = await this.loadPlayers();
+    const inputs = { eventUsers, contactLabelIds, opposition };
+    const chosenPlayer = await this.modals.open(choosePlayer, inputs, sidePanel);
+    if (chosenPlayer) {
+      this.updateDraft({ userAccountId: undefined, opposition: undefined, ...chosenPlayer });
     }
   });
 
+  /** The invited players, and everybody else who was selected for the match. */
+  private async loadPlayers(): Promise<EventUser[]> {
+    const { eventFixtureId, eventUsersData } = this.event();
+    const knownUsers = this.events.findEvent(eventFixtureId)?.eventUsersData ?? eventUsersData;
+    // If the event didn't contain its invited people yet when the form was opened, load them now.
+    const invitedUsers = knownUsers?.data ?? (await this.events.loadInvitedOrStored(eventFixtureId));
+    return invitedUsers.filter((user) => user.player || isSelected(user));
+  }
+
   protected saveStat(): void {
     const { event, description } = this.draft();
-    // An entry needs more than a person, so open the list of what can happen in a match.
-    if (!event && !description?.trim()) {
-      this.kindField()?.nativeElement.click();
-    } else {
+    const saysWhatHappened = !!event || !!description?.trim();
+    if (saysWhatHappened) {
       this.finished.emit(this.draft());
+    } else {
+      // Open the list of what can happen in a match.
+      this.kindField()?.nativeElement.click();
     }
   }
 }

@@ -49,7 +49,7 @@ export class OpenEventOptionsMenuComponent {
   protected readonly icons = icons;
   protected readonly options = computed(() => {
     const isManager = this.isManager();
-    const shown: Record<EventOption, boolean> = {
+    const isVisible: Record<EventOption, boolean> = {
       editEvent: isManager,
       playCricket: isManager && this.showPlayCricket(),
       fullTime: isManager && this.showFAFullTime(),
@@ -60,11 +60,13 @@ export class OpenEventOptionsMenuComponent {
       message: isManager,
       duplicate: this.showDuplicate(),
     };
-    return (Object.keys(shown) as EventOption[]).filter((option) => shown[option]);
+    const allOptions = Object.keys(isVisible) as EventOption[];
+    return allOptions.filter((option) => isVisible[option]);
   });
 
   protected isDisabled(option: EventOption): boolean {
-    return (option === 'playCricket' || option === 'fullTime') && this.plCricketDisabled();
+    const looksUpResult = option === 'playCricket' || option === 'fullTime';
+    return looksUpResult && this.plCricketDisabled();
   }
 
   protected async choose(option: EventOption): Promise<void> {

@@ -82,7 +82,8 @@ export class ResultOverrideComponent {
    * Emits the correction without `byPlatform`, because the person has now changed it. So the league's website can't
    * overwrite it any more.
    */
-  protected emitCorrection({ result, sentence }: ResultOverride, fields: Partial<ResultOverride>): void {
-    this.overrideChange.emit({ result, sentence, ...fields });
+  protected emitCorrection(correction: ResultOverride, changes: Partial<ResultOverride>): void {
+    const correctionByPerson = { result: correction.result, sentence: correction.sentence };
+    this.overrideChange.emit({ ...correctionByPerson, ...changes });
   }
 }

@@ -43,9 +43,10 @@ export class RewardsAdvertComponent {
   private readonly platform = inject(Platform);
 
   private readonly isOffered = toSignal(inject(RewardsOfferService).onHome, { initialValue: false });
-  protected readonly brivelRewards = linkedSignal(
-    () => this.isOffered() && (this.platform.is('ios') || this.platform.is('android')),
-  );
+  protected readonly brivelRewards = linkedSignal(() => {
+    const isPhone = this.platform.is('ios') || this.platform.is('android');
+    return this.isOffered() && isPhone;
+  });
 
   protected async openRewards(): Promise<void> {
     this.brivelRewards.set(false);

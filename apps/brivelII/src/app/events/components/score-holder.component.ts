@@ -11,7 +11,6 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, MatchStatistic, ResultOverride } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { applyResultChange, resultChange } from '../data/match-result';
 import { matchResultForm } from '../events.screens';
 import { MatchStatsListComponent } from './match-stats-list.component';
@@ -36,7 +35,6 @@ export class ScoreHolderComponent {
   private readonly modals = inject(ModalService);
   private readonly scores = inject(SimpleScoreService);
   private readonly generalUtils = inject(GeneralUtilsService);
-  private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly event = model.required<EventFixture>();
   readonly currentClub = input.required<ClubRecord>();
@@ -50,59 +48,71 @@ export class ScoreHolderComponent {
   readonly scoreChange = output<ScoreChange>();
   readonly addPhotoClicked = output();
 
-  protected readonly matchSportId = computed(() =>
-    matchSport(
-      this.event(),
-      this.sportCodeId() ?? calcSportCode(this.currentClub(), this.eventContactLabels()),
-    ),
-  );
+  protected readonly matchSportId = computed(() => {
+    const defaultSportId = calcSportCode(this.currentClub(), this.eventContactLabels());
+    return matchSport(this.event(), this.sportCodeId() ?? defaultSportId);
+  });
   protected readonly isCricket = computed(() => this.matchSportId() === CRICKET);
   protected readonly noScore = computed(() => !hasScore(this.event()));
   protected readonly calcResult = computed(() => this.scores.describeResult(this.event()));
   protected readonly resultCss = computed(() => outcomeOf(this.event()) ?? '');
   protected readonly override = computed(() => parseCricketScore(this.event().homeScore)?.override);
   /** The league's website writes into the notes that a match was abandoned. */
-  protected readonly isAbandoned = computed(
-    () => this.isCricket() && !!this.event().notes?.includes('Abandoned'),
-  );
+  protected readonly isAbandoned = computed(() => {
+    const isNotedAsAbandoned = !!this.event().notes?.includes('Abandoned');
+    return this.isCricket() && isNotedAsAbandoned;
+  });
   protected readonly statistics = computed(() => this.event().statistics ?? []);
 
   /** The two sides with their scores. The home side comes first. In cricket, the club's own side always does. */
   protected readonly sides = computed(() => {
     const { homeFixture, opponent, title, homeScore, awayScore } = this.event();
-    const theirs = opponent || title;
-    const ours = this.generalUtils.getTeamsSentence(this.eventContactLabels().slice(0, 1), 'Fixture');
+    const opponentName = opponent || title;
+    const teamName = this.generalUtils.getTeamsSentence(this.eventContactLabels().slice(0, 1), 'Fixture');
     const isAway = homeFixture === 'Away';
-    const text = (score: typeof homeScore) =>
-      this.isCricket() ? inningsText(parseCricketScore(score)) : scoreText(score);
-    const overs = (score: typeof homeScore) =>
-      this.isCricket() ? parseCricketScore(score)?.overs : undefined;
-    const sides = [
-      { name: isAway ? theirs : ours, score: text(homeScore), overs: overs(homeScore), isLocal: !isAway },
-      { name: isAway ? ours : theirs, score: text(awayScore), overs: overs(awayScore), isLocal: isAway },
-    ];
-    return this.isCricket() && isAway ? sides.reverse() : sides;
+    const homeSide = {
+      name: isAway ? opponentName : teamName,
+      ...this.describeScore(homeScore),
+      isLocal: !isAway,
+    };
+    const awaySide = {
+      name: isAway ? teamName : opponentName,
+      ...this.describeScore(awayScore),
+      isLocal: isAway,
+    };
+    const startsWithAwaySide = this.isCricket() && isAway;
+    return startsWithAwaySide ? [awaySide, homeSide] : [homeSide, awaySide];
   });
+
+  private describeScore(score: EventFixture['homeScore']): { score: string; overs?: string | number } {
+    if (!this.isCricket()) return { score: scoreText(score) };
+
+    const innings = parseCricketScore(score);
+    return { score: inningsText(innings), overs: innings?.overs };
+  }
 
   /**
    * Opens the form for the result. `addsStat` begins a new entry in it, such as a goal, and `firstStat` opens an
    * existing one.
    */
   protected async addResult(addsStat = false, firstStat?: MatchStatistic): Promise<void> {
-    const before = this.event();
-    const inputs = { event: before, addsStat, firstStat };
-    const result = await this.modals.open(matchResultForm, inputs, sidePanel);
-    if (!result) return;
+    const previousEvent = this.event();
+    const inputs = { event: previousEvent, addsStat, firstStat };
+    const newResult = await this.modals.open(matchResultForm, inputs, sidePanel);
+    if (!newResult) return;
 
-    // Somebody else may have changed the result while the form was open.
-    this.event.set(applyResultChange(this.event(), resultChange(before, result)));
-    const isScore = result.homeScore !== before.homeScore || result.awayScore !== before.awayScore;
-    this.scoreChange.emit({ prop: isScore ? 'result' : 'statistics' });
+    const change = resultChange(previousEvent, newResult);
+    // Somebody else may have changed the result while the form was open, so apply the change to the current event.
+    this.event.set(applyResultChange(this.event(), change));
+    const isScoreChanged =
+      newResult.homeScore !== previousEvent.homeScore || newResult.awayScore !== previousEvent.awayScore;
+    this.scoreChange.emit({ prop: isScoreChanged ? 'result' : 'statistics' });
   }
 
   protected updateOverideResult(override: ResultOverride | undefined): void {
-    const homeScore = JSON.stringify({ ...parseCricketScore(this.event().homeScore), override });
-    this.event.set({ ...this.event(), homeScore });
+    const event = this.event();
+    const cricketScore = { ...parseCricketScore(event.homeScore), override };
+    this.event.set({ ...event, homeScore: JSON.stringify(cricketScore) });
     this.scoreChange.emit({ prop: 'override' });
   }
 }

@@ -34,7 +34,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { countFilters } from '../data/calendar-filter';
 import { CompetitionsService } from '../data/competitions.service';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { type CalendarPosition, EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventMessagesService } from '../data/event-messages.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { weeksOfMonth } from '../data/month-weeks';
@@ -59,6 +59,9 @@ export interface SectionToolbar {
  * background.
  */
 const MAX_LOADER_MS = 5000;
+
+/** The competition id of matches that belong to no competition. */
+const FRIENDLY_ID = -1;
 
 /** All events of a section or team, month by month. Without `contactLabelId`, the matches of the whole club. */
 @Component({
@@ -102,12 +105,11 @@ export class SectionEventsListComponent {
 
   protected readonly isClubFixtures = computed(() => !this.contactLabelId());
   readonly path = computed(() => {
-    const events = this.isClubFixtures()
-      ? this.isMobile
-        ? '/app/club/s/events'
-        : '/app/events'
-      : `/app/events/section/${this.contactLabelId()}`;
-    return `${events}/open${this.isMobile ? '' : '-md'}`;
+    const openPage = this.isMobile ? 'open' : 'open-md';
+    if (!this.isClubFixtures()) return `/app/events/section/${this.contactLabelId()}/${openPage}`;
+
+    const eventsPage = this.isMobile ? '/app/club/s/events' : '/app/events';
+    return `${eventsPage}/${openPage}`;
   });
 
   protected readonly showMatchFees = computed(() =>
@@ -118,9 +120,11 @@ export class SectionEventsListComponent {
   protected readonly currentDate = signal(Date.now());
   /** The time at which the list starts when it is drawn again. */
   protected readonly startsAt = computed(() => {
+    // The list is drawn again when its layout changes.
     this.layout();
-    const date = untracked(this.currentDate);
-    return this.dates.fromMillis(date).hasSame(this.dates.getLocal(), 'day') ? this.startOfToday() : date;
+    const currentDate = untracked(this.currentDate);
+    const isToday = this.dates.fromMillis(currentDate).hasSame(this.dates.getLocal(), 'day');
+    return isToday ? this.startOfToday() : currentDate;
   });
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly clubCode = computed(() => this.currentClub().club);
@@ -136,7 +140,8 @@ export class SectionEventsListComponent {
   protected readonly loadNow = new Task(async () => {
     // Hide an earlier error, because it may belong to other teams.
     this.hasFailed.set(false);
-    this.hasFailed.set(!(await this.section.load(this.currentDate())));
+    const isLoaded = await this.section.load(this.currentDate());
+    this.hasFailed.set(!isLoaded);
   });
 
   constructor() {
@@ -144,41 +149,63 @@ export class SectionEventsListComponent {
     // Handle the tap in the capture phase, before the link in the card does.
     host.addEventListener('click', (tap) => this.openModal(tap), { capture: true });
     this.section.usesFilter.set(!this.isMobile);
-    effect(() => {
-      this.section.contactLabelIds.set(
-        this.isClubFixtures() ? this.contactLabelIds() : [this.contactLabelId()],
-      );
-      this.section.eventTypes.set(this.isClubFixtures() ? ['Fixture'] : []);
-      if (!this.clubCode()) return;
-      this.section.loadedRange.set(undefined);
-      untracked(() => void this.loadNow.runLatest());
+    effect(() => this.loadChosenTeams());
+    effect(() => this.updateToolbar());
+    effect(() => this.loadVisibleMonth());
+    this.eventUtils.currentDate
+      .pipe(takeUntilDestroyed())
+      .subscribe((selectedDate) => this.followSelectedDate(selectedDate));
+  }
+
+  /** Loads the events again when another team or club was chosen. */
+  private loadChosenTeams(): void {
+    const isClubFixtures = this.isClubFixtures();
+    this.section.contactLabelIds.set(isClubFixtures ? this.contactLabelIds() : [this.contactLabelId()]);
+    this.section.eventTypes.set(isClubFixtures ? ['Fixture'] : []);
+    if (!this.clubCode()) return;
+
+    this.section.loadedRange.set(undefined);
+    untracked(() => void this.loadNow.runLatest());
+  }
+
+  private updateToolbar(): void {
+    const labels = this.labels();
+    const currentUser = this.eventRights.currentUser();
+    if (!labels) return;
+
+    const teamId = this.contactLabelId();
+    const allLabelsById = labelsById(this.eventRights.allLabels() ?? labels);
+    const isTeamManager = isLabelManager(currentUser, [teamId], allLabelsById);
+    this.toolbar.emit({
+      title: allLabelsById.get(teamId)?.name ?? '',
+      viewIsManager: canManageAllEvents(currentUser) || isTeamManager,
+      clubSectionsIManage: clubSectionsIManage(currentUser, labels),
+      contactLabels: labels,
+      currentUser,
     });
-    effect(() => {
-      const [labels, currentUser] = [this.labels(), this.eventRights.currentUser()];
-      if (!labels) return;
-      const id = this.contactLabelId();
-      const byId = labelsById(this.eventRights.allLabels() ?? labels);
-      this.toolbar.emit({
-        title: byId.get(id)?.name ?? '',
-        viewIsManager: canManageAllEvents(currentUser) || isLabelManager(currentUser, [id], byId),
-        clubSectionsIManage: clubSectionsIManage(currentUser, labels),
-        contactLabels: labels,
-        currentUser,
-      });
-    });
-    // The month beside the list shows whole weeks, so load all their days.
-    effect(() => {
-      if (this.isMobile || this.isClubFixtures() || !this.section.loadedRange()) return;
-      const days = weeksOfMonth(this.month(), this.dates).flat();
-      const to = this.dates.fromMillis(days.at(-1)?.millis ?? 0).endOf('day');
-      untracked(() => void this.section.loadRange({ from: days[0]?.millis ?? 0, to: to.toMillis() }));
-    });
-    this.eventUtils.currentDate.pipe(takeUntilDestroyed()).subscribe((mark) => {
-      if (!mark || mark.from === 'section' || mark.timestamp === this.currentDate()) return;
-      if (this.calendarList()?.isOnScreen()) {
-        void this.updateCurrentDate('set', mark.timestamp);
-      }
-    });
+  }
+
+  /** The month beside the list shows whole weeks, so load all their days. */
+  private loadVisibleMonth(): void {
+    const hasMonthBeside = !this.isMobile && !this.isClubFixtures();
+    if (!hasMonthBeside || !this.section.loadedRange()) return;
+
+    const days = weeksOfMonth(this.month(), this.dates).flat();
+    const from = days[0]?.millis ?? 0;
+    const to = this.dates
+      .fromMillis(days.at(-1)?.millis ?? 0)
+      .endOf('day')
+      .toMillis();
+    untracked(() => void this.section.loadRange({ from, to }));
+  }
+
+  /** Scrolls to the day that was selected in the month beside the list. */
+  private followSelectedDate(selectedDate: CalendarPosition | undefined): void {
+    const isNewDate =
+      !!selectedDate && selectedDate.from !== 'section' && selectedDate.timestamp !== this.currentDate();
+    if (isNewDate && this.calendarList()?.isOnScreen()) {
+      void this.updateCurrentDate('set', selectedDate.timestamp);
+    }
   }
 
   /**
@@ -200,33 +227,50 @@ export class SectionEventsListComponent {
 
   /** Moves to the previous or next month, or to a day. If necessary, loads its events first. */
   async updateCurrentDate(action: 'plus' | 'minus' | 'set', date = this.currentDate()): Promise<void> {
-    const month = this.dates.fromMillis(this.currentDate()).startOf('month');
-    const steps = { plus: month.plus({ months: 1 }), minus: month.minus({ months: 1 }) };
-    const target = action === 'set' ? date : steps[action].toMillis();
-    const window = this.section.loadedRange();
+    const targetDate = action === 'set' ? date : this.startOfNeighbouringMonth(action);
     this.activeMoves++;
     try {
-      if (window && target > window.to) {
-        await this.loadFuture(target);
-      } else if (window && target < window.from) {
-        await this.loadEarlier(target);
+      if (!this.isLoaded(targetDate)) {
+        await this.loadEventsUntil(targetDate);
       }
-      const loaded = this.section.loadedRange();
-      if (loaded && (target > loaded.to || target < loaded.from)) return;
-      this.setCurrentDay(target);
+      // Loading may have failed.
+      if (!this.isLoaded(targetDate)) return;
+
+      this.setCurrentDay(targetDate);
       await this.waitForRendering();
-      await this.calendarList()?.scrollToEventFrom(target);
+      await this.calendarList()?.scrollToEventFrom(targetDate);
     } finally {
       this.activeMoves--;
     }
   }
 
+  private startOfNeighbouringMonth(direction: 'plus' | 'minus'): number {
+    const months = direction === 'plus' ? 1 : -1;
+    const currentMonth = this.dates.fromMillis(this.currentDate()).startOf('month');
+    return currentMonth.plus({ months }).toMillis();
+  }
+
+  private isLoaded(date: number): boolean {
+    const loadedRange = this.section.loadedRange();
+    return !loadedRange || (date >= loadedRange.from && date <= loadedRange.to);
+  }
+
+  private async loadEventsUntil(date: number): Promise<void> {
+    const loadedRange = this.section.loadedRange();
+    if (loadedRange && date > loadedRange.to) {
+      await this.loadFuture(date);
+    } else {
+      await this.loadEarlier(date);
+    }
+  }
+
   /**
-   * Takes over the day to which the person has scrolled. Ignores the days that the list passes during an automatic
+   * Updates the current day while the person scrolls. Ignores the days that the list passes during an automatic
    * movement.
    */
   protected followScroll(date: number): void {
-    if (!this.activeMoves) {
+    const isScrolledByPerson = this.activeMoves === 0;
+    if (isScrolledByPerson) {
       this.setCurrentDay(date);
     }
   }
@@ -237,17 +281,19 @@ export class SectionEventsListComponent {
   }
 
   protected loadEarlier(until?: number): Promise<void> {
-    return this.loadMoreEvents(
-      () => this.section.loadEarlier(until),
-      () => this.section.loadedRange()?.from,
-    );
+    const loading = this.section.loadEarlier(until).then((eventCount) => {
+      const firstLoadedDate = this.section.loadedRange()?.from;
+      this.announceLoadedEvents(eventCount, firstLoadedDate);
+    });
+    return this.showLoaderDuring(loading);
   }
 
   protected loadFuture(until?: number): Promise<void> {
-    return this.loadMoreEvents(
-      () => this.section.loadFuture(until),
-      () => this.section.loadedRange()?.to,
-    );
+    const loading = this.section.loadFuture(until).then((eventCount) => {
+      const lastLoadedDate = this.section.loadedRange()?.to;
+      this.announceLoadedEvents(eventCount, lastLoadedDate);
+    });
+    return this.showLoaderDuring(loading);
   }
 
   async filter(tap: Event): Promise<void> {
@@ -259,41 +305,48 @@ export class SectionEventsListComponent {
   }
 
   protected readonly download = new Task(async () => {
-    const competitions = new Map<number, { title: string }>(await this.competitions.allCompetitionsAsMap());
-    competitions.set(-1, { title: this.language.text('events.friendly') });
+    const loadedCompetitions = await this.competitions.allCompetitionsAsMap();
+    const competitions = new Map<number, { title: string }>(loadedCompetitions);
+    competitions.set(FRIENDLY_ID, { title: this.language.text('events.friendly') });
     const labels = labelsById(this.eventRights.allLabels() ?? []);
     await this.messages.download(this.section.rows(), labels, competitions);
   });
 
+  /** If the calendar is on another website, opens an event in a modal instead of following its link. */
   private openModal(tap: Event): void {
-    const link = this.justDayCal() && (tap.target as Element).closest('a')?.getAttribute('href');
-    const [, id] = (link && /\/open(?:-md)?\/(\d+)/.exec(link)) || [];
-    if (!id) return;
+    if (!this.justDayCal()) return;
+
+    const link = (tap.target as Element).closest('a')?.getAttribute('href') ?? '';
+    const eventFixtureId = Number(/\/open(?:-md)?\/(\d+)/.exec(link)?.[1]);
+    if (!eventFixtureId) return;
 
     tap.preventDefault();
     tap.stopPropagation();
-    void this.modals.open(eventModal, { eventFixtureId: Number(id), justDayCal: true }, bottomSheet);
+    void this.modals.open(eventModal, { eventFixtureId, justDayCal: true }, bottomSheet);
   }
 
-  /** Loads more events, and says how many were found. `boundary` returns the new start or end of the loaded time. */
-  private async loadMoreEvents(
-    load: () => Promise<number | false>,
-    boundary: () => number | undefined,
-  ): Promise<void> {
-    const work = load().then((found) => {
-      if (found === false) return;
-      const month = this.dates.toFormat(boundary() ?? 0, 'LLLL');
-      const text = found ? 'events.section.loaded' : 'events.section.noneIn';
-      void this.toasts.presentToast(this.language.text(text, { count: found, month }));
-    });
+  /** Shows a spinner while events are loaded, but only for a few seconds. Then loading goes on without it. */
+  private async showLoaderDuring(loading: Promise<void>): Promise<void> {
+    const loaderStyle = { spinner: 'bubbles', translucent: true } as const;
     try {
-      await this.loader.withLoader(() => work, MAX_LOADER_MS, { spinner: 'bubbles', translucent: true });
+      await this.loader.withLoader(() => loading, MAX_LOADER_MS, loaderStyle);
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
     }
   }
 
+  /** Says how many events were found up to the month of `date`. `count` is false if loading has failed. */
+  private announceLoadedEvents(count: number | false, date = 0): void {
+    if (count === false) return;
+
+    const month = this.dates.toFormat(date, 'LLLL');
+    const textKey = count ? 'events.section.loaded' : 'events.section.noneIn';
+    void this.toasts.presentToast(this.language.text(textKey, { count, month }));
+  }
+
   private waitForRendering(): Promise<void> {
-    return new Promise((drawn) => afterNextRender({ read: () => drawn() }, { injector: this.injector }));
+    return new Promise((resolve) => {
+      afterNextRender({ read: () => resolve() }, { injector: this.injector });
+    });
   }
 }

@@ -40,12 +40,13 @@ export interface PositionEdit {
 }
 
 interface ColumnFooter {
-  /** The first player who is only in the draft. */
-  makeLive?: SelectionRow;
-  /** The signed-in person's own row, if they are in the team. */
-  canChat?: SelectionRow;
+  /** Whether there are players who are only selected in the draft. */
+  canMakeLive: boolean;
+  /** Whether the signed-in person is in the team. */
+  canChat: boolean;
 }
 
+/** A row of the column: a heading with the number of people below it, a person, or the buttons below the team. */
 interface ColumnItem {
   key: string;
   heading?: string;
@@ -98,47 +99,58 @@ export class SelectionColumnComponent {
   protected readonly event = computed(() => this.column().event);
   protected readonly fullTitle = computed(() => {
     const { contactLabel, title, event } = this.column();
-    return [event && contactLabel?.name, title].filter(Boolean).join(' ');
+    const teamName = event ? contactLabel?.name : undefined;
+    return [teamName, title].filter(Boolean).join(' ');
   });
   /** For example "Start 14:00 · meet 13:15 · Home". */
   protected readonly details = computed(() => {
     const event = this.event();
     if (!event) return this.language.text('selectionManager.noEvent');
+
     const { homeFixture, meetTime, matchTime, eventType } = event;
-    const time = (millis: number) => this.dates.toFormat(millis, 'HH:mm');
-    return [
+    const details = [
       matchTime > 0
-        ? this.language.text('selectionManager.start', { time: time(matchTime) })
+        ? this.timeText('selectionManager.start', matchTime)
         : this.language.text('event.timeTBC'),
-      meetTime > 0 && this.language.text('selectionManager.meet', { time: time(meetTime) }),
-      eventType === 'Fixture' && homeFixture !== 'Unknown' && this.language.text(`event.${homeFixture}`),
-    ]
-      .filter(Boolean)
-      .join(' · ');
+    ];
+    if (meetTime > 0) {
+      details.push(this.timeText('selectionManager.meet', meetTime));
+    }
+    if (eventType === 'Fixture' && homeFixture !== 'Unknown') {
+      details.push(this.language.text(`event.${homeFixture}`));
+    }
+    return details.filter(Boolean).join(' · ');
   });
+
+  private timeText(textKey: string, time: number): string {
+    return this.language.text(textKey, { time: this.dates.toFormat(time, 'HH:mm') });
+  }
   protected readonly rows = computed(() => this.board.rowsOf(this.column()));
-  protected readonly hasLoadingFailed = computed(
-    () => this.board.hasInvitedError() && !!this.event() && !this.event()?.eventUsersData,
-  );
+  protected readonly hasLoadingFailed = computed(() => {
+    const event = this.event();
+    const lacksInvitedPeople = !!event && !event.eventUsersData;
+    return lacksInvitedPeople && this.board.hasInvitedError();
+  });
   protected readonly markedIds = computed(
     () => new Set(this.board.selectedInviteUsers().map(({ row }) => row.eventUser.userAccountId)),
   );
   protected readonly pendingIds = computed(() => this.board.memberIdsWithPendingChanges(this.column().id));
   private readonly listItems = computed<ColumnItem[]>(() => {
-    const rows = this.rows() ?? [];
-    const lists = new Map<string, SelectionRow[]>();
-    for (const row of rows) {
-      lists.set(row.eventStatus, [...(lists.get(row.eventStatus) ?? []), row]);
+    const rowsByStatus = new Map<string, SelectionRow[]>();
+    for (const row of this.rows() ?? []) {
+      const otherRows = rowsByStatus.get(row.eventStatus) ?? [];
+      rowsByStatus.set(row.eventStatus, [...otherRows, row]);
     }
-    return [...lists].flatMap(([heading, list], index) => {
-      const footer = heading === 'selected' && this.footerOf(list);
-      return [
-        { key: heading, heading, count: list.length, isFirst: !index },
-        ...list.map((row) => ({ key: `${row.eventUser.userAccountId}`, row })),
-        ...(footer ? [{ key: 'footer', footer }] : []),
-      ];
-    });
+    return [...rowsByStatus].flatMap(([status, rows], index) => this.createItems(status, rows, index === 0));
   });
+
+  /** The heading for a status, such as "selected", and the people below it. */
+  private createItems(status: string, rows: SelectionRow[], isFirst: boolean): ColumnItem[] {
+    const heading = { key: status, heading: status, count: rows.length, isFirst };
+    const people = rows.map((row) => ({ key: `${row.eventUser.userAccountId}`, row }));
+    const footer = status === 'selected' ? this.footerOf(rows) : undefined;
+    return footer ? [heading, ...people, { key: 'footer', footer }] : [heading, ...people];
+  }
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
@@ -157,37 +169,40 @@ export class SelectionColumnComponent {
 
   constructor() {
     effect(() => {
-      for (const name of ['scroll', 'pointerdown']) {
-        const heard = () => this.hasScrolled.set(true);
-        this.scroller()?.nativeElement.addEventListener(name, heard, { once: true, passive: true });
-      }
+      const scroller = this.scroller()?.nativeElement;
+      const rememberScrolling = () => this.hasScrolled.set(true);
+      scroller?.addEventListener('scroll', rememberScrolling, { once: true, passive: true });
+      scroller?.addEventListener('pointerdown', rememberScrolling, { once: true, passive: true });
     });
-    // Scroll to a person who was just moved to this column.
-    afterRenderEffect(() => {
-      const pending = this.pendingIds();
-      const [moved] = [...pending].filter((id) => !this.previousPendingIds.has(id));
-      this.previousPendingIds = pending;
-      if (moved) {
-        void this.list.scrollToRow(`${moved}`, { margin: HEADING_HEIGHT });
-      }
-    });
+    afterRenderEffect(() => this.scrollToMovedPerson());
+  }
+
+  private scrollToMovedPerson(): void {
+    const pendingIds = this.pendingIds();
+    const movedPersonId = [...pendingIds].find((id) => !this.previousPendingIds.has(id));
+    this.previousPendingIds = pendingIds;
+    if (movedPersonId) {
+      void this.list.scrollToRow(`${movedPersonId}`, { margin: HEADING_HEIGHT });
+    }
   }
 
   /** Only matches have a team to select. In a training, being selected means that somebody was present. */
   protected readonly moveButtons = computed((): Move[] => {
-    const others: Move[] = ['addToEvent', 'makeAvailable'];
-    return this.event()?.eventType === 'Fixture' ? ['selectForEvent', ...others] : others;
+    const isMatch = this.event()?.eventType === 'Fixture';
+    return isMatch ? ['selectForEvent', 'addToEvent', 'makeAvailable'] : ['addToEvent', 'makeAvailable'];
   });
   protected readonly answerIcons = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly isDraft = isDraft;
 
   /** The buttons below the selected team. There are none while changes of the team are being saved. */
   private footerOf(team: readonly SelectionRow[]): ColumnFooter | undefined {
-    if (this.pendingIds().size) return undefined;
+    const hasUnsavedChanges = this.pendingIds().size > 0;
+    if (hasUnsavedChanges) return undefined;
+
     const me = this.currentUser().userAccountId;
-    const makeLive = team.find(({ eventUser }) => isDraft(eventUser));
-    const canChat = team.find(({ eventUser }) => isSelected(eventUser) && eventUser.userAccountId === me);
-    return makeLive || canChat ? { makeLive, canChat } : undefined;
+    const canMakeLive = team.some(({ eventUser }) => isDraft(eventUser));
+    const canChat = team.some(({ eventUser }) => isSelected(eventUser) && eventUser.userAccountId === me);
+    return canMakeLive || canChat ? { canMakeLive, canChat } : undefined;
   }
 
   protected isUnder18(contact: Contact | undefined): boolean {
@@ -196,8 +211,9 @@ export class SelectionColumnComponent {
 
   /** The person's position in this event, or else their usual one. `text` also contains the shirt number. */
   protected positionOf({ position, contact }: EventUser): { value: string; text: string } {
-    const { shirtNo, position: usual = '' } = contact?.address.position ?? {};
-    const value = position || usual;
-    return { value, text: value && [shirtNo, value].filter(Boolean).join(' · ') };
+    const { shirtNo, position: usualPosition = '' } = contact?.address.position ?? {};
+    const value = position || usualPosition;
+    const text = value ? [shirtNo, value].filter(Boolean).join(' · ') : '';
+    return { value, text };
   }
 }

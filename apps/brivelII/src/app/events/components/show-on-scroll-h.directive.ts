@@ -11,26 +11,32 @@ export class ShowOnScrollHDirective implements OnDestroy {
   private readonly content = inject(TemplateRef);
   private readonly container = inject(ViewContainerRef);
   private readonly visibilityObserver = new IntersectionObserver(
-    (entries) => this.updateContent(!!entries.at(-1)?.isIntersecting),
-    {
-      rootMargin: `0px ${SIDE_BUFFER}px`,
+    (entries) => {
+      const latestEntry = entries.at(-1);
+      this.updateContent(!!latestEntry?.isIntersecting);
     },
+    { rootMargin: `0px ${SIDE_BUFFER}px` },
   );
 
   constructor() {
     const anchor: Node = inject(ElementRef).nativeElement;
     // Wait until the element is in the page.
-    queueMicrotask(() => anchor.parentElement && this.visibilityObserver.observe(anchor.parentElement));
+    queueMicrotask(() => {
+      if (anchor.parentElement) {
+        this.visibilityObserver.observe(anchor.parentElement);
+      }
+    });
   }
 
   ngOnDestroy(): void {
     this.visibilityObserver.disconnect();
   }
 
-  private updateContent(isNear: boolean): void {
-    if (!isNear) {
+  private updateContent(isNearlyVisible: boolean): void {
+    const isDrawn = this.container.length > 0;
+    if (!isNearlyVisible) {
       this.container.clear();
-    } else if (!this.container.length) {
+    } else if (!isDrawn) {
       this.container.createEmbeddedView(this.content).markForCheck();
     }
   }

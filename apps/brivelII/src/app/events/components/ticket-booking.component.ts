@@ -72,6 +72,8 @@ const MIN_SEARCH_LENGTH = 3;
  */
 const SUGGESTION_TAP_MS = 1000;
 
+const MAX_SUGGESTIONS = 5;
+
 /** The tickets that a family has for an event, and a form to book more. */
 @Component({
   selector: 'app-ticket-booking',
@@ -113,8 +115,12 @@ export class TicketBookingComponent {
   private readonly chosenProductId = signal<number | undefined>(undefined);
   protected readonly ticketProduct = computed<Product | undefined>(() => {
     const { ticketProducts } = this.state();
-    const chosen = ticketProducts.find(({ stripeProductId }) => stripeProductId === this.chosenProductId());
-    return chosen ?? (ticketProducts.length === 1 ? ticketProducts[0] : undefined);
+    const chosenProductId = this.chosenProductId();
+    const chosenProduct = ticketProducts.find(({ stripeProductId }) => stripeProductId === chosenProductId);
+    if (chosenProduct) return chosenProduct;
+
+    // A single product needs no choice.
+    return ticketProducts.length === 1 ? ticketProducts[0] : undefined;
   });
   protected readonly allowsGuests = computed(() => !!this.event().publishOptions?.allowGuests);
   /**
@@ -123,24 +129,22 @@ export class TicketBookingComponent {
    */
   protected readonly rows = linkedSignal<{ people: number[]; product?: Product }, BookingRow[]>({
     source: () => ({ people: this.peopleWithoutPlace(), product: this.ticketProduct() }),
-    computation: ({ people, product }, before) => {
+    computation: ({ people, product }, previous) => {
       if (!product) return [];
+
+      const isSameProduct = previous?.source.product?.stripeProductId === product.stripeProductId;
+      const previousRows = isSameProduct ? previous.value : [];
       const { usersPaid, outstandingInvoices } = this.state();
-      const hasNone = !usersPaid.length && !outstandingInvoices.length;
-      const isSame = before?.source.product?.stripeProductId === product.stripeProductId;
-      return bookingRows(
-        people,
-        product,
-        isSame ? before.value : [],
-        hasNone && (this.freePlaces() ?? 0) > 0,
-      );
+      const hasTickets = usersPaid.length > 0 || outstandingInvoices.length > 0;
+      const selectsSinglePerson = !hasTickets && (this.freePlaces() ?? 0) > 0;
+      return bookingRows(people, product, previousRows, selectsSinglePerson);
     },
   });
   protected readonly passesOnSale = passesOnSale;
   protected readonly freePlacesAfterBooking = computed(() =>
     remainingPlaces(this.event(), this.state().paidCount, this.rows()),
   );
-  protected readonly isFull = computed(() => remainingPlaces(this.event(), this.state().paidCount) === 0);
+  protected readonly isFull = computed(() => this.freePlaces() === 0);
   /** The number of free places. Places that are only selected in the form still count as free. */
   protected readonly freePlaces = computed(() => remainingPlaces(this.event(), this.state().paidCount));
   protected readonly cancelled = computed(() => isCancelled(this.event()));
@@ -160,49 +164,52 @@ export class TicketBookingComponent {
     const prices = this.selectedRows().map(({ ticketProduct }) => ticketProduct);
     if (!product || !prices.length) return '';
 
-    const later = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
-    const terms = getPaymentTerms(product, { cost: this.subTotal(), instalmentCost: sumAmounts(later) });
-    return this.plans.describeInstalments(terms, this.currency(), true);
+    const instalmentCosts = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
+    const totals = { cost: this.subTotal(), instalmentCost: sumAmounts(instalmentCosts) };
+    const listDates = true;
+    return this.plans.describeInstalments(getPaymentTerms(product, totals), this.currency(), listDates);
   });
 
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   protected readonly editedRowKey = signal(0);
   protected readonly filteredContacts = computed<Contact[]>(() => {
     const row = this.rows().find(({ key }) => key === this.editedRowKey());
-    const name = normaliseForSearch(row?.name.trim() ?? '');
-    if (name.length < MIN_SEARCH_LENGTH || row?.userAccountId) return [];
-    const taken = new Set([
-      this.currentUser().userAccountId,
-      ...this.rows().map((one) => one.userAccountId),
-      ...this.state().usersPaid.flatMap(({ covered }) => covered.map((one) => one.userAccountId)),
-      ...this.state().outstandingInvoices.flatMap((invoice) =>
-        coveredPeople(invoice).map((one) => one.userAccountId),
-      ),
-    ]);
-    return (this.members() ?? [])
-      .filter(
-        ({ firstName, lastName, userAccountId }) =>
-          !taken.has(userAccountId) &&
-          [fullName({ firstName, lastName }), `${firstName}${lastName}`].some((full) =>
-            normaliseForSearch(full).includes(name),
-          ),
-      )
-      .slice(0, 5);
+    const typedName = normaliseForSearch(row?.name.trim() ?? '');
+    if (typedName.length < MIN_SEARCH_LENGTH || row?.userAccountId) return [];
+
+    const bookedIds = this.bookedIds();
+    const members = this.members() ?? [];
+    const suggestions = members.filter(
+      (member) => !bookedIds.has(member.userAccountId) && matchesName(member, typedName),
+    );
+    return suggestions.slice(0, MAX_SUGGESTIONS);
   });
+
+  /**
+   * The people whom the form doesn't suggest as guests: the signed-in person, and everybody who already has a ticket or
+   * is in the form.
+   */
+  private bookedIds(): Set<number> {
+    const { usersPaid, outstandingInvoices } = this.state();
+    const coveredByTickets = usersPaid.flatMap(({ covered }) => covered);
+    const coveredByOrders = outstandingInvoices.flatMap(coveredPeople);
+    const people = [this.currentUser(), ...this.rows(), ...coveredByTickets, ...coveredByOrders];
+    return new Set(people.map(({ userAccountId }) => userAccountId));
+  }
 
   /** Only one booking or payment can run at a time. */
   protected readonly bookingTask = new Task(async (job: () => Promise<void>) => job());
 
   constructor() {
-    let ticked: number[] = [];
+    let previouslySelectedIds: number[] = [];
     effect(() => {
       const people = this.peopleWithoutPlace();
-      const gone = ticked.filter((id) => !people.includes(id));
-      ticked = this.selectedRows().flatMap(({ guestIndex, userAccountId }) =>
-        guestIndex ? [] : userAccountId,
-      );
-      if (gone.length) {
-        untracked(() => this.announceAlreadyBooked(gone));
+      // Somebody else has booked for these people in the meantime.
+      const alreadyBookedIds = previouslySelectedIds.filter((id) => !people.includes(id));
+      const selectedMembers = this.selectedRows().filter(({ guestIndex }) => !guestIndex);
+      previouslySelectedIds = selectedMembers.map(({ userAccountId }) => userAccountId);
+      if (alreadyBookedIds.length) {
+        untracked(() => this.announceAlreadyBooked(alreadyBookedIds));
       }
     });
   }
@@ -213,17 +220,19 @@ export class TicketBookingComponent {
 
   protected nameOf({ userAccountId, name }: CoveredPerson): string {
     const member = userAccountId > 0 ? this.contactOf(userAccountId) : undefined;
-    return member ? fullName(member) : name || this.language.text('events.tickets.guest');
+    if (member) return fullName(member);
+
+    return name || this.language.text('events.tickets.guest');
   }
 
   protected namesOn(invoice: Invoice): string {
-    return coveredPeople(invoice)
-      .map((person) => this.nameOf(person))
-      .join(', ');
+    const names = coveredPeople(invoice).map((person) => this.nameOf(person));
+    return names.join(', ');
   }
 
   protected concessionOn({ invoiceProducts }: Invoice): string {
-    return invoiceProducts.flatMap(({ concession }) => concession?.concessionType ?? []).join(', ');
+    const concessionTypes = invoiceProducts.flatMap(({ concession }) => concession?.concessionType ?? []);
+    return concessionTypes.join(', ');
   }
 
   protected setProduct({ stripeProductId }: Product): void {
@@ -235,10 +244,12 @@ export class TicketBookingComponent {
   }
 
   protected addToInvoice(row: BookingRow, { detail, target }: CheckboxCustomEvent): void {
-    if (detail.checked && !row.includeInSubtotal && this.freePlacesAfterBooking() === 0) {
+    const isNewlySelected = detail.checked && !row.includeInSubtotal;
+    if (isNewlySelected && this.freePlacesAfterBooking() === 0) {
       // The browser has already ticked the checkbox, so remove the tick.
       target.checked = false;
-      return this.announceFull();
+      this.announceFull();
+      return;
     }
     this.updateRow(row, { includeInSubtotal: detail.checked });
   }
@@ -246,9 +257,21 @@ export class TicketBookingComponent {
   protected addGuest(): void {
     const ticketProduct = this.ticketProduct();
     if (!ticketProduct) return;
-    if (this.freePlacesAfterBooking() === 0) return this.announceFull();
-    const guest = { key: --lastGuestKey, userAccountId: 0, name: '', guestIndex: 1, ticketProduct };
-    this.setRows([...this.rows(), { ...guest, includeInSubtotal: true }]);
+
+    if (this.freePlacesAfterBooking() === 0) {
+      this.announceFull();
+      return;
+    }
+    lastGuestKey--;
+    const guest = {
+      key: lastGuestKey,
+      userAccountId: 0,
+      name: '',
+      guestIndex: 1,
+      ticketProduct,
+      includeInSubtotal: true,
+    };
+    this.setRows([...this.rows(), guest]);
   }
 
   protected removeGuest({ key }: BookingRow): void {
@@ -262,8 +285,9 @@ export class TicketBookingComponent {
 
   protected blurName({ key }: BookingRow): void {
     setTimeout(() => {
-      const isThere = document.activeElement?.closest(`[data-guest="${key}"]`);
-      if (!isThere && this.editedRowKey() === key) {
+      const isStillFocused = !!document.activeElement?.closest(`[data-guest="${key}"]`);
+      const isStillEdited = this.editedRowKey() === key;
+      if (isStillEdited && !isStillFocused) {
         this.editedRowKey.set(0);
       }
     }, SUGGESTION_TAP_MS);
@@ -279,93 +303,106 @@ export class TicketBookingComponent {
 
   /** Lets the person choose a full or reduced price, or remove the ticket. */
   protected async unPaidUserOptions(row: BookingRow): Promise<void> {
-    const all = getPriceOptions(this.ticketProduct());
-    const options = all.length > 1 ? all : [];
-    const label = (price: Price) =>
-      `${isConcession(price) ? getOptionName(price) : price.title} ${this.money.format(price.cost, this.currency())}`;
-    const header = `events.tickets.${options.length ? 'changeConcession' : 'editTicket'}`;
-    const chosen = await this.sheets.choose<Price | 'remove'>(
-      this.language.text(header, { contact: this.nameOf(row) }),
-      [
-        ...options.map((price) => ({ label: label(price), value: price })),
-        { label: 'events.tickets.remove', value: 'remove', role: 'destructive' },
-      ],
+    const prices = getPriceOptions(this.ticketProduct());
+    const hasReducedPrices = prices.length > 1;
+    const priceChoices = prices.map((price) => ({ label: this.priceLabel(price), value: price }));
+    const removeChoice = { label: 'events.tickets.remove', value: 'remove', role: 'destructive' } as const;
+    const headerKey = `events.tickets.${hasReducedPrices ? 'changeConcession' : 'editTicket'}`;
+    const choice = await this.sheets.choose<Price | 'remove'>(
+      this.language.text(headerKey, { contact: this.nameOf(row) }),
+      hasReducedPrices ? [...priceChoices, removeChoice] : [removeChoice],
     );
-    if (chosen !== 'remove') return chosen && this.updateRow(row, { ticketProduct: chosen });
-    if (row.guestIndex) {
+    if (!choice) return;
+
+    if (choice !== 'remove') {
+      this.updateRow(row, { ticketProduct: choice });
+    } else if (row.guestIndex) {
       this.removeGuest(row);
     } else {
       this.updateRow(row, { includeInSubtotal: false });
     }
   }
 
+  private priceLabel(price: Price): string {
+    const name = isConcession(price) ? getOptionName(price) : price.title;
+    return `${name} ${this.money.format(price.cost, this.currency())}`;
+  }
+
   protected async bookNow(): Promise<void> {
     const rows = this.selectedRows();
-    const { title, startDate, eventFixtureId } = this.event();
+    const event = this.event();
     const product = this.ticketProduct();
     if (!product || !rows.length) return;
-    if (!(await this.pus.confirmOrder({ ...product, cost: this.subTotal() }))) return;
 
-    const held = await this.findTicketsOf(rows.map(({ userAccountId }) => userAccountId));
-    if (!held) return;
-    if (held.length) {
-      // Somebody else has already booked for some of these people. Remove the guests among them here. Family members
-      // disappear when the tickets are loaded again.
-      const served = held.flatMap(({ covered }) => covered.map((one) => one.userAccountId));
-      const guests = rows.filter((row) => row.guestIndex && served.includes(row.userAccountId));
-      if (guests.length) {
-        this.announceAlreadyBooked(guests.map((guest) => guest.userAccountId));
-      }
-      this.setRows(this.rows().filter(({ key }) => !guests.some((guest) => guest.key === key)));
-      return this.changed.emit();
+    const isConfirmed = await this.pus.confirmOrder({ ...product, cost: this.subTotal() });
+    if (!isConfirmed) return;
+
+    const existingTickets = await this.findTicketsOf(rows.map(({ userAccountId }) => userAccountId));
+    if (!existingTickets) return;
+    if (existingTickets.length) {
+      this.removeBookedGuests(rows, existingTickets);
+      this.changed.emit();
+      return;
     }
 
-    const description = `${title} ${this.dates.toFormat(startDate, 'cccc d LLLL')}`;
-    const invoices = await this.clubInvoices.createInvoices({
-      targetUserAccountId: this.currentUser().userAccountId,
-      eventFixtureId,
-      description,
-      paymentDueDate: -1,
-      invoiceItems: rows.map(({ userAccountId, name, ticketProduct }) => ({
-        stripeInvoiceProductId: ticketProduct.currentStripeInvoiceProductId,
-        userAccountId,
-        notes: userAccountId ? description : name.trim() || this.language.text('events.tickets.guest'),
-      })),
-    });
+    const invoices = await this.createInvoices(rows, event);
     const [invoice] = invoices || [];
     if (invoice) {
-      this.clearSelection();
-      if (this.pus.canBePaidInApp(product)) {
-        await this.payInvoice(invoice);
-      }
-      // Scroll to the new booking, which is at the top even if it isn't paid yet.
-      this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
+      await this.finishBooking(invoice, product);
     }
-    // The booking may have failed because the price has changed, so load the price again.
     if (!invoices) {
+      // The booking may have failed because the price has changed, so load the price again.
       await this.cps.reloadProduct(product);
     }
     this.changed.emit();
   }
 
+  /**
+   * Removes guests for whom somebody else has already booked. Family members disappear from the form when the tickets
+   * are loaded again.
+   */
+  private removeBookedGuests(rows: BookingRow[], existingTickets: FamilyTicket[]): void {
+    const bookedPeople = existingTickets.flatMap(({ covered }) => covered);
+    const bookedIds = bookedPeople.map(({ userAccountId }) => userAccountId);
+    const bookedGuests = rows.filter((row) => row.guestIndex && bookedIds.includes(row.userAccountId));
+    if (bookedGuests.length) {
+      this.announceAlreadyBooked(bookedGuests.map(({ userAccountId }) => userAccountId));
+    }
+    const bookedKeys = bookedGuests.map(({ key }) => key);
+    this.setRows(this.rows().filter(({ key }) => !bookedKeys.includes(key)));
+  }
+
+  private createInvoices(rows: BookingRow[], event: EventFixture): Promise<Invoice[] | false> {
+    const description = `${event.title} ${this.dates.toFormat(event.startDate, 'cccc d LLLL')}`;
+    const guestName = this.language.text('events.tickets.guest');
+    return this.clubInvoices.createInvoices({
+      targetUserAccountId: this.currentUser().userAccountId,
+      eventFixtureId: event.eventFixtureId,
+      description,
+      paymentDueDate: -1,
+      invoiceItems: rows.map(({ userAccountId, name, ticketProduct }) => ({
+        stripeInvoiceProductId: ticketProduct.currentStripeInvoiceProductId,
+        userAccountId,
+        notes: userAccountId ? description : name.trim() || guestName,
+      })),
+    });
+  }
+
+  private async finishBooking(invoice: Invoice, product: Product): Promise<void> {
+    this.clearSelection();
+    if (this.pus.canBePaidInApp(product)) {
+      await this.payInvoice(invoice);
+    }
+    // Scroll to the new booking, which is at the top even if it isn't paid yet.
+    this.host.scrollIntoView({ block: 'start', behavior: 'smooth' });
+  }
+
   /** Pays an unpaid order. If somebody on it already has a ticket, asks first whether to buy another one. */
   protected async payUnpaidInvoiceNow(invoice: Invoice): Promise<void> {
-    const ids = coveredPeople(invoice).map(({ userAccountId }) => userAccountId);
-    const doubles = await this.findTicketsOf(ids);
-    if (!doubles) return;
-
-    if (doubles.length) {
-      const found = doubles.flatMap(({ invoice: paid }) => [
-        markup`<br/><strong>${paid.invoiceProducts[0]?.title ?? ''}</strong>`,
-        ...coveredPeople(paid).map((person) => markup`<br/>${this.coveredName(person)}`),
-      ]);
-      const message = found.reduce(
-        (all, line) => markup`${all}${line}`,
-        markup`${this.language.text('events.tickets.paidExists')}`,
-      );
-      if (!(await this.alerts.confirm('events.tickets.paidHeader', message, 'events.tickets.buyMore')))
-        return;
-    }
+    const personIds = coveredPeople(invoice).map(({ userAccountId }) => userAccountId);
+    const existingTickets = await this.findTicketsOf(personIds);
+    if (!existingTickets) return;
+    if (existingTickets.length && !(await this.confirmSecondTicket(existingTickets))) return;
     if (!(await this.confirmPayment(invoice))) return;
 
     await this.payInvoice(invoice);
@@ -373,24 +410,47 @@ export class TicketBookingComponent {
     this.changed.emit();
   }
 
+  /** Lists the tickets that were already paid, and asks whether to buy another one. */
+  private confirmSecondTicket(existingTickets: FamilyTicket[]): Promise<boolean> {
+    const lines = existingTickets.flatMap(({ invoice }) => [
+      markup`<br/><strong>${invoice.invoiceProducts[0]?.title ?? ''}</strong>`,
+      ...coveredPeople(invoice).map((person) => markup`<br/>${this.coveredName(person)}`),
+    ]);
+    const message = lines.reduce(
+      (previousLines, line) => markup`${previousLines}${line}`,
+      markup`${this.language.text('events.tickets.paidExists')}`,
+    );
+    return this.alerts.confirm('events.tickets.paidHeader', message, 'events.tickets.buyMore');
+  }
+
   private async payInvoice(invoice: Invoice): Promise<void> {
     this.payingInvoiceId.set(invoice.stripeInvoiceId);
-    await this.pus.payNow(invoice, true).finally(() => this.payingInvoiceId.set(0));
+    try {
+      const needsReload = true;
+      await this.pus.payNow(invoice, needsReload);
+    } finally {
+      this.payingInvoiceId.set(0);
+    }
   }
 
   private coveredName({ userAccountId, name }: CoveredPerson): string {
-    const member = userAccountId > 0 ? this.contactOf(userAccountId) : undefined;
-    const unknown = userAccountId > 0 ? 'unmatched' : 'unnamed';
-    return member ? fullName(member) : name || this.language.text(`events.tickets.${unknown}`);
+    const isMember = userAccountId > 0;
+    const member = isMember ? this.contactOf(userAccountId) : undefined;
+    if (member) return fullName(member);
+
+    return name || this.language.text(`events.tickets.${isMember ? 'unmatched' : 'unnamed'}`);
   }
 
   private confirmPayment(invoice: Invoice): Promise<boolean> {
-    const covered = coveredPeople(invoice);
-    const isMine = covered.length === 1 && covered[0]?.userAccountId === this.currentUser().userAccountId;
-    const names = covered.map((one) => this.contactOf(one.userAccountId)?.firstName ?? one.name);
+    const people = coveredPeople(invoice);
+    const isOnlyForMe = people.length === 1 && people[0]?.userAccountId === this.currentUser().userAccountId;
+    const firstNames = people.map(
+      ({ userAccountId, name }) => this.contactOf(userAccountId)?.firstName ?? name,
+    );
     const { title, startDate } = this.event();
-    const message = this.language.text(`events.tickets.${isMine ? 'bookYourPlace' : 'bookOthersPlace'}`, {
-      contactFirstName: names.filter(Boolean).join(', '),
+    const textKey = `events.tickets.${isOnlyForMe ? 'bookYourPlace' : 'bookOthersPlace'}`;
+    const message = this.language.text(textKey, {
+      contactFirstName: firstNames.filter(Boolean).join(', '),
       title,
       startDate: this.dates.toFormat(startDate, 'cccc d LLLL'),
       fmtAmount: this.money.format(invoice.amount, invoice.currency),
@@ -417,36 +477,49 @@ export class TicketBookingComponent {
   }
 
   /** Loads the tickets that these people have now. If this fails, shows an error and returns false. */
-  private async findTicketsOf(people: number[]): Promise<FamilyTicket[] | false> {
+  private async findTicketsOf(personIds: number[]): Promise<FamilyTicket[] | false> {
     const invoices = await this.clubInvoices.allEventFixtureInvoices(this.event().eventFixtureId);
-    const members = people.filter((id) => id > 0);
-    return invoices && ticketsCovering(invoices, members);
+    if (!invoices) return false;
+
+    const memberIds = personIds.filter((id) => id > 0);
+    return ticketsCovering(invoices, memberIds);
   }
 
+  /** Removes the guests from the form, and unticks all family members. */
   private clearSelection(): void {
-    this.rows.update((rows) =>
-      rows.filter(({ guestIndex }) => !guestIndex).map((row) => ({ ...row, includeInSubtotal: false })),
-    );
+    this.rows.update((rows) => {
+      const memberRows = rows.filter(({ guestIndex }) => !guestIndex);
+      return memberRows.map((row) => ({ ...row, includeInSubtotal: false }));
+    });
   }
 
   private updateRow({ key }: BookingRow, changes: Partial<BookingRow>): void {
-    const changed = { ...changes, isOwnTick: false };
-    this.rows.update((rows) => rows.map((row) => (row.key === key ? { ...row, ...changed } : row)));
+    this.rows.update((rows) =>
+      rows.map((row) => {
+        const isChanged = row.key === key;
+        return isChanged ? { ...row, ...changes, isOwnTick: false } : row;
+      }),
+    );
   }
 
+  /** Sets the rows, and numbers the guests after those who already have a ticket. */
   private setRows(rows: BookingRow[]): void {
-    const guests = this.state()
-      .usersPaid.flatMap(({ covered }) => covered)
-      .filter(({ userAccountId }) => !userAccountId);
-    this.rows.set(numberGuests(rows, guests.length));
+    const coveredByTickets = this.state().usersPaid.flatMap(({ covered }) => covered);
+    const guestsWithTicket = coveredByTickets.filter(({ userAccountId }) => !userAccountId);
+    this.rows.set(numberGuests(rows, guestsWithTicket.length));
   }
 
-  private announceAlreadyBooked(people: number[]): void {
-    const names = people.map((userAccountId) => this.nameOf({ userAccountId, name: '' })).join(', ');
+  private announceAlreadyBooked(personIds: number[]): void {
+    const names = personIds.map((userAccountId) => this.nameOf({ userAccountId, name: '' })).join(', ');
     void this.toasts.presentToast(this.language.text('events.tickets.served', { names }));
   }
 
   private announceFull(): void {
     void this.toasts.presentToast('events.tickets.noSpaces');
   }
+}
+
+function matchesName({ firstName, lastName }: Contact, typedName: string): boolean {
+  const spellings = [fullName({ firstName, lastName }), `${firstName}${lastName}`];
+  return spellings.some((spelling) => normaliseForSearch(spelling).includes(typedName));
 }

@@ -114,9 +114,11 @@ export class UpcomingEventsComponent {
   private readonly areLabelsLoaded = toSignal(this.basics.labelsLoaded);
   private readonly isFamilyLoaded = toSignal(this.basics.familyLoaded);
   private readonly haveEventsFailed = toSignal(this.events.hasFailed);
-  private readonly hasFailed = computed(
-    () => this.areLabelsLoaded() === false || this.isFamilyLoaded() === false || !!this.haveEventsFailed(),
-  );
+  private readonly hasFailed = computed(() => {
+    const lacksLabels = this.areLabelsLoaded() === false;
+    const lacksFamily = this.isFamilyLoaded() === false;
+    return lacksLabels || lacksFamily || !!this.haveEventsFailed();
+  });
   protected readonly defaultDaysAhead = NEAR_DAYS;
   protected readonly expanded = signal(false);
   /** The first and the last slide that are completely visible. On a phone, they are the same. */
@@ -124,79 +126,90 @@ export class UpcomingEventsComponent {
 
   private readonly today = this.dates.startOfToday;
   protected readonly upcoming = computed(() => {
-    const [events, labels, me, club] = [
-      this.allEvents(),
-      this.eventRights.allLabels(),
-      this.eventRights.currentUser(),
-      this.currentClub(),
-    ];
+    const events = this.allEvents();
+    const labels = this.eventRights.allLabels();
+    const me = this.eventRights.currentUser();
+    const club = this.currentClub();
+    // Calculate this again when the club's members change.
     this.eventRights.members();
-    const isEarly = this.isFamilyLoaded() === undefined || (!labels && this.areLabelsLoaded() !== false);
-    if (!events || isEarly) return undefined;
+    const areLabelsLoading = !labels && this.areLabelsLoaded() !== false;
+    const isFamilyLoading = this.isFamilyLoaded() === undefined;
+    if (!events || areLabelsLoading || isFamilyLoading) return undefined;
 
-    const team = this.contactLabelId();
-    const live = events.filter(
-      (event) => isExistingEvent(event) && (!team || event.contactLabelIds.includes(team)),
-    );
-    const shown = this.eventUtils.filterDraftEvents(live, me);
-    const answersFor = (event: EventFixture) =>
+    const teamId = this.contactLabelId();
+    const isOfTeam = (event: EventFixture) => !teamId || event.contactLabelIds.includes(teamId);
+    const existingEvents = events.filter((event) => isExistingEvent(event) && isOfTeam(event));
+    const publishedEvents = this.eventUtils.filterDraftEvents(existingEvents, me);
+    const findInvitedFamily = (event: EventFixture) =>
       this.eventUtils.buildAvailabilityViews(event, me, club, labels);
     // On a team's page, list only those family members who have an event there.
-    const always = team ? [] : this.eventUtils.activeFamilyMembers(me, club);
+    const alwaysListed = teamId ? [] : this.eventUtils.activeFamilyMembers(me, club);
     const clock = { today: this.today(), now: this.dates.now() };
-    return upcomingFamilyEvents(shown, clock, { me, always }, answersFor, this.daysAhead());
+    return upcomingFamilyEvents(
+      publishedEvents,
+      clock,
+      { me, always: alwaysListed },
+      findInvitedFamily,
+      this.daysAhead(),
+    );
   });
   /**
    * Events to which a child may be invited as a guest, without being on the team. To know this, the invited people have
    * to be loaded.
    */
   private readonly eventsToCheck = computed(() => {
-    const [me, club] = [this.eventRights.currentUser(), this.currentClub()];
+    const me = this.eventRights.currentUser();
+    const club = this.currentClub();
     const labels = this.eventRights.allLabels();
-    if (!this.upcoming() || !relativeIds(me.dependants, club.addressBookId).length) return [];
-    const coming = (this.allEvents() ?? []).filter(
-      (event) =>
-        isExistingEvent(event) &&
-        eventStart(event) >= this.today() &&
-        eventStart(event) < this.today() + LATER_DAYS * DAY_MS,
+    const hasChildren = relativeIds(me.dependants, club.addressBookId).length > 0;
+    if (!this.upcoming() || !hasChildren) return [];
+
+    const lastDay = this.today() + LATER_DAYS * DAY_MS;
+    const isComing = (event: EventFixture) =>
+      eventStart(event) >= this.today() && eventStart(event) < lastDay;
+    const comingEvents = (this.allEvents() ?? []).filter(
+      (event) => isExistingEvent(event) && isComing(event),
     );
-    return coming
+    const isForNobody = (event: EventFixture) =>
+      this.eventUtils.buildAvailabilityViews(event, me, club, labels).length === 0;
+    return comingEvents
       .slice(0, MAX_CHECKED_EVENTS)
-      .filter(
-        (event) =>
-          !event.eventUsersData && !this.eventUtils.buildAvailabilityViews(event, me, club, labels).length,
-      );
+      .filter((event) => !event.eventUsersData && isForNobody(event));
   });
   /** The names of family members who have no events in the next days, although others have. */
   protected readonly namesWithoutEvents = computed(() => {
-    const { nearEvents = [], family = [] } = this.upcoming() ?? {};
-    const isBusy = ({ userAccountId }: { userAccountId: number }) =>
-      nearEvents.some(({ people }) => people.some(({ person }) => person.userAccountId === userAccountId));
-    const free =
-      nearEvents.length && !this.isFamilyMissing() ? family.filter((person) => !isBusy(person)) : [];
-    return new Intl.ListFormat(this.language.locale()).format(free.map(({ firstName }) => firstName));
+    const { nearEvents: nextEvents = [], family = [] } = this.upcoming() ?? {};
+    const canCompare = nextEvents.length > 0 && !this.isFamilyMissing();
+    if (!canCompare) return '';
+
+    const invitedPeople = nextEvents.flatMap(({ people }) => people.map(({ person }) => person));
+    const invitedIds = new Set(invitedPeople.map(({ userAccountId }) => userAccountId));
+    const freePeople = family.filter(({ userAccountId }) => !invitedIds.has(userAccountId));
+    const firstNames = freePeople.map(({ firstName }) => firstName);
+    return new Intl.ListFormat(this.language.locale()).format(firstNames);
   });
   /** Whether to show an error, because there are no events and something couldn't be loaded. */
-  protected readonly showsLoadingError = computed(
-    () => this.hasFailed() && !this.shownEvents().length && (!!this.allEvents() || !!this.haveEventsFailed()),
-  );
+  protected readonly showsLoadingError = computed(() => {
+    const hasFinishedLoading = !!this.allEvents() || !!this.haveEventsFailed();
+    return this.hasFailed() && hasFinishedLoading && !this.shownEvents().length;
+  });
   /** Whether the person's teams and children couldn't be loaded. Then only events for everybody are found. */
   protected readonly isFamilyMissing = computed(() => this.isFamilyLoaded() === false);
   protected readonly isLoading = computed(() => !this.clubEvents() && !this.upcoming());
   /** Whether to suggest creating the first event, to managers of a new club. */
-  protected readonly isNewClub = computed(
-    () =>
-      !this.isLoading() &&
-      !this.hasFailed() &&
-      this.eventRights.isManager() &&
-      Date.now() - this.currentClub().createdDateTimestamp < WEEK_MS &&
-      !this.upcoming()?.nearEvents.some(({ event }) => !isDemoEvent(event)) &&
-      !this.soonEventCount(),
-  );
+  protected readonly isNewClub = computed(() => {
+    const isKnown = !this.isLoading() && !this.hasFailed();
+    if (!isKnown || !this.eventRights.isManager()) return false;
+
+    const isClubNew = Date.now() - this.currentClub().createdDateTimestamp < WEEK_MS;
+    const hasOwnEvents = !!this.upcoming()?.nearEvents.some(({ event }) => !isDemoEvent(event));
+    return isClubNew && !hasOwnEvents && !this.soonEventCount();
+  });
   private readonly soonEvents = computed(() => {
-    const until = this.today() + (this.daysAhead() ?? NEAR_DAYS) * DAY_MS;
-    const isSoon = (event: EventFixture) => eventStart(event) >= this.today() && eventStart(event) < until;
-    return (this.allEvents() ?? []).filter(
+    const end = this.today() + (this.daysAhead() ?? NEAR_DAYS) * DAY_MS;
+    const isSoon = (event: EventFixture) => eventStart(event) >= this.today() && eventStart(event) < end;
+    const events = this.allEvents() ?? [];
+    return events.filter(
       (event) =>
         isExistingEvent(event) && isSoon(event) && !isDemoEvent(event) && !this.eventUtils.hasEnded(event),
     );
@@ -210,22 +223,26 @@ export class UpcomingEventsComponent {
    * events of that team count.
    */
   protected readonly managedEventCount = computed(() => {
-    const managed = managerLabelIds(this.eventRights.currentUser().addressLabels);
-    const labels = labelsById(this.eventRights.allLabels() ?? []);
-    const page = this.contactLabelId();
-    const isHere = (teams: number[]) => !page || managesAnyLabel(new Set([page]), teams, labels);
-    return this.soonEvents().filter(
-      ({ contactLabelIds: teams }) => managesAnyLabel(managed, teams, labels) && isHere(teams),
-    ).length;
+    const managedIds = managerLabelIds(this.eventRights.currentUser().addressLabels);
+    const allLabelsById = labelsById(this.eventRights.allLabels() ?? []);
+    const pageTeamId = this.contactLabelId();
+    const isManagedHere = ({ contactLabelIds }: EventFixture) => {
+      const isManaged = managesAnyLabel(managedIds, contactLabelIds, allLabelsById);
+      const isOnThisPage =
+        !pageTeamId || managesAnyLabel(new Set([pageTeamId]), contactLabelIds, allLabelsById);
+      return isManaged && isOnThisPage;
+    };
+    return this.soonEvents().filter(isManagedHere).length;
   });
 
   /** Whether the person or one of their children is on a team. */
   protected readonly isOnTeam = computed(() => {
+    // Calculate this again when the club's members change.
     this.eventRights.members();
     const me = this.eventRights.currentUser();
-    const children = relativeIds(me.dependants, this.currentClub().addressBookId);
-    const family = [me, ...children.flatMap((id) => this.addressBook.getContactSync(id) ?? [])];
-    return hasTeam(family, this.eventRights.allLabels() ?? []);
+    const childIds = relativeIds(me.dependants, this.currentClub().addressBookId);
+    const children = childIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    return hasTeam([me, ...children], this.eventRights.allLabels() ?? []);
   });
 
   /**
@@ -233,13 +250,14 @@ export class UpcomingEventsComponent {
    * neighbours.
    */
   protected readonly shownEvents = computed(() => {
-    const near = this.upcoming()?.nearEvents ?? [];
-    const shown = this.expanded() || this.noCap() ? near : near.slice(0, MAX_COLLAPSED_EVENTS);
-    const joins = (index: number) => !!shown[index]?.isSettled && !!shown[index + 1]?.isSettled;
-    return shown.map((entry, index) => ({
+    const nextEvents = this.upcoming()?.nearEvents ?? [];
+    const showsAll = this.expanded() || this.noCap();
+    const entries = showsAll ? nextEvents : nextEvents.slice(0, MAX_COLLAPSED_EVENTS);
+    const joinsNext = (index: number) => !!entries[index]?.isSettled && !!entries[index + 1]?.isSettled;
+    return entries.map((entry, index) => ({
       ...entry,
-      joinsPrevious: index > 0 && joins(index - 1),
-      joinsNext: joins(index),
+      joinsPrevious: joinsNext(index - 1),
+      joinsNext: joinsNext(index),
     }));
   });
   /**
@@ -251,25 +269,29 @@ export class UpcomingEventsComponent {
    * Whether events are still being added on home. The content below them is hidden until then, because it would move.
    */
   protected readonly isStillGrowing = computed(() => {
-    const isHome = !this.clubEvents() && !this.contactLabelId() && !this.inChatId();
-    return isHome && !this.isFullyRendered() && !this.showsLoadingError();
+    const isOnHome = !this.clubEvents() && !this.contactLabelId() && !this.inChatId();
+    return isOnHome && !this.isFullyRendered() && !this.showsLoadingError();
   });
-  protected readonly cards = computed(() =>
-    this.isFullyRendered() ? this.shownEvents() : this.shownEvents().slice(0, EVENTS_ON_FIRST_SCREEN),
-  );
-  protected readonly hiddenEventCount = computed(() =>
-    this.expanded() || this.noCap()
-      ? 0
-      : Math.max(0, (this.upcoming()?.nearEvents.length ?? 0) - MAX_COLLAPSED_EVENTS),
-  );
+  protected readonly cards = computed(() => {
+    const events = this.shownEvents();
+    return this.isFullyRendered() ? events : events.slice(0, EVENTS_ON_FIRST_SCREEN);
+  });
+  protected readonly hiddenEventCount = computed(() => {
+    if (this.expanded() || this.noCap()) return 0;
 
-  protected readonly slides = computed(() =>
-    eventSlides((this.clubEvents() ?? []).filter(isExistingEvent), this.today()),
-  );
+    const eventCount = this.upcoming()?.nearEvents.length ?? 0;
+    return Math.max(0, eventCount - MAX_COLLAPSED_EVENTS);
+  });
+
+  protected readonly slides = computed(() => {
+    const existingEvents = (this.clubEvents() ?? []).filter(isExistingEvent);
+    return eventSlides(existingEvents, this.today());
+  });
   protected readonly title = computed(() => {
     const { slides, first } = this.slides();
-    const isComing = (slides[first]?.startDate ?? 0) >= this.today();
-    return isComing || !slides.length ? 'event.upcomingEvents' : 'event.recentEvents';
+    const firstDate = slides[first]?.startDate ?? 0;
+    const areAllOver = slides.length > 0 && firstDate < this.today();
+    return areAllOver ? 'event.recentEvents' : 'event.upcomingEvents';
   });
 
   /** The teams to name beside later events, to distinguish two trainings on the same evening. */
@@ -288,28 +310,8 @@ export class UpcomingEventsComponent {
 
   constructor() {
     effect(() => this.ready.emit(!this.isLoading()));
-    let placed: { slider?: HTMLElement; row?: string } = {};
-    afterRenderEffect((onCleanup) => {
-      const { slides, first } = this.slides();
-      const slider = this.slider()?.nativeElement;
-      if (!slider) return;
-
-      // Scroll only if there are other slides than before. Otherwise the row stays where the person has scrolled it.
-      const row = [first, ...slides.map(({ eventFixtureId }) => eventFixtureId)].join();
-      if (slider !== placed.slider || row !== placed.row) {
-        this.slideTo(first, 'instant');
-      }
-      placed = { slider, row };
-      onCleanup(watchFullyVisible(slider, (first, last) => this.visibleSlides.set({ first, last })));
-    });
-    const firstView = inject(FirstViewService);
-    effect(() => {
-      if (this.isLoading()) return;
-      firstView.reportFirstPageReady();
-      // Run this effect again when more events are loaded, because the event to open may be among them.
-      this.allEvents();
-      untracked(() => void this.openEventAfterClubChange());
-    });
+    this.scrollToFirstSlide();
+    this.reportFirstPage();
     effect(() => {
       for (const { eventFixtureId } of this.eventsToCheck()) {
         untracked(() => this.events.getEventUserStats(eventFixtureId));
@@ -317,16 +319,52 @@ export class UpcomingEventsComponent {
     });
   }
 
+  private scrollToFirstSlide(): void {
+    let previousSlider: HTMLElement | undefined;
+    let previousSlideIds = '';
+    afterRenderEffect((onCleanup) => {
+      const { slides, first } = this.slides();
+      const slider = this.slider()?.nativeElement;
+      if (!slider) return;
+
+      // Scroll only if there are other slides than before. Otherwise the row stays where the person has scrolled it.
+      const slideIds = [first, ...slides.map(({ eventFixtureId }) => eventFixtureId)].join();
+      if (slider !== previousSlider || slideIds !== previousSlideIds) {
+        this.slideTo(first, 'instant');
+      }
+      previousSlider = slider;
+      previousSlideIds = slideIds;
+      const stopWatching = watchFullyVisible(slider, (firstVisible, lastVisible) =>
+        this.visibleSlides.set({ first: firstVisible, last: lastVisible }),
+      );
+      onCleanup(stopWatching);
+    });
+  }
+
+  /** Once the events are loaded, reports that the app's first page is ready. */
+  private reportFirstPage(): void {
+    const firstView = inject(FirstViewService);
+    effect(() => {
+      if (this.isLoading()) return;
+
+      firstView.reportFirstPageReady();
+      // Run this effect again when more events are loaded, because the event to open may be among them.
+      this.allEvents();
+      untracked(() => void this.openEventAfterClubChange());
+    });
+  }
+
   protected readonly queryParams = computed(() => {
-    const [fromChat, fromTeam] = [this.inChatId(), this.contactLabelId()];
-    return fromChat ? { fromChat } : fromTeam ? { fromTeam } : undefined;
+    const fromChat = this.inChatId();
+    const fromTeam = this.contactLabelId();
+    if (fromChat) return { fromChat };
+    return fromTeam ? { fromTeam } : undefined;
   });
   /** The path at which events open. On a phone, this is in the current tab. */
   protected get eventPath(): string {
-    const tab = /^\/app\/(?!events|club\/)\w+/.exec(this.router.url)?.[0];
-    return tab && this.resolution.isMobileResolution && !this.queryParams()
-      ? `${tab}/s/events/open`
-      : openEventPath;
+    const currentTab = /^\/app\/(?!events|club\/)\w+/.exec(this.router.url)?.[0];
+    const opensInTab = !!currentTab && this.resolution.isMobileResolution && !this.queryParams();
+    return opensInTab ? `${currentTab}/s/events/open` : openEventPath;
   }
 
   protected addEvent(): Promise<void> {
@@ -348,7 +386,8 @@ export class UpcomingEventsComponent {
   /** The common answer of a family: "maybe" until everybody has answered, and then "yes" if anybody is coming. */
   protected familyAnswer({ people }: FamilyEvent): 'yes' | 'no' | 'maybe' {
     const answers = people.map(({ place }) => (isSelected(place) ? 'Yes' : currentResponse(place)));
-    if (!answers.every(Boolean)) return 'maybe';
+    const hasEverybodyAnswered = answers.every(Boolean);
+    if (!hasEverybodyAnswered) return 'maybe';
     if (answers.includes('Yes')) return 'yes';
     return answers.includes('Maybe') ? 'maybe' : 'no';
   }
@@ -371,16 +410,20 @@ export class UpcomingEventsComponent {
     const slider = this.slider()?.nativeElement;
     const slide = slider?.children[index];
     if (slide) {
-      slider.scrollBy({ left: horizontalCentre(slide) - horizontalCentre(slider), behavior });
+      const distance = horizontalCentre(slide) - horizontalCentre(slider);
+      slider.scrollBy({ left: distance, behavior });
     }
   }
 
   /** Opens the event for which the person has just changed to another club. */
   private async openEventAfterClubChange(): Promise<void> {
-    const id = this.handOver.switchClubEventID;
-    if (id <= 0 || !this.events.events.some(({ eventFixtureId }) => eventFixtureId === id)) return;
+    const requestedId = this.handOver.switchClubEventID;
+    const isRequested = requestedId > 0;
+    const isLoaded = this.events.events.some(({ eventFixtureId }) => eventFixtureId === requestedId);
+    if (!isRequested || !isLoaded) return;
+
     this.handOver.switchClubEventID = 0;
-    await this.router.navigateByUrl(`${this.eventPath}/${id}`);
+    await this.router.navigateByUrl(`${this.eventPath}/${requestedId}`);
   }
 }
 

@@ -29,6 +29,8 @@ interface DrawnMap {
   setCenter(place: object): void;
 }
 
+const DROP_ANIMATION = 2;
+
 /** A map with a marker that can be dragged. If Google's maps can't be loaded, it is an image. */
 @Component({
   selector: 'app-venue-map',
@@ -73,10 +75,10 @@ export class VenueMapComponent {
 
   constructor() {
     afterRenderEffect(() => {
-      const { latitude: lat = 0, longitude: lng = 0 } = this.venue();
+      const { latitude = 0, longitude = 0 } = this.venue();
       const element = this.mapElement()?.nativeElement;
       if (element) {
-        untracked(() => void this.showPosition(element, { lat, lng }));
+        untracked(() => void this.showPosition(element, { lat: latitude, lng: longitude }));
       }
     });
   }
@@ -92,14 +94,20 @@ export class VenueMapComponent {
     }
   }
 
-  private drawMap({ Map: GoogleMap, Marker: Pin }: GoogleMaps, element: HTMLElement, center: object) {
-    if (!GoogleMap || !Pin) throw new Error('The library has no maps');
+  private drawMap(
+    { Map: GoogleMap, Marker: GoogleMarker }: GoogleMaps,
+    element: HTMLElement,
+    center: object,
+  ) {
+    if (!GoogleMap || !GoogleMarker) throw new Error('The library has no maps');
+
     const map = new GoogleMap(element, { center, zoom: 14, disableDefaultUI: true }) as DrawnMap;
-    const marker = new Pin({ map, position: center, draggable: true, animation: 2 }) as Marker;
+    const markerOptions = { map, position: center, draggable: true, animation: DROP_ANIMATION };
+    const marker = new GoogleMarker(markerOptions) as Marker;
     marker.addListener('dragend', () => {
-      const at = marker.getPosition();
-      if (at) {
-        this.moved.emit({ latitude: at.lat(), longitude: at.lng() });
+      const position = marker.getPosition();
+      if (position) {
+        this.moved.emit({ latitude: position.lat(), longitude: position.lng() });
       }
     });
     return { map, marker };

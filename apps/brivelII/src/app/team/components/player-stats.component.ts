@@ -12,7 +12,7 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { eventStart } from '@common/events';
 import { firstDefinedValue } from '@common/loadable';
 import { isLive, relativeIds } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { playerDetail } from '../data/player-detail';
@@ -26,6 +26,23 @@ import {
   isCricket,
   type StatType,
 } from '../data/season-stats';
+
+interface SeasonRequest {
+  userAccountId: number;
+  start: number;
+  end: number;
+}
+
+interface PlayerSeason {
+  labels: ContactLabel[];
+  /** The ids of the matches for which the member was selected. */
+  selectedIds: ReadonlySet<number>;
+  /** All matches of the teams for which the member has played. */
+  matches: EventFixture[];
+  /** The matches for which the signed-in person may see who has played. */
+  visibleMatches: EventFixture[];
+  scorecards: Scorecards | undefined;
+}
 
 /** A member's season, team by team. Cricketers also see the figures from their scorecards. */
 @Component({
@@ -61,50 +78,83 @@ export class PlayerStatsComponent {
   /** The matches of the member's teams, and their scorecards. */
   protected readonly matchesResource = resource({
     params: shallowEqualComputed(() => {
-      const [userAccountId, period] = [this.userAccountId(), this.season.period()];
+      const userAccountId = this.userAccountId();
+      const period = this.season.period();
       return period ? { userAccountId, ...period } : undefined;
     }),
-    loader: async ({ params: { userAccountId, start, end } }) => {
-      const labels = await firstDefinedValue(this.labels.allContactLabels);
-      const own = this.contact().addressLabels.filter(isLive);
-      const ids = own.flatMap(({ contactLabelId }) =>
-        this.labels.allSeasonMatchingContactLabelsIds(contactLabelId),
-      );
-      // Without any team, the server would return the matches of the whole club.
-      const matchesOfTeams = (teams: number[]) =>
-        teams.length ? this.events.getClubEvents(start, end, ['Fixture'], teams) : [];
-      const [picked, events] = await Promise.all([
-        this.events.getUsersSelectedEvents(start, end, userAccountId),
-        matchesOfTeams(ids),
-      ]);
-      if (!events || !picked) throw new Error('The matches are not known');
-
-      const selected = new Set(picked.map(({ eventFixtureId }) => eventFixtureId));
-      // The member may have played for another team, too, so load these matches. Trainings are left out.
-      const known = new Set(events.map(({ eventFixtureId }) => eventFixtureId));
-      const isOther = (id: number) => !known.has(id) && this.events.findEvent(id)?.eventType !== 'Training';
-      const others = await Promise.all(
-        [...selected].filter(isOther).map((id) => this.events.getEventFixture(id)),
-      );
-      const helped = others.filter(
-        (event): event is EventFixture => !!event && event.eventType === 'Fixture',
-      );
-      // Load all matches of these other teams, because the percentage refers to their whole season.
-      const theirs = await matchesOfTeams([
-        ...new Set(helped.flatMap(({ contactLabelIds }) => contactLabelIds)),
-      ]);
-      if (!theirs) throw new Error('The matches are not known');
-
-      const all = [...events, ...helped, ...theirs];
-      const matches = [...new Map(all.map((event) => [event.eventFixtureId, event])).values()];
-      const told = this.isInFamily() ? matches : matches.filter((match) => this.canSeeTeam(match));
-      const mayHavePlayed = (match: EventFixture) =>
-        selected.has(match.eventFixtureId) || (!told.includes(match) && eventStart(match) < Date.now());
-      const scorecards = await this.loadScorecards(matches.filter(mayHavePlayed));
-      void scorecards?.remainingLoad?.then((hasMore) => hasMore && this.matchesResource.reload());
-      return { labels, selected, matches, told, scorecards };
-    },
+    loader: ({ params }) => this.loadSeason(params),
   });
+
+  private async loadSeason(request: SeasonRequest): Promise<PlayerSeason> {
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
+    const { selectedIds, matches } = await this.loadMatches(request);
+    const visibleMatches = this.isInFamily() ? matches : matches.filter((match) => this.canSeeTeam(match));
+    const mayHavePlayed = (match: EventFixture) => {
+      const isUnknown = !visibleMatches.includes(match) && eventStart(match) < Date.now();
+      return selectedIds.has(match.eventFixtureId) || isUnknown;
+    };
+    const scorecards = await this.loadScorecards(matches.filter(mayHavePlayed));
+    void this.reloadWithLateScorecards(scorecards);
+    return { labels, selectedIds, matches, visibleMatches, scorecards };
+  }
+
+  /** Loads all matches of the member's teams, and of other teams for which they have played. */
+  private async loadMatches({
+    userAccountId,
+    start,
+    end,
+  }: SeasonRequest): Promise<Pick<PlayerSeason, 'selectedIds' | 'matches'>> {
+    const [selectedEvents, ownTeamMatches] = await Promise.all([
+      this.events.getUsersSelectedEvents(start, end, userAccountId),
+      this.loadMatchesOf(this.ownTeamIds(), start, end),
+    ]);
+    if (!selectedEvents) throw new Error('The matches are not known');
+
+    const selectedIds = new Set(selectedEvents.map(({ eventFixtureId }) => eventFixtureId));
+    const guestMatches = await this.loadGuestMatches(selectedIds, ownTeamMatches);
+    // Load all matches of these other teams, because the percentage refers to their whole season.
+    const otherTeamIds = new Set(guestMatches.flatMap(({ contactLabelIds }) => contactLabelIds));
+    const otherTeamMatches = await this.loadMatchesOf([...otherTeamIds], start, end);
+    const matches = withoutDuplicates([...ownTeamMatches, ...guestMatches, ...otherTeamMatches]);
+    return { selectedIds, matches };
+  }
+
+  /** The ids of the member's teams, in this season and in earlier ones. */
+  private ownTeamIds(): number[] {
+    const currentRoles = this.contact().addressLabels.filter(isLive);
+    return currentRoles.flatMap(({ contactLabelId }) =>
+      this.labels.allSeasonMatchingContactLabelsIds(contactLabelId),
+    );
+  }
+
+  private async loadMatchesOf(teamIds: number[], start: number, end: number): Promise<EventFixture[]> {
+    // Without any team, the server would return the matches of the whole club.
+    if (!teamIds.length) return [];
+
+    const matches = await this.events.getClubEvents(start, end, ['Fixture'], teamIds);
+    if (!matches) throw new Error('The matches are not known');
+    return matches;
+  }
+
+  /** Loads the matches that the member has played for other teams. */
+  private async loadGuestMatches(
+    selectedIds: ReadonlySet<number>,
+    ownTeamMatches: readonly EventFixture[],
+  ): Promise<EventFixture[]> {
+    const knownIds = new Set(ownTeamMatches.map(({ eventFixtureId }) => eventFixtureId));
+    // Trainings are already in the calendar, so they needn't be loaded to leave them out.
+    const isTraining = (id: number) => this.events.findEvent(id)?.eventType === 'Training';
+    const otherIds = [...selectedIds].filter((id) => !knownIds.has(id) && !isTraining(id));
+    const otherEvents = await Promise.all(otherIds.map((id) => this.events.getEventFixture(id)));
+    return otherEvents.filter((event): event is EventFixture => !!event && event.eventType === 'Fixture');
+  }
+
+  private async reloadWithLateScorecards(scorecards: Scorecards | undefined): Promise<void> {
+    const hasMoreScorecards = await scorecards?.remainingLoad;
+    if (hasMoreScorecards) {
+      this.matchesResource.reload();
+    }
+  }
   private readonly matchData = computed(() =>
     this.matchesResource.hasValue() ? this.matchesResource.value() : undefined,
   );
@@ -112,34 +162,40 @@ export class PlayerStatsComponent {
   protected readonly detail = computed(() => {
     const data = this.matchData();
     if (!data) return undefined;
-    const [matches, told] = [data.matches, data.told].map((all) => filterMatches(all, this.compType()));
+
+    const matches = filterMatches(data.matches, this.compType());
+    const visibleMatches = filterMatches(data.visibleMatches, this.compType());
     const club = this.clubs.getCurrentClub();
-    return playerDetail(matches ?? [], data.selected, this.userAccountId(), data.labels, club, told);
+    return playerDetail(matches, data.selectedIds, this.userAccountId(), data.labels, club, visibleMatches);
   });
   /** Whether there were matches for which this person can't see who has played. */
   protected readonly hasHiddenTeams = computed(() => {
-    const { matches = [], told = [] } = this.matchData() ?? {};
-    if (!this.contact().addressLabels.some(isLive)) return false;
-    return filterMatches(matches, 'all').some(
-      (match) => eventStart(match) < Date.now() && !told.includes(match),
-    );
+    const { matches = [], visibleMatches = [] } = this.matchData() ?? {};
+    const isOnTeam = this.contact().addressLabels.some(isLive);
+    if (!isOnTeam) return false;
+
+    const pastMatches = filterMatches(matches, 'all').filter((match) => eventStart(match) < Date.now());
+    return pastMatches.some((match) => !visibleMatches.includes(match));
   });
   protected readonly cricketDetails = computed(() => {
-    const cards = [...(this.matchData()?.scorecards?.cards.values() ?? [])];
-    return cards.length ? this.leagues.getIndividualStats(this.memberId(), cards) : undefined;
+    const scorecards = [...(this.matchData()?.scorecards?.cards.values() ?? [])];
+    if (!scorecards.length) return undefined;
+
+    return this.leagues.getIndividualStats(this.memberId(), scorecards);
   });
   protected readonly missingScorecards = computed(() =>
     incompleteScorecardCounts(this.matchData()?.scorecards),
   );
   protected readonly headlines = computed(() => {
     const stats = this.cricketDetails();
-    return stats ? headlines(stats, this.cricketType()).filter(({ count }) => count) : [];
+    if (!stats) return [];
+
+    return headlines(stats, this.cricketType()).filter(({ count }) => count > 0);
   });
   protected readonly cricketRows = computed(() => {
     const figures = Object.entries(this.cricketDetails()?.[this.cricketType()] ?? {});
-    return figures
-      .sort(([one], [other]) => one.localeCompare(other))
-      .map(([name, value]) => ({ name: name === 'no_balls' ? 'noBalls' : name, value }));
+    figures.sort(([name], [otherName]) => name.localeCompare(otherName));
+    return figures.map(([name, value]) => ({ name: name === 'no_balls' ? 'noBalls' : name, value }));
   });
 
   protected setCompType(type: unknown): void {
@@ -151,15 +207,17 @@ export class PlayerStatsComponent {
   }
 
   protected async statsOptions(tap: Event): Promise<void> {
-    if ((await this.season.openMenu(tap)) === 'changeSeason') {
+    const choice = await this.season.openMenu(tap);
+    if (choice === 'changeSeason') {
       await this.season.chooseSeason();
     }
   }
 
+  /** Whether this is the signed-in person or one of their children. */
   private isInFamily(): boolean {
     const { userAccountId, dependants } = this.eventRights.currentUser();
-    const children = relativeIds(dependants, this.clubs.getCurrentClub().addressBookId);
-    return [userAccountId, ...children].includes(this.userAccountId());
+    const childIds = relativeIds(dependants, this.clubs.getCurrentClub().addressBookId);
+    return [userAccountId, ...childIds].includes(this.userAccountId());
   }
 
   private canSeeTeam(match: EventFixture): boolean {
@@ -173,7 +231,15 @@ export class PlayerStatsComponent {
 
   /** Only league matches have scorecards. */
   private async loadScorecards(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
-    if (!this.isCricket || !this.memberId()) return undefined;
-    return this.leagues.loadScorecards(filterMatches(matches, 'comps'), this.clubs.getCurrentClub());
+    const hasScorecards = this.isCricket && this.memberId() > 0;
+    if (!hasScorecards) return undefined;
+
+    const leagueMatches = filterMatches(matches, 'comps');
+    return this.leagues.loadScorecards(leagueMatches, this.clubs.getCurrentClub());
   }
+}
+
+function withoutDuplicates(matches: readonly EventFixture[]): EventFixture[] {
+  const matchesById = new Map(matches.map((match) => [match.eventFixtureId, match]));
+  return [...matchesById.values()];
 }

@@ -124,15 +124,16 @@ export class ResultsRingComponent {
   protected readonly order = order;
   protected readonly selectedOutcome = linkedSignal(() => firstNonZeroOutcome(this.performance()));
   protected readonly arcs = computed(() => {
-    const sum = this.performance();
+    const performance = this.performance();
+    const arcs: { outcome: Outcome; share: number; from: number }[] = [];
     let from = 0;
-    return order
-      .filter((outcome) => sum[outcome])
-      .map((outcome) => {
-        const share = (sum[outcome] / sum.played) * 100;
-        const arc = { outcome, share, from };
-        from += share;
-        return arc;
-      });
+    for (const outcome of order) {
+      if (!performance[outcome]) continue;
+
+      const share = (performance[outcome] / performance.played) * 100;
+      arcs.push({ outcome, share, from });
+      from += share;
+    }
+    return arcs;
   });
 }

@@ -23,6 +23,7 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Environment } from '@common/environment';
 import { fullName, guardianIdsOf } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { MemberActivity } from '@common/wire/team';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   canSeeLeague,
@@ -38,6 +39,8 @@ import {
 import { HealthService } from '../data/health.service';
 import { ShareLeagueService } from '../data/share-league.service';
 import { strivo, strivoIntro } from '../team.screens';
+
+const MEMBERS_TIMEOUT_MS = 20_000;
 
 /** The fitness league of a team. Without `contactLabel`, the signed-in person's own week. */
 @Component({
@@ -71,8 +74,10 @@ export class StrivoBoxComponent {
   readonly contact = input<Contact>();
 
   protected readonly isShown = computed(() => {
-    const [label, contact] = [this.contactLabel(), this.contact()];
+    const label = this.contactLabel();
+    const contact = this.contact();
     if (label) return this.isManager() || isLeagueRunning(label);
+
     return !contact || contact.userAccountId === this.me().userAccountId;
   });
   protected readonly isLeagueRunning = computed(() => {
@@ -81,7 +86,8 @@ export class StrivoBoxComponent {
   });
   protected readonly emptyTextKey = computed(() => {
     const label = this.contactLabel();
-    return label && !canSeeLeague(this.me(), label) ? 'strivo.onlyTeam' : 'strivo.noLeader';
+    const isHidden = !!label && !canSeeLeague(this.me(), label);
+    return isHidden ? 'strivo.onlyTeam' : 'strivo.noLeader';
   });
   protected readonly optedIn = computed(() => takesPartInLeague(this.me().address));
 
@@ -96,13 +102,17 @@ export class StrivoBoxComponent {
 
   protected readonly activityResource = resource({
     params: shallowEqualComputed(() => {
-      const [label, contacts, monday] = [this.contactLabel(), this.contacts(), this.shownMonday()];
+      const label = this.contactLabel();
+      const contacts = this.contacts();
+      const monday = this.shownMonday();
       if (!label) {
-        return this.optedIn() && this.isShown() ? { ids: [this.me().userAccountId], monday } : undefined;
+        const showsOwnWeek = this.optedIn() && this.isShown();
+        return showsOwnWeek ? { ids: [this.me().userAccountId], monday } : undefined;
       }
       if (!contacts || !this.isLeagueRunning()) return undefined;
-      const ids = leagueMembers(contacts, label, '').map(({ userAccountId }) => userAccountId);
-      return { ids, monday };
+
+      const members = leagueMembers(contacts, label, '');
+      return { ids: members.map(({ userAccountId }) => userAccountId), monday };
     }),
     loader: async ({ params: { ids, monday } }) => {
       const activity = await this.health.findFitnessActivity(ids, consecutiveDays(monday));
@@ -116,21 +126,20 @@ export class StrivoBoxComponent {
     () => this.activityResource.isLoading() && !this.activityResource.hasValue(),
   );
   protected readonly personalResults = computed(() => {
-    const days =
-      (this.activityResource.hasValue() && this.activityResource.value()[0]?.fitnessActivity) || [];
-    return (['steps', 'minutes'] as const).map((type) => ({ type, ...summariseActivity(days, type) }));
+    const activity = this.activityResource.hasValue() ? this.activityResource.value() : [];
+    const days = activity[0]?.fitnessActivity ?? [];
+    const types: ChartType[] = ['steps', 'minutes'];
+    return types.map((type) => ({ type, ...summariseActivity(days, type) }));
   });
   protected readonly results = computed(() => {
-    const [label, contacts] = [this.contactLabel(), this.contacts() ?? []];
+    const label = this.contactLabel();
+    const contacts = this.contacts() ?? [];
     const activity = this.activityResource.hasValue() ? this.activityResource.value() : undefined;
     if (!label || !activity) return undefined;
 
-    const rank = (type: ChartType) => {
-      const rows = rankMembers(leagueMembers(contacts, label, ''), activity, type);
-      return { type, rows: rows.filter((row) => row[type] > 0).slice(0, 3) };
-    };
-    const first = rank(this.randomType);
-    return first.rows.length ? first : rank('steps');
+    const members = leagueMembers(contacts, label, '');
+    const randomResults = findBestThree(members, activity, this.randomType);
+    return randomResults.rows.length ? randomResults : findBestThree(members, activity, 'steps');
   });
 
   reload(): void {
@@ -156,23 +165,25 @@ export class StrivoBoxComponent {
 
   protected async strivoOptions(): Promise<void> {
     const label = this.contactLabel();
-    const managed = this.isManager() && this.isLeagueRunning();
-    const way = await this.sheets.ask('strivo.options.title', {
-      optOut: !label && this.optedIn() ? 'strivo.options.optOut' : undefined,
-      stopLeague: managed ? 'strivo.options.stopLeague' : undefined,
-      share: managed && this.results()?.rows.length ? 'strivo.options.share' : undefined,
+    const isInOwnLeague = !label && this.optedIn();
+    const canManageLeague = this.isManager() && this.isLeagueRunning();
+    const canShare = canManageLeague && !!this.results()?.rows.length;
+    const choice = await this.sheets.ask('strivo.options.title', {
+      optOut: isInOwnLeague ? 'strivo.options.optOut' : undefined,
+      stopLeague: canManageLeague ? 'strivo.options.stopLeague' : undefined,
+      share: canShare ? 'strivo.options.share' : undefined,
       learn: 'strivo.options.learn',
     });
-    if (way === 'optOut') {
+    if (choice === 'optOut') {
       await this.leaveLeague();
     }
-    if (way === 'stopLeague' && label) {
+    if (choice === 'stopLeague' && label) {
       await this.stopLeague(label);
     }
-    if (way === 'share' && label) {
+    if (choice === 'share' && label) {
       await this.shareLeague(label);
     }
-    if (way === 'learn') {
+    if (choice === 'learn') {
       await this.learnMore();
     }
   }
@@ -190,9 +201,9 @@ export class StrivoBoxComponent {
   /** Explains the league, then does what the person has chosen there. */
   protected async discover(): Promise<void> {
     const label = this.contactLabel();
-    const starts = !!label && !this.isLeagueRunning();
-    const display = starts ? 'Manager' : 'Player';
-    const choice = await this.modals.open(strivoIntro, { display, contactLabel: label });
+    const canStartLeague = !!label && !this.isLeagueRunning();
+    const inputs = { display: canStartLeague ? 'Manager' : 'Player', contactLabel: label } as const;
+    const choice = await this.modals.open(strivoIntro, inputs);
     if (choice === 'connect') {
       await this.connect();
     }
@@ -203,80 +214,100 @@ export class StrivoBoxComponent {
 
   /** Lets the person take part, once the phone has given access to its health data. */
   private async connect(): Promise<void> {
-    const days = await this.loader.withLoader(() => this.health.getHealth(this.shownMonday()), undefined, {
-      offline: true,
-    });
-    if (days && (await this.saveParticipation({ fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 }))) {
+    const loadWeek = () => this.health.getHealth(this.shownMonday());
+    const days = await this.loader.withLoader(loadWeek, undefined, { offline: true });
+    if (!days) return;
+
+    const isSaved = await this.saveParticipation({ fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 });
+    if (isSaved) {
       this.activityResource.reload();
     }
   }
 
   private async leaveLeague(): Promise<void> {
-    if (await this.alerts.confirm('strivo.sure', 'strivo.stopSharing', 'strivo.yes')) {
-      const isOut = await this.saveParticipation({ fitnessLeagueOptOut: Date.now() });
-      if (isOut) {
-        await this.health.clearStrivoNotification();
-      }
+    const isConfirmed = await this.alerts.confirm('strivo.sure', 'strivo.stopSharing', 'strivo.yes');
+    if (!isConfirmed) return;
+
+    const isSaved = await this.saveParticipation({ fitnessLeagueOptOut: Date.now() });
+    if (isSaved) {
+      await this.health.clearStrivoNotification();
     }
   }
 
-  private async saveParticipation(address: { fitnessLeagueOptIn?: number; fitnessLeagueOptOut: number }) {
-    const { userAccountId, address: own } = this.me();
-    if (!own) return false;
+  private async saveParticipation(participation: {
+    fitnessLeagueOptIn?: number;
+    fitnessLeagueOptOut: number;
+  }) {
+    const { userAccountId, address } = this.me();
+    if (!address) return false;
+
     return this.addressBook.updateProfileFields({
-      addressBookId: own.addressBookId,
-      addressId: own.addressId,
+      addressBookId: address.addressBookId,
+      addressId: address.addressId,
       targetUserAccountId: userAccountId,
-      updateFields: { address },
+      updateFields: { address: participation },
     });
   }
 
   private async start(label: ContactLabel): Promise<void> {
-    const me = this.me();
-    // Wait until all members are loaded, so that nobody is left out.
-    await this.loader.withLoader(() => this.addressBook.waitForAllMembers(), 20_000);
-    const members = leagueMembers(this.contacts() ?? [], label, '').filter(
-      ({ userAccountId }) => userAccountId !== me.userAccountId,
-    );
-    const phoneless = members.filter(
-      (member) => !member.brivelSettings && guardianIdsOf(member, member.addressBookId).length > 0,
-    ).length;
-    if (phoneless > 1 && !(await this.confirmMembersWithoutPhone(phoneless))) return;
+    const otherMembers = await this.loadOtherMembers(label);
+    const canStart = await this.confirmMembersWithoutPhone(otherMembers);
+    if (!canStart) return;
 
     const { contactLabelId, name } = label;
-    const saved = await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: Date.now() });
-    if (!saved || !members.length) return;
+    const isSaved = await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: Date.now() });
+    if (!isSaved || !otherMembers.length) return;
 
-    const message = this.language.text('strivo.invitation', {
-      coachName: fullName(me),
-      teamName: name,
-    });
-    const request = this.wss.request('sendNotification', {
-      userAccountIds: members.map(({ userAccountId }) => userAccountId),
-      message,
-      targetUrl: `club/team/${contactLabelId}`,
-      showNotification: true,
-    });
-    const isSent = await request.then(
-      () => true,
-      (error: unknown) => {
-        if (!(error instanceof RequestError)) throw error;
-        return false;
-      },
-    );
-    void this.toasts.presentToast(this.language.text(`strivo.${isSent ? 'notified' : 'notSent'}`, { name }));
+    const isSent = await this.inviteMembers(otherMembers, label);
+    const textKey = isSent ? 'strivo.notified' : 'strivo.notSent';
+    void this.toasts.presentToast(this.language.text(textKey, { name }));
   }
 
-  /** Asks whether to go on, because children who use their parents' phones can't take part. */
-  private confirmMembersWithoutPhone(count: number): Promise<boolean> {
-    const [before = '', after = ''] = this.language.text('strivo.noPhone.text', { members: '|' }).split('|');
-    const message = markup`${before}<strong>${this.language.text('strivo.noPhone.count', { count })}</strong>${after}`;
+  /** Loads the team's members, without the signed-in person. */
+  private async loadOtherMembers(label: ContactLabel): Promise<Contact[]> {
+    const me = this.me();
+    // Wait until all members are loaded, so that nobody is left out.
+    await this.loader.withLoader(() => this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    const members = leagueMembers(this.contacts() ?? [], label, '');
+    return members.filter(({ userAccountId }) => userAccountId !== me.userAccountId);
+  }
+
+  /** Sends a notification to the members. Returns false if the server refuses. */
+  private async inviteMembers(members: Contact[], { contactLabelId, name }: ContactLabel): Promise<boolean> {
+    const coachName = fullName(this.me());
+    try {
+      await this.wss.request('sendNotification', {
+        userAccountIds: members.map(({ userAccountId }) => userAccountId),
+        message: this.language.text('strivo.invitation', { coachName, teamName: name }),
+        targetUrl: `club/team/${contactLabelId}`,
+        showNotification: true,
+      });
+      return true;
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+      return false;
+    }
+  }
+
+  /**
+   * Children who use their parents' phones can't take part. If there are several, asks whether to go on without them.
+   */
+  private async confirmMembersWithoutPhone(members: Contact[]): Promise<boolean> {
+    const count = members.filter(usesPhoneOfParents).length;
+    if (count <= 1) return true;
+
+    const [textBefore = '', textAfter = ''] = this.language
+      .text('strivo.noPhone.text', { members: '|' })
+      .split('|');
+    const countText = this.language.text('strivo.noPhone.count', { count });
+    const message = markup`${textBefore}<strong>${countText}</strong>${textAfter}`;
     return this.alerts.confirm('strivo.noPhone.title', message, 'strivo.noPhone.continue');
   }
 
   private async stopLeague({ contactLabelId, name }: ContactLabel): Promise<void> {
     const question = this.language.text('strivo.stop', { name });
-    if (await this.alerts.confirm('strivo.sure', question, 'strivo.yes')) {
+    const isConfirmed = await this.alerts.confirm('strivo.sure', question, 'strivo.yes');
+    if (isConfirmed) {
       await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: -1 });
     }
   }
@@ -286,4 +317,16 @@ export class StrivoBoxComponent {
     if (!results) return;
     await this.sharing.share(label, results.rows, results.type, this.shownMonday(), this.application);
   }
+}
+
+/** The best three members. Members who haven't recorded anything are left out. */
+function findBestThree(members: readonly Contact[], activity: readonly MemberActivity[], type: ChartType) {
+  const activeMembers = rankMembers(members, activity, type).filter((row) => row[type] > 0);
+  return { type, rows: activeMembers.slice(0, 3) };
+}
+
+/** Whether somebody has no phone of their own, so that their parents use the app for them. */
+function usesPhoneOfParents(member: Contact): boolean {
+  const hasGuardians = guardianIdsOf(member, member.addressBookId).length > 0;
+  return !member.brivelSettings && hasGuardians;
 }

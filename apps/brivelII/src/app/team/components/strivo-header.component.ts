@@ -4,6 +4,8 @@ import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 
+const OPENING_ANIMATION_MS = 300;
+
 /** The header of a page in the fitness league, with a button to go back and one to close the league. */
 @Component({
   selector: 'app-strivo-header',
@@ -39,10 +41,16 @@ export class StrivoHeaderComponent {
 
   constructor() {
     // Wait for the animation that opens this page. Only then does the stack know whether there is a previous page.
-    setTimeout(() => void this.stack?.canGoBack().then((canGo) => this.showBack.set(canGo)), 300);
+    setTimeout(() => void this.updateBackButton(), OPENING_ANIMATION_MS);
+  }
+
+  private async updateBackButton(): Promise<void> {
+    const canGoBack = await this.stack?.canGoBack();
+    this.showBack.set(!!canGoBack);
   }
 
   protected async closeModal(): Promise<void> {
-    await this.host.nativeElement.closest('ion-modal')?.dismiss();
+    const modal = this.host.nativeElement.closest('ion-modal');
+    await modal?.dismiss();
   }
 }

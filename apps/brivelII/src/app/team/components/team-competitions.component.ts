@@ -94,10 +94,10 @@ export class TeamCompetitionsComponent {
   protected readonly loadedCompetitions = toSignal(this.competitionsService.competitionsOrFailure);
   protected readonly competitions = computed(() => {
     const { contactLabelId } = this.contactLabel();
-    const known = this.loadedCompetitions() || undefined;
-    return known?.filter(({ competitionLabels }) =>
-      competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
-    );
+    const isOfTeam = ({ competitionLabels }: Competition) =>
+      competitionLabels?.some((label) => label.contactLabelId === contactLabelId);
+    const allCompetitions = this.loadedCompetitions() || undefined;
+    return allCompetitions?.filter(isOfTeam);
   });
 
   constructor() {
@@ -107,35 +107,42 @@ export class TeamCompetitionsComponent {
   /** The id of a league or cup on its own website. Empty if the competition is of the other kind. */
   protected websiteId({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
     const { compType, flId } = { ...competitionData, ...competitionData?.fixturesLive };
-    return compType === kind && flId ? String(flId) : '';
+    const isOnWebsite = compType === kind && !!flId;
+    return isOnWebsite ? String(flId) : '';
   }
 
   /** Opens a website with the rounds of a cup. */
-  protected async openCompData(cup: string): Promise<void> {
-    const page = '/brivel/flPages/cup.jsp?divisionId=';
-    await this.browser.openUrl(Environment.competitionHost + page + encodeURIComponent(cup));
+  protected async openCompData(cupId: string): Promise<void> {
+    const page = `${Environment.competitionHost}/brivel/flPages/cup.jsp`;
+    await this.browser.openUrl(`${page}?divisionId=${encodeURIComponent(cupId)}`);
   }
 
-  protected async openTable(league: string, competition: Competition): Promise<void> {
-    await this.competitionsService.openTable(league, competition);
+  protected async openTable(leagueId: string, competition: Competition): Promise<void> {
+    await this.competitionsService.openTable(leagueId, competition);
   }
 
   protected async openLink(address: string): Promise<void> {
-    await this.browser.openUrl(/^https?:/i.test(address) ? address : `https://${address}`);
+    const hasProtocol = /^https?:/i.test(address);
+    await this.browser.openUrl(hasProtocol ? address : `https://${address}`);
   }
 
   protected async addEditCompetitions(): Promise<void> {
-    const known = this.competitions() ?? [];
     const contactLabel = this.contactLabel();
-    const choice = known.length
-      ? await this.sheets.choose<number | 'new'>('teamPage.editAddCompetition', [
-          ...known.map(({ title, competitionId }) => ({ label: title, value: competitionId })),
-          { label: 'events.newEvent.addCompetition', value: 'new' },
-        ])
-      : 'new';
+    const choice = await this.chooseCompetition();
     if (!choice) return;
 
     const competitionId = choice === 'new' ? undefined : choice;
     await this.modals.open(competitionForm, { contactLabel, competitionId }, sidePanel);
+  }
+
+  /** Asks which competition to edit, or whether to add a new one. */
+  private async chooseCompetition(): Promise<number | 'new' | undefined> {
+    const competitions = this.competitions() ?? [];
+    if (!competitions.length) return 'new';
+
+    return this.sheets.choose<number | 'new'>('teamPage.editAddCompetition', [
+      ...competitions.map(({ title, competitionId }) => ({ label: title, value: competitionId })),
+      { label: 'events.newEvent.addCompetition', value: 'new' },
+    ]);
   }
 }

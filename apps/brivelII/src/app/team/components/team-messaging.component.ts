@@ -100,27 +100,28 @@ export class TeamMessagingComponent {
   /** The club's code. */
   readonly club = input.required<string>();
 
-  protected readonly contactPeople = computed(() =>
-    keyContacts(this.contacts(), this.contactLabel(), this.labels(), (role) =>
-      this.roles.translateRoles(role),
-    ),
-  );
+  protected readonly contactPeople = computed(() => {
+    const translateRole = (role: string) => this.roles.translateRoles(role);
+    return keyContacts(this.contacts(), this.contactLabel(), this.labels(), translateRole);
+  });
   protected readonly isOpenGroup = computed(() => this.contactLabel().displayCommunications !== false);
   protected readonly teamEmail = computed(() => {
     const { emailUserName } = this.contactLabel();
     return emailUserName && `${emailUserName}.${this.club()}@${Environment.teamMailDomain}`;
   });
 
-  protected readonly teamChat = new Task(() =>
-    this.chatOpener.findAndOpenStandardChat(this.contactLabel(), true),
-  );
+  protected readonly teamChat = new Task(() => {
+    const closeModals = true;
+    return this.chatOpener.findAndOpenStandardChat(this.contactLabel(), closeModals);
+  });
 
   /** Opens the member's page for managers, and a chat for everybody else. */
   protected async openMemberOrChat({ userAccountId }: Contact): Promise<void> {
     if (this.isManager()) {
       await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);
     } else {
-      await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
+      const closeModals = true;
+      await this.chatOpener.findAndOpenStandardChat(userAccountId, closeModals);
     }
   }
 
@@ -133,7 +134,8 @@ export class TeamMessagingComponent {
       await this.clipboard.write({ string: this.teamEmail() ?? '' });
     } catch (error) {
       console.warn('The address could not be copied', error);
-      return this.toasts.presentToast('teamPage.notCopied');
+      await this.toasts.presentToast('teamPage.notCopied');
+      return;
     }
     void this.toasts.presentToast('teamPage.copied');
     void this.alerts.showMessage('teamPage.emailTitle', 'teamPage.emailText');

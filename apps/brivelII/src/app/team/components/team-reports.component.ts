@@ -84,7 +84,7 @@ export class TeamReportsComponent {
 
   /** Opens an article. The person can swipe to the others. */
   protected async readReport(index: number): Promise<void> {
-    const list = this.reports().map((content) => ({ content, contentType: 'News article' as const }));
-    await this.reader.openReader(list, index, this.currentClub());
+    const articles = this.reports().map((content) => ({ content, contentType: 'News article' as const }));
+    await this.reader.openReader(articles, index, this.currentClub());
   }
 }

@@ -57,15 +57,16 @@ export class TeamStatsBoxComponent {
   protected readonly statTypes: StatType[] = ['batting', 'bowling', 'fielding'];
 
   constructor() {
-    const id = computed(() => this.contactLabel().contactLabelId);
+    const teamId = computed(() => this.contactLabel().contactLabelId);
     effect(() => {
       // Only read the id here, so that the person's choice of a team stays when other fields of `contactLabel` change.
-      id();
+      teamId();
       this.stats.team.set(untracked(this.contactLabel));
     });
     effect(() => {
       const { season, team } = this.chosenStats() ?? {};
       if (!season) return;
+
       this.season.season.set(season);
       if (team) {
         this.stats.team.set(team);
@@ -92,8 +93,11 @@ export class TeamStatsBoxComponent {
 
   /** The name of the team in the chosen season, if it differs from the name of `contactLabel`. */
   protected readonly otherTeam = computed(() => {
-    const [team, { contactLabelId, name }] = [this.stats.team(), this.contactLabel()];
-    return team && team.contactLabelId !== contactLabelId && team.name !== name ? team.name : '';
+    const ownTeam = this.contactLabel();
+    const shownTeam = this.stats.team();
+    if (!shownTeam || shownTeam.contactLabelId === ownTeam.contactLabelId) return '';
+
+    return shownTeam.name === ownTeam.name ? '' : shownTeam.name;
   });
 
   protected togglePlayerDetail(): void {
@@ -106,34 +110,49 @@ export class TeamStatsBoxComponent {
     if (choice === 'download') {
       await this.download();
     }
-    if (choice === 'changeSeason' && (await this.season.chooseSeason())) {
-      await this.showTeamOfSeason();
+    if (choice === 'changeSeason') {
+      const isChanged = await this.season.chooseSeason();
+      if (isChanged) {
+        await this.showTeamOfSeason();
+      }
     }
   }
 
+  /** Shows the same team in the chosen season. If it didn't exist then, lets the person choose another one. */
   private async showTeamOfSeason(): Promise<void> {
-    const team = await this.season.findTeamInSeason(this.contactLabel());
-    if (team) return this.stats.team.set(team);
+    const sameTeam = await this.season.findTeamInSeason(this.contactLabel());
+    if (sameTeam) {
+      this.stats.team.set(sameTeam);
+      return;
+    }
+
     void this.toasts.presentToast('teamPage.stats.noTeam');
-    const chosen = await this.season.chooseTeam();
-    if (chosen) {
-      this.stats.team.set(chosen);
+    const chosenTeam = await this.season.chooseTeam();
+    if (chosenTeam) {
+      this.stats.team.set(chosenTeam);
     }
   }
 
   private async download(): Promise<void> {
-    const text = (key: string) => this.language.text(`teamPage.stats.${key}`);
-    const headings = ['firstName', 'lastName', ...this.columns()].map(text);
-    const rows = this.stats.teamMembers();
-    if (!rows) return;
+    const members = this.stats.teamMembers();
+    if (!members) return;
 
+    const headingKeys = ['firstName', 'lastName', ...this.columns()];
+    const headings = headingKeys.map((key) => this.language.text(`teamPage.stats.${key}`));
+    const rows = members.map(({ contact, cells }) => [contact.firstName, contact.lastName, ...cells]);
+    await this.downloads.makeCVS(headings, rows, this.downloadName());
+  }
+
+  /** The name of the downloaded file, with the team, an earlier season, and the kind of figures in cricket. */
+  private downloadName(): string {
+    const nameParts = ['seasonStats', this.otherTeam() || this.contactLabel().name];
     const { archived = -1, title = '' } = this.season.season() ?? {};
-    const season = archived > 0 ? `-${title.replaceAll('/', '-')}` : '';
-    const suffix = season + (this.isCricket() ? `-${this.stats.statType()}` : '');
-    await this.downloads.makeCVS(
-      headings,
-      rows.map(({ contact, cells }) => [contact.firstName, contact.lastName, ...cells]),
-      `seasonStats-${this.otherTeam() || this.contactLabel().name}${suffix}`,
-    );
+    if (archived > 0) {
+      nameParts.push(title.replaceAll('/', '-'));
+    }
+    if (this.isCricket()) {
+      nameParts.push(this.stats.statType());
+    }
+    return nameParts.join('-');
   }
 }

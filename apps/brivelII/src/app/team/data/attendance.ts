@@ -20,20 +20,20 @@ export function attendedEvents(
   incSelection: boolean,
   now = Date.now(),
 ): EventFixture[] {
-  return events.filter(
-    (event) =>
-      isExistingEvent(event) &&
-      !isCancelled(event) &&
-      eventStart(event) < now &&
-      (event.eventType === 'Training' || (incSelection && event.eventType === 'Fixture')),
-  );
+  const hasTakenPlace = (event: EventFixture) =>
+    isExistingEvent(event) && !isCancelled(event) && eventStart(event) < now;
+  const isIncluded = ({ eventType }: EventFixture) =>
+    eventType === 'Training' || (incSelection && eventType === 'Fixture');
+  return events.filter((event) => hasTakenPlace(event) && isIncluded(event));
 }
 
 /** Leaves out events for which nobody has marked attendance, because everybody would seem to have been absent. */
-export const eventsWithAttendance = (
+export function eventsWithAttendance(
   events: readonly EventFixture[],
-  invited: ReadonlyMap<number, readonly EventUser[]>,
-): EventFixture[] => events.filter(({ eventFixtureId }) => invited.get(eventFixtureId)?.some(isSelected));
+  invitedByEvent: ReadonlyMap<number, readonly EventUser[]>,
+): EventFixture[] {
+  return events.filter(({ eventFixtureId }) => invitedByEvent.get(eventFixtureId)?.some(isSelected));
+}
 
 /**
  * The members of a team in an earlier season. `team` is the team's record for that season. People who were present then
@@ -43,18 +43,16 @@ export function membersInSeason(
   contacts: readonly Contact[],
   team: ContactLabel,
   events: readonly EventFixture[],
-  invited: ReadonlyMap<number, readonly EventUser[]>,
-  find: (userAccountId: number) => Contact | undefined,
+  invitedByEvent: ReadonlyMap<number, readonly EventUser[]>,
+  findContact: (userAccountId: number) => Contact | undefined,
 ): Contact[] {
-  const members = new Map(
-    contacts
-      .filter((contact) => rolesInTeam(contact, team).some(({ clubRole }) => clubRole.name !== GUARDIAN_ROLE))
-      .map((contact) => [contact.userAccountId, contact]),
-  );
-  for (const { userAccountId } of events.flatMap(
-    ({ eventFixtureId }) => invited.get(eventFixtureId)?.filter(isSelected) ?? [],
-  )) {
-    const contact = members.get(userAccountId) ?? find(userAccountId);
+  const isInTeam = (contact: Contact) =>
+    rolesInTeam(contact, team).some(({ clubRole }) => clubRole.name !== GUARDIAN_ROLE);
+  const teamMembers = contacts.filter(isInTeam);
+  const members = new Map(teamMembers.map((contact) => [contact.userAccountId, contact]));
+  const attendees = events.flatMap(({ eventFixtureId }) => attendeesOf(eventFixtureId, invitedByEvent));
+  for (const { userAccountId } of attendees) {
+    const contact = members.get(userAccountId) ?? findContact(userAccountId);
     if (contact) {
       members.set(userAccountId, contact);
     }
@@ -62,20 +60,27 @@ export function membersInSeason(
   return [...members.values()];
 }
 
+function attendeesOf(
+  eventFixtureId: number,
+  invitedByEvent: ReadonlyMap<number, readonly EventUser[]>,
+): EventUser[] {
+  const invitedUsers = invitedByEvent.get(eventFixtureId) ?? [];
+  return invitedUsers.filter(isSelected);
+}
+
 export function attendanceRows(
   members: readonly Contact[],
   events: readonly EventFixture[],
-  invited: ReadonlyMap<number, readonly EventUser[]>,
+  invitedByEvent: ReadonlyMap<number, readonly EventUser[]>,
 ): AttendanceRow[] {
-  const present = events.map(
-    ({ eventFixtureId }) =>
-      new Set(
-        (invited.get(eventFixtureId) ?? []).filter(isSelected).map(({ userAccountId }) => userAccountId),
-      ),
-  );
+  const attendeeIdsOfEvents = events.map(({ eventFixtureId }) => {
+    const attendees = attendeesOf(eventFixtureId, invitedByEvent);
+    return new Set(attendees.map(({ userAccountId }) => userAccountId));
+  });
   return members.map((contact) => {
-    const eventsData = events.map(({ eventType }, at): Presence => {
-      if (!present[at]?.has(contact.userAccountId)) return undefined;
+    const eventsData = events.map(({ eventType }, index): Presence => {
+      const wasPresent = attendeeIdsOfEvents[index]?.has(contact.userAccountId);
+      if (!wasPresent) return undefined;
       return eventType === 'Fixture' ? 'match' : 'attended';
     });
     const selectedTotal = eventsData.filter(Boolean).length;

@@ -1,4 +1,3 @@
-import { isLive } from '@common/members';
 import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import type { FitnessActivity, MemberActivity } from '@common/wire/team';
@@ -21,37 +20,44 @@ export function startOfDay(time: number, days = 0): number {
 
 /** The Monday of the week that contains `time`, or of the week that is `weeks` later. */
 export function startOfWeek(time: number, weeks = 0): number {
-  return startOfDay(time, 7 * weeks - ((new Date(time).getDay() + 6) % 7));
+  const daysSinceMonday = (new Date(time).getDay() + 6) % 7;
+  return startOfDay(time, 7 * weeks - daysSinceMonday);
 }
 
-export const consecutiveDays = (start: number, count = 7) =>
-  Array.from({ length: count }, (_, day) => startOfDay(start, day));
+/** The starts of several days in a row, by default of a week. */
+export function consecutiveDays(start: number, count = 7): number[] {
+  return Array.from({ length: count }, (_, index) => startOfDay(start, index));
+}
 
 /** Formats a day in the phone's time zone and the person's language. */
 export function formatDay(time: number, language: string, format: Intl.DateTimeFormatOptions): string {
-  return new Date(time).toLocaleDateString(language === 'en' ? 'en-GB' : language, format);
+  const locale = language === 'en' ? 'en-GB' : language;
+  return new Date(time).toLocaleDateString(locale, format);
 }
 
 export const isLeagueRunning = ({ fitnessLeague = 0 }: Pick<ContactLabel, 'fitnessLeague'>) =>
   fitnessLeague > 0;
 
 export function takesPartInLeague(address: Partial<ContactAddress> | null | undefined): boolean {
-  const { fitnessLeagueOptIn = 0, fitnessLeagueOptOut = 0 } = address ?? {};
-  return fitnessLeagueOptIn > 0 && !(fitnessLeagueOptOut > 1);
+  const hasJoined = (address?.fitnessLeagueOptIn ?? 0) > 0;
+  return hasJoined && !hasLeftLeague(address);
 }
 
 /**
- * Whether a member has left the league. Most people don't receive this field of others. For them, the server has
- * already left out everybody who doesn't take part.
+ * Whether a member has left the league. Many people don't receive this field. For them, the server itself leaves out
+ * members who don't take part.
  */
-const hasLeftLeague = (address: Partial<ContactAddress> | null | undefined) =>
-  (address?.fitnessLeagueOptOut ?? 0) > 1;
+function hasLeftLeague(address: Partial<ContactAddress> | null | undefined): boolean {
+  return (address?.fitnessLeagueOptOut ?? 0) > 1;
+}
 
 /** Whether a person may see the league of a team. Other people only see members of their own family in it. */
-export const canSeeLeague = (
+export function canSeeLeague(
   person: Pick<CurrentUser, 'voucherAdministrator' | 'addressLabels'>,
   label: ContactLabel,
-): boolean => !!person.voucherAdministrator || rolesInTeam(person, label).length > 0;
+): boolean {
+  return !!person.voucherAdministrator || rolesInTeam(person, label).length > 0;
+}
 
 /** The members whom a league ranks. */
 export function leagueMembers(
@@ -60,9 +66,12 @@ export function leagueMembers(
   filter: LeagueFilter,
 ): Contact[] {
   return contacts.filter((contact) => {
-    const places = rolesInTeam(contact, label).filter(isLive);
-    const plays = places.some(({ clubRole }) => clubRole.isPlayer);
-    return places.length > 0 && (!filter || plays === (filter === 'playersOnly'));
+    const roles = rolesInTeam(contact, label);
+    if (!roles.length) return false;
+    if (!filter) return true;
+
+    const isPlayer = roles.some(({ clubRole }) => clubRole.isPlayer);
+    return filter === 'playersOnly' ? isPlayer : !isPlayer;
   });
 }
 
@@ -72,10 +81,9 @@ export function leagueMembers(
  */
 export function hasMixOfPlayers(contacts: readonly Contact[], label: ContactLabel): boolean {
   const members = leagueMembers(contacts, label, '');
-  const others = members.filter((contact) =>
-    rolesInTeam(contact, label).some(({ clubRole }) => !clubRole.isPlayer && !clubRole.isManager),
-  );
-  return others.length > 0 && others.length < members.length;
+  const isHelper = (contact: Contact) =>
+    rolesInTeam(contact, label).some(({ clubRole }) => !clubRole.isPlayer && !clubRole.isManager);
+  return members.some(isHelper) && !members.every(isHelper);
 }
 
 export interface LeagueRow extends Record<ChartType, number> {
@@ -85,8 +93,9 @@ export interface LeagueRow extends Record<ChartType, number> {
   position: number;
 }
 
-const totalActivity = (days: readonly FitnessActivity[], type: ChartType) =>
-  days.reduce((sum, day) => sum + (day[type] || 0), 0);
+function totalActivity(days: readonly FitnessActivity[], type: ChartType): number {
+  return days.reduce((total, day) => total + (day[type] || 0), 0);
+}
 
 /** Ranks the members by steps or minutes, with the best one first. Members who don't take part are left out. */
 export function rankMembers(
@@ -94,20 +103,19 @@ export function rankMembers(
   activity: readonly MemberActivity[],
   type: ChartType,
 ): LeagueRow[] {
-  const byId = new Map(members.map((contact) => [contact.userAccountId, contact]));
-  const rows = activity.flatMap(({ userAccountId, fitnessActivity }) => {
-    const contact = byId.get(userAccountId);
+  const membersById = new Map(members.map((contact) => [contact.userAccountId, contact]));
+  const results = activity.flatMap(({ userAccountId, fitnessActivity: days }) => {
+    const contact = membersById.get(userAccountId);
     if (!contact || hasLeftLeague(contact.address)) return [];
-    return {
-      contact,
-      steps: totalActivity(fitnessActivity, 'steps'),
-      minutes: totalActivity(fitnessActivity, 'minutes'),
-    };
+    return { contact, steps: totalActivity(days, 'steps'), minutes: totalActivity(days, 'minutes') };
   });
-  const best = Math.max(...rows.map((row) => row[type]), 0) || dailyGoals[type];
-  return rows
-    .sort((one, other) => other[type] - one[type])
-    .map((row, at) => ({ ...row, share: Math.round((row[type] / best) * 100), position: at + 1 }));
+  const bestResult = Math.max(...results.map((result) => result[type]), 0) || dailyGoals[type];
+  results.sort((a, b) => b[type] - a[type]);
+  return results.map((result, index) => ({
+    ...result,
+    share: Math.round((result[type] / bestResult) * 100),
+    position: index + 1,
+  }));
 }
 
 export interface ActivitySummary {
@@ -117,7 +125,10 @@ export interface ActivitySummary {
 }
 
 export function summariseActivity(days: readonly FitnessActivity[], type: ChartType): ActivitySummary {
-  const sum = totalActivity(days, type);
-  const total = type === 'steps' ? Math.round(sum) : Math.ceil(sum);
-  return { total, percentage: days.length ? Math.round((sum / (dailyGoals[type] * days.length)) * 100) : 0 };
+  const exactTotal = totalActivity(days, type);
+  const total = type === 'steps' ? Math.round(exactTotal) : Math.ceil(exactTotal);
+  if (!days.length) return { total, percentage: 0 };
+
+  const goal = dailyGoals[type] * days.length;
+  return { total, percentage: Math.round((exactTotal / goal) * 100) };
 }

@@ -16,40 +16,48 @@ export class FitnessWeek {
   constructor(private readonly initialStart: () => number | undefined = () => undefined) {}
 
   readonly periodName = computed(() => this.describePeriod(this.start()));
-  readonly isCurrentPeriod = computed(() =>
-    this.periodType() === 'weeks'
-      ? this.start() >= startOfWeek(this.dates.now())
-      : this.start() >= startOfDay(this.dates.now()),
-  );
+  readonly isCurrentPeriod = computed(() => {
+    const now = this.dates.now();
+    const startOfCurrentPeriod = this.periodType() === 'weeks' ? startOfWeek(now) : startOfDay(now);
+    return this.start() >= startOfCurrentPeriod;
+  });
 
   /**
    * Describes a week or day, for example as "Last week". Returns the key of the text, and the date for texts that
    * contain one.
    */
   describePeriod(start: number): { label: string; day: string } {
+    const textKey = this.periodType() === 'weeks' ? this.weekKey(start) : this.dayKey(start);
     const day = formatDay(start, this.language.current(), { day: 'numeric', month: 'long' });
-    const now = this.dates.now();
-    const [current, before] =
-      this.periodType() === 'weeks'
-        ? [startOfWeek(now), startOfWeek(now, -1)]
-        : [startOfDay(now), startOfDay(now, -1)];
-    const [ofCurrent, ofBefore, ofOther] =
-      this.periodType() === 'weeks' ? ['thisWeek', 'lastWeek', 'weekOf'] : ['today', 'yesterday', 'day'];
-    const name = start === current ? ofCurrent : start === before ? ofBefore : ofOther;
-    return { label: `strivo.${name}`, day };
+    return { label: `strivo.${textKey}`, day };
   }
 
-  moveBy(steps: number): void {
-    if (steps > 0 && this.isCurrentPeriod()) return;
-    const days = this.periodType() === 'weeks' ? 7 * steps : steps;
+  private weekKey(monday: number): 'thisWeek' | 'lastWeek' | 'weekOf' {
+    const now = this.dates.now();
+    if (monday === startOfWeek(now)) return 'thisWeek';
+    return monday === startOfWeek(now, -1) ? 'lastWeek' : 'weekOf';
+  }
+
+  private dayKey(day: number): 'today' | 'yesterday' | 'day' {
+    const now = this.dates.now();
+    if (day === startOfDay(now)) return 'today';
+    return day === startOfDay(now, -1) ? 'yesterday' : 'day';
+  }
+
+  /** Moves to a later week or day, or with a negative number to an earlier one. */
+  moveBy(periods: number): void {
+    const isIntoFuture = periods > 0 && this.isCurrentPeriod();
+    if (isIntoFuture) return;
+
+    const days = this.periodType() === 'weeks' ? 7 * periods : periods;
     this.start.update((start) => startOfDay(start, days));
   }
 
   /** Switches between weeks and days. A day becomes its week, and a week its Monday. */
-  setPeriodType(section: PeriodType): void {
-    if (section === 'weeks') {
+  setPeriodType(periodType: PeriodType): void {
+    if (periodType === 'weeks') {
       this.start.update((start) => startOfWeek(start));
     }
-    this.periodType.set(section);
+    this.periodType.set(periodType);
   }
 }

@@ -60,21 +60,46 @@ const MIN_CHECK_INTERVAL_MS = 300_000;
 const DECLINED_ATTRIBUTE = 'GoogleFitInstallDecline';
 const REMINDER_ID = 314;
 const HEALTH_APP_URL = 'https://play.google.com/store/apps/details?id=com.google.android.apps.healthdata';
+
 const HEALTH_DATA_TYPES = ['steps', 'workouts'];
 /** Phones also report rest, sleep and drives as activities, but these don't count. */
 const isIgnoredActivity = (kind: string) => /^(still|unknown|in_vehicle)$|sleep/.test(kind);
 
 function totalsByWorkoutType(workouts: readonly Workout[]): Record<string, DayActivity> {
-  const kinds: Record<string, DayActivity> = {};
+  const totals: Record<string, DayActivity> = {};
   for (const { workoutType, duration, totalEnergyBurned = 0, totalDistance = 0 } of workouts) {
-    const known = kinds[workoutType] ?? { duration: 0, calories: 0, distance: 0 };
-    kinds[workoutType] = {
-      duration: known.duration + duration * 1000,
-      calories: known.calories + totalEnergyBurned,
-      distance: known.distance + totalDistance,
+    const previousTotal = totals[workoutType] ?? { duration: 0, calories: 0, distance: 0 };
+    totals[workoutType] = {
+      duration: previousTotal.duration + duration * 1000,
+      calories: previousTotal.calories + totalEnergyBurned,
+      distance: previousTotal.distance + totalDistance,
     };
   }
-  return kinds;
+  return totals;
+}
+
+type WorkoutSummary = Omit<FitnessActivity, 'userAccountId' | 'activityDate' | 'steps'>;
+
+/** What a person has done on one day, apart from their steps. */
+function summariseWorkouts(workouts: readonly Workout[], day: number): WorkoutSummary {
+  const workoutsOfDay = workouts.filter(({ startDate }) => startOfDay(Date.parse(startDate)) === day);
+  const activeWorkouts = workoutsOfDay.filter(({ workoutType }) => !isIgnoredActivity(workoutType));
+  const total = (amountOf: (workout: Workout) => number | undefined) =>
+    activeWorkouts.reduce((sum, workout) => sum + (amountOf(workout) ?? 0), 0);
+  const summary: WorkoutSummary = {
+    finderDate: new Date(day).toISOString(),
+    minutes: total(({ duration }) => duration) / 60,
+    calories: total(({ totalEnergyBurned }) => totalEnergyBurned),
+    syncTime: Date.now(),
+  };
+  const distance = total(({ totalDistance }) => totalDistance);
+  if (distance) {
+    summary.distance = distance;
+  }
+  if (workoutsOfDay.length) {
+    summary.summary = [totalsByWorkoutType(workoutsOfDay)];
+  }
+  return summary;
 }
 
 /**
@@ -102,24 +127,26 @@ export class HealthService {
 
   constructor() {
     if (!this.canRead) return;
-    const member = this.account.currentUser.pipe(
+
+    const participantChanges = this.account.currentUser.pipe(
       filter(({ userAccountId, address }) => userAccountId > 0 && takesPartInLeague(address)),
       map(({ userAccountId, addressBookId }) => `${userAccountId} ${addressBookId}`),
       distinctUntilChanged(),
     );
     // The app may stay open for days, so check again when the person returns to it.
-    merge(member, inject(AppStateService).resumed).subscribe(() => void this.getCheckHealth());
+    const { resumed } = inject(AppStateService);
+    merge(participantChanges, resumed).subscribe(() => void this.getCheckHealth());
   }
 
   /** Reads new days if the person takes part in a league, unless this was done in the last few minutes. */
   async getCheckHealth(): Promise<void> {
     const { userAccountId, address } = this.account.getCurrentUser();
     if (userAccountId < 1 || !takesPartInLeague(address)) return;
-    if (
-      this.lastCheck.userAccountId === userAccountId &&
-      Date.now() - this.lastCheck.time < MIN_CHECK_INTERVAL_MS
-    )
-      return;
+
+    const isSamePerson = this.lastCheck.userAccountId === userAccountId;
+    const isRecent = Date.now() - this.lastCheck.time < MIN_CHECK_INTERVAL_MS;
+    if (isSamePerson && isRecent) return;
+
     this.lastCheck = { userAccountId, time: Date.now() };
     await this.getHealth();
   }
@@ -129,40 +156,16 @@ export class HealthService {
    * the phone doesn't give access.
    */
   async getHealth(start?: number, end = Date.now()): Promise<FitnessActivity[] | undefined> {
-    if (!this.canRead || (!start && this.fitnessLoading.value)) return undefined;
+    const isAlreadyRunning = !start && this.fitnessLoading.value;
+    if (!this.canRead || isAlreadyRunning) return undefined;
+
     this.fitnessLoading.next(true);
     try {
       await this.store.whenReady(StoreCollection.USER);
       const health = registerPlugin<HealthPlugin>('Health');
-      const { available } = await health.isAvailable().catch(() => ({ available: false }));
-      if (!available) {
-        // If the person didn't ask for this, only mention the missing health app on Android, where it can be installed.
-        const offers = this.platform.name === 'android' && !(await this.hasDeclinedHealthApp());
-        if (start || offers) {
-          await this.offerHealthApp();
-        }
-        return undefined;
-      }
-      const { readDenied } = await health.requestAuthorization({ read: HEALTH_DATA_TYPES });
-      if (readDenied.includes('steps')) {
-        // The phone won't ask for access a second time, so explain how to give it.
-        if (start) {
-          void this.alerts.showMessage(undefined, 'strivo.noAccess');
-        }
-        return undefined;
-      }
-      const since = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
-      const asked = Date.now();
-      const due = startOfDay(since ? since - DAY_MS : asked - 7 * DAY_MS);
-      const from = startOfDay(start ?? due);
-      const days = await this.readDays(health, from, end);
-      // Don't wait for the upload, so that the days also appear without a network. If an older week was read, the days
-      // after it still have to be uploaded.
-      const isAllNew = from <= due && end >= startOfDay(asked);
-      if (days.length) {
-        void this.uploadDays(days, isAllNew ? asked : undefined);
-      }
-      return days;
+      const isRequestedByPerson = !!start;
+      const hasAccess = await this.requestAccess(health, isRequestedByPerson);
+      return hasAccess ? await this.readAndUploadDays(health, start, end) : undefined;
     } catch (error) {
       console.warn('The phone’s health data could not be read', error);
       return undefined;
@@ -171,52 +174,81 @@ export class HealthService {
     }
   }
 
+  /** Asks for access to the phone's health data. Returns false if there is none. */
+  private async requestAccess(health: HealthPlugin, isRequestedByPerson: boolean): Promise<boolean> {
+    const { available } = await health.isAvailable().catch(() => ({ available: false }));
+    if (!available) {
+      // If the person didn't ask for this, only mention the missing health app on Android, where it can be installed.
+      const canSuggestHealthApp = this.platform.name === 'android' && !(await this.hasDeclinedHealthApp());
+      if (isRequestedByPerson || canSuggestHealthApp) {
+        await this.offerHealthApp();
+      }
+      return false;
+    }
+
+    const { readDenied } = await health.requestAuthorization({ read: HEALTH_DATA_TYPES });
+    const isDenied = readDenied.includes('steps');
+    if (isDenied && isRequestedByPerson) {
+      // The phone won't ask for access a second time, so explain how to give it.
+      void this.alerts.showMessage(undefined, 'strivo.noAccess');
+    }
+    return !isDenied;
+  }
+
+  /** Reads the days from `start` on. Without `start`, reads all days that have yet to be uploaded. */
+  private async readAndUploadDays(
+    health: HealthPlugin,
+    start: number | undefined,
+    end: number,
+  ): Promise<FitnessActivity[]> {
+    const lastUpload = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
+    const now = Date.now();
+    const firstDayToUpload = startOfDay(lastUpload ? lastUpload - DAY_MS : now - 7 * DAY_MS);
+    const firstDay = startOfDay(start ?? firstDayToUpload);
+    const days = await this.readDays(health, firstDay, end);
+    if (days.length) {
+      // If the person views an older week, the days after it still have to be uploaded.
+      const includesAllNewDays = firstDay <= firstDayToUpload && end >= startOfDay(now);
+      // Don't wait for the upload, so that the days also appear without a network.
+      void this.uploadDays(days, includesAllNewDays ? now : undefined);
+    }
+    return days;
+  }
+
   /** The recorded days of each member who takes part. Returns false if the server refuses. */
   async findFitnessActivity(
     userAccountIds: number[],
     activityDates: number[],
   ): Promise<MemberActivity[] | false> {
     if (!userAccountIds.length) return [];
+
     const request = this.wss.request('findFitnessActivity', { activityDates, userAccountIds });
-    const answer = await toastOnError(this.toasts, request);
-    return answer && answer.userFitnessActivity;
+    const reply = await toastOnError(this.toasts, request);
+    return reply ? reply.userFitnessActivity : false;
   }
 
   private async readDays(health: HealthPlugin, from: number, to: number): Promise<FitnessActivity[]> {
-    const span = { startDate: new Date(from).toISOString(), endDate: new Date(to).toISOString() };
-    const [{ samples }, { workouts }] = await Promise.all([
-      health.queryAggregated({ ...span, dataType: 'steps', bucket: 'day', aggregation: 'sum' }),
-      health.queryWorkouts(span),
+    const period = { startDate: new Date(from).toISOString(), endDate: new Date(to).toISOString() };
+    const [{ samples: stepsOfDays }, { workouts }] = await Promise.all([
+      health.queryAggregated({ ...period, dataType: 'steps', bucket: 'day', aggregation: 'sum' }),
+      health.queryWorkouts(period),
     ]);
     const { userAccountId } = this.account.getCurrentUser();
-    return samples.map(({ startDate, value }) => {
+    return stepsOfDays.map(({ startDate, value: steps }) => {
       const activityDate = startOfDay(Date.parse(startDate));
-      const all = workouts.filter((workout) => startOfDay(Date.parse(workout.startDate)) === activityDate);
-      const own = all.filter(({ workoutType }) => !isIgnoredActivity(workoutType));
-      const sum = (of: (workout: Workout) => number | undefined) =>
-        own.reduce((total, workout) => total + (of(workout) ?? 0), 0);
-      const distance = sum(({ totalDistance }) => totalDistance);
-      return {
-        userAccountId,
-        activityDate,
-        steps: value,
-        finderDate: new Date(activityDate).toISOString(),
-        minutes: sum(({ duration }) => duration) / 60,
-        calories: sum(({ totalEnergyBurned }) => totalEnergyBurned),
-        ...(distance && { distance }),
-        ...(all.length && { summary: [totalsByWorkoutType(all)] }),
-        syncTime: Date.now(),
-      };
+      return { userAccountId, activityDate, steps, ...summariseWorkouts(workouts, activityDate) };
     });
   }
 
-  /** Uploads the days. If that fails, they are read again the next time. */
-  private async uploadDays(fitnessActivities: FitnessActivity[], upTo?: number): Promise<void> {
+  /**
+   * Uploads the days. If that fails, they are read again the next time. `completeUntil` is stored as the last upload.
+   */
+  private async uploadDays(fitnessActivities: FitnessActivity[], completeUntil?: number): Promise<void> {
     void this.setStrivoNotification();
     try {
       await this.wss.request('recordFitnessActivity', { fitnessActivities });
-      if (upTo) {
-        await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime, false, upTo);
+      if (completeUntil) {
+        await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime, false, completeUntil);
       }
     } catch (error) {
       console.warn('The activity could not be sent', error);
@@ -249,29 +281,40 @@ export class HealthService {
 
   /** Whether the person has declined to install the health app. It is then only offered if they want to take part. */
   private async hasDeclinedHealthApp(): Promise<boolean> {
-    if (await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime)) return true;
-    return !!(await firstDefinedValue(this.attributes.hasAttribute(DECLINED_ATTRIBUTE)));
+    const lastPrompt = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
+    if (lastPrompt) return true;
+
+    const hasDeclined = await firstDefinedValue(this.attributes.hasAttribute(DECLINED_ATTRIBUTE));
+    return !!hasDeclined;
   }
 
   private async offerHealthApp(): Promise<void> {
     if (this.isPromptOpen) return;
 
     this.isPromptOpen = true;
-    const isDroid = this.platform.name === 'android';
-    const installs = isDroid
-      ? await this.alerts.confirm(
-          undefined,
-          'strivo.noGoogleFit.message',
-          'strivo.noGoogleFit.ok',
-          'strivo.noGoogleFit.cancel',
-        )
-      : await this.alerts.showMessage(undefined, 'strivo.noHealth.message');
+    const isAndroid = this.platform.name === 'android';
+    const wantsToInstall = isAndroid && (await this.askToInstallHealthApp());
+    if (!isAndroid) {
+      await this.alerts.showMessage(undefined, 'strivo.noHealth.message');
+    }
     this.isPromptOpen = false;
-    if (installs) return this.browser.openUrl(HEALTH_APP_URL);
+    if (wantsToInstall) {
+      await this.browser.openUrl(HEALTH_APP_URL);
+      return;
+    }
 
     await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
-    if (isDroid) {
+    if (isAndroid) {
       await this.attributes.recordAttribute(DECLINED_ATTRIBUTE, '');
     }
+  }
+
+  private askToInstallHealthApp(): Promise<boolean> {
+    return this.alerts.confirm(
+      undefined,
+      'strivo.noGoogleFit.message',
+      'strivo.noGoogleFit.ok',
+      'strivo.noGoogleFit.cancel',
+    );
   }
 }

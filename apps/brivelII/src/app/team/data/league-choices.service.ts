@@ -9,21 +9,22 @@ export class LeagueChoicesService {
   private readonly sheets = inject(SheetsService);
 
   /** Asks which members the league should show. Returns undefined if the person cancels. */
-  chooseFilter(current: LeagueFilter): Promise<LeagueFilter | undefined> {
-    const filters = (['', 'playersOnly', 'nonPlayers'] as const).map((value) => ({
-      label: `strivo.filter.${value || 'all'}`,
-      value,
-      checked: value === current,
+  chooseFilter(currentFilter: LeagueFilter): Promise<LeagueFilter | undefined> {
+    const filters: LeagueFilter[] = ['', 'playersOnly', 'nonPlayers'];
+    const choices = filters.map((filter) => ({
+      label: `strivo.filter.${filter || 'all'}`,
+      value: filter,
+      checked: filter === currentFilter,
     }));
-    return this.sheets.choose('strivo.filter.title', filters);
+    return this.sheets.choose('strivo.filter.title', choices);
   }
 
-  chooseTeam(teams: readonly ContactLabel[], current?: ContactLabel): Promise<ContactLabel | undefined> {
-    const list = teams.map((team) => ({
+  chooseTeam(teams: readonly ContactLabel[], currentTeam?: ContactLabel): Promise<ContactLabel | undefined> {
+    const choices = teams.map((team) => ({
       label: team.name,
       value: team,
-      checked: team.contactLabelId === current?.contactLabelId,
+      checked: team.contactLabelId === currentTeam?.contactLabelId,
     }));
-    return this.sheets.choose('strivo.selectTeam', list);
+    return this.sheets.choose('strivo.selectTeam', choices);
   }
 }

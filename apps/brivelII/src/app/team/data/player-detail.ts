@@ -16,39 +16,45 @@ export interface TeamDetail {
 }
 
 /**
- * A player's season in each team, beginning with the team for which they played most. `told` are the matches for which
- * the signed-in person may see who has played.
+ * A player's season in each team, beginning with the team for which they played most. `visibleMatches` are the matches
+ * for which the signed-in person may see who has played.
  */
 export function playerDetail(
   matches: readonly EventFixture[],
-  selected: ReadonlySet<number>,
+  selectedIds: ReadonlySet<number>,
   userAccountId: number,
   labels: readonly ContactLabel[],
   club: Pick<ClubRecord, 'sportCodeId'>,
-  told: readonly EventFixture[] = matches,
+  visibleMatches: readonly EventFixture[] = matches,
   now = Date.now(),
 ): TeamDetail[] {
-  const past = matches.filter((match) => eventStart(match) < now);
-  const played = past.filter(({ eventFixtureId }) => selected.has(eventFixtureId));
+  const isPast = (match: EventFixture) => eventStart(match) < now;
+  const pastMatches = matches.filter(isPast);
+  const playedMatches = pastMatches.filter(({ eventFixtureId }) => selectedIds.has(eventFixtureId));
   // The player may also have played without having been selected. Then only the statistics of the match mention them.
-  const scored = past.filter(({ statistics = [] }) =>
+  const matchesWithStatistics = pastMatches.filter(({ statistics = [] }) =>
     statistics.some((statistic) => statistic.userAccountId === userAccountId),
   );
-  const ids = new Set([...played, ...scored].flatMap(({ contactLabelIds }) => contactLabelIds));
-  return labels
-    .filter(({ contactLabelId }) => ids.has(contactLabelId))
-    .map((team) => {
-      const isOfTeam = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team.contactLabelId);
-      const own = played.filter(isOfTeam);
-      const known = told.filter((match) => isOfTeam(match) && eventStart(match) < now);
-      const sum = countStats(past.filter(isOfTeam), userAccountId, calcSportCode(club, [team]));
-      const counts = Object.entries(sum) as [StatKind, number][];
-      return {
-        team,
-        appearances: known.length ? own.length : undefined,
-        appearancePercentage: percentage(own.length, known.length),
-        stats: counts.filter(([, count]) => count).map(([kind, count]) => ({ kind, count })),
-      };
-    })
-    .sort((one, other) => (other.appearances ?? 0) - (one.appearances ?? 0));
+  const teamIds = new Set(
+    [...playedMatches, ...matchesWithStatistics].flatMap(({ contactLabelIds }) => contactLabelIds),
+  );
+  const teams = labels.filter(({ contactLabelId }) => teamIds.has(contactLabelId));
+  const details = teams.map((team): TeamDetail => {
+    const isOfTeam = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team.contactLabelId);
+    const appearances = playedMatches.filter(isOfTeam).length;
+    const visibleCount = visibleMatches.filter((match) => isOfTeam(match) && isPast(match)).length;
+    const counts = countStats(pastMatches.filter(isOfTeam), userAccountId, calcSportCode(club, [team]));
+    return {
+      team,
+      appearances: visibleCount ? appearances : undefined,
+      appearancePercentage: percentage(appearances, visibleCount),
+      stats: nonZeroStats(counts),
+    };
+  });
+  return details.sort((a, b) => (b.appearances ?? 0) - (a.appearances ?? 0));
+}
+
+function nonZeroStats(counts: Record<StatKind, number>): TeamDetail['stats'] {
+  const entries = Object.entries(counts) as [StatKind, number][];
+  return entries.filter(([, count]) => count > 0).map(([kind, count]) => ({ kind, count }));
 }

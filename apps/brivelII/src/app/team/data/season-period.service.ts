@@ -17,6 +17,11 @@ import { teamStatsOptions } from '../team.screens';
 
 const DEFAULT_WEEKS = 6;
 
+interface Period {
+  start: number;
+  end: number;
+}
+
 /** The season whose figures a screen shows, or the last six weeks. Each screen provides its own instance. */
 @Injectable()
 export class SeasonPeriodService {
@@ -39,15 +44,7 @@ export class SeasonPeriodService {
     if (!this.areSeasonsLoaded()) return undefined;
 
     const season = this.season();
-    const now = this.dates.getLocal();
-    const today = now.endOf('day').toMillis();
-    if (!season) {
-      return { start: now.startOf('week').minus({ weeks: DEFAULT_WEEKS, days: 3 }).toMillis(), end: today };
-    }
-
-    const end = season.endTimestamp > 0 ? season.endTimestamp : today;
-    const start = this.dates.fromMillis(season.startTimestamp).startOf('day').toMillis();
-    return { start: Math.min(start, end), end };
+    return season ? this.periodOf(season) : this.lastWeeks();
   });
   private readonly areSeasonsLoaded = signal(false);
 
@@ -55,48 +52,66 @@ export class SeasonPeriodService {
     void this.loadSeasons();
   }
 
+  private periodOf({ startTimestamp, endTimestamp }: ClubSeason): Period {
+    const endOfToday = this.dates.getLocal().endOf('day').toMillis();
+    const end = endTimestamp > 0 ? endTimestamp : endOfToday;
+    const start = this.dates.fromMillis(startTimestamp).startOf('day').toMillis();
+    return { start: Math.min(start, end), end };
+  }
+
+  private lastWeeks(): Period {
+    const now = this.dates.getLocal();
+    // Begin on a Friday, so that the first weekend is complete.
+    const start = now.startOf('week').minus({ weeks: DEFAULT_WEEKS, days: 3 });
+    return { start: start.toMillis(), end: now.endOf('day').toMillis() };
+  }
+
   /** Opens a menu with the current period. Returns what the person has chosen. */
-  async openMenu(at: Event, canDownload = false): Promise<'changeSeason' | 'download' | undefined> {
+  async openMenu(tap: Event, canDownload = false): Promise<'changeSeason' | 'download' | undefined> {
     const { start = 0, end = 0 } = this.period() ?? {};
-    return this.modals.open(
-      teamStatsOptions,
-      {
-        seasonTitle: this.season()?.title ?? '',
-        startDate: start,
-        endDate: end,
-        seasonCount: this.seasons().length,
-        canDownload,
-      },
-      { openedBy: at },
-    );
+    const inputs = {
+      seasonTitle: this.season()?.title ?? '',
+      startDate: start,
+      endDate: end,
+      seasonCount: this.seasons().length,
+      canDownload,
+    };
+    return this.modals.open(teamStatsOptions, inputs, { openedBy: tap });
   }
 
   /** Lets the person choose another season. Returns false if they cancel. */
   async chooseSeason(): Promise<boolean> {
     const seasons = this.seasons();
-    const current = this.season() ?? seasons.at(-1);
-    const chosen = current && (await this.general.seasonOptions(current, seasons));
-    if (!chosen) return false;
+    const currentSeason = this.season() ?? seasons.at(-1);
+    if (!currentSeason) return false;
 
-    this.season.set(chosen);
+    const chosenSeason = await this.general.seasonOptions(currentSeason, seasons);
+    if (!chosenSeason) return false;
+
+    this.season.set(chosenSeason);
     return true;
   }
 
   /** Finds the record that a team has in the chosen season, or else a team with the same name. */
   async findTeamInSeason(team: ContactLabel): Promise<ContactLabel | undefined> {
+    const labelsOfSeason = await this.loadLabelsOfSeason();
+    const idsOfTeam = this.labels.allSeasonMatchingContactLabelsIds(team.contactLabelId);
+    const sameTeam = labelsOfSeason.find(({ contactLabelId }) => idsOfTeam.includes(contactLabelId));
+    const hasSameName = ({ name, displayTeam }: ContactLabel) =>
+      name === team.name && displayTeam === team.displayTeam;
+    return sameTeam ?? labelsOfSeason.find(hasSameName);
+  }
+
+  private async loadLabelsOfSeason(): Promise<ContactLabel[]> {
     const season = this.season();
-    const latest = await this.products.getLatestClubSeason();
-    const isLatest = !season || (latest && latest.clubSeasonId === season.clubSeasonId);
-    const isThen = ({ archiveSeasonId }: ContactLabel) =>
-      isLatest ? !(archiveSeasonId > 0) : archiveSeasonId === season.clubSeasonId;
-    const then = (await firstDefinedValue(this.labels.allContactLabels)).filter(
-      (label) => isLive(label) && isThen(label),
-    );
-    const ids = this.labels.allSeasonMatchingContactLabelsIds(team.contactLabelId);
-    return (
-      then.find(({ contactLabelId }) => ids.includes(contactLabelId)) ??
-      then.find(({ name, displayTeam }) => displayTeam === team.displayTeam && name === team.name)
-    );
+    const latestSeason = await this.products.getLatestClubSeason();
+    const allLabels = await firstDefinedValue(this.labels.allContactLabels);
+    const liveLabels = allLabels.filter(isLive);
+    const isLatestSeason = !!latestSeason && latestSeason.clubSeasonId === season?.clubSeasonId;
+    // The labels of the latest season aren't archived yet.
+    if (!season || isLatestSeason) return liveLabels.filter(({ archiveSeasonId }) => !(archiveSeasonId > 0));
+
+    return liveLabels.filter(({ archiveSeasonId }) => archiveSeasonId === season.clubSeasonId);
   }
 
   /** If the chosen season is over, asks for one of the teams that the person managed in it. */
@@ -104,38 +119,46 @@ export class SeasonPeriodService {
     const season = this.season();
     if (!season || !(season.archived > 0)) return undefined;
 
+    const teams = await this.loadManagedTeams(season);
+    if (!teams.length) return undefined;
+
+    const choices = teams.map((team) => ({ label: team.name, value: team }));
+    return this.sheets.choose('teamPage.stats.chooseTeam', choices);
+  }
+
+  /** The teams that the person managed in a season. Administrators can also choose a whole section. */
+  private async loadManagedTeams({ clubSeasonId }: ClubSeason): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin } = this.rights();
-    const labels = this.labels.getSeasonContactLabelsById(season.clubSeasonId);
-    const managed = await firstDefinedValue(
-      this.labels.getTeamsIManage(addressLabels, true, undefined, clubAdmin, labels),
+    const labelsOfSeason = this.labels.getSeasonContactLabelsById(clubSeasonId);
+    const allKinds = true;
+    const managedLabels = await firstDefinedValue(
+      this.labels.getTeamsIManage(addressLabels, allKinds, undefined, clubAdmin, labelsOfSeason),
     );
-    const live = managed.filter(isLive);
-    const sections = live.filter(
-      ({ displayTeam, displayAddressBook, displaySubSection, parentContactLabelId }) =>
-        !displayTeam && displayAddressBook && (parentContactLabelId < 1 || displaySubSection),
-    );
-    const teams = [
-      ...(clubAdmin ? sections.map((section) => ({ ...section, displayTeam: true })) : []),
-      ...live.filter(({ displayTeam }) => displayTeam),
-    ];
-    if (!teams.length) return undefined;
-    return this.sheets.choose(
-      'teamPage.stats.chooseTeam',
-      teams.map((team) => ({ label: team.name, value: team })),
-    );
+    const liveLabels = managedLabels.filter(isLive);
+    const teams = liveLabels.filter(({ displayTeam }) => displayTeam);
+    if (!clubAdmin) return teams;
+
+    const sections = liveLabels.filter(isSection).map((section) => ({ ...section, displayTeam: true }));
+    return [...sections, ...teams];
   }
 
   private async loadSeasons(): Promise<void> {
     // After a reload, the page opens before the club is known, so wait for it.
     await firstValueFrom(this.clubs.currentClubChanges);
-    const [latest, all] = await Promise.all([
+    const [latestSeason, allSeasons] = await Promise.all([
       this.products.getLatestClubSeason(),
       this.products.getAllClubSeasons({ remembered: true, emptyOffline: true }),
     ]);
     // Keep a season that was already chosen.
-    this.season.update((chosen) => chosen ?? (latest || undefined));
-    this.seasons.set(all || []);
+    this.season.update((chosenSeason) => chosenSeason ?? (latestSeason || undefined));
+    this.seasons.set(allSeasons || []);
     this.areSeasonsLoaded.set(true);
   }
+}
+
+function isSection(label: ContactLabel): boolean {
+  const isTopSection = label.parentContactLabelId < 1;
+  const isVisible = isTopSection || !!label.displaySubSection;
+  return !label.displayTeam && !!label.displayAddressBook && isVisible;
 }

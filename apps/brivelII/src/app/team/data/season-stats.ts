@@ -29,44 +29,50 @@ const isCompetitionMatch = ({ competitionId = -1 }: Pick<EventFixture, 'competit
 
 /** Leaves out cancelled matches. `compType` selects matches in competitions, friendlies, or all. */
 export function filterMatches(events: readonly EventFixture[], compType: CompType): EventFixture[] {
-  return events.filter(
-    (event) =>
-      isExistingEvent(event) &&
-      !isCancelled(event) &&
-      (compType === 'all' || isCompetitionMatch(event) === (compType === 'comps')),
-  );
+  const isIncluded = (event: EventFixture) => {
+    if (compType === 'all') return true;
+    return compType === 'comps' ? isCompetitionMatch(event) : !isCompetitionMatch(event);
+  };
+  return events.filter((event) => isExistingEvent(event) && !isCancelled(event) && isIncluded(event));
 }
 
 export const hasCompetitionMatches = (events: readonly EventFixture[]) =>
   filterMatches(events, 'comps').length > 0;
 
 export function countResults(matches: readonly EventFixture[], now = Date.now()): Performance {
-  const sum: Performance = { won: 0, drawn: 0, lost: 0, played: 0, noResult: 0 };
+  const performance: Performance = { won: 0, drawn: 0, lost: 0, played: 0, noResult: 0 };
   for (const match of matches) {
     const outcome = outcomeOf(match);
     if (outcome) {
-      sum.played++;
-      sum[outcome]++;
+      performance.played++;
+      performance[outcome]++;
     } else if (eventStart(match) < now) {
-      sum.noResult++;
+      performance.noResult++;
     }
   }
-  return sum;
+  return performance;
 }
 
-/** If some scorecards couldn't be loaded: the number of those that were loaded (`count`), and of all (`of`). */
+/** The number of loaded scorecards (`count`), and of all that exist (`of`). Undefined if none is missing. */
 export function incompleteScorecardCounts(
   scorecards: Scorecards | undefined,
 ): { count: number; of: number } | undefined {
-  const { cards, availableCount } = scorecards ?? { availableCount: 0 };
-  const count = cards?.size ?? 0;
-  return count < availableCount ? { count, of: availableCount } : undefined;
+  if (!scorecards) return undefined;
+
+  const loadedCount = scorecards.cards.size;
+  const isIncomplete = loadedCount < scorecards.availableCount;
+  return isIncomplete ? { count: loadedCount, of: scorecards.availableCount } : undefined;
 }
 
-export const firstNonZeroOutcome = (sum: Performance): Outcome | undefined =>
-  (['won', 'drawn', 'lost'] as const).find((outcome) => sum[outcome]);
+export function firstNonZeroOutcome(performance: Performance): Outcome | undefined {
+  const outcomes: Outcome[] = ['won', 'drawn', 'lost'];
+  return outcomes.find((outcome) => performance[outcome] > 0);
+}
 
-/** The columns for players, in their order. Each has the key of its entries in the statistics of a match. */
+/**
+ * The columns with figures of players, in their order. The values are the keys that the statistics of a match use for
+ * the same things.
+ */
 const statisticKeys = {
   goals: 'goal',
   tries: 'try',
@@ -80,11 +86,11 @@ const statisticKeys = {
 } as const;
 export type StatKind = keyof typeof statisticKeys;
 
-const cards: StatKind[] = ['yellowCard', 'redCard'];
+const cardKinds: StatKind[] = ['yellowCard', 'redCard'];
 const statKindsBySport: Record<number, StatKind[]> = {
-  [RUGBY]: ['tries', 'conversion', 'penalty', 'assist', 'playerOfMatch', ...cards],
-  [HOCKEY]: ['goals', 'assist', 'playerOfMatch', 'greenCard', ...cards],
-  [FOOTBALL]: ['goals', 'assist', 'playerOfMatch', ...cards],
+  [RUGBY]: ['tries', 'conversion', 'penalty', 'assist', 'playerOfMatch', ...cardKinds],
+  [HOCKEY]: ['goals', 'assist', 'playerOfMatch', 'greenCard', ...cardKinds],
+  [FOOTBALL]: ['goals', 'assist', 'playerOfMatch', ...cardKinds],
 };
 
 const cricketColumns: Record<StatType, string[]> = {
@@ -112,20 +118,22 @@ export function columnKeys(sportCodeId: number, statType: StatType): string[] {
   return ['available', 'selected', 'played', ...statKindsOf(sportCodeId)];
 }
 
-/** Counts what a player did in these matches. Only rugby counts penalties separately from goals. */
+/** Counts what a player did in these matches. */
 export function countStats(
   matches: readonly EventFixture[],
   userAccountId: number,
   sportCodeId: number,
 ): Record<StatKind, number> {
-  const own = matches
-    .flatMap(({ statistics }) => statistics ?? [])
-    .filter((statistic) => statistic.userAccountId === userAccountId);
-  const count = (kind: StatKind) => own.filter(({ event }) => event?.keyName === statisticKeys[kind]).length;
-  const counts = Object.fromEntries(
-    Object.keys(statisticKeys).map((kind) => [kind, count(kind as StatKind)]),
-  ) as Record<StatKind, number>;
+  const allStatistics = matches.flatMap(({ statistics }) => statistics ?? []);
+  const playerStatistics = allStatistics.filter((statistic) => statistic.userAccountId === userAccountId);
+  const counts = {} as Record<StatKind, number>;
+  for (const kind of Object.keys(statisticKeys) as StatKind[]) {
+    const key = statisticKeys[kind];
+    counts[kind] = playerStatistics.filter(({ event }) => event?.keyName === key).length;
+  }
   if (sportCodeId === RUGBY) return counts;
+
+  // In all other sports, a penalty is a goal.
   return { ...counts, goals: counts.goals + counts.penalty, penalty: 0 };
 }
 
@@ -147,60 +155,79 @@ export interface VisibleMatches {
  * The columns for which the signed-in person can't see any data. They are hidden, because zeros would mean that nobody
  * came.
  */
-export const hiddenColumns = ({ answers, teams }: VisibleMatches, now = Date.now()): string[] => [
-  ...(answers.length ? [] : ['available']),
-  ...(teams.length ? [] : ['selected']),
-  ...(teams.some((match) => eventStart(match) < now) ? [] : ['played']),
-];
+export function hiddenColumns({ answers, teams }: VisibleMatches, now = Date.now()): string[] {
+  const columns: string[] = [];
+  if (!answers.length) {
+    columns.push('available');
+  }
+  if (!teams.length) {
+    columns.push('selected');
+  }
+  const hasPastTeam = teams.some((match) => eventStart(match) < now);
+  if (!hasPastTeam) {
+    columns.push('played');
+  }
+  return columns;
+}
 
+/** Counts how often each member was available, selected and playing, and what they did in the matches. */
 export function memberRows(
   members: readonly Contact[],
   matches: readonly EventFixture[],
-  invited: ReadonlyMap<number, readonly EventUser[]>,
+  invitedByMatch: ReadonlyMap<number, readonly EventUser[]>,
   sportCodeId: number,
   { answers, teams }: VisibleMatches = { answers: matches, teams: matches },
   now = Date.now(),
 ): MemberRow[] {
   const isPast = (match: EventFixture) => eventStart(match) < now;
-  const past = matches.filter(isPast);
-  const pastTeams = teams.filter(isPast);
+  const pastMatches = matches.filter(isPast);
+  const matchesWithPastTeam = teams.filter(isPast);
   return members.map((contact) => {
     const { userAccountId } = contact;
-    const placesIn = (some: readonly EventFixture[]) =>
-      some.map(({ eventFixtureId }) =>
-        invited.get(eventFixtureId)?.find((place) => place.userAccountId === userAccountId),
+    const invitationsTo = (someMatches: readonly EventFixture[]) =>
+      someMatches.map(({ eventFixtureId }) =>
+        invitedByMatch.get(eventFixtureId)?.find((user) => user.userAccountId === userAccountId),
       );
-    const available = placesIn(answers).filter((place) => place?.responseType === 'Yes').length;
-    const selected = placesIn(teams).filter(isSelected).length;
-    const played = placesIn(pastTeams).filter(isSelected).length;
-    const counts = countStats(past, userAccountId, sportCodeId);
-    return {
-      contact,
-      cells: [
-        available,
-        selected,
-        ...(isCricket(sportCodeId) ? [] : [percentage(played, pastTeams.length)]),
-        ...statKindsOf(sportCodeId).map((kind) => counts[kind]),
-      ],
-    };
+    const availableCount = invitationsTo(answers).filter((user) => user?.responseType === 'Yes').length;
+    const selectedCount = invitationsTo(teams).filter(isSelected).length;
+    const cells = [availableCount, selectedCount];
+    if (!isCricket(sportCodeId)) {
+      const playedCount = invitationsTo(matchesWithPastTeam).filter(isSelected).length;
+      cells.push(percentage(playedCount, matchesWithPastTeam.length));
+    }
+    const counts = countStats(pastMatches, userAccountId, sportCodeId);
+    const statCells = statKindsOf(sportCodeId).map((kind) => counts[kind]);
+    return { contact, cells: [...cells, ...statCells] };
   });
 }
 
-export const percentage = (part: number, whole: number) => (whole ? Math.round((part / whole) * 100) : 0);
+export function percentage(part: number, whole: number): number {
+  return whole ? Math.round((part / whole) * 100) : 0;
+}
 
-const ratio = (part: number, whole: number) => (whole > 0 ? Math.round((part / whole) * 100) / 100 : 0);
+function ratioWithTwoDecimals(dividend: number, divisor: number): number {
+  return divisor > 0 ? Math.round((dividend / divisor) * 100) / 100 : 0;
+}
+
+const BALLS_PER_OVER = 6;
 
 /** The figures of a player in the order of the table. Overs are decimal: 4.5 are four overs and three balls. */
 export function cricketCells(
   { batting, bowling, fielding }: CricketPlayerStats,
   statType: StatType,
 ): number[] {
-  if (statType === 'batting') {
-    return [...Object.values(batting), ratio(batting.runs, batting.innings - batting.notOuts)];
-  }
   if (statType === 'fielding') return Object.values(fielding);
+
+  if (statType === 'batting') {
+    const timesOut = batting.innings - batting.notOuts;
+    const battingAverage = ratioWithTwoDecimals(batting.runs, timesOut);
+    return [...Object.values(batting), battingAverage];
+  }
+
   const { overs, runs, wickets } = bowling;
-  return [...Object.values(bowling), ratio(runs, wickets), ratio(overs * 6, wickets)];
+  const bowlingAverage = ratioWithTwoDecimals(runs, wickets);
+  const strikeRate = ratioWithTwoDecimals(overs * BALLS_PER_OVER, wickets);
+  return [...Object.values(bowling), bowlingAverage, strikeRate];
 }
 
 /** One of the figures that are shown in large type, with its rank among them. */
@@ -213,33 +240,45 @@ export interface Headline {
 /**
  * A player's most important figures, with the largest first. Overs are written as in a scorebook: 20.3 are 123 balls.
  */
-export function headlines(
+export function headlines(stats: CricketPlayerStats, statType: StatType): Headline[] {
+  const figures = importantFigures(stats, statType);
+  figures.sort((a, b) => b.count - a.count);
+  // Equal figures have the same rank.
+  return figures.map(({ type, count }) => {
+    const firstIndex = figures.findIndex((figure) => figure.count === count);
+    return { type, count, rank: firstIndex + 1 };
+  });
+}
+
+function importantFigures(
   { batting, bowling, fielding }: CricketPlayerStats,
   statType: StatType,
-): Headline[] {
-  const whole = (part: number, by: number) => (by > 0 ? Math.round(part / by) : 0);
-  const balls = Math.floor(bowling.overs) * 6 + Math.round((bowling.overs % 1) * 10);
-  const figures: Record<StatType, [string, number][]> = {
-    batting: [
-      ['Innings', batting.innings],
-      ['Runs', batting.runs],
-      ['Average', whole(batting.runs, batting.innings - batting.notOuts)],
-    ],
-    bowling: [
-      ['Overs', bowling.overs],
-      ['Wickets', bowling.wickets],
-      ['Average', whole(bowling.runs, bowling.wickets)],
-      ['SR', whole(balls, bowling.wickets)],
-    ],
-    fielding: [
-      ['Catches', fielding.catches],
-      ['RunOuts', fielding.runOuts],
-    ],
-  };
-  const sorted = figures[statType].sort(([, one], [, other]) => other - one);
-  return sorted.map(([type, count]) => ({
-    type,
-    count,
-    rank: 1 + sorted.findIndex(([, other]) => other === count),
-  }));
+): { type: string; count: number }[] {
+  if (statType === 'batting') {
+    const timesOut = batting.innings - batting.notOuts;
+    return [
+      { type: 'Innings', count: batting.innings },
+      { type: 'Runs', count: batting.runs },
+      { type: 'Average', count: wholeRatio(batting.runs, timesOut) },
+    ];
+  }
+  if (statType === 'bowling') {
+    const completeOvers = Math.floor(bowling.overs);
+    const ballsOfLastOver = Math.round((bowling.overs % 1) * 10);
+    const balls = completeOvers * BALLS_PER_OVER + ballsOfLastOver;
+    return [
+      { type: 'Overs', count: bowling.overs },
+      { type: 'Wickets', count: bowling.wickets },
+      { type: 'Average', count: wholeRatio(bowling.runs, bowling.wickets) },
+      { type: 'SR', count: wholeRatio(balls, bowling.wickets) },
+    ];
+  }
+  return [
+    { type: 'Catches', count: fielding.catches },
+    { type: 'RunOuts', count: fielding.runOuts },
+  ];
+}
+
+function wholeRatio(dividend: number, divisor: number): number {
+  return divisor > 0 ? Math.round(dividend / divisor) : 0;
 }

@@ -1,23 +1,34 @@
 import { type ApplicationRef, inject, Injectable } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { ShareToService } from '@app/shared/data/share-to.service';
+import { type LeaderboardResults, ShareToService } from '@app/shared/data/share-to.service';
 import { PublishedPeopleService } from '@app/vimbly/data/published-people.service';
 import { wait } from '@common/wait';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { type ChartType, type LeagueRow, startOfDay } from './fitness-league';
 
 /** Leaves time to load the photos on the card. */
 const PHOTO_LOADING_MS = 2000;
 
+type Podium = Omit<LeaderboardResults, 'contactLabel' | 'dates'>;
+
 /** The best three members of a week. */
-export function podium(rows: readonly LeagueRow[], type: ChartType) {
-  const [gold, silver, bronze] = rows.slice(0, 3).map((row) => (row[type] > 0 ? row : undefined));
-  return {
-    ...(gold && { gold: gold.contact, goldScore: gold[type] }),
-    ...(silver && { silver: silver.contact, silverScore: silver[type] }),
-    ...(bronze && { bronze: bronze.contact, bronzeScore: bronze[type] }),
-  };
+export function podium(rows: readonly LeagueRow[], type: ChartType): Podium {
+  const [first, second, third] = rows;
+  const podium: Podium = {};
+  if (first && first[type] > 0) {
+    podium.gold = first.contact;
+    podium.goldScore = first[type];
+  }
+  if (second && second[type] > 0) {
+    podium.silver = second.contact;
+    podium.silverScore = second[type];
+  }
+  if (third && third[type] > 0) {
+    podium.bronze = third.contact;
+    podium.bronzeScore = third[type];
+  }
+  return podium;
 }
 
 /** Shares an image with the best three members of a team. */
@@ -32,26 +43,36 @@ export class ShareLeagueService {
     contactLabel: ContactLabel,
     rows: readonly LeagueRow[],
     type: ChartType,
-    start: number,
+    startOfWeek: number,
     application: ApplicationRef,
   ): Promise<void> {
     const winners = podium(rows, type);
-    const shown = [winners.gold, winners.silver, winners.bronze].flatMap((winner) => winner ?? []);
-    const photographed = shown.filter(({ hasProfileImage }) => hasProfileImage);
-    const ids = (people: typeof shown) => people.map(({ userAccountId }) => userAccountId);
-    const about = { isMade: true, photographed: ids(photographed) };
-    if (!(await this.published.mayShow(ids(shown), about))) return;
+    const canPublish = await this.checkPublication(winners);
+    if (!canPublish) return;
 
-    const format = (time: number, as: string) => this.dates.toFormat(time, as);
-    const dates = `${format(start, 'd LLL')} - ${format(startOfDay(start, 6), 'd LLL yy')}`;
-    const results = { contactLabel, dates, ...winners };
-    const draw = async () => {
-      const drawn = await this.sharing.strivoLeaderBoard(results, type, application);
+    const results = { contactLabel, dates: this.describeWeek(startOfWeek), ...winners };
+    const drawCard = async () => {
+      const card = await this.sharing.strivoLeaderBoard(results, type, application);
       await wait(PHOTO_LOADING_MS);
-      return drawn;
+      return card;
     };
-    const card = await this.loader.withLoader(draw, undefined, { offline: true });
-    const loader = { dismiss: () => Promise.resolve() };
-    await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, loader);
+    const card = await this.loader.withLoader(drawCard, undefined, { offline: true });
+    const closedLoader = { dismiss: () => Promise.resolve() };
+    await this.sharing.shareNow(card, `strivo_${contactLabel.name}`, closedLoader);
+  }
+
+  /** Warns if one of the winners doesn't want to be published. Returns false if the image may not be shared. */
+  private checkPublication({ gold, silver, bronze }: Podium): Promise<boolean> {
+    const winners = [gold, silver, bronze].flatMap((winner) => winner ?? []);
+    const winnersWithPhoto = winners.filter(({ hasProfileImage }) => hasProfileImage);
+    const idsOf = (people: Contact[]) => people.map(({ userAccountId }) => userAccountId);
+    return this.published.mayShow(idsOf(winners), { isMade: true, photographed: idsOf(winnersWithPhoto) });
+  }
+
+  /** For example "3 Jun - 9 Jun 24". */
+  private describeWeek(monday: number): string {
+    const firstDay = this.dates.toFormat(monday, 'd LLL');
+    const lastDay = this.dates.toFormat(startOfDay(monday, 6), 'd LLL yy');
+    return `${firstDay} - ${lastDay}`;
   }
 }

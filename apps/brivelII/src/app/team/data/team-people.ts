@@ -15,21 +15,20 @@ export function rolesInTeam(
   { addressLabels }: { addressLabels?: AddressLabel[] },
   { contactLabelId }: Pick<ContactLabel, 'contactLabelId'>,
 ): AddressLabel[] {
-  return addressLabels?.filter((place) => isLive(place) && place.contactLabelId === contactLabelId) ?? [];
+  const roles = addressLabels ?? [];
+  return roles.filter((role) => isLive(role) && role.contactLabelId === contactLabelId);
 }
 
 /** Whether somebody is a member of a team. Parents who are only listed for their child aren't. */
 export function isTeamMember(contact: Contact, label: ContactLabel): boolean {
-  return (
-    isLive(label) &&
-    isInCurrentSeason(label) &&
-    rolesInTeam(contact, label).some(({ clubRole }) => clubRole.name !== GUARDIAN_ROLE)
-  );
+  const isCurrentTeam = isLive(label) && isInCurrentSeason(label);
+  const hasOwnRole = rolesInTeam(contact, label).some(({ clubRole }) => clubRole.name !== GUARDIAN_ROLE);
+  return isCurrentTeam && hasOwnRole;
 }
 
 export function isOnlyGuardian(member: { addressLabels?: AddressLabel[] }, label: ContactLabel): boolean {
-  const places = rolesInTeam(member, label);
-  return places.length > 0 && places.every(({ clubRole }) => clubRole.name === GUARDIAN_ROLE);
+  const roles = rolesInTeam(member, label);
+  return roles.length > 0 && roles.every(({ clubRole }) => clubRole.name === GUARDIAN_ROLE);
 }
 
 /** The managers of a team, followed by those of its section. Each person is listed once. */
@@ -37,15 +36,22 @@ export function keyContacts(
   contacts: readonly Contact[],
   label: ContactLabel,
   labels: readonly ContactLabel[],
-  nameOf = (role: string) => role,
+  translateRole = (role: string) => role,
 ): KeyContact[] {
-  const parent = labels.find((other) => other.contactLabelId === label.parentContactLabelId && isLive(other));
-  const managersOf = (place: ContactLabel) =>
+  const findManagers = (team: ContactLabel): KeyContact[] =>
     contacts.flatMap((contact) => {
-      const role = rolesInTeam(contact, place).find(({ clubRole }) => clubRole.isManager)?.clubRole;
-      return role ? { contact, teams: `${nameOf(role.name)}, ${place.name}` } : [];
+      const managerRole = rolesInTeam(contact, team).find(({ clubRole }) => clubRole.isManager);
+      if (!managerRole) return [];
+      return { contact, teams: `${translateRole(managerRole.clubRole.name)}, ${team.name}` };
     });
-  const all = [label, ...(parent ? [parent] : [])].flatMap(managersOf);
-  const seen = new Set<number>();
-  return all.filter(({ contact }) => seen.size !== seen.add(contact.userAccountId).size);
+  const section = labels.find(
+    (other) => other.contactLabelId === label.parentContactLabelId && isLive(other),
+  );
+  const teamManagers = findManagers(label);
+  const sectionManagers = section ? findManagers(section) : [];
+  const teamManagerIds = new Set(teamManagers.map(({ contact }) => contact.userAccountId));
+  return [
+    ...teamManagers,
+    ...sectionManagers.filter(({ contact }) => !teamManagerIds.has(contact.userAccountId)),
+  ];
 }

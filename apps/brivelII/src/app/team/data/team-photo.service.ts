@@ -7,8 +7,9 @@ import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.servi
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import type { ContactLabel } from '@common/wire/contacts';
 
-export const hasPhoto = ({ imageUrl }: Pick<ContactLabel, 'imageUrl'>) =>
-  typeof imageUrl === 'string' && imageUrl !== '' && imageUrl !== '-1';
+export function hasPhoto({ imageUrl }: Pick<ContactLabel, 'imageUrl'>): boolean {
+  return typeof imageUrl === 'string' && imageUrl !== '' && imageUrl !== '-1';
+}
 
 /** Lets managers change the photo of a team or group. */
 @Injectable({ providedIn: 'root' })
@@ -24,23 +25,27 @@ export class TeamPhotoService {
   async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
     if (!hasPhoto(label)) return this.getNewImage(label, fileInput);
 
-    const way = await this.sheets.ask('teamPage.photoHeading', {
+    const choice = await this.sheets.ask('teamPage.photoHeading', {
       change: 'events.editEvent.changeImage',
       remove: { text: 'events.editEvent.removeImage', role: 'destructive' },
     });
-    if (way === 'change') return this.getNewImage(label, fileInput);
-
-    const { contactLabelId } = label;
-    if (way) {
-      await this.loader.withLoader(() => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' }));
+    if (choice === 'change') return this.getNewImage(label, fileInput);
+    if (choice === 'remove') {
+      await this.removePhoto(label);
     }
     return undefined;
   }
 
-  private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement) {
+  private async removePhoto({ contactLabelId }: ContactLabel): Promise<void> {
+    const saveTeam = () => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' });
+    await this.loader.withLoader(saveTeam);
+  }
+
+  private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
     // Ask first, because the photo will be public: links to the team's matches also show it, even if the team has no
     // page on the website.
-    if (!(await this.confirmPublication())) return undefined;
+    const canPublish = await this.confirmPublication();
+    if (!canPublish) return undefined;
 
     const crop = await this.cropper.getImage(fileInput, -1, 'teamPage.newPhoto', 500, 300, 'teamPic');
     if (typeof crop !== 'object' || !crop.imageData) return undefined;
@@ -49,8 +54,9 @@ export class TeamPhotoService {
     if (!imageUrl) return undefined;
 
     // Others may have changed the team while the person chose a photo.
-    const latest = (await this.labels.allContactLabelsAsMap()).get(label.contactLabelId) ?? label;
-    await this.labels.mergeContactLabels([{ ...latest, imageUrl }]);
+    const currentLabels = await this.labels.allContactLabelsAsMap();
+    const currentLabel = currentLabels.get(label.contactLabelId) ?? label;
+    await this.labels.mergeContactLabels([{ ...currentLabel, imageUrl }]);
     return crop.imageData;
   }
 

@@ -9,17 +9,18 @@ const WEEK_MS = 7 * DAY_MS;
 
 /** The news of a team that a person may read, with the newest first. */
 export function teamReports(pages: readonly SitePage[], label: ContactLabel, user: CurrentUser): SitePage[] {
-  const isInside =
-    rolesInTeam(user, label).length > 0 || !!user.voucherAdministrator || !!user.address?.isWebmaster;
+  const isInTeam = rolesInTeam(user, label).length > 0;
+  const canReadAll = isInTeam || !!user.voucherAdministrator || !!user.address?.isWebmaster;
+  const isPublished = (page: SitePage) => isLivePage(page) && !page.data.isDraft && !!page.title;
+  const isForEverybody = ({ data: { visible } }: SitePage) => !!visible && visible !== 'teamOnly';
   return pages
-    .filter((page) => isLivePage(page) && !page.data.isDraft && !!page.title)
-    .filter(({ data: { visible } }) => isInside || (!!visible && visible !== 'teamOnly'))
-    .sort((one, other) => creationTime(other) - creationTime(one));
+    .filter((page) => isPublished(page) && (canReadAll || isForEverybody(page)))
+    .sort((a, b) => creationTime(b) - creationTime(a));
 }
 
 /** Whether the newest article is less than a week old. */
-export function hasRecentNews([newest]: readonly SitePage[], now = Date.now()): boolean {
-  return !!newest && creationTime(newest) > now - WEEK_MS;
+export function hasRecentNews([newestPage]: readonly SitePage[], now = Date.now()): boolean {
+  return !!newestPage && creationTime(newestPage) > now - WEEK_MS;
 }
 
 const creationTime = ({ data }: SitePage) => data.createdTimestamp ?? 0;

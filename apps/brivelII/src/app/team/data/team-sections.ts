@@ -11,14 +11,19 @@ export interface TeamSection {
 export function groupIntoSections(entries: readonly TeamListEntry[]): TeamSection[] {
   const sections: TeamSection[] = [];
   for (const entry of entries) {
-    const last = sections.at(-1);
     if ('label' in entry) {
       sections.push({ label: entry.label, teams: [] });
-    } else if (last && last.theContact?.userAccountId === entry.theContact?.userAccountId) {
-      last.teams.push(entry.contactLabel);
+      continue;
+    }
+
+    const { theContact, contactLabel } = entry;
+    const lastSection = sections.at(-1);
+    const isForSameContact = lastSection?.theContact?.userAccountId === theContact?.userAccountId;
+    if (lastSection && isForSameContact) {
+      lastSection.teams.push(contactLabel);
     } else {
-      sections.push({ theContact: entry.theContact, teams: [entry.contactLabel] });
+      sections.push({ theContact, teams: [contactLabel] });
     }
   }
-  return sections.filter(({ teams }) => teams.length);
+  return sections.filter(({ teams }) => teams.length > 0);
 }

@@ -42,7 +42,18 @@ interface MemberTable {
   scorecards?: Scorecards;
 }
 
-const hasNonZeroFigure = (figures: object) => Object.values(figures).some(Boolean);
+interface TableRequest {
+  team: ContactLabel;
+  matches: EventFixture[];
+  sportCodeId: number;
+  statType: StatType;
+  /** The ids of the matches that the signed-in person manages. */
+  managedIds: number[];
+}
+
+function hasNonZeroFigure(figures: object): boolean {
+  return Object.values(figures).some(Boolean);
+}
 
 /**
  * The matches for which the signed-in person may see the answers and the selected team. Managers see everything, and
@@ -50,17 +61,20 @@ const hasNonZeroFigure = (figures: object) => Object.values(figures).some(Boolea
  */
 function findVisibleMatches(
   matches: readonly EventFixture[],
-  invited: ReadonlyMap<number, readonly EventUser[]>,
-  managed: ReadonlySet<number>,
+  invitedByMatch: ReadonlyMap<number, readonly EventUser[]>,
+  managedIds: readonly number[],
 ): VisibleMatches {
-  const shows = (isShown: (match: EventFixture) => boolean) =>
-    matches.filter((match) => managed.has(match.eventFixtureId) || isShown(match));
-  // People who aren't invited get the answers without names. Such answers have negative ids.
-  const isNamed = ({ eventFixtureId }: EventFixture) =>
-    !invited.get(eventFixtureId)?.some(({ userAccountId }) => userAccountId < 0);
+  const isManaged = ({ eventFixtureId }: EventFixture) => managedIds.includes(eventFixtureId);
+  const showsAnswers = ({ eventFixtureId, publishOptions }: EventFixture) => {
+    const invitedUsers = invitedByMatch.get(eventFixtureId) ?? [];
+    // People who aren't invited get the answers without names. Such answers have negative ids.
+    const hasNames = invitedUsers.every(({ userAccountId }) => userAccountId >= 0);
+    return publishOptions?.availabilityVisible !== false && hasNames;
+  };
+  const showsTeam = ({ publishOptions }: EventFixture) => !!publishOptions?.teamsheetVisible;
   return {
-    answers: shows((match) => match.publishOptions?.availabilityVisible !== false && isNamed(match)),
-    teams: shows(({ publishOptions }) => !!publishOptions?.teamsheetVisible),
+    answers: matches.filter((match) => isManaged(match) || showsAnswers(match)),
+    teams: matches.filter((match) => isManaged(match) || showsTeam(match)),
   };
 }
 
@@ -101,11 +115,14 @@ export class TeamStatsService {
   /** The team's matches in the season. */
   private readonly matchesResource = resource({
     params: shallowEqualComputed(() => {
-      const [team, period] = [this.team(), this.season.period()];
-      return team && period ? { team: team.contactLabelId, ...period } : undefined;
+      const team = this.team();
+      const period = this.season.period();
+      return team && period ? { teamId: team.contactLabelId, ...period } : undefined;
     }),
-    loader: ({ params: { team, start, end } }) =>
-      this.events.getClubEvents(start, end, ['Fixture'], this.labels.allSeasonMatchingContactLabelsIds(team)),
+    loader: ({ params: { teamId, start, end } }) => {
+      const idsInAllSeasons = this.labels.allSeasonMatchingContactLabelsIds(teamId);
+      return this.events.getClubEvents(start, end, ['Fixture'], idsInAllSeasons);
+    },
   });
   /** The matches, or false if the server has refused. */
   private readonly loadedMatches = computed(() =>
@@ -115,18 +132,23 @@ export class TeamStatsService {
   private readonly currentEvents = toSignal(inject(EventUserMapService).getClubCalendarEvents());
   /** The current results of the loaded matches, because a manager may have entered one since then. */
   private readonly currentResults = computed(
-    () =>
-      (this.loadedMatches() || []).map(({ eventFixtureId }) => {
-        const event = this.currentEvents()?.get(eventFixtureId);
-        return (
-          event && { ...resultOf(event), cancelledDate: event.cancelledDate, deletedDate: event.deletedDate }
-        );
-      }),
+    () => {
+      const matches = this.loadedMatches() || [];
+      return matches.map(({ eventFixtureId }) => {
+        const currentEvent = this.currentEvents()?.get(eventFixtureId);
+        if (!currentEvent) return undefined;
+
+        const { cancelledDate, deletedDate } = currentEvent;
+        return { ...resultOf(currentEvent), cancelledDate, deletedDate };
+      });
+    },
     { equal: isDeepEqual },
   );
   readonly clubEvents = computed(() => {
-    const events = this.loadedMatches();
-    return events ? events.map((event, at) => ({ ...event, ...this.currentResults()[at] })) : undefined;
+    const matches = this.loadedMatches();
+    if (!matches) return undefined;
+
+    return matches.map((match, index) => ({ ...match, ...this.currentResults()[index] }));
   });
   readonly showFilter = computed(() => hasCompetitionMatches(this.clubEvents() ?? []));
   private readonly matches = computed(() => {
@@ -140,45 +162,64 @@ export class TeamStatsService {
 
   private readonly memberTableResource = resource({
     params: shallowEqualComputed(() => {
-      const [team, matches] = [this.team(), this.matches()];
+      const team = this.team();
+      const matches = this.matches();
       if (!team || !matches || !this.playerDetail()) return undefined;
 
-      const [sportCodeId, statType] = [this.sportCodeId(), this.statType()];
-      const managed = matches.filter((match) => this.eventRights.canManage(match));
-      const ids = managed.map(({ eventFixtureId }) => eventFixtureId);
-      return { team, matches, sportCodeId, statType, managed: ids };
+      const managedMatches = matches.filter((match) => this.eventRights.canManage(match));
+      const managedIds = managedMatches.map(({ eventFixtureId }) => eventFixtureId);
+      return { team, matches, sportCodeId: this.sportCodeId(), statType: this.statType(), managedIds };
     }),
-    loader: async ({ params: { team, matches, sportCodeId, statType, managed } }): Promise<MemberTable> => {
-      const ids = matches.map(({ eventFixtureId }) => eventFixtureId);
-      const none = new Map<number, EventUser[]>();
-      const invited = ids.length ? await this.events.getEventFixturesUsers(ids) : none;
-      const members = await this.loadPlayers(team, [...invited.values()].flat());
-      const told = findVisibleMatches(matches, invited, new Set(managed));
-      const rows = memberRows(members, matches, invited, sportCodeId, told);
-      const columns = columnKeys(sportCodeId, statType);
-      const hidden = matches.length ? hiddenColumns(told) : [];
-      const isShown = (_: unknown, at: number) => !hidden.includes(columns[at] ?? '');
-      const table = (all: MemberRow[]) => ({
-        columns: columns.filter(isShown),
-        rows: all.map((row) => ({ ...row, cells: row.cells.filter(isShown) })),
-      });
-      if (!isCricket(sportCodeId)) return table(rows);
-
-      const club = this.clubs.getCurrentClub();
-      const scorecards = await this.leagues.loadScorecards(matches, club);
-      void scorecards.remainingLoad?.then((hasMore) => hasMore && this.memberTableResource.reload());
-      const scored = await this.leagues.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
-      // Without scorecards, there are no cricket figures to show.
-      const isScored = scored.some(({ stats }) => Object.values(stats).some(hasNonZeroFigure));
-      if (!isScored) return { ...table(rows), columns: columns.slice(0, 2).filter(isShown), scorecards };
-
-      const withFigures = rows.map((row, at) => {
-        const stats = scored[at]?.stats;
-        return { ...row, cells: [...row.cells, ...(stats ? cricketCells(stats, statType) : [])] };
-      });
-      return { ...table(withFigures), isScored, scorecards };
-    },
+    loader: ({ params }) => this.loadMemberTable(params),
   });
+
+  private async loadMemberTable(request: TableRequest): Promise<MemberTable> {
+    const { team, matches, sportCodeId, statType, managedIds } = request;
+    const matchIds = matches.map(({ eventFixtureId }) => eventFixtureId);
+    const invitedByMatch = matchIds.length
+      ? await this.events.getEventFixturesUsers(matchIds)
+      : new Map<number, EventUser[]>();
+    const members = await this.loadPlayers(team, [...invitedByMatch.values()].flat());
+    const visibleMatches = findVisibleMatches(matches, invitedByMatch, managedIds);
+    const rows = memberRows(members, matches, invitedByMatch, sportCodeId, visibleMatches);
+    const table = { columns: columnKeys(sportCodeId, statType), rows };
+    const columnsToHide = matches.length ? hiddenColumns(visibleMatches) : [];
+    if (!isCricket(sportCodeId)) return withoutColumns(table, columnsToHide);
+
+    const cricketTable = await this.addCricketFigures(table, members, request);
+    return withoutColumns(cricketTable, columnsToHide);
+  }
+
+  /** Adds the figures from the scorecards of the matches. */
+  private async addCricketFigures(
+    { columns, rows }: MemberTable,
+    members: Contact[],
+    { matches, statType }: TableRequest,
+  ): Promise<MemberTable> {
+    const club = this.clubs.getCurrentClub();
+    const scorecards = await this.leagues.loadScorecards(matches, club);
+    void this.reloadWithLateScorecards(scorecards);
+    const scoredMembers = await this.leagues.totalPlayerStatsWithOrginal(matches, members, club, scorecards);
+    const isScored = scoredMembers.some(({ stats }) => Object.values(stats).some(hasNonZeroFigure));
+    if (!isScored) {
+      // Without scorecards, only the columns "available" and "selected" have any data.
+      return { columns: columns.slice(0, 2), rows, scorecards };
+    }
+
+    const rowsWithFigures = rows.map((row, index) => {
+      const stats = scoredMembers[index]?.stats;
+      const figures = stats ? cricketCells(stats, statType) : [];
+      return { ...row, cells: [...row.cells, ...figures] };
+    });
+    return { columns, rows: rowsWithFigures, isScored, scorecards };
+  }
+
+  private async reloadWithLateScorecards({ remainingLoad }: Scorecards): Promise<void> {
+    const hasMoreScorecards = await remainingLoad;
+    if (hasMoreScorecards) {
+      this.memberTableResource.reload();
+    }
+  }
   private readonly memberTable = computed(() =>
     this.memberTableResource.hasValue() ? this.memberTableResource.value() : undefined,
   );
@@ -200,16 +241,24 @@ export class TeamStatsService {
   }
 
   /** The players of the team, and others who were selected for one of its matches. */
-  private async loadPlayers(team: ContactLabel, invited: readonly EventUser[]): Promise<Contact[]> {
+  private async loadPlayers(team: ContactLabel, invitedUsers: readonly EventUser[]): Promise<Contact[]> {
     await this.addressBook.waitForAllMembers();
-    const contacts = this.addressBook.getViewAddressBook();
-    const picked = new Set(invited.filter(isSelected).map(({ userAccountId }) => userAccountId));
-    return this.contactUtils.sortContacts(
-      contacts.filter(
-        (contact) =>
-          picked.has(contact.userAccountId) ||
-          (!isWaiting(contact) && rolesInTeam(contact, team).some(({ clubRole }) => clubRole.isPlayer)),
-      ),
-    );
+    const selectedUsers = invitedUsers.filter(isSelected);
+    const selectedIds = new Set(selectedUsers.map(({ userAccountId }) => userAccountId));
+    const isPlayer = (contact: Contact) =>
+      !isWaiting(contact) && rolesInTeam(contact, team).some(({ clubRole }) => clubRole.isPlayer);
+    const players = this.addressBook
+      .getViewAddressBook()
+      .filter((contact) => selectedIds.has(contact.userAccountId) || isPlayer(contact));
+    return this.contactUtils.sortContacts(players);
   }
+}
+
+function withoutColumns(table: MemberTable, columnsToHide: readonly string[]): MemberTable {
+  const isVisible = (_: unknown, index: number) => !columnsToHide.includes(table.columns[index] ?? '');
+  return {
+    ...table,
+    columns: table.columns.filter(isVisible),
+    rows: table.rows.map((row) => ({ ...row, cells: row.cells.filter(isVisible) })),
+  };
 }

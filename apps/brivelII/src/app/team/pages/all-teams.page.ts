@@ -72,19 +72,23 @@ export class AllTeamsPage {
   protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   /** The club's sections with their teams. Teams without a section come first. */
   protected readonly sections = computed(() => {
-    const { roots } = buildLabelTree((this.labels() ?? []).filter(isInCurrentSeason));
-    const alone = roots.filter(({ childLabels }) => !childLabels?.length);
-    return [
-      ...(alone.length ? [{ id: 0, name: '', labels: alone }] : []),
-      ...roots
-        .filter(({ childLabels }) => childLabels?.length)
-        .map((root) => ({ id: root.contactLabelId, name: root.name, labels: flattenLabels([root]) })),
-    ];
+    const currentLabels = (this.labels() ?? []).filter(isInCurrentSeason);
+    const { roots } = buildLabelTree(currentLabels);
+    const labelsWithoutSection = roots.filter(({ childLabels }) => !childLabels?.length);
+    const sectionRoots = roots.filter(({ childLabels }) => childLabels?.length);
+    const sections = sectionRoots.map((root) => ({
+      id: root.contactLabelId,
+      name: root.name,
+      labels: flattenLabels([root]),
+    }));
+    if (!labelsWithoutSection.length) return sections;
+
+    return [{ id: 0, name: '', labels: labelsWithoutSection }, ...sections];
   });
 
   /** Opens the page on which teams are added, renamed and sorted. */
   protected async openTeamEditor(): Promise<void> {
-    const wide = this.resolution.isMobileResolution ? '' : 'md/';
-    await this.navigation.navigateForward(`/app/manage/${wide}editTeams`);
+    const editorPath = this.resolution.isMobileResolution ? 'editTeams' : 'md/editTeams';
+    await this.navigation.navigateForward(`/app/manage/${editorPath}`);
   }
 }

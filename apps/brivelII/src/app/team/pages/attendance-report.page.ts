@@ -88,11 +88,10 @@ export class AttendanceReportComponent {
   private readonly allContacts = toSignal(this.addressBook.watchViewAddressBook());
   private readonly isAddressBookComplete = toSignal(this.addressBook.full2022AddressBookReady);
   private readonly contacts = computed(() => (this.isAddressBookComplete() ? this.allContacts() : undefined));
-  protected readonly team = computed(
-    () =>
-      this.contactLabel() ??
-      this.allLabels()?.find(({ contactLabelId }) => contactLabelId === Number(this.contactLabelId())),
-  );
+  protected readonly team = computed(() => {
+    const teamId = Number(this.contactLabelId());
+    return this.contactLabel() ?? this.allLabels()?.find(({ contactLabelId }) => contactLabelId === teamId);
+  });
   /** The team's record for the chosen season, if that isn't the current one. */
   private readonly teamInSeason = signal<ContactLabel | undefined>(undefined);
   protected readonly isTeamMissing = computed(() => !!this.allLabels() && !this.team());
@@ -100,54 +99,57 @@ export class AttendanceReportComponent {
 
   protected readonly attendanceResource = resource({
     params: shallowEqualComputed(() => {
-      const [team, period] = [this.team(), this.season.period()];
-      return team && period ? { team: team.contactLabelId, ...period } : undefined;
+      const team = this.team();
+      const period = this.season.period();
+      return team && period ? { teamId: team.contactLabelId, ...period } : undefined;
     }),
-    loader: async ({ params: { team, start, end } }) => {
-      const ids = this.labels.allSeasonMatchingContactLabelsIds(team);
-      const events = await this.events.getClubEvents(start, end, ['Training', 'Fixture'], ids);
-      if (!events) throw new Error('The events are not known');
-
-      const past = this.eventUtils.eventSort(attendedEvents(events, true));
-      // Without the invited people, everybody would seem to have been absent.
-      const invited = past.length
-        ? await this.events.getEventFixturesUsers(past.map(({ eventFixtureId }) => eventFixtureId))
-        : new Map<number, EventUser[]>();
-      return { past: eventsWithAttendance(past, invited), invited };
-    },
+    loader: ({ params: { teamId, start, end } }) => this.loadAttendance(teamId, start, end),
   });
+
+  private async loadAttendance(teamId: number, start: number, end: number) {
+    const idsInAllSeasons = this.labels.allSeasonMatchingContactLabelsIds(teamId);
+    const events = await this.events.getClubEvents(start, end, ['Training', 'Fixture'], idsInAllSeasons);
+    if (!events) throw new Error('The events are not known');
+
+    const includeMatches = true;
+    const pastEvents = this.eventUtils.eventSort(attendedEvents(events, includeMatches));
+    const eventIds = pastEvents.map(({ eventFixtureId }) => eventFixtureId);
+    // If this fails, the page shows an error. Without the invited people, everybody would seem to have been absent.
+    const invitedByEvent = eventIds.length
+      ? await this.events.getEventFixturesUsers(eventIds)
+      : new Map<number, EventUser[]>();
+    return { pastEvents: eventsWithAttendance(pastEvents, invitedByEvent), invitedByEvent };
+  }
   private readonly attendanceData = computed(() =>
     this.attendanceResource.hasValue() ? this.attendanceResource.value() : undefined,
   );
   protected readonly clubEvents = computed((): EventFixture[] | undefined => {
     const data = this.attendanceData();
-    return data && attendedEvents(data.past, this.incSelection());
+    return data && attendedEvents(data.pastEvents, this.incSelection());
   });
   protected readonly teamMembers = computed(() => {
-    const [team, data, events] = [
-      this.teamInSeason() ?? this.team(),
-      this.attendanceData(),
-      this.clubEvents(),
-    ];
+    const team = this.teamInSeason() ?? this.team();
+    const data = this.attendanceData();
+    const events = this.clubEvents();
     const contacts = this.contacts();
     if (!team || !data || !events || !contacts) return undefined;
 
-    const isNow = isInCurrentSeason(team);
-    const then = () =>
-      membersInSeason(contacts, team, events, data.invited, (id) => this.addressBook.getContactSync(id));
-    const members = this.contactUtils.sortPlayers(
-      isNow ? contacts.filter((contact) => isTeamMember(contact, team)) : then(),
-      team.contactLabelId,
-    );
+    const findContact = (id: number) => this.addressBook.getContactSync(id);
+    const members = isInCurrentSeason(team)
+      ? contacts.filter((contact) => isTeamMember(contact, team))
+      : membersInSeason(contacts, team, events, data.invitedByEvent, findContact);
+    const sortedMembers = this.contactUtils.sortPlayers(members, team.contactLabelId);
+    const rows = attendanceRows(sortedMembers, events, data.invitedByEvent);
     // People whom the club has yet to accept aren't invited, so leave them out.
-    return attendanceRows(members, events, data.invited).filter(
-      ({ contact, selectedTotal }) => selectedTotal || !isWaiting(contact),
-    );
+    return rows.filter(({ contact, selectedTotal }) => selectedTotal > 0 || !isWaiting(contact));
   });
   private readonly requirementsResource = resource({
     params: shallowEqualComputed(() => {
-      const [team, contacts] = [this.team(), this.contacts()];
-      return team && contacts && { team, members: contacts.filter((contact) => isTeamMember(contact, team)) };
+      const team = this.team();
+      const contacts = this.contacts();
+      if (!team || !contacts) return undefined;
+
+      return { team, members: contacts.filter((contact) => isTeamMember(contact, team)) };
     }),
     loader: ({ params: { team, members } }) =>
       this.teamRequirements.getRequirements([team.contactLabelId], members),
@@ -164,32 +166,41 @@ export class AttendanceReportComponent {
 
   constructor() {
     void this.addressBook.waitForAllMembers();
+    this.reloadOnReturn();
+    // Scroll to the last dates, because they matter most.
+    afterRenderEffect(() => {
+      const tableElement = this.table()?.nativeElement;
+      if (tableElement && this.clubEvents()) {
+        tableElement.scrollLeft = tableElement.scrollWidth;
+      }
+    });
+    effect(() => this.leaveUnlessManager());
+  }
+
+  /** Loads the report again when the person returns to the page, because they may have marked attendance. */
+  private reloadOnReturn(): void {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    // Load the report again when the person returns, because they may have marked attendance. If this page stands
-    // beside the club's dashboard, Ionic sends the event to the page that contains both.
     fromEvent(document, 'ionViewDidEnter', { capture: true })
       .pipe(
+        // If this page stands beside the club's dashboard, Ionic sends the event to the page that contains both.
         filter(({ target }) => (target as Element).contains(host)),
         // The first event comes when this page itself opens.
         skip(1),
         takeUntilDestroyed(),
       )
       .subscribe(() => this.attendanceResource.reload());
-    // Scroll to the last dates, because they matter most.
-    afterRenderEffect(() => {
-      const element = this.table()?.nativeElement;
-      if (element && this.clubEvents()) {
-        element.scrollLeft = element.scrollWidth;
-      }
-    });
-    // Only managers may use this page. Send everybody else to the page of the team.
-    effect(() => {
-      const team = this.team();
-      const { addressLabels } = this.user();
-      if (!team || this.labels.isContactLabelManager(addressLabels, [team.contactLabelId], this.user()))
-        return;
+  }
+
+  /** Only managers may use this page. Sends everybody else to the page of the team. */
+  private leaveUnlessManager(): void {
+    const team = this.team();
+    const user = this.user();
+    if (!team) return;
+
+    const isManager = this.labels.isContactLabelManager(user.addressLabels, [team.contactLabelId], user);
+    if (!isManager) {
       untracked(() => void this.navigation.navigateRoot(`/app/club/team/${team.contactLabelId}`));
-    });
+    }
   }
 
   protected readonly withCheckedMembership = withCheckedMembership;
@@ -201,34 +212,38 @@ export class AttendanceReportComponent {
 
   protected async changeSeason(): Promise<void> {
     const team = this.team();
-    if (!team || !(await this.season.chooseSeason())) return;
-    const then = await this.season.findTeamInSeason(team);
-    this.teamInSeason.set(then);
-    if (!then) {
+    if (!team) return;
+
+    const isChanged = await this.season.chooseSeason();
+    if (!isChanged) return;
+
+    const teamInSeason = await this.season.findTeamInSeason(team);
+    this.teamInSeason.set(teamInSeason);
+    if (!teamInSeason) {
       void this.toasts.presentToast('teamPage.attendance.noTeam');
     }
   }
 
   protected async download(): Promise<void> {
-    const [events, rows] = [this.clubEvents() ?? [], this.teamMembers() ?? []];
+    const events = this.clubEvents() ?? [];
+    const rows = this.teamMembers() ?? [];
     const text = (key: string) => this.language.text(key);
-    const words = { attended: text('teamPage.attendance.yes'), match: text('teamPage.attendance.match') };
-    await this.downloads.makeCVS(
-      [
-        text('teamPage.stats.firstName'),
-        text('teamPage.stats.lastName'),
-        ...events.map(({ startDate }) => this.dates.toFormat(startDate, 'dd/MM/yy')),
-        text('teamPage.attendance.total'),
-        text('teamPage.attendance.percentage'),
-      ],
-      rows.map(({ contact, eventsData, selectedTotal, percentage }) => [
-        contact.firstName,
-        contact.lastName,
-        ...eventsData.map((presence) => (presence ? words[presence] : '')),
-        selectedTotal,
-        percentage,
-      ]),
-      `attendance-${this.team()?.name}`,
-    );
+    const headings = [
+      text('teamPage.stats.firstName'),
+      text('teamPage.stats.lastName'),
+      ...events.map(({ startDate }) => this.dates.toFormat(startDate, 'dd/MM/yy')),
+      text('teamPage.attendance.total'),
+      text('teamPage.attendance.percentage'),
+    ];
+    const attendedText = text('teamPage.attendance.yes');
+    const presenceTexts = { attended: attendedText, match: text('teamPage.attendance.match') };
+    const cells = rows.map(({ contact, eventsData, selectedTotal, percentage }) => [
+      contact.firstName,
+      contact.lastName,
+      ...eventsData.map((presence) => (presence ? presenceTexts[presence] : '')),
+      selectedTotal,
+      percentage,
+    ]);
+    await this.downloads.makeCVS(headings, cells, `attendance-${this.team()?.name}`);
   }
 }

@@ -20,10 +20,11 @@ export class StrivoBaseModalComponent extends ModalScreen<void> {
 
   protected readonly root = computed(() => (this.contactLabel() ? StrivoTeamLeaguePage : StrivoPersonalPage));
   protected readonly params = computed(() => {
+    const contact = this.contact();
     const contactLabel = this.contactLabel();
     const startOfWeek = this.startOfWeek();
-    return contactLabel
-      ? { contactLabel, startOfWeek, contact: this.contact() }
-      : { userAccountId: this.contact().userAccountId, startOfWeek };
+    if (contactLabel) return { contactLabel, startOfWeek, contact };
+
+    return { userAccountId: contact.userAccountId, startOfWeek };
   });
 }

@@ -2,7 +2,7 @@ import { Component, computed, inject, input } from '@angular/core';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { markup } from '@app/platform/data/markup';
+import { type Markup, markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -64,12 +64,14 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
   readonly display = input.required<'Player' | 'Manager'>();
   readonly contactLabel = input.required<ContactLabel | undefined>();
 
-  protected readonly slides = computed(() =>
-    (this.display() === 'Manager' ? [...icons, 'hand-left-outline'] : icons).map((icon, at) => ({
-      icon,
-      text: `strivo.intro.${this.display().toLowerCase()}${at + 1}`,
-    })),
-  );
+  protected readonly slides = computed(() => {
+    const audience = this.display();
+    const slideIcons = audience === 'Manager' ? [...icons, 'hand-left-outline'] : icons;
+    return slideIcons.map((icon, index) => {
+      const slideNumber = index + 1;
+      return { icon, text: `strivo.intro.${audience.toLowerCase()}${slideNumber}` };
+    });
+  });
 
   protected async readMore(): Promise<void> {
     await this.tutorials.openTutorial('strivo', 'faq');
@@ -84,13 +86,17 @@ export class StrivoIntroComponent extends ModalScreen<'connect' | 'start'> {
   }
 
   protected async start(): Promise<void> {
-    const name = this.contactLabel()?.name ?? '';
-    const [before = '', between = '', after = ''] = this.language
-      .text('strivo.startText', { name: '|' })
-      .split(/Strivo|\|/);
-    const message = markup`${before}<strong>Strivo</strong>${between}<strong>${name}</strong>${after}`;
-    if (await this.alerts.confirm('strivo.startTitle', message, 'strivo.start')) {
+    const isConfirmed = await this.alerts.confirm('strivo.startTitle', this.startQuestion(), 'strivo.start');
+    if (isConfirmed) {
       await this.close('start');
     }
+  }
+
+  /** The question before a league starts, with "Strivo" and the name of the team in bold type. */
+  private startQuestion(): Markup {
+    const teamName = this.contactLabel()?.name ?? '';
+    const question = this.language.text('strivo.startText', { name: '|' });
+    const [beginning = '', middle = '', end = ''] = question.split(/Strivo|\|/);
+    return markup`${beginning}<strong>Strivo</strong>${middle}<strong>${teamName}</strong>${end}`;
   }
 }

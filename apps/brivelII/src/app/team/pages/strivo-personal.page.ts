@@ -13,7 +13,8 @@ import { ionic } from '@app/shared/ionic';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { fullName, isInCurrentSeason, isLive } from '@common/members';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { FitnessActivity } from '@common/wire/team';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StrivoHeaderComponent } from '../components/strivo-header.component';
@@ -94,47 +95,57 @@ export class StrivoPersonalPage {
   });
   protected readonly personalResults = computed(() => {
     if (!this.weekResource.hasValue()) return [];
+
     const records = this.weekResource.value();
+    const days = consecutiveDays(this.week.start());
     return this.types.map((type) => ({
       type,
       ...summariseActivity(records, type),
-      daysOfWeek: consecutiveDays(this.week.start()).map((day) => {
-        const done = records.find(({ activityDate }) => activityDate === day)?.[type] ?? 0;
-        return {
-          day,
-          initial: formatDay(day, this.language.current(), { weekday: 'narrow' }),
-          text: `${this.formatNumber(done)} ${this.language.text(`strivo.${type}`)}`,
-          share: this.share(type, done),
-        };
-      }),
+      daysOfWeek: days.map((day) => this.describeDay(day, type, records)),
     }));
   });
 
+  /** The bar of one day in the chart of a week. */
+  private describeDay(day: number, type: ChartType, records: readonly FitnessActivity[]) {
+    const record = records.find(({ activityDate }) => activityDate === day);
+    const amount = record?.[type] ?? 0;
+    return {
+      day,
+      initial: formatDay(day, this.language.current(), { weekday: 'narrow' }),
+      text: `${this.formatNumber(amount)} ${this.language.text(`strivo.${type}`)}`,
+      share: this.share(type, amount),
+    };
+  }
+
   protected readonly dayData = signal<readonly DayRow[] | undefined>(undefined);
   protected readonly loadDays = new Task(async () => {
-    const rows = this.dayData() ?? [];
-    const count = rows.length ? ADDED_DAY_COUNT : INITIAL_DAY_COUNT;
-    const days = consecutiveDays(startOfDay(Date.now(), 1 - rows.length - count), count).reverse();
-    const records = await this.loadRecords(this.userAccountId(), days);
-    const more = days.map((day) => {
+    const previousRows = this.dayData() ?? [];
+    const addedCount = previousRows.length ? ADDED_DAY_COUNT : INITIAL_DAY_COUNT;
+    const firstDay = startOfDay(Date.now(), 1 - previousRows.length - addedCount);
+    const newestFirst = consecutiveDays(firstDay, addedCount).reverse();
+    const records = await this.loadRecords(this.userAccountId(), newestFirst);
+    const addedRows = newestFirst.map((day) => {
       const { steps = 0, minutes = 0 } = records.find(({ activityDate }) => activityDate === day) ?? {};
       return { day, steps, minutes };
     });
-    this.dayData.set([...rows, ...more]);
+    this.dayData.set([...previousRows, ...addedRows]);
   });
 
   /** The member's teams with an active league. */
   protected readonly usersTeamWithStrivo = computed(() => {
     const contact = this.contact();
-    const labels = this.labels()?.filter(
-      (label) => isLive(label) && isInCurrentSeason(label) && isLeagueRunning(label),
-    );
-    return contact ? (labels ?? []).filter((label) => rolesInTeam(contact, label).length) : [];
+    const labels = this.labels() ?? [];
+    if (!contact) return [];
+
+    const hasActiveLeague = (label: ContactLabel) =>
+      isLive(label) && isInCurrentSeason(label) && isLeagueRunning(label);
+    return labels.filter((label) => hasActiveLeague(label) && rolesInTeam(contact, label).length > 0);
   });
-  private readonly chosenTeam = linkedSignal(() => this.shownTeam()?.contactLabelId);
+  private readonly chosenTeamId = linkedSignal(() => this.shownTeam()?.contactLabelId);
   protected readonly team = computed(() => {
-    const [teams, chosen] = [this.usersTeamWithStrivo(), this.chosenTeam()];
-    return teams.find(({ contactLabelId }) => contactLabelId === chosen) ?? teams[0];
+    const teams = this.usersTeamWithStrivo();
+    const chosenTeam = teams.find(({ contactLabelId }) => contactLabelId === this.chosenTeamId());
+    return chosenTeam ?? teams[0];
   });
   protected readonly filter = linkedSignal(() => this.shownFilter());
   protected readonly hasMixOfPlayers = computed(() => {
@@ -144,33 +155,36 @@ export class StrivoPersonalPage {
   /** The team's activity in the shown week and in the previous one. */
   protected readonly positionsResource = resource({
     params: shallowEqualComputed(() => {
-      const [team, contacts] = [this.team(), this.contacts()];
-      return team && contacts
-        ? { members: leagueMembers(contacts, team, this.filter()), start: this.week.start() }
-        : undefined;
+      const team = this.team();
+      const contacts = this.contacts();
+      if (!team || !contacts) return undefined;
+
+      return { members: leagueMembers(contacts, team, this.filter()), start: this.week.start() };
     }),
-    loader: async ({ params: { members, start } }) => {
-      const ids = members.map(({ userAccountId }) => userAccountId);
-      const weeks = [start, startOfWeek(start, -1)];
-      const found = await Promise.all(
-        weeks.map((monday) => this.health.findFitnessActivity(ids, consecutiveDays(monday))),
-      );
-      return found.map((activity, at) => {
-        if (!activity) throw new UserFacingError();
-        return { members, activity, start: weeks[at] ?? start };
-      });
+    loader: ({ params: { members, start } }) => {
+      const previousWeek = startOfWeek(start, -1);
+      return Promise.all([this.loadTeamWeek(members, start), this.loadTeamWeek(members, previousWeek)]);
     },
   });
+
+  private async loadTeamWeek(members: Contact[], start: number) {
+    const memberIds = members.map(({ userAccountId }) => userAccountId);
+    const activity = await this.health.findFitnessActivity(memberIds, consecutiveDays(start));
+    // The service has already shown an error message.
+    if (!activity) throw new UserFacingError();
+    return { members, activity, start };
+  }
   protected readonly teamPositionData = computed(() => {
     if (!this.positionsResource.hasValue()) return [];
+
     const type = this.chartType();
     return this.positionsResource.value().map(({ members, activity, start }) => {
-      const own = rankMembers(members, activity, type).find(
-        (row) => row.contact.userAccountId === this.userAccountId() && row[type] > 0,
-      );
+      const rows = rankMembers(members, activity, type);
+      const ownRow = rows.find(({ contact }) => contact.userAccountId === this.userAccountId());
+      const hasActivity = !!ownRow && ownRow[type] > 0;
       return {
         start,
-        position: own?.position,
+        position: hasActivity ? ownRow.position : undefined,
         ...this.week.describePeriod(start),
         weekInComplete: startOfDay(start, 7) > Date.now(),
       };
@@ -180,12 +194,20 @@ export class StrivoPersonalPage {
   /** Reads the shown week from the phone again. */
   protected readonly syncWeek = new Task(async () => {
     if (!this.health.canRead) return this.explainOnlyInApp();
+
     const start = this.week.start();
-    const days = await this.health.getHealth(start, Math.min(Date.now(), startOfDay(start, 7) - 1));
-    if (days?.length && start === this.week.start()) {
+    const days = await this.readWeek(start);
+    const isStillShown = start === this.week.start();
+    if (days?.length && isStillShown) {
       this.weekResource.set(days);
     }
   });
+
+  /** Reads seven days from the phone, but none in the future. */
+  private readWeek(start: number): Promise<FitnessActivity[] | undefined> {
+    const endOfWeek = startOfDay(start, 7) - 1;
+    return this.health.getHealth(start, Math.min(Date.now(), endOfWeek));
+  }
 
   /** The first day that is being read from the phone again, or 0. The next six days are read, too. */
   protected readonly syncing = signal(0);
@@ -193,12 +215,16 @@ export class StrivoPersonalPage {
     if (!this.health.canRead) return this.explainOnlyInApp();
 
     this.syncing.set(day);
-    const read = await this.health.getHealth(day, Math.min(Date.now(), startOfDay(day, 7) - 1));
+    const records = await this.readWeek(day);
     this.syncing.set(0);
-    if (!read?.length) return;
+    if (!records?.length) return;
 
-    const byDay = new Map(read.map(({ activityDate, steps, minutes }) => [activityDate, { steps, minutes }]));
-    this.dayData.update((rows) => rows?.map((row) => ({ ...row, ...byDay.get(row.day) })));
+    this.dayData.update((rows) =>
+      rows?.map((row) => {
+        const record = records.find(({ activityDate }) => activityDate === row.day);
+        return record ? { ...row, steps: record.steps, minutes: record.minutes } : row;
+      }),
+    );
   });
 
   protected formatNumber(value: number): string {
@@ -232,7 +258,7 @@ export class StrivoPersonalPage {
   protected async changeTeam(): Promise<void> {
     const team = await this.leagueChoices.chooseTeam(this.usersTeamWithStrivo(), this.team());
     if (team) {
-      this.chosenTeam.set(team.contactLabelId);
+      this.chosenTeamId.set(team.contactLabelId);
     }
   }
 
@@ -243,17 +269,21 @@ export class StrivoPersonalPage {
     }
   }
 
-  protected async openTeamStats(contactLabel: ContactLabel, start: number): Promise<void> {
+  protected async openTeamStats(contactLabel: ContactLabel, startOfWeek: number): Promise<void> {
     const { StrivoTeamLeaguePage } = await import('./strivo-team-league.page');
-    const inputs = { startOfWeek: start, shownFilter: this.filter(), contact: this.contact() };
-    await this.stack?.push(StrivoTeamLeaguePage, { contactLabel, ...inputs });
+    await this.stack?.push(StrivoTeamLeaguePage, {
+      contactLabel,
+      startOfWeek,
+      shownFilter: this.filter(),
+      contact: this.contact(),
+    });
   }
 
-  private async loadRecords(userAccountId: number, days: number[]) {
-    const found = await this.health.findFitnessActivity([userAccountId], days);
+  private async loadRecords(userAccountId: number, days: number[]): Promise<FitnessActivity[]> {
+    const activity = await this.health.findFitnessActivity([userAccountId], days);
     // The service has already shown an error message.
-    if (!found) throw new UserFacingError();
-    return found[0]?.fitnessActivity ?? [];
+    if (!activity) throw new UserFacingError();
+    return activity[0]?.fitnessActivity ?? [];
   }
 
   private explainOnlyInApp(): Promise<void> {

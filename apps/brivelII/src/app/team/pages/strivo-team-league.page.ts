@@ -40,7 +40,7 @@ import { HealthService } from '../data/health.service';
 import { LeagueChoicesService } from '../data/league-choices.service';
 import { ShareLeagueService } from '../data/share-league.service';
 
-/** The ranking of a team for a week or a day. */
+/** The fitness league of a team, for a week or a day. The most active member comes first. */
 @Component({
   selector: 'app-strivo-team-league',
   imports: [
@@ -152,12 +152,13 @@ export class StrivoTeamLeaguePage {
   protected readonly activityResource = resource({
     params: shallowEqualComputed(() => {
       const members = this.members();
-      const [start, section] = [this.week.start(), this.week.periodType()];
-      return members ? { members, days: section === 'weeks' ? consecutiveDays(start) : [start] } : undefined;
+      const start = this.week.start();
+      const isWeek = this.week.periodType() === 'weeks';
+      return members ? { members, days: isWeek ? consecutiveDays(start) : [start] } : undefined;
     }),
     loader: async ({ params: { members, days } }) => {
-      const ids = members.map(({ userAccountId }) => userAccountId);
-      const activity = await this.health.findFitnessActivity(ids, days);
+      const memberIds = members.map(({ userAccountId }) => userAccountId);
+      const activity = await this.health.findFitnessActivity(memberIds, days);
       // The service has already shown an error message.
       if (!activity) throw new UserFacingError();
       return { members, activity };
@@ -184,12 +185,12 @@ export class StrivoTeamLeaguePage {
 
   protected async openContactStats({ userAccountId }: Pick<Contact, 'userAccountId'>): Promise<void> {
     const { StrivoPersonalPage } = await import('./strivo-personal.page');
-    const inputs = {
+    await this.stack?.push(StrivoPersonalPage, {
+      userAccountId,
       startOfWeek: startOfWeek(this.week.start()),
       shownFilter: this.filter(),
       shownTeam: this.contactLabel(),
-    };
-    await this.stack?.push(StrivoPersonalPage, { userAccountId, ...inputs });
+    });
   }
 
   protected async filterTeam(): Promise<void> {
@@ -200,7 +201,8 @@ export class StrivoTeamLeaguePage {
   }
 
   protected async share(): Promise<void> {
-    const [rows, start] = [this.viewTeam() ?? [], this.week.start()];
-    await this.sharing.share(this.contactLabel(), rows, this.chartType(), start, this.application);
+    const rows = this.viewTeam() ?? [];
+    const monday = this.week.start();
+    await this.sharing.share(this.contactLabel(), rows, this.chartType(), monday, this.application);
   }
 }

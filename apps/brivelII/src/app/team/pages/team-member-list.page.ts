@@ -84,12 +84,11 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
   protected readonly contactsById = computed(
     () => new Map(this.contacts().map((contact) => [contact.userAccountId, contact])),
   );
-  private readonly membersAndGuardians = computed(() =>
-    this.contactUtils.sortPlayers(
-      this.contacts().filter((contact) => rolesInTeam(contact, this.contactLabel()).length),
-      this.contactLabel().contactLabelId,
-    ),
-  );
+  private readonly membersAndGuardians = computed(() => {
+    const team = this.contactLabel();
+    const contactsInTeam = this.contacts().filter((contact) => rolesInTeam(contact, team).length > 0);
+    return this.contactUtils.sortPlayers(contactsInTeam, team.contactLabelId);
+  });
   private readonly members = computed(() =>
     this.membersAndGuardians().filter((contact) => isTeamMember(contact, this.contactLabel())),
   );
@@ -101,8 +100,10 @@ export class TeamMemberListComponent extends ModalScreen<'addMembers'> {
   /** The memberships that the team requires. Only managers see them. */
   private readonly requirementsResource = resource({
     params: shallowEqualComputed(() => {
-      const [label, members] = [this.contactLabel(), this.members()];
-      return this.isManager() && members.length ? { label, members } : undefined;
+      const label = this.contactLabel();
+      const members = this.members();
+      const needsRequirements = this.isManager() && members.length > 0;
+      return needsRequirements ? { label, members } : undefined;
     }),
     loader: ({ params: { label, members } }) =>
       this.teamRequirements.getRequirements([label.contactLabelId], members),

@@ -53,7 +53,7 @@ import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { isInCurrentSeason, isLive, isWaiting, relativeIds } from '@common/members';
 import { MINUTE_MS } from '@common/time';
 import { wait } from '@common/wait';
-import type { ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -135,26 +135,22 @@ export class TeamPage extends LinkedModalScreen {
   protected readonly noBack = computed(() => !this.contactLabelId() && !this.contactLabel());
   /** The latest record of the team. Undefined while it is loading, and if the team doesn't exist any more. */
   protected readonly label = computed(() => {
-    const given = this.contactLabel();
-    const id = Number(this.contactLabelId() ?? given?.contactLabelId ?? 0);
-    const live = this.allLabels()?.filter((label) => isLive(label) && isInCurrentSeason(label)) ?? [];
-    if (!this.noBack()) {
-      const found = live.find(({ contactLabelId }) => contactLabelId === id);
-      return found ?? (this.allLabels() ? undefined : given);
-    }
-    return (
-      live.find(({ displayTeam }) => displayTeam) ??
-      live.find(({ displayManagement }) => displayManagement) ??
-      live[0]
-    );
+    const allLabels = this.allLabels();
+    const currentLabels = allLabels?.filter((label) => isLive(label) && isInCurrentSeason(label)) ?? [];
+    if (this.noBack()) return findMainTeam(currentLabels);
+
+    const givenLabel = this.contactLabel();
+    const id = Number(this.contactLabelId() ?? givenLabel?.contactLabelId);
+    if (!allLabels) return givenLabel;
+
+    return currentLabels.find(({ contactLabelId }) => contactLabelId === id);
   });
   protected readonly title = computed(() => escapeMarkup(this.label()?.name ?? ''));
   /** The name of the team's section, such as "Juniors". */
   protected readonly sectionName = computed(() => {
-    const above = this.label()?.parentContactLabelId;
-    return (
-      this.allLabels()?.find(({ contactLabelId }) => contactLabelId === above)?.name ?? this.club().title
-    );
+    const sectionId = this.label()?.parentContactLabelId;
+    const section = this.allLabels()?.find(({ contactLabelId }) => contactLabelId === sectionId);
+    return section?.name ?? this.club().title;
   });
   private readonly statsBox = viewChild(TeamStatsBoxComponent);
   private readonly strivoBox = viewChild(StrivoBoxComponent);
@@ -165,7 +161,8 @@ export class TeamPage extends LinkedModalScreen {
   });
 
   protected readonly isManager = computed(() => {
-    const [label, user] = [this.label(), this.currentUser()];
+    const label = this.label();
+    const user = this.currentUser();
     return !!label && this.labels.isContactLabelManager(user.addressLabels, [label.contactLabelId], user);
   });
   /**
@@ -173,9 +170,11 @@ export class TeamPage extends LinkedModalScreen {
    */
   protected readonly isSection = computed(() => {
     const label = this.label();
-    const isBelow = (other: ContactLabel) =>
-      other.parentContactLabelId === label?.contactLabelId && isLive(other) && isInCurrentSeason(other);
-    return !!label && !label.displayTeam && !!this.allLabels()?.some(isBelow);
+    if (!label || label.displayTeam) return false;
+
+    const isTeamOfSection = (other: ContactLabel) =>
+      other.parentContactLabelId === label.contactLabelId && isLive(other) && isInCurrentSeason(other);
+    return !!this.allLabels()?.some(isTeamOfSection);
   });
   /** Whether the club has yet to accept the person, and therefore shows them no events and members. */
   protected readonly isWaiting = computed(() => isWaiting(this.currentUser()));
@@ -191,10 +190,11 @@ export class TeamPage extends LinkedModalScreen {
     const label = this.label();
     if (!label?.displayTeam || this.isWaiting()) return false;
     if (this.isManager() || this.isInTeam()) return true;
-    const family = new Set(relativeIds(this.currentUser().dependants, this.club().addressBookId));
-    return !!this.contacts()?.some(
-      (contact) => family.has(contact.userAccountId) && rolesInTeam(contact, label).length > 0,
-    );
+
+    const childIds = relativeIds(this.currentUser().dependants, this.club().addressBookId);
+    const isChildInTeam = (contact: Contact) =>
+      childIds.includes(contact.userAccountId) && rolesInTeam(contact, label).length > 0;
+    return !!this.contacts()?.some(isChildInTeam);
   });
   protected readonly isGuardian = computed(() => {
     const label = this.label();
@@ -204,17 +204,18 @@ export class TeamPage extends LinkedModalScreen {
   protected readonly isOpenGroup = computed(() => this.label()?.displayCommunications !== false);
   protected readonly members = computed(() => {
     const label = this.label();
-    return label && this.isAddressBookComplete()
-      ? this.contacts()?.filter((contact) => isTeamMember(contact, label))
-      : undefined;
+    if (!label || !this.isAddressBookComplete()) return undefined;
+
+    return this.contacts()?.filter((contact) => isTeamMember(contact, label));
   });
   private readonly listedMembers = toSignal(inject(ContactsListService).members);
   /** The number of members, without people whom the club has yet to accept. */
   protected readonly memberCount = computed(() => {
     const label = this.label();
-    return label && this.isAddressBookComplete()
-      ? this.listedMembers()?.filter((contact) => isTeamMember(contact, label)).length
-      : undefined;
+    if (!label || !this.isAddressBookComplete()) return undefined;
+
+    const listedMembers = this.listedMembers()?.filter((contact) => isTeamMember(contact, label));
+    return listedMembers?.length;
   });
 
   private readonly reportsResource = resource({
@@ -222,36 +223,50 @@ export class TeamPage extends LinkedModalScreen {
       const label = this.label();
       return label && reportsOn(this.club()) ? { id: label.contactLabelId } : undefined;
     }),
-    loader: async ({ params: { id } }) =>
-      (await this.pages.findSitesPages({ contactLabelIds: [id], template: 'News article' })) || [],
+    loader: async ({ params: { id } }) => {
+      const reports = await this.pages.findSitesPages({ contactLabelIds: [id], template: 'News article' });
+      return reports || [];
+    },
   });
   protected readonly reports = computed(() => {
     const label = this.label();
-    return label && this.reportsResource.hasValue()
-      ? teamReports(this.reportsResource.value(), label, this.currentUser())
-      : [];
+    if (!label || !this.reportsResource.hasValue()) return [];
+
+    return teamReports(this.reportsResource.value(), label, this.currentUser());
   });
 
   /**
    * Whether to show events and results. Everybody sees those of a team. A group shows them only to its members and
    * managers.
    */
-  private readonly showsEvents = computed(
-    () => !!this.label()?.displayTeam || this.isInTeam() || (this.isManager() && !this.isSection()),
-  );
-  protected readonly sections = computed((): Section[] => [
-    ...(this.showsEvents() ? (['compStats'] as const) : []),
-    ...(this.reports().length ? (['reports'] as const) : []),
-    'messaging',
-    ...((this.isOpenGroup() && this.isInTeam()) || this.isManager() ? (['members'] as const) : []),
-  ]);
+  private readonly showsEvents = computed(() => {
+    const isTeam = !!this.label()?.displayTeam;
+    return isTeam || this.isInTeam() || (this.isManager() && !this.isSection());
+  });
+  protected readonly sections = computed((): Section[] => {
+    const sections: Section[] = [];
+    if (this.showsEvents()) {
+      sections.push('compStats');
+    }
+    if (this.reports().length) {
+      sections.push('reports');
+    }
+    sections.push('messaging');
+    const canSeeMembers = this.isManager() || (this.isOpenGroup() && this.isInTeam());
+    if (canSeeMembers) {
+      sections.push('members');
+    }
+    return sections;
+  });
   private readonly chosenSection = signal<Section | undefined>(undefined);
-  /** The section that the person has chosen. Until then, the news if it is new. */
-  protected readonly currentSection = computed(
-    () =>
-      this.chosenSection() ??
-      (hasRecentNews(this.reports()) ? 'reports' : this.showsEvents() ? 'compStats' : 'messaging'),
-  );
+  /** The section that the person has chosen. Until then, the page begins with the news if there is a recent article. */
+  protected readonly currentSection = computed((): Section => {
+    const chosenSection = this.chosenSection();
+    if (chosenSection) return chosenSection;
+    if (hasRecentNews(this.reports())) return 'reports';
+
+    return this.showsEvents() ? 'compStats' : 'messaging';
+  });
 
   protected readonly memberList = lazySignal(groupMembers);
   protected readonly upcomingEventsComponent = lazySignal(upcomingEvents);
@@ -259,24 +274,29 @@ export class TeamPage extends LinkedModalScreen {
   protected readonly comingMatches = resource({
     params: shallowEqualComputed(() => {
       const label = this.label();
-      const isStranger = !!label?.displayTeam && !this.isInTeam();
-      return isStranger ? { id: label.contactLabelId } : undefined;
+      const isOtherTeam = !!label?.displayTeam && !this.isInTeam();
+      return isOtherTeam ? { id: label.contactLabelId } : undefined;
     }),
     loader: ({ params: { id } }) => this.loadComingMatches(id),
   });
   private readonly calendarEvents = toSignal(inject(EventUserMapService).getClubCalendarEvents());
   /** The team's next matches, with everything that has changed since they were loaded. */
   private readonly clubEvents = computed(() => {
-    const events = this.comingMatches.hasValue() && this.comingMatches.value();
-    if (!events) return undefined;
-    const latest = events.map((event) => this.calendarEvents()?.get(event.eventFixtureId) ?? event);
-    return this.eventUtils.eventSort(latest.map((event) => this.eventUtils.fixTimes(event, true)));
+    const matches = this.comingMatches.hasValue() && this.comingMatches.value();
+    if (!matches) return undefined;
+
+    const currentMatches = matches.map((match) => this.calendarEvents()?.get(match.eventFixtureId) ?? match);
+    const quietly = true;
+    const matchesWithTimes = currentMatches.map((match) => this.eventUtils.fixTimes(match, quietly));
+    return this.eventUtils.eventSort(matchesWithTimes);
   });
   protected readonly upcomingEventsInputs = computed(() => {
-    const contactLabelId = this.label()?.contactLabelId;
+    const label = this.label();
+    const contactLabelId = label?.contactLabelId;
     if (this.isInTeam()) return { contactLabelId, daysAhead: 28, noCap: true };
+
     const clubEvents = this.clubEvents();
-    return this.label()?.displayTeam && clubEvents ? { contactLabelId, clubEvents } : undefined;
+    return label?.displayTeam && clubEvents ? { contactLabelId, clubEvents } : undefined;
   });
 
   constructor() {
@@ -285,23 +305,35 @@ export class TeamPage extends LinkedModalScreen {
     inject(SiteNewsService)
       .changed.pipe(takeUntilDestroyed())
       .subscribe(() => this.reportsResource.reload());
-    // Load the page again every half hour, because it may stay open for days. People outside the team don't receive new
-    // results automatically.
-    let loaded = 0;
+    this.reloadRegularly();
+    this.resetSectionForOtherTeam();
+  }
+
+  /**
+   * Loads the page again every half hour, because it may stay open for days. People outside the team don't receive new
+   * results automatically.
+   */
+  private reloadRegularly(): void {
+    let previousInterval = 0;
     effect(() => {
-      const time = Math.floor(this.dates.now() / RELOAD_INTERVAL_MS);
-      if (loaded && time !== loaded) {
+      const currentInterval = Math.floor(this.dates.now() / RELOAD_INTERVAL_MS);
+      const isFirstTime = previousInterval === 0;
+      if (!isFirstTime && currentInterval !== previousInterval) {
         untracked(() => this.reloadData());
       }
-      loaded = time;
+      previousInterval = currentInterval;
     });
-    let shown = 0;
+  }
+
+  private resetSectionForOtherTeam(): void {
+    let previousTeamId = 0;
     effect(() => {
-      const id = this.label()?.contactLabelId ?? 0;
-      if (shown && id !== shown) {
+      const teamId = this.label()?.contactLabelId ?? 0;
+      const isOtherTeam = previousTeamId !== 0 && teamId !== previousTeamId;
+      if (isOtherTeam) {
         this.chosenSection.set(undefined);
       }
-      shown = id;
+      previousTeamId = teamId;
     });
   }
 
@@ -312,16 +344,19 @@ export class TeamPage extends LinkedModalScreen {
   protected async editPhoto(label: ContactLabel, fileInput: HTMLInputElement): Promise<void> {
     const dataUrl = await this.photos.editPhoto(label, fileInput);
     if (!dataUrl) return;
-    if (!this.newsfeedUtils.postPermission(this.allLabels() ?? [], this.currentUser(), this.club())) return;
 
-    const [title, text] = ['teamPage.shareOnNewsfeed', 'teamPage.shareOnNewsfeedMsg'];
-    if (!(await this.alerts.confirm(title, text, 'Yes', 'No'))) return;
+    const labels = this.allLabels() ?? [];
+    const canPost = this.newsfeedUtils.postPermission(labels, this.currentUser(), this.club());
+    if (!canPost) return;
 
-    const prefilledText = this.language.text('teamPage.updatedTeamPic', { name: label.name });
+    const [title, question] = ['teamPage.shareOnNewsfeed', 'teamPage.shareOnNewsfeedMsg'];
+    const wantsToPost = await this.alerts.confirm(title, question, 'Yes', 'No');
+    if (!wantsToPost) return;
+
     const post = {
       postContactLabel: label,
       dataUrl,
-      prefilledText,
+      prefilledText: this.language.text('teamPage.updatedTeamPic', { name: label.name }),
       allowTextEdit: false,
       allowPhotoAdd: false,
     };
@@ -330,21 +365,22 @@ export class TeamPage extends LinkedModalScreen {
 
   protected async showMembers(label: ContactLabel): Promise<void> {
     const inputs = { contactLabel: label, isManager: this.isManager(), allContacts: this.contacts() ?? [] };
-    if (await this.modals.open(teamMembers, inputs, { ...sidePanel, hasPageStack: true })) {
+    const choice = await this.modals.open(teamMembers, inputs, { ...sidePanel, hasPageStack: true });
+    if (choice === 'addMembers') {
       await this.addMembersToTeam();
     }
   }
 
   /** Asks whether to add a member of the club, or to invite somebody new. */
   protected async addOptions(label: ContactLabel): Promise<void> {
-    const way = await this.sheets.ask(label.name, {
+    const choice = await this.sheets.ask(label.name, {
       members: { text: 'teamPage.addPlayers', icon: 'people-outline' },
       invite: { text: 'teamPage.invite', icon: 'person-add-outline' },
     });
-    if (way === 'members') {
+    if (choice === 'members') {
       await this.addMembersToTeam();
     }
-    if (way === 'invite') {
+    if (choice === 'invite') {
       await this.adding.showOptions(label);
     }
   }
@@ -353,37 +389,38 @@ export class TeamPage extends LinkedModalScreen {
     const label = this.label();
     if (!label) return;
 
-    const picked = await this.modals.open(
-      addPlayers,
-      {
-        currentUser: this.currentUser(),
-        addingToTeam: label,
-        fromTeamsheet: false,
-        ignorePublication: true,
-        showTeams: true,
-        startWithSearch: true,
-        excludedContacts: (this.members() ?? []).map(({ userAccountId }) => userAccountId),
-      },
-      sidePanel,
-    );
-    const selected = Array.isArray(picked?.selected) ? picked.selected : [];
-    const contacts = selected.flatMap(({ contact }) => contact ?? []);
+    const currentMembers = this.members() ?? [];
+    const inputs = {
+      currentUser: this.currentUser(),
+      addingToTeam: label,
+      fromTeamsheet: false,
+      ignorePublication: true,
+      showTeams: true,
+      startWithSearch: true,
+      excludedContacts: currentMembers.map(({ userAccountId }) => userAccountId),
+    };
+    const result = await this.modals.open(addPlayers, inputs, sidePanel);
+    const selectedPeople = Array.isArray(result?.selected) ? result.selected : [];
+    const contacts = selectedPeople.flatMap(({ contact }) => contact ?? []);
     if (contacts.length) {
-      await this.groups.addMembers(contacts, label.contactLabelId, picked?.roleName);
+      await this.groups.addMembers(contacts, label.contactLabelId, result?.roleName);
     }
   }
 
   protected async openStats(contactLabel: ContactLabel, chosen: ChosenStats): Promise<void> {
     const inputs = { contactLabel, currentClub: this.club(), chosen };
     // If this page is a modal, open another modal. A page beside the club's dashboard would be hidden behind it.
-    if (this.inModal() || !(await this.stackPages.push(teamStats, inputs))) {
+    const isOpened = !this.inModal() && (await this.stackPages.push(teamStats, inputs));
+    if (!isOpened) {
       await this.modals.open(teamStats, inputs, { cssClass: 'modal-wide' });
     }
   }
 
   protected async openAttendanceReport(contactLabel: ContactLabel): Promise<void> {
-    if (!this.inModal() && (await this.stackPages.push(attendanceReport, { contactLabel }))) return;
-    await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
+    const isOpened = !this.inModal() && (await this.stackPages.push(attendanceReport, { contactLabel }));
+    if (!isOpened) {
+      await this.navigation.navigateForward(`/app/club/attendance/${contactLabel.contactLabelId}`);
+    }
   }
 
   /** Opens the tool that makes graphics for social media. */
@@ -393,10 +430,13 @@ export class TeamPage extends LinkedModalScreen {
 
   /** Subscribes the device's calendar to the team's events. */
   protected async subscribeToCalendar({ contactLabelId }: ContactLabel): Promise<void> {
-    if (!(await this.alerts.confirm('teamPage.follow.title', 'teamPage.follow.text', 'teamPage.follow.sync')))
-      return;
+    const [title, explanation] = ['teamPage.follow.title', 'teamPage.follow.text'];
+    const isConfirmed = await this.alerts.confirm(title, explanation, 'teamPage.follow.sync');
+    if (!isConfirmed) return;
+
     const calendar = await this.labelUtils.getTeamCalendar({ contactLabelId });
     if (!calendar) return;
+
     await this.browser.openUrl(calendar.url);
     // A phone asks whether to subscribe. A computer only saves the file, so say what to do with it.
     if (!this.isNative) {
@@ -421,8 +461,20 @@ export class TeamPage extends LinkedModalScreen {
   /** Loads the matches from the Saturday before last week until the end of the third week from now. */
   private loadComingMatches(contactLabelId: number) {
     const now = this.dates.getLocal();
-    const start = now.startOf('week').minus({ days: 9 }).toMillis();
-    const end = now.plus({ weeks: 3 }).endOf('week').toMillis();
-    return this.events.getClubEvents(start, end, ['Fixture'], [contactLabelId]);
+    const saturdayBeforeLastWeek = now.startOf('week').minus({ days: 9 });
+    const endOfThirdWeek = now.plus({ weeks: 3 }).endOf('week');
+    return this.events.getClubEvents(
+      saturdayBeforeLastWeek.toMillis(),
+      endOfThirdWeek.toMillis(),
+      ['Fixture'],
+      [contactLabelId],
+    );
   }
+}
+
+/** The only team of a small club. If it has none, its management or another group. */
+function findMainTeam(labels: readonly ContactLabel[]): ContactLabel | undefined {
+  const team = labels.find(({ displayTeam }) => displayTeam);
+  const management = labels.find(({ displayManagement }) => displayManagement);
+  return team ?? management ?? labels[0];
 }
