@@ -12,7 +12,7 @@ import type { EventFixture, EventUser, ResponseType } from '@common/wire/events'
 
 /** An event's invited people with their member records and roles, grouped by their answers. */
 export interface InviteSummary {
-  /** Players who are selected, or in the draft (`selected` is -1). */
+  /** Players who are selected or drafted. */
   teamSheetList: EventUser[];
   selected: EventUser[];
   /** People who came to an event that isn't a match. */

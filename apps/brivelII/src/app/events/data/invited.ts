@@ -202,8 +202,9 @@ export function answerOrTicket(
   { eventType }: Pick<EventFixture, 'eventType'>,
   user: Pick<EventUser, 'responseType' | 'answeredFor' | 'paid'>,
 ): ResponseType | undefined {
+  const answer = currentResponse(user);
   const hasTicket = eventType !== 'Fixture' && !!user.paid;
-  return currentResponse(user) ?? (hasTicket ? 'Yes' : undefined);
+  return !answer && hasTicket ? 'Yes' : answer;
 }
 
 /** Whether somebody has neither paid for a place nor been charged. False until the invoices are loaded. */

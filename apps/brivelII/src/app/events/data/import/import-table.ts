@@ -258,22 +258,25 @@ export function withTeam(
   tappedCell: ImportCell,
   team: ContactLabel,
 ): ImportTable {
+  const { value: tappedName, sndValue: tappedTeamOfClub } = tappedCell;
   return changeColumnCells(table, columnIndex, (cell) => {
-    const isTeamWithinClub = !!cell.sndValue && cell.field === 'teamId';
-    if (isTeamWithinClub) {
-      return cell.sndValue === tappedCell.sndValue ? withTeamWithinClub(cell, team) : cell;
+    const namesTeamOfClub = !!cell.sndValue && cell.field === 'teamId';
+    if (namesTeamOfClub) {
+      const isSameTeam = cell.sndValue === tappedTeamOfClub;
+      return isSameTeam ? withTeamOfClub(cell, team) : cell;
     }
-    const hasSameText = cell.value === tappedCell.value && !tappedCell.sndValue;
-    if (!hasSameText) return cell;
+
+    const isSameTeam = !tappedTeamOfClub && cell.value === tappedName;
+    if (!isSameTeam) return cell;
     return { ...cell, matchValue: team.contactLabelId, data: team, extraInfo: team.name, valid: true };
   });
 }
 
 /** Sets the team, and names it in front of the text that says where the match takes place. */
-function withTeamWithinClub(cell: ImportCell, team: ContactLabel): ImportCell {
-  const { data: previousTeam } = cell;
-  const placeText = previousTeam ? cell.extraInfo?.replace(`${previousTeam.name}, `, '') : cell.extraInfo;
-  const extraInfo = placeText ? `${team.name}, ${placeText}` : team.name;
+function withTeamOfClub(cell: ImportCell, team: ContactLabel): ImportCell {
+  const { data: previousTeam, extraInfo: previousInfo } = cell;
+  const homeOrAwayText = previousTeam ? previousInfo?.replace(`${previousTeam.name}, `, '') : previousInfo;
+  const extraInfo = homeOrAwayText ? `${team.name}, ${homeOrAwayText}` : team.name;
   return { ...cell, teamId: team.contactLabelId, data: team, extraInfo, valid: true };
 }
 

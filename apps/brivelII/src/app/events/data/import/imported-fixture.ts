@@ -138,9 +138,11 @@ function scoreFields({ homeScore = '', awayScore = '' }: Partial<ImportCell> = {
 }
 
 function platformFields(cell: ImportCell | undefined, platformName: string): Partial<EventFixture> {
-  const fixtureId = cell?.value.trim();
-  if (!cell || !fixtureId) return {};
-  return { platformData: { platformName, ...(cell.srcData ?? { fixtureId }) } };
+  const matchNumber = cell?.value.trim();
+  if (!cell || !matchNumber) return {};
+
+  const detailsFromLeague = cell.srcData ?? { fixtureId: matchNumber };
+  return { platformData: { platformName, ...detailsFromLeague } };
 }
 
 const clubAndTeamName = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${value} ${sndValue}`;
