@@ -412,14 +412,13 @@ export class TicketBookingComponent {
 
   /** Lists the tickets that were already paid, and asks whether to buy another one. */
   private confirmSecondTicket(existingTickets: FamilyTicket[]): Promise<boolean> {
-    const lines = existingTickets.flatMap(({ invoice }) => [
-      markup`<br/><strong>${invoice.invoiceProducts[0]?.title ?? ''}</strong>`,
-      ...coveredPeople(invoice).map((person) => markup`<br/>${this.coveredName(person)}`),
-    ]);
-    const message = lines.reduce(
-      (previousLines, line) => markup`${previousLines}${line}`,
-      markup`${this.language.text('events.tickets.paidExists')}`,
-    );
+    let message = markup`${this.language.text('events.tickets.paidExists')}`;
+    for (const { invoice } of existingTickets) {
+      message = markup`${message}<br/><strong>${invoice.invoiceProducts[0]?.title ?? ''}</strong>`;
+      for (const person of coveredPeople(invoice)) {
+        message = markup`${message}<br/>${this.coveredName(person)}`;
+      }
+    }
     return this.alerts.confirm('events.tickets.paidHeader', message, 'events.tickets.buyMore');
   }
 
@@ -510,8 +509,9 @@ export class TicketBookingComponent {
   }
 
   private announceAlreadyBooked(personIds: number[]): void {
-    const names = personIds.map((userAccountId) => this.nameOf({ userAccountId, name: '' })).join(', ');
-    void this.toasts.presentToast(this.language.text('events.tickets.served', { names }));
+    const names = personIds.map((userAccountId) => this.nameOf({ userAccountId, name: '' }));
+    const message = this.language.text('events.tickets.served', { names: names.join(', ') });
+    void this.toasts.presentToast(message);
   }
 
   private announceFull(): void {

@@ -296,10 +296,13 @@ export class UpcomingEventsComponent {
 
   /** The teams to name beside later events, to distinguish two trainings on the same evening. */
   protected readonly teams = computed(() => {
-    const later = this.upcoming()?.laterEvents ?? [];
-    const ids = new Set(later.map(({ event }) => event.contactLabelIds[0]));
+    const laterEvents = this.upcoming()?.laterEvents ?? [];
+    const teamIds = new Set(laterEvents.map(({ event }) => event.contactLabelIds[0]));
+    const hasSeveralTeams = teamIds.size > 1;
+    if (!hasSeveralTeams) return [];
+
     const labels = this.eventRights.allLabels() ?? [];
-    return ids.size > 1 ? labels.filter(({ contactLabelId }) => ids.has(contactLabelId)) : [];
+    return labels.filter(({ contactLabelId }) => teamIds.has(contactLabelId));
   });
 
   protected readonly familyAnswerIcons = {

@@ -85,7 +85,9 @@ export class VenueMapComponent {
 
   private async showPosition(element: HTMLElement, center: { lat: number; lng: number }): Promise<void> {
     try {
-      this.drawnMap ??= this.events.getGoogleMaps().then((maps) => this.drawMap(maps, element, center));
+      if (!this.drawnMap) {
+        this.drawnMap = this.events.getGoogleMaps().then((maps) => this.drawMap(maps, element, center));
+      }
       const { map, marker } = await this.drawnMap;
       map.setCenter(center);
       marker.setPosition(center);

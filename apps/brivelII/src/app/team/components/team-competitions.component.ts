@@ -106,9 +106,10 @@ export class TeamCompetitionsComponent {
 
   /** The id of a league or cup on its own website. Empty if the competition is of the other kind. */
   protected websiteId({ competitionData }: Competition, kind: 'League' | 'Cup'): string {
-    const { compType, flId } = { ...competitionData, ...competitionData?.fixturesLive };
-    const isOnWebsite = compType === kind && !!flId;
-    return isOnWebsite ? String(flId) : '';
+    // Some competitions have their data in `fixturesLive`.
+    const websiteData = { ...competitionData, ...competitionData?.fixturesLive };
+    const isOfKind = websiteData.compType === kind;
+    return isOfKind && websiteData.flId ? String(websiteData.flId) : '';
   }
 
   /** Opens a website with the rounds of a cup. */

@@ -184,15 +184,13 @@ export function memberRows(
   const matchesWithPastTeam = teams.filter(isPast);
   return members.map((contact) => {
     const { userAccountId } = contact;
-    const invitationsTo = (someMatches: readonly EventFixture[]) =>
-      someMatches.map(({ eventFixtureId }) =>
-        invitedByMatch.get(eventFixtureId)?.find((user) => user.userAccountId === userAccountId),
-      );
-    const availableCount = invitationsTo(answers).filter((user) => user?.responseType === 'Yes').length;
-    const selectedCount = invitationsTo(teams).filter(isSelected).length;
-    const cells = [availableCount, selectedCount];
+    const findInvitation = ({ eventFixtureId }: EventFixture) =>
+      invitedByMatch.get(eventFixtureId)?.find((user) => user.userAccountId === userAccountId);
+    const wasAvailable = (match: EventFixture) => findInvitation(match)?.responseType === 'Yes';
+    const wasSelected = (match: EventFixture) => isSelected(findInvitation(match));
+    const cells = [answers.filter(wasAvailable).length, teams.filter(wasSelected).length];
     if (!isCricket(sportCodeId)) {
-      const playedCount = invitationsTo(matchesWithPastTeam).filter(isSelected).length;
+      const playedCount = matchesWithPastTeam.filter(wasSelected).length;
       cells.push(percentage(playedCount, matchesWithPastTeam.length));
     }
     const counts = countStats(pastMatches, userAccountId, sportCodeId);
