@@ -266,7 +266,7 @@ const subjects: Record<string, [title: string, topics: Topic[]]> = {
     [
       {
         key: 'members',
-        title: 'Bring everybody in',
+        title: 'Get everybody on board',
         description: 'Invite your members with a link, a code, or one by one.',
         icon: 'personAddOutline',
         picture: 'Members',
