@@ -79,48 +79,48 @@ export class ChatFooterComponent {
 
   readonly messageSent = output<void>();
   readonly pollSent = output<void>();
-  /** The height of the footer may have changed. */
+  /** Emitted when the height of the footer may have changed. */
   readonly footerResize = output<void>();
 
-  private readonly attachBut = viewChild.required<ElementRef<HTMLElement>>('attachBut');
-  private readonly field = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
+  private readonly attachButton = viewChild.required<ElementRef<HTMLElement>>('attachBut');
+  private readonly messageField = viewChild.required<ElementRef<HTMLTextAreaElement>>('field');
   private readonly conversationId = computed(() => this.chat().conversationId);
-  protected readonly text = signal('');
+  protected readonly typedText = signal('');
   /** Markup that is sent with the typed text, such as a GIF. */
   protected readonly preText = signal('');
   /** Documents of the club that are sent with the message. */
   protected readonly pendingAttachments = signal<Attachment[]>([]);
   protected readonly showUploadDetail = signal(true);
   protected readonly emojiOpen = signal(false);
-  protected readonly accepted = 'image/*,video/*,application/pdf';
+  protected readonly acceptedFileTypes = 'image/*,video/*,application/pdf';
   /** The native app shows no emoji panel, because the device's keyboard has emojis. */
   protected readonly onCap = inject(PlatformService).isNative;
-  private readonly files = toSignal(
+  private readonly pickedFiles = toSignal(
     toObservable(this.conversationId).pipe(switchMap((id) => this.picker.getChatFiles(id))),
     { initialValue: [] },
   );
   protected readonly sendButtonActive = computed(
     () =>
-      !!this.text().trim() ||
+      !!this.typedText().trim() ||
       !!this.preText() ||
       this.pendingAttachments().length > 0 ||
-      this.files().some(({ sendIdent }) => !sendIdent),
+      this.pickedFiles().some(({ sendIdent }) => !sendIdent),
   );
 
   constructor() {
     effect(() => {
       this.conversationId();
-      untracked(() => this.takeDraft(this.chat()));
+      untracked(() => this.showDraft(this.chat()));
     });
     this.chats.draftChanges
       .pipe(
         filter(({ conversationId }) => conversationId === this.conversationId()),
         takeUntilDestroyed(),
       )
-      .subscribe(({ draft }) => this.takeDraft(draft));
+      .subscribe(({ draft }) => this.showDraft(draft));
     effect(() => {
       const user = this.currentUser();
-      // People who write to the support need help, so this is no time to advertise polls.
+      // People who write to the support need help, so they aren't shown a tip about polls.
       const isSupport = this.chat().chatType === ChatType.SUPPORT;
       if (user.userAccountId > 0 && !isSupport) {
         untracked(() => void this.polls.checkForPrompt(user));
@@ -128,7 +128,7 @@ export class ChatFooterComponent {
     });
     effect(() => {
       // The prompt would close the keyboard, so it isn't shown while somebody is writing.
-      if (this.polls.toShowPrompt() && !this.text()) {
+      if (this.polls.toShowPrompt() && !this.typedText()) {
         untracked(() => void this.showPollsPrompt());
       }
     });
@@ -136,37 +136,37 @@ export class ChatFooterComponent {
     const quoted = computed(() => this.chat().pendingQuotedMessage?.conversationMessageId);
     effect(() => {
       if (quoted()) {
-        this.field().nativeElement.focus();
+        this.messageField().nativeElement.focus();
       }
     });
   }
 
-  private takeDraft({ pendingMessageText, pendingMarkup, pendingDocuments }: Draft): void {
+  private showDraft({ pendingMessageText, pendingMarkup, pendingDocuments }: Draft): void {
     const { prepared, typed } = splitDraft(pendingMessageText);
-    this.text.set(typed);
+    this.typedText.set(typed);
     this.preText.set(prepared + (pendingMarkup ?? ''));
     this.pendingAttachments.set(pendingDocuments ?? []);
   }
 
   protected changeInput(text: string): void {
-    this.text.set(text);
+    this.typedText.set(text);
     if (text) {
       this.chats.typingMessage(this.chat());
     }
-    this.keepDraft();
+    this.saveDraft();
   }
 
-  private keepDraft(): void {
+  private saveDraft(): void {
     const { prepared, typed: pendingMarkup } = splitDraft(this.preText());
     this.chats.updateDraft(this.conversationId(), {
-      pendingMessageText: [prepared, this.text()].filter(Boolean).join(' '),
+      pendingMessageText: [prepared, this.typedText()].filter(Boolean).join(' '),
       pendingMarkup,
       pendingDocuments: this.pendingAttachments(),
     });
   }
 
   /** On a computer, Enter sends the message, and Shift+Enter begins a new line. */
-  protected pressed(event: KeyboardEvent): void {
+  protected sendOnEnter(event: KeyboardEvent): void {
     if (this.isMobile() || event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
     void this.sendMessage();
@@ -178,35 +178,35 @@ export class ChatFooterComponent {
       ids: { currentChatId: this.conversationId(), currentClubName: this.currentClub().club },
       event,
       fileInput,
-      insertText: (text) => this.changeInput([this.text().trim(), text].filter(Boolean).join(' ')),
+      insertText: (text) => this.changeInput([this.typedText().trim(), text].filter(Boolean).join(' ')),
       currentClub: this.currentClub(),
-      unsentText: this.text() + this.preText(),
+      unsentText: this.typedText() + this.preText(),
       textCallback: (markup) => {
         this.preText.update((before) => before + markup);
-        this.keepDraft();
+        this.saveDraft();
       },
       onPollPosted: () => this.pollSent.emit(),
-      onClubDocument: (document) => this.attachDocument(document),
+      onClubDocument: (document) => this.attachClubDocument(document),
     });
   }
 
   protected fileSelected(change: Event): void {
     this.picker.fileSelected({ currentChatId: this.conversationId() }, change);
-    this.field().nativeElement.focus();
+    this.messageField().nativeElement.focus();
   }
 
   protected removeAttachment(index: number): void {
     this.pendingAttachments.update((attachments) => attachments.filter((_, at) => at !== index));
-    this.keepDraft();
+    this.saveDraft();
   }
 
   protected clearPreText(): void {
     this.preText.set('');
-    this.keepDraft();
+    this.saveDraft();
   }
 
   protected emojiClick({ emoji, staysOpen }: { emoji: string; staysOpen: boolean }): void {
-    const field = this.field().nativeElement;
+    const field = this.messageField().nativeElement;
     field.setRangeText(emoji, field.selectionStart, field.selectionEnd, 'end');
     this.changeInput(field.value);
     this.emojiOpen.set(staysOpen);
@@ -222,8 +222,8 @@ export class ChatFooterComponent {
   protected async sendMessage(): Promise<void> {
     if (!this.sendButtonActive() || this.disableSend()) return;
 
-    const typed = escapeTypedText(this.text().trim());
-    // A prepared text comes before what the person typed, and a picture after it.
+    const typed = escapeTypedText(this.typedText().trim());
+    // A prepared answer is sent before the typed text, and a GIF after it.
     const parts = splitDraft(this.preText()).prepared ? [this.preText(), typed] : [typed, this.preText()];
     const text = parts.filter(Boolean).join(' ');
     const chat = this.chat();
@@ -232,11 +232,11 @@ export class ChatFooterComponent {
       preUploadedAttachments: this.pendingAttachments(),
       onShown: () => this.messageSent.emit(),
     });
-    this.text.set('');
+    this.typedText.set('');
     this.preText.set('');
     this.pendingAttachments.set([]);
-    this.field().nativeElement.focus();
-    this.keepDraft();
+    this.messageField().nativeElement.focus();
+    this.saveDraft();
     if (chat.pendingQuotedMessage) {
       void this.clearQuoted();
     }
@@ -246,7 +246,7 @@ export class ChatFooterComponent {
   /** Shows the tip about polls beside the button that opens them. */
   private async showPollsPrompt(): Promise<void> {
     this.polls.toShowPrompt.set(false);
-    const { nativeElement: target } = this.attachBut();
+    const { nativeElement: target } = this.attachButton();
     const popover = await this.popovers.create({
       component: PollsPromptComponent,
       cssClass: 'pollsPrompt',
@@ -260,13 +260,13 @@ export class ChatFooterComponent {
     target.classList.remove('highlight');
   }
 
-  private attachDocument(document: FolderFile | 'explain'): void {
+  private attachClubDocument(document: FolderFile | 'explain'): void {
     if (document === 'explain') {
       const inputs = { currentClub: this.currentClub() };
       void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
       return;
     }
     this.pendingAttachments.update((attachments) => [...attachments, toAttachment(document)]);
-    this.keepDraft();
+    this.saveDraft();
   }
 }

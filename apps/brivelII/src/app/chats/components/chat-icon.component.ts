@@ -16,16 +16,16 @@ import { EMPTY, type Observable, switchMap } from 'rxjs';
   selector: 'app-chat-icon',
   imports: [ionic, ContactLabelIconComponent, StoreImageComponent, TranslatePipe, UserImageComponent],
   template: `
-    @if (label(); as label) {
+    @if (displayedTeam(); as label) {
       <app-contact-label-icon [contactLabel]="label" />
     } @else if (conversation().noImageContact; as contact) {
       <app-user-image [contact]="contact" />
     } @else if (!hasOwnPicture()) {
-      <span class="avatar" aria-hidden="true" [style.--hue]="hue()">
+      <span class="avatar" aria-hidden="true" [style.--hue]="backgroundHue()">
         @if (conversation().imageData; as picture) {
           <img alt="" [src]="picture" />
         } @else {
-          <ion-icon [name]="icon()" />
+          <ion-icon [name]="fallbackIcon()" />
         }
       </span>
     } @else {
@@ -66,18 +66,16 @@ import { EMPTY, type Observable, switchMap } from 'rxjs';
 })
 export class ChatIconComponent {
   readonly conversation = input.required<Conversation>();
-  /** The authors of the latest messages in chats with more than two people, by `conversationUserId`. */
+  /** The people who wrote the latest message of each chat, by their `conversationUserId`. */
   readonly usersFromMap = input<Observable<ReadonlyMap<number, Person>>>();
 
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
-  private readonly senders = toSignal(
+  private readonly latestSenders = toSignal(
     toObservable(this.usersFromMap).pipe(switchMap((senders) => senders ?? EMPTY)),
   );
 
-  /**
-   * A team's or group's chat shows the icon of that team or group. A match's chat shows that of the first team in it.
-   */
-  protected readonly label = computed(() => {
+  /** The team or group whose icon stands for the chat. For the chat of a match, this is the first team in it. */
+  protected readonly displayedTeam = computed(() => {
     const { labels, eventFixture } = this.conversation();
     const own = labels?.length === 1 ? labels[0]?.contactLabelId : undefined;
     const id = own ?? eventFixture?.contactLabelIds?.[0];
@@ -87,16 +85,16 @@ export class ChatIconComponent {
     const { image } = this.conversation();
     return !!image && image !== 'groupHTML';
   });
-  /** The icon that is shown while there is no picture. */
-  protected readonly icon = computed(() => {
+  /** The icon for chats without a picture. */
+  protected readonly fallbackIcon = computed(() => {
     const { broadcast, conversationType } = this.conversation();
     return broadcast ? 'megaphone' : conversationType === 'Standard' ? 'person' : 'people';
   });
-  protected readonly hue = computed(() => (this.conversation().conversationId * 137) % 360);
+  protected readonly backgroundHue = computed(() => (this.conversation().conversationId * 137) % 360);
   protected readonly latestSender = computed(() => {
     const { latestMessage, conversationUsers, noImageContact } = this.conversation();
     if (!latestMessage || conversationUsers.length === 2) return undefined;
-    const sender = this.senders()?.get(latestMessage.conversationUserId);
+    const sender = this.latestSenders()?.get(latestMessage.conversationUserId);
     return sender?.userAccountId === noImageContact?.userAccountId ? undefined : sender;
   });
 }

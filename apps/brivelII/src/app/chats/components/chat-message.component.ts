@@ -67,20 +67,20 @@ import { PollMessageComponent } from './poll-message.component';
 import { ReadByComponent } from './read-by.component';
 import { UsersViewedComponent } from './users-viewed.component';
 
-/** How far a message can be dragged, and from which distance the drag counts. Both in pixels. */
+/** A message can be dragged to the side by this many pixels. */
 const MAX_TRANSLATE = 130;
-const FAR_ENOUGH = 64;
+const MIN_DRAG_PX = 64;
 const PRESS_THRESHOLD = 700;
 const SINGLE_CLICK_THRESHOLD = 300;
 const DOUBLE_CLICK_THRESHOLD = 500;
 const FAT_FINGER_THRESHOLD = 5;
-/** Longer messages are cut off until the person opens them. */
-const LONG_TEXT = 900;
-/** After this time the app asks again for a file that the server is still processing. */
-const LOOK_AGAIN = 2000;
+/** Longer messages are cut off, with a button to read more. */
+const MAX_UNFOLDED_LENGTH = 900;
+/** The time after which the app asks whether the server has finished processing a file. */
+const FILE_CHECK_DELAY_MS = 2000;
 
 /** The functions of the app that a button on an assistant's card may call. */
-const botActions = [
+const allowedBotFunctions = [
   'achievements',
   'doRefresh',
   'switchClub',
@@ -95,7 +95,7 @@ const botActions = [
   'homeClubFixtures',
 ];
 
-type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'processing';
+type AttachmentState = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'processing';
 
 /** A message in a chat. It also shows quotes, and previews of messages that aren't sent yet. */
 @Component({
@@ -116,7 +116,7 @@ type Tile = 'photo' | 'video' | 'document' | 'waiting' | 'uploadFailed' | 'proce
   styleUrl: './chat-message.component.css',
   host: {
     '[class.quoting]': 'quotedFooter() || quotedInline()',
-    '[style.--hue]': 'hue()',
+    '[style.--hue]': 'senderHue()',
     '(click)': 'textClicked($event)',
   },
 })
@@ -144,21 +144,21 @@ export class ChatMessageComponent {
   readonly currentUser = input.required<CurrentUser>();
   readonly usersMap = input<ReadonlyMap<number, Person>>(new Map());
   /** The previous and the next message in the list. */
-  readonly before = input<ConversationMessage>();
-  readonly after = input<ConversationMessage>();
+  readonly previousMessage = input<ConversationMessage>();
+  readonly nextMessage = input<ConversationMessage>();
   /** Options that are sent to the support's assistant when it answers. */
   readonly bot = input<BotOptions>();
-  /** The message is shown above the text field, because the person is answering it. */
+  /** True if the message is shown above the text field, because the person is answering it. */
   readonly quotedFooter = input(false, { transform: booleanAttribute });
-  /** The message is shown as a quote in the answer to it. */
+  /** True if the message is shown as a quote in the answer to it. */
   readonly quotedInline = input(false, { transform: booleanAttribute });
-  /** The message is only displayed, without any actions. */
+  /** True if the message is only displayed, without any actions. */
   readonly inViewer = input(false, { transform: booleanAttribute });
   readonly branding = input<Branding | ''>('');
   /** Attachments of a message that isn't sent yet. Each has a button to remove it. */
   readonly attachments = input<readonly Attachment[]>();
-  /** Shows the whole text of a long message. */
-  readonly unfolded = input(false);
+  /** True if the whole text of a long message is shown. */
+  readonly isExpanded = input(false);
   readonly inPushPreview = input(false, { transform: booleanAttribute });
 
   readonly quoteMe = output<void>();
@@ -175,16 +175,16 @@ export class ChatMessageComponent {
   readonly removeAttachment = output<number>();
   readonly clearQuoted = output<void>();
 
-  private readonly isIn = computed(() => {
+  private readonly isInChat = computed(() => {
     const own = this.conversation().userConversationData;
     return !!own && isInConversation(own);
   });
-  private readonly mayAnswer = computed(() => {
+  private readonly canAnswer = computed(() => {
     const chat = this.conversation();
-    return this.isIn() && canWriteIn(chat, this.currentUser().userAccountId) && !isBroadcastOutbox(chat);
+    return this.isInChat() && canWriteIn(chat, this.currentUser().userAccountId) && !isBroadcastOutbox(chat);
   });
-  private hasOptions = false;
-  private lastTap = -DOUBLE_CLICK_THRESHOLD;
+  private isMenuOpen = false;
+  private lastTapTime = -DOUBLE_CLICK_THRESHOLD;
   protected readonly isImageUrl = isImageUrl;
   protected readonly deltaX = signal(0);
   protected readonly isDragged = signal(false);
@@ -208,17 +208,21 @@ export class ChatMessageComponent {
         lastName: '',
       },
   );
-  protected readonly name = computed(() => {
+  protected readonly senderName = computed(() => {
     const sender = this.userFromMap();
     return sender ? fullName(sender) : (this.convUser()?.firstName ?? '\u00a0');
   });
-  protected readonly hue = computed(() => userColour(this.senderId()));
-  protected readonly firstMessageFromUser = computed(() => !areShownTogether(this.before(), this.message()));
-  protected readonly lastMessageFromUser = computed(() => !areShownTogether(this.message(), this.after()));
-  /** With only two people, names aren't needed. `convUsers` also contains people who have left. */
+  protected readonly senderHue = computed(() => userColour(this.senderId()));
+  protected readonly firstMessageFromUser = computed(
+    () => !areShownTogether(this.previousMessage(), this.message()),
+  );
+  protected readonly lastMessageFromUser = computed(
+    () => !areShownTogether(this.message(), this.nextMessage()),
+  );
+  /** In a chat between two people, messages show no names. `convUsers` also contains people who have left. */
   protected readonly isGroup = computed(() => this.convUsers().length > 2);
 
-  protected readonly time = computed(() => this.dates.toFormat(this.message().sentTimestamp, 'HH:mm'));
+  protected readonly sentTime = computed(() => this.dates.toFormat(this.message().sentTimestamp, 'HH:mm'));
   protected readonly isDeleted = computed(() => isDeletedMessage(this.message()));
   protected readonly deletedByMe = computed(
     () => this.message().deletorId === this.currentUser().userAccountId,
@@ -226,9 +230,9 @@ export class ChatMessageComponent {
   private readonly isWithSupport = computed(
     () => this.conversation().addressBookId === this.clubs.SUPPORT_USER.addressBookId,
   );
-  /** Administrators can look after the club's chats, but not after those with Brivel's support. */
-  private readonly looksAfter = computed(() => this.rights().clubAdmin && !this.isWithSupport());
-  protected readonly mayViewDeleted = computed(() => this.deletedByMe() || this.looksAfter());
+  /** Administrators can delete messages in the club's chats, but not in those with Brivel's support. */
+  private readonly canModerate = computed(() => this.rights().clubAdmin && !this.isWithSupport());
+  protected readonly canViewDeleted = computed(() => this.deletedByMe() || this.canModerate());
   protected readonly statusMessageText = computed(() => {
     const { statusMessage, message } = this.message();
     if (!statusMessage || !message) return '';
@@ -236,43 +240,50 @@ export class ChatMessageComponent {
     return this.chats.prepareStatusMessage(message, this.conversation(), sender, this.fromCurrentUser());
   });
 
-  /** Cards are only shown in the chat with the support, because their buttons can open things in the app. */
-  private readonly answer = computed(() => {
+  /**
+   * An answer of the support's assistant, which can contain a card with buttons. In other chats such cards are ignored,
+   * because their buttons can open things in the app.
+   */
+  private readonly assistantAnswer = computed(() => {
     const { message, userAccountId } = this.message();
     const isFromSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId && this.isWithSupport();
     return isFromSupport && message?.includes('<!--') ? parseBotAnswer(message) : undefined;
   });
   protected readonly isDisputeMessage = computed(() => !!disputedStatementId(this.message()));
-  protected readonly botMessage = computed(() => this.answer()?.card);
+  protected readonly botMessage = computed(() => this.assistantAnswer()?.card);
   protected readonly botConfidence = computed(() => {
-    const { confidence } = this.answer() ?? {};
+    const { confidence } = this.assistantAnswer() ?? {};
     return this.isSupport() && confidence ? Math.round(100 * confidence) : undefined;
   });
-  private readonly text = computed(() => {
-    const message = this.answer()?.text ?? this.message().message;
+  private readonly messageText = computed(() => {
+    const message = this.assistantAnswer()?.text ?? this.message().message;
     if (message === POLL_TIME_MESSAGE) return '';
     const reader = findPlaceholderPerson(this.senderId(), this.convUsers(), this.currentUser());
     const known = reader && this.usersMap().get(reader.userAccountId);
     return fillPlaceholders(message ?? '', known ?? reader, this.clubs.getCurrentClub().title);
   });
-  /** The text of a message without markup, links or emphasis, which needs no cleaning. Most messages are like that. */
-  protected readonly plain = computed(() => (/[<&.@:]/.test(this.text()) ? undefined : this.text()));
-  protected readonly markup = computed(() => linkText(this.text(), 'andFormat'));
-  protected readonly hasText = computed(() => !!this.text());
-  protected readonly isFolded = computed(
-    () => this.text().length > LONG_TEXT && !this.unfolded() && !this.inViewer(),
+  /**
+   * The text if it is free of markup, links and emphasis. Most messages are like that, and don't have to be sanitised.
+   */
+  protected readonly textWithoutMarkup = computed(() =>
+    /[<&.@:]/.test(this.messageText()) ? undefined : this.messageText(),
   );
-  protected readonly shortEmojiMessage = computed(() => isFewEmojis(this.text()));
+  protected readonly formattedText = computed(() => linkText(this.messageText(), 'andFormat'));
+  protected readonly hasText = computed(() => !!this.messageText());
+  protected readonly isShortened = computed(
+    () => this.messageText().length > MAX_UNFOLDED_LENGTH && !this.isExpanded() && !this.inViewer(),
+  );
+  protected readonly shortEmojiMessage = computed(() => isFewEmojis(this.messageText()));
   protected readonly isPollLoading = computed(
     () => this.message().message === POLL_TIME_MESSAGE && !this.message().poll,
   );
 
-  /** What the server has processed since then, for files of messages that aren't sent yet. */
-  private readonly finished = signal<ReadonlyMap<string, Partial<Attachment>>>(new Map());
-  protected readonly tiles = computed(() =>
+  /** The files of an unsent message that the server has finished processing, by their `fileKey`. */
+  private readonly processedFiles = signal<ReadonlyMap<string, Partial<Attachment>>>(new Map());
+  protected readonly attachmentTiles = computed(() =>
     (this.attachments() ?? this.message().attachments ?? []).map((given) => {
-      const attachment = { ...completed(given), ...this.finished().get(fileKey(given)) };
-      return { attachment, kind: tileOf(attachment) };
+      const attachment = { ...withDisplayData(given), ...this.processedFiles().get(fileKey(given)) };
+      return { attachment, kind: attachmentState(attachment) };
     }),
   );
   protected readonly quotedMessage = computed(() => this.message().quotedMessage);
@@ -285,7 +296,7 @@ export class ChatMessageComponent {
   protected readonly isDelivered = computed(
     () => this.viewed() || usersWithReceipt(this.message(), this.convUsers(), 'deliveredId').length > 0,
   );
-  protected readonly progress = computed(() => {
+  protected readonly deliveryState = computed(() => {
     if (this.sendFailed()) return 'failed';
     if (!this.isSent()) return 'waiting';
     return this.viewed() ? 'read' : this.isDelivered() ? 'delivered' : 'sent';
@@ -300,14 +311,14 @@ export class ChatMessageComponent {
   );
   /** The people who have read the person's own latest message in a group. */
   protected readonly usersViewed = computed(() => {
-    const isLatest = !this.after() && !this.inViewer();
+    const isLatest = !this.nextMessage() && !this.inViewer();
     return this.fromCurrentUser() && this.isGroup() && isLatest
       ? this.readers().map(({ contact }) => contact)
       : [];
   });
 
   protected readonly isSupport = computed(() => !!this.currentUser() && this.account.isSupportUser());
-  protected readonly versions = computed(() => {
+  protected readonly appVersionsText = computed(() => {
     if (!this.isSupport()) return '';
     const contact = this.userFromMap() as Partial<CurrentUser> | undefined;
     if (!contact?.brivelSettings) return '–';
@@ -328,16 +339,16 @@ export class ChatMessageComponent {
 
   constructor() {
     effect((onCleanup) => {
-      if (!this.tiles().some(isUnfinished)) return;
-      const timer = setTimeout(() => void this.lookAgain(), LOOK_AGAIN);
+      if (!this.attachmentTiles().some(isBeingProcessed)) return;
+      const timer = setTimeout(() => void this.checkUnfinishedFiles(), FILE_CHECK_DELAY_MS);
       onCleanup(() => clearTimeout(timer));
     });
   }
 
-  /** Does what a button on an assistant's card says. */
-  protected async follow(action: BotAction): Promise<void> {
+  /** Runs the action of a button on the assistant's card. */
+  protected async runCardAction(action: BotAction): Promise<void> {
     const { funcName, appPath, externalLink } = action;
-    const link = { funcName: botActions.includes(funcName ?? '') ? funcName : undefined, appPath };
+    const link = { funcName: allowedBotFunctions.includes(funcName ?? '') ? funcName : undefined, appPath };
     if (this.pageOpener.leads(link)) {
       await this.pageOpener.open(link);
     } else if (/^https?:\/\//i.test(externalLink ?? '')) {
@@ -350,16 +361,16 @@ export class ChatMessageComponent {
     event.preventDefault();
     event.stopPropagation();
     // Some devices report a long press as a second event, so the menu may already be open.
-    if (this.inViewer() || this.isDeleted() || this.hasOptions) return;
+    if (this.inViewer() || this.isDeleted() || this.isMenuOpen) return;
 
-    this.hasOptions = true;
+    this.isMenuOpen = true;
     // Otherwise, lifting the finger after the long press would close the menu at once.
     if (event.type !== 'click') {
       ignoreNextClick();
     }
     const popover = await this.popovers.create({
       component: MessageOptionsComponent,
-      componentProps: { options: this.options() },
+      componentProps: { options: this.availableOptions() },
       event,
       // After a long press the menu opens at the finger, because there may be no room below a long message.
       reference: event.type === 'click' ? 'trigger' : 'event',
@@ -367,9 +378,9 @@ export class ChatMessageComponent {
     });
     await popover.present();
     const { data } = await popover.onDidDismiss<MessageOption>();
-    this.hasOptions = false;
+    this.isMenuOpen = false;
     if (data) {
-      await this.choose(data);
+      await this.runOption(data);
     }
   }
 
@@ -383,7 +394,7 @@ export class ChatMessageComponent {
     if (path?.startsWith('/app') && !path.includes('..')) {
       void this.router.navigateByUrl(path);
     } else {
-      void this.followLink(link.getAttribute('data-link') ?? '');
+      void this.openInternalLink(link.getAttribute('data-link') ?? '');
     }
   }
 
@@ -418,11 +429,11 @@ export class ChatMessageComponent {
   }
 
   protected uploadError(event: Event): Promise<void> {
-    return this.explain(event, 'uploadFailed');
+    return this.explainFileError(event, 'uploadFailed');
   }
 
   protected processingError(event: Event): Promise<void> {
-    return this.explain(event, 'processingFailed');
+    return this.explainFileError(event, 'processingFailed');
   }
 
   protected async resend(event: Event): Promise<void> {
@@ -430,7 +441,6 @@ export class ChatMessageComponent {
     await this.attaching.resend(this.message(), this.conversation());
   }
 
-  /** Shows who has read the message. */
   protected async showRead(event: Event): Promise<void> {
     event.stopPropagation();
     const readers = this.readers();
@@ -455,33 +465,34 @@ export class ChatMessageComponent {
     }
   }
 
-  private options(): MessageOption[] {
+  private availableOptions(): MessageOption[] {
     const message = this.message();
     const isOwn = this.fromCurrentUser();
     const isSent = this.isSent();
-    const mayDelete = isOwn || this.looksAfter();
+    const mayDelete = isOwn || this.canModerate();
     const offered: [MessageOption, boolean][] = [
       ['testBot', this.isSupport() && isSent && this.isWithSupport()],
       ['pollDetails', !!message.poll],
-      ['quote', isSent && this.mayAnswer()],
+      ['quote', isSent && this.canAnswer()],
       ['copy', this.hasText()],
       ['markUnread', isSent && !isOwn],
       ['forward', isSent && !message.poll],
       ['removeUnsent', !isSent && this.sendFailed()],
       ['info', isSent && isOwn],
-      ['delete', isSent && this.isIn() && mayDelete],
+      ['delete', isSent && this.isInChat() && mayDelete],
     ];
     return offered.filter(([, isOffered]) => isOffered).map(([option]) => option);
   }
 
-  private async choose(option: MessageOption): Promise<void> {
+  private async runOption(option: MessageOption): Promise<void> {
     const message = this.message();
     const actions: Record<MessageOption, () => unknown> = {
       testBot: () => this.goBot.emit(),
       pollDetails: () =>
         message.poll && this.modals.open(pollDetails, { poll: message.poll, usersMap: this.usersMap() }),
       quote: () => this.quoteMe.emit(),
-      copy: () => this.clipboard.write({ string: plainText(this.text()) }, plainText(this.text())),
+      copy: () =>
+        this.clipboard.write({ string: plainText(this.messageText()) }, plainText(this.messageText())),
       markUnread: () => this.chats.markUnread(message.conversationId),
       forward: () => this.forwardMessage(),
       removeUnsent: () => this.attaching.removeUnsent(message),
@@ -509,7 +520,7 @@ export class ChatMessageComponent {
     }
   }
 
-  private async followLink(link: string): Promise<void> {
+  private async openInternalLink(link: string): Promise<void> {
     if (link === 'contact:myProfile') return this.joining.openProfileInChat(this.conversation());
 
     const target = linkTargets.find(({ ourUrl }) => ourUrl === link);
@@ -525,14 +536,14 @@ export class ChatMessageComponent {
     }
   }
 
-  private async explain(event: Event, what: 'uploadFailed' | 'processingFailed'): Promise<void> {
+  private async explainFileError(event: Event, errorKey: 'uploadFailed' | 'processingFailed'): Promise<void> {
     event.stopPropagation();
-    void this.alerts.showMessage(`chatView.${what}.header`, `chatView.${what}.message`);
+    void this.alerts.showMessage(`chatView.${errorKey}.header`, `chatView.${errorKey}.message`);
   }
 
-  private async lookAgain(): Promise<void> {
+  private async checkUnfinishedFiles(): Promise<void> {
     const { conversationMessageId, conversationId } = this.message();
-    for (const { attachment } of this.tiles().filter(isUnfinished)) {
+    for (const { attachment } of this.attachmentTiles().filter(isBeingProcessed)) {
       const { contentId, contentType } = attachment;
       // The file has no id until it is uploaded.
       if (!(contentId > 0)) continue;
@@ -546,7 +557,7 @@ export class ChatMessageComponent {
         await this.chats.processAttachmentData(objectData, sketch, session);
       } else {
         const data = sketch ? { sketchData: sketch } : { sessionData: session };
-        this.finished.update((others) => new Map([...others, [fileKey(attachment), data]]));
+        this.processedFiles.update((others) => new Map([...others, [fileKey(attachment), data]]));
       }
     }
   }
@@ -560,7 +571,7 @@ export class ChatMessageComponent {
     if (isStill || start.pointerType === 'mouse') return;
 
     const isControl = !!(start.target as Element).closest('a, button, label');
-    const isSecond = start.timeStamp - this.lastTap <= DOUBLE_CLICK_THRESHOLD;
+    const isSecond = start.timeStamp - this.lastTapTime <= DOUBLE_CLICK_THRESHOLD;
     if (isSecond && !isControl && !this.isNative) return void this.messageOptions(start);
 
     const element = start.currentTarget as HTMLElement;
@@ -579,7 +590,7 @@ export class ChatMessageComponent {
 
       this.isDragged.set(true);
       const reach = this.isSent() ? MAX_TRANSLATE : 0;
-      const [left, right] = [this.fromCurrentUser() ? -reach : 0, this.mayAnswer() ? reach : 0];
+      const [left, right] = [this.fromCurrentUser() ? -reach : 0, this.canAnswer() ? reach : 0];
       this.deltaX.set(Math.min(right, Math.max(left, x)));
     };
     const end = () => {
@@ -592,12 +603,12 @@ export class ChatMessageComponent {
     const onEnd = ({ type, timeStamp }: Event) => {
       end();
       isTap &&= type === 'pointerup' && timeStamp - start.timeStamp <= SINGLE_CLICK_THRESHOLD;
-      this.lastTap = isTap ? timeStamp : -DOUBLE_CLICK_THRESHOLD;
+      this.lastTapTime = isTap ? timeStamp : -DOUBLE_CLICK_THRESHOLD;
       // The browser has taken over the touch to scroll the page.
       if (type === 'pointercancel') {
         this.deltaX.set(0);
       }
-      this.released();
+      this.finishDrag();
     };
     element.addEventListener('pointermove', move);
     for (const name of ['pointerup', 'pointercancel']) {
@@ -605,21 +616,21 @@ export class ChatMessageComponent {
     }
   }
 
-  private released(): void {
+  private finishDrag(): void {
     const moved = this.deltaX();
     this.isDragged.set(false);
     this.deltaX.set(0);
-    if (moved > FAR_ENOUGH) {
+    if (moved > MIN_DRAG_PX) {
       this.quoteMe.emit();
     }
-    if (moved < -FAR_ENOUGH) {
+    if (moved < -MIN_DRAG_PX) {
       void this.openMessageDetail();
     }
   }
 }
 
-/** Fills in the fields that the tiles read. A file that was just picked has the same data in other fields. */
-function completed(attachment: Attachment): Attachment {
+/** Fills in the fields that the template shows. A file that was just picked has the same data in other fields. */
+function withDisplayData(attachment: Attachment): Attachment {
   const { sketchData, sketch, sessionData, session, contentData, contentType } = attachment;
   const isPractice = contentType === 'CustomPractice';
   return {
@@ -632,18 +643,18 @@ function completed(attachment: Attachment): Attachment {
 }
 
 /** Whether the server may still be creating the picture of an attachment. */
-function isUnfinished({
+function isBeingProcessed({
   attachment: { sessionData },
   kind,
 }: {
   attachment: Attachment;
-  kind: Tile;
+  kind: AttachmentState;
 }): boolean {
   const lacksPicture = !!sessionData?.externalFilePath && !sessionData.resourceLocation;
   return kind === 'processing' || kind === 'uploadFailed' || (kind === 'document' && lacksPicture);
 }
 
-function tileOf({ sketchData, sessionData }: Attachment): Tile {
+function attachmentState({ sketchData, sessionData }: Attachment): AttachmentState {
   if (!sketchData) return sessionData ? 'document' : 'waiting';
   if (!sketchData.externalFilePath) return 'uploadFailed';
   if (sketchData.imageSource?.includes('/cp')) return 'processing';

@@ -8,7 +8,7 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
   selector: 'app-chat-profile',
   imports: [ionic],
   template: `
-    @if (page(); as page) {
+    @if (profilePage(); as page) {
       @for (id of [contactId()]; track id) {
         <ion-nav [root]="page" [rootParams]="{ contactId: id }" />
       }
@@ -23,6 +23,7 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
     }
   `,
   providers: [
+    // The profile page closes the modal that contains it. Here this closes the pane beside the chat.
     {
       provide: IonModalToken,
       useFactory: () => {
@@ -47,9 +48,9 @@ export class ChatProfileComponent {
   readonly contactId = input.required<number>();
   readonly closed = output<void>();
 
-  protected readonly page = signal<Type<unknown> | undefined>(undefined);
+  protected readonly profilePage = signal<Type<unknown> | undefined>(undefined);
 
   constructor() {
-    void contactDetail().then((page) => this.page.set(page));
+    void contactDetail().then((page) => this.profilePage.set(page));
   }
 }

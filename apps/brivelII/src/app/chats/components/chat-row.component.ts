@@ -19,25 +19,25 @@ import { ChatIconComponent } from './chat-icon.component';
     <ion-item
       button
       [detail]="false"
-      [attr.aria-current]="active() ? 'true' : null"
+      [attr.aria-current]="isCurrentChat() ? 'true' : null"
       [class.new]="chat.newMessages"
     >
-      <app-chat-icon slot="start" [conversation]="icon()" [usersFromMap]="usersFromMap()" />
+      <app-chat-icon slot="start" [conversation]="iconConversation()" [usersFromMap]="usersFromMap()" />
       <ion-label>
         <span class="line">
           <b class="clip">{{ chat.title }}</b>
           @if (chat.chatType; as type) {
-            <span [class]="saysItself.includes(type) ? 'hidden' : 'chip'">{{
+            <span [class]="typesWithoutLabel.includes(type) ? 'hidden' : 'chip'">{{
               'chatsPage.type.' + type | translate
             }}</span>
           }
-          <time>{{ time() }}</time>
+          <time>{{ lastActivityTime() }}</time>
         </span>
         <span class="line">
           @if (chat.info?.message; as status) {
             <span class="clip status">{{ status }}</span>
           } @else {
-            @if (unsent(); as state) {
+            @if (sendingState(); as state) {
               <ion-icon
                 size="small"
                 role="img"
@@ -47,11 +47,11 @@ import { ChatIconComponent } from './chat-icon.component';
               />
             }
             <span class="clip soft">{{
-              isPoll()
+              isUnloadedPoll()
                 ? ('chatsPage.poll' | translate)
                 : chat.recentMessage || ('chatView.noMessage' | translate)
             }}</span>
-            @if (muted()) {
+            @if (isMutedChat()) {
               <ion-icon
                 name="notifications-off-outline"
                 size="small"
@@ -129,12 +129,12 @@ export class ChatRowComponent {
   private readonly dates = inject(DateTimeService);
 
   readonly conversation = input.required<Conversation>();
-  /** The chat is open beside the list. */
-  readonly active = input(false);
+  /** True if the chat is open beside the list. */
+  readonly isCurrentChat = input(false);
   readonly usersFromMap = input<Observable<ReadonlyMap<number, Person>>>();
 
   /** Types of chats that need no label, because their icons already show the type. */
-  protected readonly saysItself: ChatType[] = [
+  protected readonly typesWithoutLabel: ChatType[] = [
     ChatType.INDIVIDUAL,
     ChatType.GROUP,
     ChatType.TEAM,
@@ -142,12 +142,12 @@ export class ChatRowComponent {
     ChatType.EVENT,
   ];
 
-  protected readonly icon = computed(() => ({ ...this.conversation(), newMessages: 0 }));
-  protected readonly muted = computed(() => isMuted(this.conversation()));
-  protected readonly unsent = computed(() => unsentState(this.conversation()));
-  /** The latest message is a poll whose question isn't loaded yet. */
-  protected readonly isPoll = computed(() => isLatestPollMissing(this.conversation()));
-  protected readonly time = computed(() => {
+  protected readonly iconConversation = computed(() => ({ ...this.conversation(), newMessages: 0 }));
+  protected readonly isMutedChat = computed(() => isMuted(this.conversation()));
+  protected readonly sendingState = computed(() => unsentState(this.conversation()));
+  /** True if the latest message is a poll whose question isn't loaded yet. */
+  protected readonly isUnloadedPoll = computed(() => isLatestPollMissing(this.conversation()));
+  protected readonly lastActivityTime = computed(() => {
     const time = lastActivityTimestamp(this.conversation());
     const today = this.dates.fromMillis(this.dates.startOfToday());
     const { days } = today.diff(this.dates.fromMillis(time).startOf('day'), 'days');

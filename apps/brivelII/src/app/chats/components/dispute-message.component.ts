@@ -31,7 +31,9 @@ import { disputedStatementId } from '../data/message-view';
         </p>
       }
     }
-    <p>{{ loading.isLoading() ? ('chatView.dispute.loading' | translate) : text() }}</p>
+    <p>
+      {{ statementResource.isLoading() ? ('chatView.dispute.loading' | translate) : memberExplanation() }}
+    </p>
     @if (statement()) {
       <button type="button" (click)="review.run()">
         {{ 'chatView.dispute.review' | translate }}<ion-icon name="arrow-forward" />
@@ -70,16 +72,16 @@ export class DisputeMessageComponent {
   readonly conversation = input.required<Conversation>();
   readonly message = input.required<ConversationMessage>();
 
-  /** Loads the statement. It stays undefined for people who may not see the member's payments. */
-  protected readonly loading = resource({
+  /** The disputed statement. Undefined for people who may not see the member's payments. */
+  protected readonly statementResource = resource({
     params: shallowEqualComputed(() => ({
       id: disputedStatementId(this.message()),
       member: this.message().userAccountId,
     })),
-    loader: () => this.find().catch(() => undefined),
+    loader: () => this.findStatement().catch(() => undefined),
   });
-  protected readonly statement = computed(() => this.loading.value());
-  protected readonly text = computed(() => plainText(this.message().message));
+  protected readonly statement = computed(() => this.statementResource.value());
+  protected readonly memberExplanation = computed(() => plainText(this.message().message));
   protected readonly disputeInvoices = computed(() => {
     const { stripeInvoices = [], disputeData } = this.statement() ?? {};
     return stripeInvoices.filter(({ stripeInvoiceId }) =>
@@ -90,8 +92,8 @@ export class DisputeMessageComponent {
 
   protected readonly review = new Task(async () => {
     // Loads the statement again, as somebody else may have settled the dispute in the meantime.
-    const statement = await this.loader.withLoader(() => this.find());
-    this.loading.set(statement);
+    const statement = await this.loader.withLoader(() => this.findStatement());
+    this.statementResource.set(statement);
     if (!statement) return;
 
     const contact = this.addressBook.getContactSync(statement.userAccountId, true);
@@ -101,11 +103,11 @@ export class DisputeMessageComponent {
       sidePanel,
     );
     if (changed) {
-      this.loading.set(changed);
+      this.statementResource.set(changed);
     }
   });
 
-  private async find(): Promise<AutoPayStatement | undefined> {
+  private async findStatement(): Promise<AutoPayStatement | undefined> {
     const id = disputedStatementId(this.message());
     const statements = await this.autoPay.getAutoPay(this.message().userAccountId, true, true, false, false);
     return statements.find(({ autoPayStatementId }) => autoPayStatementId === id);

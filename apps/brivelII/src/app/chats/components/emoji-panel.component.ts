@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The emojis that club members use most. */
-const emojis =
+const EMOJI_LIST =
   '😀 😁 😂 🤣 😊 😇 🙂 😉 😍 😘 😜 🤪 🤔 🤫 😴 😎 🥳 😬 🙄 😳 🥺 😢 😭 😤 😡 🤯 🥶 🥵 🤒 🤕 🤢 😱 👍 👎 👌 ✌️ 🤞 🤙 👋 👏 🙌 🙏 💪 🤝 ' +
   '❤️ 🧡 💛 💚 💙 💜 🖤 💔 🔥 ⭐ ✨ 💯 ✅ ❌ ❗ ❓ ⚽ 🏀 🏈 ⚾ 🎾 🏐 🏉 🏑 🏏 🥅 🏸 🏓 🥊 🚴 🏃 🏊 🏆 🥇 🥈 🥉 🏅 📣 ⏰ 📅 📍 ' +
   '☀️ ⛅ 🌧️ ⛈️ ❄️ 💨 🎉 🎂 🎁 🍻 🍷 ☕ 🍕 🍔 🍟 🍎 🚗 🚌 🚲 👟 🧦 🧤 👕 🎒 💷 💶 📷 🩹';
@@ -28,7 +28,7 @@ const emojis =
     </header>
     <div class="all">
       @for (emoji of emojis; track emoji) {
-        <button type="button" (click)="pick(emoji)">{{ emoji }}</button>
+        <button type="button" (click)="pickEmoji(emoji)">{{ emoji }}</button>
       }
     </div>
   `,
@@ -69,10 +69,10 @@ export class EmojiPanelComponent {
   readonly picked = output<{ emoji: string; staysOpen: boolean }>();
   readonly closed = output<void>();
 
-  protected readonly emojis = emojis.split(' ');
+  protected readonly emojis = EMOJI_LIST.split(' ');
   protected readonly multiEmojis = signal(false);
 
-  protected pick(emoji: string): void {
+  protected pickEmoji(emoji: string): void {
     this.picked.emit({ emoji, staysOpen: this.multiEmojis() });
   }
 }

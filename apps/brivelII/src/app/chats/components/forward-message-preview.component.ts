@@ -10,7 +10,7 @@ import type { ConversationMessage } from '@common/wire/chats';
   selector: 'app-forward-message',
   imports: [ionic, StoreImageDirective],
   template: `
-    @if (first(); as file) {
+    @if (firstAttachment(); as file) {
       <div [appStoreImage]="file.picture">
         <ion-icon [name]="file.icon" size="small" />
         @if (message().attachments.length > 1) {
@@ -43,7 +43,7 @@ import type { ConversationMessage } from '@common/wire/chats';
 export class ForwardMessagePreviewComponent {
   readonly message = input.required<ConversationMessage>();
 
-  protected readonly first = computed(() => {
+  protected readonly firstAttachment = computed(() => {
     const [file] = this.message().attachments;
     if (!file) return undefined;
 

@@ -14,10 +14,10 @@ import {
 import type { ConversationMessage } from '@common/wire/chats';
 import { messageKey } from '../data/message-blocks';
 
-/** Messages are rendered this far before they scroll into view, and removed at the same distance. */
-const AHEAD = '1000px 0px';
+/** Messages are rendered when they are this far from the visible area, and removed when they are further away. */
+const RENDER_MARGIN = '1000px 0px';
 /** The estimated height of a message that hasn't been rendered yet, in pixels. */
-const USUAL_HEIGHT = 60;
+const ESTIMATED_MESSAGE_HEIGHT_PX = 60;
 
 /**
  * A block of messages in a long list. While it is far out of view, only an empty space of the same height is rendered.
@@ -26,9 +26,12 @@ const USUAL_HEIGHT = 60;
   selector: 'app-message-block',
   imports: [NgTemplateOutlet],
   template: `
-    @if (isNear()) {
-      @for (message of messages(); track key(message)) {
-        <ng-container [ngTemplateOutlet]="row()" [ngTemplateOutletContext]="{ $implicit: message }" />
+    @if (isRendered()) {
+      @for (message of messages(); track keyOf(message)) {
+        <ng-container
+          [ngTemplateOutlet]="messageTemplate()"
+          [ngTemplateOutletContext]="{ $implicit: message }"
+        />
       }
     }
   `,
@@ -38,50 +41,54 @@ const USUAL_HEIGHT = 60;
       display: flow-root;
     }
   `,
-  host: { '[style.block-size.px]': 'isNear() ? null : height()' },
+  host: { '[style.block-size.px]': 'isRendered() ? null : placeholderHeight()' },
 })
 export class MessageBlockComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly messages = input.required<readonly ConversationMessage[]>();
-  /** Renders the block immediately, and not only when it comes near. */
-  readonly atOnce = input(false);
-  /** The chat is about to scroll to a message in this block. */
-  readonly isSought = input(false);
+  /** True if the messages are rendered immediately, and not only when they come near the visible area. */
+  readonly isRenderedAtOnce = input(false);
+  /** True if the chat is scrolling to a message in this block. */
+  readonly isScrollTarget = input(false);
   /** The element that scrolls the list. */
   readonly scroller = input.required<HTMLElement>();
-  protected readonly row =
+  protected readonly messageTemplate =
     contentChild.required<TemplateRef<{ $implicit: ConversationMessage }>>(TemplateRef);
 
-  private readonly seenNear = signal<boolean | undefined>(undefined);
-  protected readonly isNear = computed(() => this.isSought() || (this.seenNear() ?? this.atOnce()));
-  private readonly measured = signal(0);
-  protected readonly height = computed(() => this.measured() || this.messages().length * USUAL_HEIGHT);
-  protected readonly key = messageKey;
+  private readonly isObservedNearby = signal<boolean | undefined>(undefined);
+  protected readonly isRendered = computed(
+    () => this.isScrollTarget() || (this.isObservedNearby() ?? this.isRenderedAtOnce()),
+  );
+  private readonly measuredHeight = signal(0);
+  protected readonly placeholderHeight = computed(
+    () => this.measuredHeight() || this.messages().length * ESTIMATED_MESSAGE_HEIGHT_PX,
+  );
+  protected readonly keyOf = messageKey;
 
   constructor() {
     let observer: IntersectionObserver | undefined;
     effect(() => {
       observer?.disconnect();
-      observer = new IntersectionObserver(([entry]) => this.seen(entry), {
+      observer = new IntersectionObserver(([entry]) => this.updateVisibility(entry), {
         root: this.scroller(),
-        rootMargin: AHEAD,
+        rootMargin: RENDER_MARGIN,
       });
       observer.observe(this.element);
     });
     inject(DestroyRef).onDestroy(() => observer?.disconnect());
   }
 
-  private seen(entry: IntersectionObserverEntry | undefined): void {
+  private updateVisibility(entry: IntersectionObserverEntry | undefined): void {
     if (!entry) return;
-    // A page behind another one has no size, so this doesn't tell where the block is.
+    // While another page covers the chat, its elements have no height. Then their position says nothing.
     const { height } = entry.boundingClientRect;
     const isShown = !!height && !!entry.rootBounds?.height;
-    if (isShown && this.isNear() && !entry.isIntersecting) {
-      this.measured.set(height);
+    if (isShown && this.isRendered() && !entry.isIntersecting) {
+      this.measuredHeight.set(height);
     }
     if (isShown || entry.isIntersecting) {
-      this.seenNear.set(entry.isIntersecting);
+      this.isObservedNearby.set(entry.isIntersecting);
     }
   }
 }

@@ -17,14 +17,19 @@ export type MessageOption =
   | 'info'
   | 'delete';
 
-/** The menu of a message. Closes with the chosen option. */
+/** The menu of a message. Its result is the chosen option. */
 @Component({
   selector: 'app-message-options',
   imports: [ionic, TranslatePipe],
   template: `
     <ion-list lines="none">
       @for (option of options(); track option) {
-        <ion-item button [detail]="false" [class.danger]="option === 'delete'" (click)="choose(option)">
+        <ion-item
+          button
+          [detail]="false"
+          [class.danger]="option === 'delete'"
+          (click)="closeWithOption(option)"
+        >
           <ion-icon slot="start" aria-hidden="true" [name]="icons[option]" />
           <ion-label>{{ 'chatView.options.' + option | translate }}</ion-label>
         </ion-item>
@@ -55,7 +60,7 @@ export class MessageOptionsComponent {
     delete: 'trash-outline',
   };
 
-  protected async choose(option: MessageOption): Promise<void> {
+  protected async closeWithOption(option: MessageOption): Promise<void> {
     const isMeant =
       option !== 'delete' || (await this.modals.open(explainDelete, {}, bottomSheet)) === 'delete';
     await this.popovers.dismiss(isMeant ? option : undefined);

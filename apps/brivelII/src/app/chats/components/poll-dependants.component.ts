@@ -6,23 +6,25 @@ import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Whether a member has chosen a certain answer. */
-export interface Answering {
+/** Says whether a member has chosen a certain answer of a poll. */
+export interface MemberVote {
   userAccountId: number;
   checked: boolean;
 }
 
-/** Asks for which members of the family an answer counts. Closes with those for whom this has changed. */
+/** Asks which members of the family choose an answer of a poll. The result contains the votes that have changed. */
 @Component({
   selector: 'app-poll-dependants',
   imports: [ionic, TranslatePipe, UserImageComponent],
   template: `
     <header>
       <h2>{{ 'chatView.polls.forWhom' | translate }}</h2>
-      <ion-button size="small" (click)="done()">{{ 'chatView.polls.done' | translate }}</ion-button>
+      <ion-button size="small" (click)="closeWithChanges()">{{
+        'chatView.polls.done' | translate
+      }}</ion-button>
     </header>
     <ion-list lines="none">
-      @for (row of rows(); track row.userAccountId) {
+      @for (row of voteRows(); track row.userAccountId) {
         <ion-item>
           @if (row.person; as person) {
             <app-user-image slot="start" aria-hidden="true" [width]="32" [contact]="person" />
@@ -30,7 +32,7 @@ export interface Answering {
           <ion-checkbox
             justify="space-between"
             [checked]="row.checked"
-            (ionChange)="set(row.userAccountId, $event.detail.checked)"
+            (ionChange)="changeVote(row.userAccountId, $event.detail.checked)"
           >
             {{ row.person?.firstName }} {{ row.person?.lastName }}
           </ion-checkbox>
@@ -54,28 +56,28 @@ export interface Answering {
 export class PollDependantsComponent {
   private readonly popovers = inject(PopoverController);
 
-  /** The person's children in the chat, followed by the person. */
-  readonly people = input.required<Answering[]>();
+  /** The votes of the person's children in the chat, followed by the person's own vote. */
+  readonly votes = input.required<MemberVote[]>();
   readonly usersMap = input.required<ReadonlyMap<number, Person>>();
   readonly currentUser = input.required<CurrentUser>();
 
-  private readonly changed = signal<ReadonlyMap<number, boolean>>(new Map());
-  protected readonly rows = computed(() =>
-    this.people().map(({ userAccountId, checked }) => ({
+  private readonly changedVotes = signal<ReadonlyMap<number, boolean>>(new Map());
+  protected readonly voteRows = computed(() =>
+    this.votes().map(({ userAccountId, checked }) => ({
       userAccountId,
-      checked: this.changed().get(userAccountId) ?? checked,
+      checked: this.changedVotes().get(userAccountId) ?? checked,
       person:
         this.usersMap().get(userAccountId) ??
         (userAccountId === this.currentUser().userAccountId ? this.currentUser() : undefined),
     })),
   );
 
-  protected set(userAccountId: number, checked: boolean): void {
-    this.changed.update((others) => new Map([...others, [userAccountId, checked]]));
+  protected changeVote(userAccountId: number, checked: boolean): void {
+    this.changedVotes.update((others) => new Map([...others, [userAccountId, checked]]));
   }
 
-  protected async done(): Promise<void> {
-    const answers = this.rows().filter(({ userAccountId }) => this.changed().has(userAccountId));
+  protected async closeWithChanges(): Promise<void> {
+    const answers = this.voteRows().filter(({ userAccountId }) => this.changedVotes().has(userAccountId));
     await this.popovers.dismiss(answers.map(({ userAccountId, checked }) => ({ userAccountId, checked })));
   }
 }

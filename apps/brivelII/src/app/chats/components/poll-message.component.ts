@@ -18,10 +18,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { pollDetails } from '../chats.screens';
 import { answersForOption, applyPollAnswer, checkIfAnswered, newerPoll } from '../data/poll-view';
 import { PollsService } from '../data/polls.service';
-import { PollDependantsComponent, type Answering } from './poll-dependants.component';
+import { PollDependantsComponent, type MemberVote } from './poll-dependants.component';
 
-/** An option without votes still shows a thin bar. */
-const SLIVER = 0.015;
+/** The length of the bar for an answer without votes, so that it is still visible. */
+const EMPTY_BAR_SHARE = 0.015;
 
 /** A poll in a chat, where members vote with a tap. */
 @Component({
@@ -43,27 +43,32 @@ export class PollMessageComponent {
 
   private readonly currentUser = toSignal(inject(AddressBookService).getCurrentUserAddressLabels());
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  private readonly userId = computed(
+  private readonly ownUserAccountId = computed(
     () => this.currentUser()?.userAccountId ?? this.account.getCurrentUser().userAccountId,
   );
 
   /** The latest version of the poll from the server. */
-  private readonly known = linkedSignal(() => this.message().poll);
+  private readonly latestPoll = linkedSignal(() => this.message().poll);
   /** Answers that are being sent. */
-  private readonly pending = signal<readonly PollAnswer[]>([]);
-  /** Answers that wait on the device until there is a connection, including those from earlier visits. */
-  protected readonly unsent = computed(() =>
+  private readonly answersBeingSent = signal<readonly PollAnswer[]>([]);
+  /** Answers that are stored on the device until there is a connection. They may be from an earlier visit. */
+  protected readonly waitingAnswers = computed(() =>
     this.writes
       .requestsOf('answerPoll')
       .flatMap(({ pollAnswer }) =>
-        pollAnswer.pollQuestionId === this.known()?.pollQuestionId ? pollAnswer : [],
+        pollAnswer.pollQuestionId === this.latestPoll()?.pollQuestionId ? pollAnswer : [],
       ),
   );
   protected readonly poll = computed(() => {
-    const known = this.known();
-    const answers = [...this.unsent(), ...this.pending()];
+    const known = this.latestPoll();
+    const answers = [...this.waitingAnswers(), ...this.answersBeingSent()];
     return (
-      known && checkIfAnswered(answers.reduce(applyPollAnswer, known), this.userId(), this.dependantsInChat())
+      known &&
+      checkIfAnswered(
+        answers.reduce(applyPollAnswer, known),
+        this.ownUserAccountId(),
+        this.dependantsInChat(),
+      )
     );
   });
 
@@ -74,7 +79,7 @@ export class PollMessageComponent {
       .map(({ userAccountId }) => userAccountId);
   });
 
-  protected readonly rows = computed(() => {
+  protected readonly optionRows = computed(() => {
     const { pollAnswers = [], pollAnswerOptions = [] } = this.poll() ?? {};
     const isFamily = this.dependantsInChat().length > 0;
     return pollAnswerOptions.map((option) => {
@@ -83,13 +88,15 @@ export class PollMessageComponent {
       return {
         option,
         count: answers.length,
-        share: 100 * (option.answerPercentage || SLIVER),
-        family: isFamily ? given.flatMap(({ userAccountId }) => this.person(userAccountId) ?? []) : [],
+        share: 100 * (option.answerPercentage || EMPTY_BAR_SHARE),
+        family: isFamily ? given.flatMap(({ userAccountId }) => this.findPerson(userAccountId) ?? []) : [],
       };
     });
   });
 
-  /** Saves the answer. If the person's children are in the chat too, it first asks for whom the answer is. */
+  /**
+   * Chooses an answer, or takes it back. If the person's children are also in the chat, asks first whose answer it is.
+   */
   protected async checkForDependants(event: Event, option: PollAnswerOption): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
@@ -100,7 +107,7 @@ export class PollMessageComponent {
     const popover = await this.popovers.create({
       component: PollDependantsComponent,
       componentProps: {
-        people: [...this.dependantsInChat(), this.userId()].map((userAccountId) => ({
+        votes: [...this.dependantsInChat(), this.ownUserAccountId()].map((userAccountId) => ({
           userAccountId,
           checked: isChecked(userAccountId),
         })),
@@ -112,13 +119,13 @@ export class PollMessageComponent {
       cssClass: 'dependantsPop',
     });
     await popover.present();
-    const { data = [] } = await popover.onDidDismiss<Answering[]>();
+    const { data = [] } = await popover.onDidDismiss<MemberVote[]>();
     await Promise.all(
       data.map(({ userAccountId, checked }) =>
-        userAccountId === this.userId()
+        userAccountId === this.ownUserAccountId()
           ? this.answerForOneself(option, checked)
           : this.savePollAnswer({
-              ...this.newAnswer(option, userAccountId),
+              ...this.createAnswer(option, userAccountId),
               checked,
               dependantAnswer: true,
             }),
@@ -137,35 +144,36 @@ export class PollMessageComponent {
   }
 
   private async answerForOneself(option: PollAnswerOption, checked: boolean): Promise<void> {
-    if (checked) return this.savePollAnswer({ ...this.newAnswer(option, this.userId()), checked });
+    if (checked)
+      return this.savePollAnswer({ ...this.createAnswer(option, this.ownUserAccountId()), checked });
     const given = answersForOption(option, this.poll()?.pollAnswers ?? []).find(
-      (answer) => answer.userAccountId === this.userId(),
+      (answer) => answer.userAccountId === this.ownUserAccountId(),
     );
     if (given) {
       await this.savePollAnswer({ ...given, checked });
     }
   }
 
-  private newAnswer({ pollAnswerOptionId, pollQuestionId }: PollAnswerOption, userAccountId: number) {
-    const answeredById = this.userId();
+  private createAnswer({ pollAnswerOptionId, pollQuestionId }: PollAnswerOption, userAccountId: number) {
+    const answeredById = this.ownUserAccountId();
     const edited = Date.now();
     return { pollAnswerId: -1, pollAnswerOptionId, pollQuestionId, answeredById, userAccountId, edited };
   }
 
-  /** Shows the answer at once, and removes it if the server refuses it. */
+  /** Shows the answer immediately, and removes it again if the server refuses it. */
   private async savePollAnswer(answer: PollAnswer): Promise<void> {
-    this.pending.update((others) => [...others, answer]);
+    this.answersBeingSent.update((others) => [...others, answer]);
     try {
       const news = await this.polls.answerPoll(answer);
       if (news && news.pollQuestion) {
-        this.known.update((known) => newerPoll(known, news.pollQuestion));
+        this.latestPoll.update((known) => newerPoll(known, news.pollQuestion));
       }
     } finally {
-      this.pending.update((others) => others.filter((other) => other !== answer));
+      this.answersBeingSent.update((others) => others.filter((other) => other !== answer));
     }
   }
 
-  private person(userAccountId: number): Person | undefined {
+  private findPerson(userAccountId: number): Person | undefined {
     return this.usersMap().get(userAccountId);
   }
 }

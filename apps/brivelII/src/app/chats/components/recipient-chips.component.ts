@@ -11,8 +11,8 @@ import {
   type Recipient,
 } from '../data/recipients';
 
-/** At most this many recipients are shown. */
-const CHIPS = 30;
+/** At most this many recipients are shown, followed by the number of the others. */
+const MAX_CHIPS = 30;
 
 /**
  * The chosen recipients, each with a button to remove it. If they were found by one search, a single chip stands for
@@ -22,7 +22,7 @@ const CHIPS = 30;
   selector: 'app-recipient-chips',
   imports: [ionic, TranslatePipe],
   template: `
-    <ul [class.line]="inLine()">
+    <ul [class.line]="isSingleLine()">
       @if (showSearchTerm(); as term) {
         <li class="chip search">
           <ion-icon name="search" aria-hidden="true" />
@@ -37,22 +37,22 @@ const CHIPS = 30;
           </button>
         </li>
       } @else {
-        @for (recipient of shown(); track keyOf(recipient)) {
-          <li class="chip" [class.fixed]="fixed()">
+        @for (recipient of visibleRecipients(); track keyOf(recipient)) {
+          <li class="chip" [class.fixed]="isReadOnly()">
             <ion-icon [name]="iconOf(recipient)" aria-hidden="true" />
             <span class="clip">{{ nameOf(recipient) }}</span>
-            @if (!fixed()) {
+            @if (!isReadOnly()) {
               <button
                 type="button"
                 [attr.aria-label]="'recipients.remove' | translate: { name: nameOf(recipient) }"
-                (click)="remove(recipient)"
+                (click)="removeChip(recipient)"
               >
                 <ion-icon name="close-outline" />
               </button>
             }
           </li>
         }
-        @if (recipients().length - shown().length; as count) {
+        @if (recipients().length - visibleRecipients().length; as count) {
           <li class="chip fixed">{{ 'recipients.more' | translate: { count } }}</li>
         }
       }
@@ -96,12 +96,12 @@ export class RecipientChipsComponent {
   readonly recipients = model.required<Recipient[]>();
   /** The search term, if the person selected all of its results. */
   readonly showSearchTerm = model('');
-  /** The recipients can't be changed here. */
-  readonly fixed = input(false);
+  /** True if the recipients can't be removed here. */
+  readonly isReadOnly = input(false);
   /** Shows the recipients in a single line that scrolls. */
-  readonly inLine = input(false);
+  readonly isSingleLine = input(false);
 
-  protected readonly shown = computed(() => this.recipients().slice(0, CHIPS));
+  protected readonly visibleRecipients = computed(() => this.recipients().slice(0, MAX_CHIPS));
   protected readonly keyOf = recipientKey;
   protected readonly nameOf = recipientName;
 
@@ -111,7 +111,7 @@ export class RecipientChipsComponent {
     return 'person';
   }
 
-  protected remove(recipient: Recipient): void {
+  protected removeChip(recipient: Recipient): void {
     this.recipients.update((recipients) => removeRecipient(recipients, recipient));
   }
 

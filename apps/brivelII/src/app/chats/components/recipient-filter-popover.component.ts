@@ -10,7 +10,7 @@ import { PAYMENT_FILTERS, type RecipientFilter } from '../data/recipients';
   imports: [ionic, TranslatePipe],
   template: `
     @for (filter of filters(); track filter.name) {
-      @if (filter.name === firstOfPayments) {
+      @if (filter.name === firstPaymentFilter) {
         <h3 class="soft">{{ 'recipients.payments' | translate }}</h3>
       }
       <ion-item lines="none">
@@ -38,7 +38,7 @@ export class RecipientFilterPopoverComponent {
 
   readonly currentFilters = input.required<readonly RecipientFilter[]>();
 
-  protected readonly firstOfPayments = PAYMENT_FILTERS[0];
+  protected readonly firstPaymentFilter = PAYMENT_FILTERS[0];
   protected readonly filters = linkedSignal(() => this.currentFilters());
 
   protected checkIt(index: number): void {

@@ -30,25 +30,29 @@ import { cardSetups } from '../chats.screens';
         <ion-icon slot="icon-only" [name]="chatProfileOpen() ? 'chevron-forward' : 'chevron-back'" />
       </ion-button>
       @if (chatProfileOpen()) {
-        <ion-button fill="clear" (click)="toolsFrom.set($event)">
+        <ion-button fill="clear" (click)="toolsMenuEvent.set($event)">
           <ion-icon slot="start" name="construct-outline" />
           {{ 'supportTools.title' | translate }}
         </ion-button>
       }
     </header>
-    @if (chatProfileOpen() && page.value(); as root) {
+    @if (chatProfileOpen() && profilePage.value(); as root) {
       @for (contactId of memberId() ? [memberId()] : []; track contactId) {
         <ion-nav [root]="root" [rootParams]="{ contactId }" />
       }
     }
-    <ion-popover [isOpen]="!!toolsFrom()" [event]="toolsFrom()" (didDismiss)="toolsFrom.set(undefined)">
+    <ion-popover
+      [isOpen]="!!toolsMenuEvent()"
+      [event]="toolsMenuEvent()"
+      (didDismiss)="toolsMenuEvent.set(undefined)"
+    >
       <ng-template>
         <ion-list>
-          <ion-item button [detail]="false" (click)="toolsFrom.set(undefined); checkStripeStuff()">
+          <ion-item button [detail]="false" (click)="toolsMenuEvent.set(undefined); showCardSetups()">
             <ion-icon slot="start" name="card-outline" />
             <ion-label>{{ 'supportTools.cards' | translate }}</ion-label>
           </ion-item>
-          <ion-item button [detail]="false" (click)="toolsFrom.set(undefined); loginLink()">
+          <ion-item button [detail]="false" (click)="toolsMenuEvent.set(undefined); copyLoginLink()">
             <ion-icon slot="start" name="link-outline" />
             <ion-label>{{ 'supportTools.link' | translate }}</ion-label>
           </ion-item>
@@ -89,16 +93,16 @@ export class SupportToolsComponent {
   readonly conversation = input<Conversation>();
   readonly chatProfileOpen = model(true);
 
-  protected readonly toolsFrom = signal<Event | undefined>(undefined);
+  protected readonly toolsMenuEvent = signal<Event | undefined>(undefined);
   protected readonly memberId = computed(
     () =>
       this.conversation()?.conversationUsers.find(({ userAccountId }) => userAccountId !== this.ownId)
         ?.userAccountId,
   );
-  protected readonly page = resource({ loader: contactDetail });
+  protected readonly profilePage = resource({ loader: contactDetail });
 
   /** Shows the latest attempts of the member to save a card. The support can also enter the id of another member. */
-  protected async checkStripeStuff(): Promise<void> {
+  protected async showCardSetups(): Promise<void> {
     if (!this.conversation()) return this.toasts.presentToast('supportTools.noMatch');
 
     const id = this.memberId();
@@ -115,7 +119,7 @@ export class SupportToolsComponent {
   }
 
   /** Copies a link that signs a browser in as the member. */
-  protected async loginLink(): Promise<void> {
+  protected async copyLoginLink(): Promise<void> {
     const id = this.memberId();
     const link = id && this.addressBook.getContactSync(id) && (await this.administration.loginLink(id));
     if (!link) return;

@@ -3,7 +3,7 @@ import { DependantInEventComponent } from '@app/shared/components/dependant-in-e
 import type { Person } from '@app/shared/data/person';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Small pictures of the first people who have read a message. The parent component handles taps. */
+/** Small photos of the first people who have read a message. The parent component opens the full list. */
 @Component({
   selector: 'app-users-viewed',
   imports: [DependantInEventComponent, TranslatePipe],

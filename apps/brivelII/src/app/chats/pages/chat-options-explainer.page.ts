@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     <app-modal-head [title]="'newChat.options' | translate" />
     <ion-content>
-      @for (kind of kinds(); track kind.type; let at = $index) {
+      @for (kind of chatKinds(); track kind.type; let at = $index) {
         @if (at === 1 && isMatchDay()) {
           <h2>{{ 'newChat.more' | translate }}</h2>
         }
@@ -60,7 +60,7 @@ export class ChatOptionsExplainerComponent extends ModalScreen<ChatType> {
   readonly priority = input('');
 
   protected readonly isMatchDay = computed(() => this.priority() === 'Match Day Chat');
-  protected readonly kinds = computed(() => {
+  protected readonly chatKinds = computed(() => {
     const event = { type: ChatType.EVENT, icon: 'calendar', name: 'Event' };
     return [
       ...(this.isMatchDay() ? [event] : []),

@@ -72,21 +72,20 @@ import { firstUnreadMessageId } from '../data/message-view';
 import { OpenChatService } from '../data/open-chat.service';
 import { SupportAssistantService } from '../data/support-assistant.service';
 
-/** If the chat is scrolled to the end, or at most this many pixels away, it shows new messages by itself. */
-const NEAR_BOTTOM = 120;
-/** Older messages are loaded when the beginning of the list is less than this many pixels away. */
-const AHEAD = 1200;
-const PATIENCE = 1500;
-/** How long to wait after older messages couldn't be loaded, in milliseconds. */
-const REFUSED_FOR = 5000;
+/** While the newest message is at most this far below the visible area, the chat scrolls along with new messages. */
+const NEAR_BOTTOM_PX = 120;
+/** Older messages are loaded when the first loaded one is less than this far above the visible area. */
+const LOAD_OLDER_DISTANCE_PX = 1200;
+const LOADING_TIMEOUT_MS = 1500;
+const LOADING_RETRY_DELAY_MS = 5000;
 /**
- * How often older messages are loaded to reach the first unread one. With several hundred new messages, the chat opens
- * in the middle of them.
+ * When a chat opens, it loads at most this many batches of older messages to find the first unread one. If there are
+ * more unread messages than that, the chat opens in the middle of them.
  */
-const MOST_BATCHES = 6;
-const ACTIVITY_STEP = 2000;
-/** From this width on, there is room for the list, the chat and the other person's profile. */
-const ROOM_FOR_PROFILE = 1440;
+const MAX_OLDER_BATCHES = 6;
+const ACTIVITY_TEXT_MS = 2000;
+/** From this window width on, the list of chats, the chat and the other person's profile fit side by side. */
+const MIN_WIDTH_FOR_PROFILE_PX = 1440;
 
 /** An open chat, with the newest message at the bottom. */
 @Component({
@@ -124,21 +123,21 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly utils = inject(ChatUtilsService);
   protected readonly assistant = inject(SupportAssistantService);
 
-  /** The id from the path, or from the page that opens this chat as a modal. */
+  /** The conversation's id, from the address of the page or from the page that opens this chat as a modal. */
   readonly conversationId = input<string | number>();
-  /** The id of a message to scroll to. */
+  /** The id of a message to which the chat scrolls when it opens. */
   readonly conversationMessageId = input<string | number>();
 
   protected readonly helpCenter = Environment.publicSite;
   protected readonly isModal = !!inject(IonModalToken, { optional: true });
   protected readonly isMobile = this.resolution.isMobileResolution;
-  protected readonly id = computed(
+  protected readonly chatId = computed(
     () => Number(this.conversationId() ?? 0) || Number(this.utils.findGetParameter('chatId') ?? 0),
   );
   protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   protected readonly currentClub = toSignal(this.clubs.currentClub, { initialValue: noClub });
   protected readonly conversation = toSignal(
-    toObservable(this.id).pipe(switchMap((id) => this.chats.watchConversation(id))),
+    toObservable(this.chatId).pipe(switchMap((id) => this.chats.watchConversation(id))),
   );
   protected readonly userMap = toSignal(
     toObservable(this.conversation).pipe(
@@ -149,19 +148,19 @@ export class ChatPage extends NoAlertBannerPage {
   );
 
   /**
-   * The conversation for the message components. It only changes with the data that they need, so that they aren't
-   * rendered again for each new message.
+   * The conversation as the message components need it. It stays the same object when only new messages arrive, so that
+   * the messages in the list aren't rendered again.
    */
-  protected readonly frame = computed(() => this.conversation(), { equal: isSameFrame });
-  private readonly blocksOf = new MessageBlocks();
+  protected readonly messageContext = computed(() => this.conversation(), { equal: hasSameMessageContext });
+  private readonly messageBlocks = new MessageBlocks();
   protected readonly viewMessages = computed(() => this.conversation()?.messages ?? []);
-  protected readonly blocks = computed(() => this.blocksOf.divide(this.viewMessages()));
+  protected readonly blocks = computed(() => this.messageBlocks.divide(this.viewMessages()));
   private readonly dayHeaders = computed(() => this.utils.dayHeaders(this.viewMessages()));
-  /** True once the messages are loaded from the device. Until then there would only be the latest one. */
+  /** True once the messages are loaded from the device. Before that, only the latest message of the chat is known. */
   protected readonly messagesReady = signal(false);
 
   protected readonly isSupport = computed(() => !!this.currentUser().isSupportUser);
-  /** A placeholder for the answer while the support's assistant is thinking. */
+  /** A placeholder for the answer, shown while the support's assistant is thinking. */
   protected readonly fakeBotThinkingMessage = computed(() => {
     const chat = this.conversation();
     const { userAccountId } = this.clubs.SUPPORT_USER;
@@ -174,20 +173,19 @@ export class ChatPage extends NoAlertBannerPage {
     return { ...message, userAccountId, conversationUserId, quotedMessageId: -1 };
   });
 
-  /** True if there is room for the other person's profile beside the chat. */
-  private readonly isVeryWide = toSignal(
+  private readonly hasRoomForProfile = toSignal(
     fromEvent(window, 'resize').pipe(
       startWith(undefined),
-      map(() => window.innerWidth >= ROOM_FOR_PROFILE),
+      map(() => window.innerWidth >= MIN_WIDTH_FOR_PROFILE_PX),
       distinctUntilChanged(),
     ),
   );
   protected readonly isProfileClosed = signal(false);
-  protected readonly profileId = computed(() => {
+  protected readonly profileUserAccountId = computed(() => {
     const { conversationType, chatType, conversationUsers = [] } = this.conversation() ?? {};
     const isOneToOne = conversationType === 'Standard' && chatType !== ChatType.SUPPORT;
-    if (this.isModal || !this.isVeryWide() || this.isProfileClosed() || !isOneToOne) return undefined;
-    // Support staff have their tools in this place.
+    if (this.isModal || !this.hasRoomForProfile() || this.isProfileClosed() || !isOneToOne) return undefined;
+    // Support staff see the support tools beside the chat, and not the profile.
     if (this.isSupport()) return undefined;
 
     const others = conversationUsers.filter(
@@ -196,8 +194,8 @@ export class ChatPage extends NoAlertBannerPage {
     return (others.find(({ primaryUser }) => primaryUser) ?? others[0])?.userAccountId;
   });
 
-  /** The conversation for the icon, which shows no unread messages here because the chat is open. */
-  protected readonly icon = computed(() => {
+  /** The conversation for its icon, without the number of unread messages, because the chat is open. */
+  protected readonly iconConversation = computed(() => {
     const chat = this.conversation();
     return chat && { ...chat, eventFixture: this.eventFixture(), newMessages: 0, latestMessage: null };
   });
@@ -205,20 +203,19 @@ export class ChatPage extends NoAlertBannerPage {
     () => this.conversation()?.conversationUsers.filter(isInConversation) ?? [],
   );
   /**
-   * True if all others have left the chat. Copies of broadcasts don't count, because their recipients are listed
-   * separately.
+   * True if everybody else has left the chat. A broadcast doesn't count, because its recipients are listed separately.
    */
-  protected readonly isAlone = computed(() => {
+  protected readonly isOnlyMember = computed(() => {
     const [one, another] = this.members();
     return (
       one?.userAccountId === this.currentUser().userAccountId && !another && !this.conversation()?.broadcast
     );
   });
   /**
-   * The first name of the other person if they have left the club. They may not read an answer, because they can only
-   * open the chat with a link.
+   * The first name of the other person if they have left the club. The page then warns that they may not read new
+   * messages.
    */
-  protected readonly partnerLeft = computed(() => {
+  protected readonly departedPartnerName = computed(() => {
     const chat = this.conversation();
     const partner =
       chat?.conversationType === 'Standard' ? findOwnChatPartner(chat, this.currentUser()) : undefined;
@@ -226,7 +223,7 @@ export class ChatPage extends NoAlertBannerPage {
     return contact && isDeletedMember(contact) ? contact.firstName : '';
   });
   /** Tells people who write to a child which guardians can read the messages, too. */
-  protected readonly readsAlong = computed(() => {
+  protected readonly guardiansNotice = computed(() => {
     const chat = this.conversation();
     const readers = chat ? guardiansReadingAlong(chat, this.currentUser()) : [];
     const names = new Intl.ListFormat(this.language.locale()).format(
@@ -234,39 +231,42 @@ export class ChatPage extends NoAlertBannerPage {
     );
     return names && this.language.text('chatView.readsAlong', { names, count: readers.length });
   });
-  /** The event of a match's chat. It is loaded here if the person has opened the chat directly. */
-  private readonly askedEvent = toSignal(
+  /** The event of a match's chat, loaded in case that the conversation doesn't contain it yet. */
+  private readonly loadedEvent = toSignal(
     toObservable(computed(() => this.conversation()?.eventFixtureId ?? 0)).pipe(
-      // Without a connection, the code of this service can't be loaded. The chat then doesn't show the event.
-      switchMap(async (id) => id > 0 && (await this.eventService().catch(() => undefined))?.getEvent(id)),
+      // If the event service can't be loaded, for example without a connection, the chat doesn't show the event.
+      switchMap(async (id) => id > 0 && (await this.loadEventService().catch(() => undefined))?.getEvent(id)),
       switchMap((event) => event || of(undefined)),
     ),
   );
   protected readonly eventFixture = computed(
-    () => this.conversation()?.eventFixture ?? (this.askedEvent() || undefined),
+    () => this.conversation()?.eventFixture ?? (this.loadedEvent() || undefined),
   );
   protected readonly homeOrAway = computed(() => {
     const side = this.eventFixture()?.homeFixture;
     return side === 'Unknown' ? undefined : side;
   });
-  private readonly own = computed(() => this.conversation()?.userConversationData);
+  private readonly ownConversationUser = computed(() => this.conversation()?.userConversationData);
   protected readonly notInConversation = computed(() => {
-    const own = this.own();
+    const own = this.ownConversationUser();
     return !!this.conversation() && (!own || !isInConversation(own));
   });
-  protected readonly onlyReads = computed(() => {
+  protected readonly isReadOnly = computed(() => {
     const chat = this.conversation();
     return !!chat && !canWriteIn(chat, this.currentUser().userAccountId);
   });
-  /** A note with the date on which the person joined. It takes the place of older messages. */
-  protected readonly youJoined = computed(() => {
+  /**
+   * Says since when the person has been in the chat. This is shown in place of the older messages, which they can't
+   * see.
+   */
+  protected readonly joinedNotice = computed(() => {
     const chat = this.conversation();
     const joined = chat && !this.notInConversation() && lateJoinTimestamp(chat);
     return joined ? this.chats.youJoined(joined) : undefined;
   });
-  /** The text that invites the person to write the first message. */
-  protected readonly invitation = computed(() => {
-    if (this.notInConversation() || this.onlyReads() || this.isOutbox()) return undefined;
+  /** The translation key of the text that invites the person to write the first message. */
+  protected readonly emptyChatTextKey = computed(() => {
+    if (this.notInConversation() || this.isReadOnly() || this.isOutbox()) return undefined;
     const isWithSupport = this.conversation()?.chatType === ChatType.SUPPORT && !this.isSupport();
     return `chatView.begin.${isWithSupport ? 'support' : 'chat'}`;
   });
@@ -274,49 +274,56 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     return !!chat && isBroadcastOutbox(chat);
   });
-  /** The member who sends the news in a chat that others can only read. */
-  protected readonly sender = computed(() =>
+  /** The member who writes in a chat that all others can only read. */
+  protected readonly chatCreator = computed(() =>
     this.members().find(({ userAccountId }) => userAccountId === this.conversation()?.creatorId),
   );
   protected readonly brandedChat = computed(() => this.currentClub().branding.brandedChat !== false);
   protected readonly showBroadcastExplanation = signal(false);
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
   /** The names of the teams to which the person has sent this broadcast. */
-  protected readonly linkedTeams = computed(() => {
+  protected readonly linkedTeamNames = computed(() => {
     const ids = this.conversation()?.linkedTeams?.map(({ contactLabelId }) => contactLabelId) ?? [];
     const teams = this.labels()?.filter(({ contactLabelId }) => ids.includes(contactLabelId)) ?? [];
     return teams.map(({ name }) => name).join(', ');
   });
 
-  protected readonly activity = signal('');
-  protected readonly info = computed(() => {
+  protected readonly activityText = signal('');
+  protected readonly statusText = computed(() => {
     const { info } = this.conversation() ?? {};
-    return info?.style ? info.message : this.activity();
+    return info?.style ? info.message : this.activityText();
   });
 
-  /** The id of the first unread message when the chat was opened. It has a heading. */
-  protected readonly unreadHeading = signal<number | undefined>(undefined);
-  /** The id of the message to which the chat is scrolling. */
-  protected readonly sought = signal<number | undefined>(undefined);
+  /**
+   * The id of the message that was the first unread one when the chat was opened. The heading "unread" is shown above
+   * it.
+   */
+  protected readonly firstUnreadId = signal<number | undefined>(undefined);
+  /** The id of the message to which the chat is scrolling at the moment. */
+  protected readonly scrollTargetId = signal<number | undefined>(undefined);
   protected readonly isNearToBottom = signal(true);
-  /** True once the new messages are loaded, or couldn't be. */
-  private readonly isCaughtUp = signal(false);
-  /** True once the chat has scrolled to the right place. Before that, no message is reported as read. */
-  private readonly isPlaced = signal(false);
+  /** True once the new messages are loaded, or if loading them takes too long. */
+  private readonly areNewMessagesLoaded = signal(false);
+  /** True once the chat has scrolled to its first unread message. Before that, no message is marked as read. */
+  private readonly isInitialScrollDone = signal(false);
   private readonly openChatId = toSignal(this.chats.openChatIdSubject);
-  /** False while another page covers this one. */
-  private readonly isOpen = computed(() => this.openChatId() === this.id());
-  private readonly isAtNewest = computed(
-    () => this.isOpen() && this.isCaughtUp() && this.isPlaced() && this.isNearToBottom(),
+  /** False while another page covers this chat. */
+  private readonly isCurrentChat = computed(() => this.openChatId() === this.chatId());
+  private readonly isNewestMessageVisible = computed(
+    () =>
+      this.isCurrentChat() &&
+      this.areNewMessagesLoaded() &&
+      this.isInitialScrollDone() &&
+      this.isNearToBottom(),
   );
-  protected readonly hasOlder = signal(true);
-  private isFetchingPrevious = false;
-  /** True while the chat is opening and the person hasn't done anything yet. */
-  private readonly isArriving = signal(true);
-  /** True once the person has scrolled. The chat then no longer scrolls by itself. */
-  private goesOwnWay = false;
-  /** The id of the last message that was read before the chat was opened. */
-  private viewedBefore?: number;
+  protected readonly hasOlderMessages = signal(true);
+  private isLoadingOlderMessages = false;
+  /** True while the chat is opening. It ends early if the person scrolls, taps or types. */
+  private readonly isOpening = signal(true);
+  /** True once the person has scrolled, tapped or typed in the chat. From then on, it no longer scrolls by itself. */
+  private hasUserInteracted = false;
+  /** The id of the last message that the person had read when they opened the chat. */
+  private lastReadIdOnOpening?: number;
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly destroyRef = inject(DestroyRef);
@@ -332,46 +339,48 @@ export class ChatPage extends NoAlertBannerPage {
     effect(() => {
       const newest = this.viewMessages().at(-1);
       if (newest && this.messagesReady()) {
-        untracked(() => this.checkNewest(newest));
+        untracked(() => this.checkForEasterEgg(newest));
       }
     });
     effect(() => {
-      const id = this.id();
+      const id = this.chatId();
       if (id) {
-        untracked(() => void this.enter(id));
+        untracked(() => void this.loadChat(id));
       }
     });
     const isKnown = toSignal(this.chats.chatsReady);
     let wasThere = false;
     effect(() => {
       const isThere = !!this.conversation();
-      // After a new sign-in, all chats are loaded again. Then this one isn't gone for good.
+      // After a new sign-in, all chats are loaded again and this one is missing for a moment. That doesn't mean that it
+      // was removed.
       const isGone = wasThere && !isThere && !!isKnown();
       wasThere = isThere;
-      if (isGone && untracked(this.isOpen)) {
-        untracked(() => void this.leave());
+      if (isGone && untracked(this.isCurrentChat)) {
+        untracked(() => void this.closeRemovedChat());
       }
     });
-    // Keeps the visible messages in their place when others are added.
+    // Keeps the visible messages in their place when messages are added above them.
     effect(() => {
       this.blocks();
       untracked(() => this.maintainScrollPosition());
     });
     effect(() => {
       const messages = this.viewMessages();
-      untracked(() => void this.checkMissingMessages(messages));
+      untracked(() => void this.loadMissingMessages(messages));
     });
     effect(() => {
-      const chat = this.isArriving() && this.messagesReady() && this.conversation();
+      const chat = this.isOpening() && this.messagesReady() && this.conversation();
       if (chat) {
-        untracked(() => this.show(chat));
+        untracked(() => this.showMessages(chat));
       }
     });
-    // This has to be the last effect, because new messages may first make the chat scroll to another place.
+    // This must stay the last effect. The effects above may first scroll to an unread message, and then the newest
+    // message isn't visible yet.
     effect(() => {
       const latest = this.viewMessages().filter(isSent).at(-1);
-      if (latest && this.isAtNewest()) {
-        untracked(() => void this.reportViewed());
+      if (latest && this.isNewestMessageVisible()) {
+        untracked(() => void this.markNewestMessageAsRead());
       }
     });
     this.state.paused
@@ -379,9 +388,9 @@ export class ChatPage extends NoAlertBannerPage {
         filter((paused) => !paused),
         takeUntilDestroyed(),
       )
-      .subscribe(() => void this.reportViewed());
+      .subscribe(() => void this.markNewestMessageAsRead());
     this.destroyRef.onDestroy(() => {
-      this.chats.closeConversation(this.id());
+      this.chats.closeConversation(this.chatId());
       if (this.isModal) {
         this.chats.openChatChecker(location.pathname);
       }
@@ -394,51 +403,51 @@ export class ChatPage extends NoAlertBannerPage {
     return this.dayHeaders().get(messageIndex) ?? '';
   }
 
-  protected neighbour(
+  protected messageNextTo(
     { messageIndex = 0 }: ConversationMessage,
-    step: 1 | -1,
+    offset: 1 | -1,
   ): ConversationMessage | undefined {
-    return this.viewMessages()[messageIndex + step];
+    return this.viewMessages()[messageIndex + offset];
   }
 
-  protected scrolled(): void {
+  protected handleScroll(): void {
     const element = this.scroller()?.nativeElement;
     if (!element) return;
     const { scrollTop, scrollHeight, clientHeight } = element;
-    // The list grows upwards, so `scrollTop` is 0 at its end and negative above.
-    this.isNearToBottom.set(-scrollTop <= NEAR_BOTTOM);
-    if (scrollHeight - clientHeight + scrollTop < AHEAD) {
+    // In this list, `scrollTop` is 0 at the newest message and negative above it.
+    this.isNearToBottom.set(-scrollTop <= NEAR_BOTTOM_PX);
+    if (scrollHeight - clientHeight + scrollTop < LOAD_OLDER_DISTANCE_PX) {
       void this.loadDataStart();
     }
   }
 
-  protected goOwnWay(): void {
-    this.goesOwnWay = true;
-    this.sought.set(undefined);
-    this.isArriving.set(false);
+  protected stopAutomaticScrolling(): void {
+    this.hasUserInteracted = true;
+    this.scrollTargetId.set(undefined);
+    this.isOpening.set(false);
   }
 
   protected scrollToBottom(): void {
-    this.goOwnWay();
+    this.stopAutomaticScrolling();
     this.scroller()?.nativeElement.scrollTo({ top: 0, behavior: 'smooth' });
   }
 
-  protected messageSent(): void {
+  protected handleSentMessage(): void {
     if (this.conversation()?.chatType === ChatType.SUPPORT) {
       this.assistant.handleSentMessage();
     }
-    this.showOwn();
+    this.showSentMessage();
   }
 
-  protected showOwn(): void {
-    this.goOwnWay();
-    // The person has written a message, so later ones aren't marked as unread any more.
-    this.viewedBefore = Infinity;
+  protected showSentMessage(): void {
+    this.stopAutomaticScrolling();
+    // After writing a message, the person has seen all earlier ones. So no message gets the heading "unread" any more.
+    this.lastReadIdOnOpening = Infinity;
     this.scroller()?.nativeElement.scrollTo({ top: 0 });
   }
 
   protected async quoteMessage(message: ConversationMessage): Promise<void> {
-    await this.chats.setQuotedMessage(this.id(), message);
+    await this.chats.setQuotedMessage(this.chatId(), message);
   }
 
   protected async markAsDeleted(message: ConversationMessage): Promise<void> {
@@ -455,25 +464,25 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  /** Long messages that the person has opened completely. They stay open when the messages are rendered again. */
-  protected readonly unfolded = signal<ReadonlySet<string>>(new Set());
+  /** The keys of long messages that the person has expanded. They stay expanded when they are rendered again. */
+  protected readonly expandedMessageKeys = signal<ReadonlySet<string>>(new Set());
 
   protected unfold(message: ConversationMessage): void {
-    this.unfolded.update((others) => new Set([...others, messageKey(message)]));
+    this.expandedMessageKeys.update((others) => new Set([...others, messageKey(message)]));
   }
 
-  protected joinTeam(asked: { message: ConversationMessage; link: string }): Promise<void> {
-    return this.joining.joinTeamAlert(asked.message, asked.link, this.conversation());
+  protected joinTeam(request: { message: ConversationMessage; link: string }): Promise<void> {
+    return this.joining.joinTeamAlert(request.message, request.link, this.conversation());
   }
 
-  /** Opens the event of a match's chat, or the details of other chats. */
-  protected async titleTapped(): Promise<void> {
+  /** Opens the event if this is the chat of a match. For all other chats, opens their details. */
+  protected async openEventOrDetails(): Promise<void> {
     const eventFixture = this.eventFixture();
     if (!eventFixture) return this.openDetails();
 
     const { eventFixtureId } = eventFixture;
     if (!this.isModal) return this.chatOpener.navToParamFake({ event: eventFixtureId });
-    // If the chat was opened from the event's page, it closes to show that page.
+    // As a modal, the chat only leads to the event if it was opened from the event's page.
     if (!/events\/(details|open)/.test(location.pathname)) return undefined;
 
     await this.close();
@@ -481,11 +490,11 @@ export class ChatPage extends NoAlertBannerPage {
     await this.navigation.navigateBack(`/app/events/open${suffix}/${eventFixtureId}`);
   }
 
-  protected async answer({ userAccountId }: ConversationUser): Promise<void> {
+  protected async openChatWithMember({ userAccountId }: ConversationUser): Promise<void> {
     await this.chatOpener.findAndOpenStandardChat(userAccountId, this.isModal);
   }
 
-  protected async writeToMany(): Promise<void> {
+  protected async startBroadcast(): Promise<void> {
     const chat = this.conversation();
     if (chat?.sentTo?.length) {
       await this.utils.writeToSavedList(this.currentUser(), chat);
@@ -494,9 +503,9 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  /** For support staff: shows which versions of the app the members have. */
-  protected showVersions(): Promise<void> {
-    return this.chats.conversationsUsersAppVersions(this.id());
+  /** For support staff: shows which version of the app each member uses. */
+  protected showAppVersions(): Promise<void> {
+    return this.chats.conversationsUsersAppVersions(this.chatId());
   }
 
   protected async openDetails(): Promise<void> {
@@ -504,78 +513,78 @@ export class ChatPage extends NoAlertBannerPage {
     if (!conversation) return;
     const inputs = { conversationId: conversation.conversationId, currentUser: this.currentUser() };
     if ((await this.modals.open(conversationDetails, inputs, sidePanel)) === 'blocked') {
-      await this.leave();
+      await this.closeRemovedChat();
     }
   }
 
   /**
-   * Closes the page, because the chat was removed from the list. This happens when the other person is blocked, here or
-   * on another device.
+   * Closes the page after the chat was removed from the list. This happens when the other person is blocked, here or on
+   * another device.
    */
-  private async leave(): Promise<void> {
-    if (this.hasLeft) return;
-    this.hasLeft = true;
-    await (this.isModal ? this.close() : this.back());
+  private async closeRemovedChat(): Promise<void> {
+    if (this.isClosingRemovedChat) return;
+    this.isClosingRemovedChat = true;
+    await (this.isModal ? this.close() : this.goBack());
   }
 
-  protected async back(): Promise<void> {
+  protected async goBack(): Promise<void> {
     const { from = '/app/chats' } = (history.state ?? {}) as { from?: string };
     // If the app has changed to the chat's club, the previous page may belong to another club and can't be opened.
     await this.navigation.navigateBack(this.hasChangedClub ? '/app/chats' : from);
   }
 
-  /** Loads older messages before the person reaches the first one. */
+  /** Loads older messages. This happens before the person reaches the first loaded message. */
   protected async loadDataStart(): Promise<void> {
-    if (this.isFetchingPrevious || !this.messagesReady() || !this.hasOlder()) return;
-    this.isFetchingPrevious = true;
+    if (this.isLoadingOlderMessages || !this.messagesReady() || !this.hasOlderMessages()) return;
+    this.isLoadingOlderMessages = true;
     try {
-      this.hasOlder.set(await this.chats.wsPreviousMessages(this.id()));
+      this.hasOlderMessages.set(await this.chats.wsPreviousMessages(this.chatId()));
     } catch {
-      // The page would try again at once, which would be too much for a server with problems. So it waits first.
-      await wait(REFUSED_FOR);
+      // After this, the page tries to load the messages again. It waits first, to spare a server that has problems.
+      await wait(LOADING_RETRY_DELAY_MS);
     } finally {
-      this.isFetchingPrevious = false;
+      this.isLoadingOlderMessages = false;
     }
-    this.onceDrawn(() => this.scrolled());
+    this.runAfterRender(() => this.handleScroll());
   }
 
-  private async eventService(): Promise<EventFixtureService> {
+  private async loadEventService(): Promise<EventFixtureService> {
     const events = await import('@app/events/data/event-fixture.service');
     return this.injector.get(events.EventFixtureService);
   }
 
-  private hasLeft = false;
+  private isClosingRemovedChat = false;
   /** True if the app has changed to another club to show this chat. */
   private hasChangedClub = false;
-  private newestKey = '';
+  private checkedMessageKey = '';
 
-  private checkNewest(message: ConversationMessage): void {
+  private checkForEasterEgg(message: ConversationMessage): void {
     const key = messageKey(message);
-    if (key === this.newestKey) return;
-    this.newestKey = key;
+    if (key === this.checkedMessageKey) return;
+    this.checkedMessageKey = key;
     this.utils.checkEasterEgg(message);
   }
 
-  private async enter(id: number): Promise<void> {
+  private async loadChat(id: number): Promise<void> {
     if (this.isModal) {
       this.chats.openChatIdSubject.next(id);
     }
     const stored = await this.chats.loadStoredConversationMessages(id);
     if (!stored) return;
 
-    // If only the latest message is on the device, the chat waits a moment for the others.
+    // If only the latest message is stored on the device, the page shows placeholders until more messages are loaded.
     if (stored.messages.length > 1) {
-      this.show(stored);
+      this.showMessages(stored);
     }
     const patience = setTimeout(() => {
-      this.show(stored);
-      this.isCaughtUp.set(true);
-    }, PATIENCE);
+      this.showMessages(stored);
+      this.areNewMessagesLoaded.set(true);
+    }, LOADING_TIMEOUT_MS);
     try {
       await this.chats.loadMissedMessages(id);
-      await this.reachUnread(id);
+      await this.loadMessagesUntilUnread(id);
     } catch (error) {
-      // Without an answer, the messages on the device can still be read.
+      // Without a connection, the person can still read the messages that are stored on the device.
       if (!(error instanceof RequestError)) throw error;
     }
     clearTimeout(patience);
@@ -583,11 +592,12 @@ export class ChatPage extends NoAlertBannerPage {
     if (this.destroyRef.destroyed) return;
 
     const conversation = (await this.chats.getConversation(id)).chat ?? stored;
-    this.show(conversation);
-    this.isCaughtUp.set(true);
-    // New messages may not be in the list yet.
-    setTimeout(() => this.isArriving.set(false), PATIENCE);
-    await this.changeClub(conversation);
+    this.showMessages(conversation);
+    this.areNewMessagesLoaded.set(true);
+    // Messages that were just loaded may appear in the list a moment later. Until then, the chat may still scroll to
+    // the first unread one.
+    setTimeout(() => this.isOpening.set(false), LOADING_TIMEOUT_MS);
+    await this.switchToClubOfChat(conversation);
     void this.chats.wsSyncConversations();
     await this.chats.openedConversation(conversation);
     void this.doActivityCheck(conversation);
@@ -600,108 +610,113 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   /**
-   * Loads older messages until the first unread one is there. On a new device, not all unread messages arrive at once.
+   * Loads older messages until the first unread one is among them, because the server doesn't send all unread messages
+   * at once.
    */
-  private async reachUnread(id: number): Promise<void> {
-    for (let times = 0; times < MOST_BATCHES && !this.destroyRef.destroyed; times++) {
+  private async loadMessagesUntilUnread(id: number): Promise<void> {
+    for (let times = 0; times < MAX_OLDER_BATCHES && !this.destroyRef.destroyed; times++) {
       const chat = (await this.chats.getConversation(id)).chat;
-      const viewed = this.viewedBefore ?? chat?.userConversationData?.viewedId ?? 0;
+      const viewed = this.lastReadIdOnOpening ?? chat?.userConversationData?.viewedId ?? 0;
       const before = chat?.messages.find(isSent)?.previousMessageId ?? 0;
       if (before <= viewed || !(await this.chats.wsPreviousMessages(id))) return;
     }
   }
 
-  private onceDrawn(work: () => void): void {
+  private runAfterRender(work: () => void): void {
     if (!this.destroyRef.destroyed) {
       afterNextRender(work, { injector: this.injector });
     }
   }
 
-  private show(conversation: Conversation): void {
-    this.viewedBefore ??= conversation.userConversationData?.viewedId;
-    const first = firstUnreadMessageId(conversation, this.viewedBefore);
-    // New messages may have moved the first unread one, or there may be an earlier one now. Then the chat scrolls
-    // again, unless the person is already reading elsewhere.
-    const isThere = !this.isNearToBottom() && (!this.isArriving() || first === this.unreadHeading());
-    if (this.messagesReady() && (!first || isThere || this.goesOwnWay)) return;
+  private showMessages(conversation: Conversation): void {
+    this.lastReadIdOnOpening ??= conversation.userConversationData?.viewedId;
+    const first = firstUnreadMessageId(conversation, this.lastReadIdOnOpening);
+    // While messages are loaded, another message may become the first unread one. Then the chat scrolls again, unless
+    // the person is already reading elsewhere.
+    const isThere = !this.isNearToBottom() && (!this.isOpening() || first === this.firstUnreadId());
+    if (this.messagesReady() && (!first || isThere || this.hasUserInteracted)) return;
 
-    this.unreadHeading.set(first);
+    this.firstUnreadId.set(first);
     this.messagesReady.set(true);
-    this.isPlaced.set(false);
-    this.onceDrawn(() => void this.place());
+    this.isInitialScrollDone.set(false);
+    this.runAfterRender(() => void this.scrollToInitialMessage());
   }
 
-  /** Scrolls to the requested message or to the first unread one. Without these, it shows the newest message. */
-  private async place(): Promise<void> {
+  /**
+   * Scrolls to the requested message, or else to the first unread one. If there is neither, the newest message stays
+   * visible.
+   */
+  private async scrollToInitialMessage(): Promise<void> {
     const named = Number(this.conversationMessageId() ?? 0);
-    const id = named || this.unreadHeading();
-    if (!id) return this.begin();
+    const id = named || this.firstUnreadId();
+    if (!id) return this.finishInitialScroll();
     // The chat is already scrolling to this message.
-    if (this.sought() === id) return;
+    if (this.scrollTargetId() === id) return;
 
-    // Loads older messages until this one is there, unless the person begins to scroll.
+    // Loads older messages until the one to scroll to is among them, or until the person begins to scroll.
     const isFurtherBack = () => (this.viewMessages().find(isSent)?.conversationMessageId ?? 0) > id;
-    while (isFurtherBack() && !this.goesOwnWay && !this.destroyRef.destroyed) {
-      if (!(await this.chats.wsPreviousMessages(this.id()))) break;
+    while (isFurtherBack() && !this.hasUserInteracted && !this.destroyRef.destroyed) {
+      if (!(await this.chats.wsPreviousMessages(this.chatId()))) break;
     }
-    if (this.goesOwnWay) return this.begin();
+    if (this.hasUserInteracted) return this.finishInitialScroll();
 
-    this.sought.set(id);
-    await new Promise<void>((drawn) => this.onceDrawn(drawn));
+    this.scrollTargetId.set(id);
+    await new Promise<void>((drawn) => this.runAfterRender(drawn));
     const element = this.scroller()?.nativeElement;
-    const row = this.rowOf(id);
+    const row = this.findMessageElement(id);
     if (element && row) {
       const { top } = row.getBoundingClientRect();
       const isInSight = top >= element.getBoundingClientRect().top;
       if (named || !isInSight) {
-        await this.bringTo(id);
+        await this.scrollToMessage(id);
       }
     }
-    if (this.sought() === id) {
-      this.sought.set(undefined);
+    if (this.scrollTargetId() === id) {
+      this.scrollTargetId.set(undefined);
     }
-    this.begin();
+    this.finishInitialScroll();
   }
 
-  private begin(): void {
-    this.scrolled();
-    this.isPlaced.set(true);
+  private finishInitialScroll(): void {
+    this.handleScroll();
+    this.isInitialScrollDone.set(true);
   }
 
   /**
-   * Scrolls to a message again until it stays in place, because messages that are rendered on the way change the height
-   * of the list.
+   * Scrolls to a message, and repeats this until the message stays in place. The messages that are rendered on the way
+   * change the height of the list.
    */
-  private async bringTo(id: number): Promise<void> {
+  private async scrollToMessage(messageId: number): Promise<void> {
     for (let times = 0, stayed = 0; times < 100 && stayed < 20; times++) {
       // The person has begun to scroll.
-      if (this.sought() !== id) return;
-      this.rowOf(id)?.scrollIntoView({ block: 'start' });
-      const { top } = this.rowOf(id)?.getBoundingClientRect() ?? {};
+      if (this.scrollTargetId() !== messageId) return;
+      this.findMessageElement(messageId)?.scrollIntoView({ block: 'start' });
+      const { top } = this.findMessageElement(messageId)?.getBoundingClientRect() ?? {};
       await wait(150);
-      stayed = top === this.rowOf(id)?.getBoundingClientRect().top ? stayed + 1 : 0;
+      stayed = top === this.findMessageElement(messageId)?.getBoundingClientRect().top ? stayed + 1 : 0;
     }
   }
 
-  protected holds({ messages }: MessageBlock, id: number | undefined): boolean {
-    return !!id && messages.some(({ conversationMessageId }) => conversationMessageId === id);
+  protected blockContainsMessage({ messages }: MessageBlock, messageId: number | undefined): boolean {
+    return !!messageId && messages.some(({ conversationMessageId }) => conversationMessageId === messageId);
   }
 
   /**
-   * Loads missing messages, beginning with the newest gap. After this, the messages change and the next gap is filled.
+   * Loads the messages that are missing in the newest gap of the list. This changes the list, and then the next gap is
+   * filled in the same way.
    */
-  private async checkMissingMessages(messages: readonly ConversationMessage[]): Promise<void> {
-    const message = this.newestAfterGap(messages);
+  private async loadMissingMessages(messages: readonly ConversationMessage[]): Promise<void> {
+    const message = this.findMessageAfterGap(messages);
     if (!message) return;
-    await this.chats.getMissingPrevious(message.conversationMessageId, this.id());
-    // If no message was missing after all, the messages don't change, so they have to be reported as read here.
+    await this.chats.getMissingPrevious(message.conversationMessageId, this.chatId());
+    // If there was no gap after all, the list doesn't change. So nothing else would mark its messages as read.
     if (!this.destroyRef.destroyed) {
-      await this.reportViewed();
+      await this.markNewestMessageAsRead();
     }
   }
 
-  /** The newest message with missing messages before it. Gaps that couldn't be filled are ignored. */
-  private newestAfterGap(messages: readonly ConversationMessage[]): ConversationMessage | undefined {
+  /** Finds the newest message with a gap before it. Gaps that couldn't be filled are ignored. */
+  private findMessageAfterGap(messages: readonly ConversationMessage[]): ConversationMessage | undefined {
     for (let at = messages.length - 1; at > 0; at--) {
       const message = messages[at] as ConversationMessage;
       const { previousMessageId, conversationMessageId } = message;
@@ -713,7 +728,7 @@ export class ChatPage extends NoAlertBannerPage {
     return undefined;
   }
 
-  private rowOf(conversationMessageId: number): Element | null {
+  private findMessageElement(conversationMessageId: number): Element | null {
     const element = this.scroller()?.nativeElement;
     return element?.querySelector(`[data-message="${conversationMessageId}"]`) ?? null;
   }
@@ -727,7 +742,7 @@ export class ChatPage extends NoAlertBannerPage {
       (other) => other.getBoundingClientRect().bottom > top,
     );
     const before = row?.getBoundingClientRect().top ?? 0;
-    this.onceDrawn(() => {
+    this.runAfterRender(() => {
       if (!row?.isConnected) return;
       const moved = row.getBoundingClientRect().top - before;
       if (Math.abs(moved) > 1) {
@@ -736,15 +751,15 @@ export class ChatPage extends NoAlertBannerPage {
     });
   }
 
-  private async reportViewed(): Promise<void> {
+  private async markNewestMessageAsRead(): Promise<void> {
     const conversation = this.conversation();
     const latest = conversation?.messages.filter(isSent).at(-1);
     const seen = conversation?.userConversationData?.viewedId ?? 0;
-    if (!conversation || !latest || this.state.isPaused || !this.isAtNewest()) return;
+    if (!conversation || !latest || this.state.isPaused || !this.isNewestMessageVisible()) return;
     if (this.chats.isKeptUnread(conversation.conversationId)) return;
-    // The latest message may have arrived with the list of chats while earlier ones are still missing. Then it doesn't
-    // count as read yet.
-    if ((this.newestAfterGap(conversation.messages)?.previousMessageId ?? 0) > seen) return;
+    // The newest message may be loaded although unread messages before it are still missing. Then it doesn't count as
+    // read yet.
+    if ((this.findMessageAfterGap(conversation.messages)?.previousMessageId ?? 0) > seen) return;
 
     const isNews = seen < latest.conversationMessageId || !!conversation.newMessages;
     const works = this.currentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
@@ -753,8 +768,8 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  /** Changes to the club of this chat, if another one is open. */
-  private async changeClub({ addressBookId }: Conversation): Promise<void> {
+  /** If another club is open, changes the app to the club of this chat. */
+  private async switchToClubOfChat({ addressBookId }: Conversation): Promise<void> {
     const known = this.clubs.currentClub.pipe(filter((club) => club.addressBookId > 0));
     const club = await firstValueFrom(race(known, timer(10_000)));
     if (!club) return;
@@ -767,7 +782,7 @@ export class ChatPage extends NoAlertBannerPage {
     this.clubs.changeClub(addressBookId);
   }
 
-  /** Shows for a moment when the other person was last active, or who is in the group. */
+  /** Shows for a moment below the title when the other person was last active, or who the members of the group are. */
   private async doActivityCheck(chat: Conversation): Promise<void> {
     const { conversationType, conversationUsers, eventFixtureId = 0, addressBookId } = chat;
     const others = conversationUsers.filter(
@@ -779,29 +794,30 @@ export class ChatPage extends NoAlertBannerPage {
     if (conversationType === 'Standard') {
       const [found] = await this.addressBook.updateUserActivity([other.userAccountId]);
       const time = found?.lastActive ?? 0;
-      // The support's assistant is always available, so the last activity doesn't matter.
+      // The support's assistant always answers, so the page never says that the support isn't active.
       const isWithSupport = addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();
       if (time <= 0 && isWithSupport) return;
-      this.activity.set(
+      this.activityText.set(
         time > 0
           ? this.language.text('chatView.lastActive', { time: this.dates.toRelative(time) })
           : this.language.text('chatView.notActive'),
       );
     } else {
-      // In a match's chat, a tap on the title opens the event and not the details of the group.
+      // This text invites people to tap the title for the group's details. In a match's chat, the title opens the
+      // event.
       if (!(eventFixtureId > 0)) {
-        this.activity.set(`>>> ${this.language.text('chatView.groupDetails')}`);
-        await wait(ACTIVITY_STEP);
+        this.activityText.set(`>>> ${this.language.text('chatView.groupDetails')}`);
+        await wait(ACTIVITY_TEXT_MS);
       }
       const names = others.map(({ firstName }) => firstName);
-      this.activity.set(new Intl.ListFormat(this.language.locale()).format(names));
+      this.activityText.set(new Intl.ListFormat(this.language.locale()).format(names));
     }
-    await wait(ACTIVITY_STEP);
-    this.activity.set('');
+    await wait(ACTIVITY_TEXT_MS);
+    this.activityText.set('');
   }
 }
 
-function isSameFrame(one: Conversation | undefined, other: Conversation | undefined): boolean {
+function hasSameMessageContext(one: Conversation | undefined, other: Conversation | undefined): boolean {
   if (!one || !other) return one === other;
   return (
     one.conversationId === other.conversationId &&

@@ -60,13 +60,13 @@ import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
 import { OpenChatService } from '../data/open-chat.service';
 
-/** If the list is pulled this much further than necessary, all data is loaded again. */
-const BIG_PULL = 3;
-/** The minimum time between two refreshes. The indicator also disappears after it. */
-const PULL_PAUSE = 15_000;
-/** After this time the list is shown again, even if it isn't completely loaded. */
-const PATIENCE = 10_000;
-const NEWS_TIME = 2000;
+/** All chats are loaded again if somebody pulls the list down this many times as far as necessary for a refresh. */
+const BIG_PULL_PROGRESS = 3;
+/** After a refresh, the list can't be refreshed again for this time. */
+const REFRESH_INTERVAL_MS = 15_000;
+/** If loading all chats takes longer than this, the list is shown although some chats may be missing. */
+const RELOAD_TIMEOUT_MS = 10_000;
+const UPDATE_MESSAGE_MS = 2000;
 
 /** The list of the person's chats. On a wide screen, the open chat is shown beside it. */
 @Component({
@@ -103,7 +103,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  protected readonly row = rowHeight(28, 48);
+  protected readonly rowHeightPx = rowHeight(28, 48);
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   /** True while an administrator views the app as another member. That member's chats stay private. */
   protected readonly showPrivacy = this.chats.adminLogin;
@@ -114,72 +114,79 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly isSupportUser = computed(() => !!this.user()?.isSupportUser);
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly clubCode = computed(() => this.club().club);
-  protected readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
-  private readonly failed = toSignal(this.chats.hasSyncFailed, { initialValue: false });
+  protected readonly areChatsReady = toSignal(this.chats.chatsReady2022, { initialValue: false });
+  private readonly hasSyncFailed = toSignal(this.chats.hasSyncFailed, { initialValue: false });
   /** True if the list of chats couldn't be loaded. */
-  protected readonly isUnknown = computed(
-    () => this.failed() && !this.ready() && !this.conversations()?.length,
+  protected readonly isListUnavailable = computed(
+    () => this.hasSyncFailed() && !this.areChatsReady() && !this.conversations()?.length,
   );
-  private readonly known = toSignal(this.chats.getViewConversations());
+  private readonly allConversations = toSignal(this.chats.getViewConversations());
   protected readonly openChatId = toSignal(this.chats.openChatIdSubject);
   protected readonly openChat = computed(() =>
-    this.known()?.find(({ conversationId }) => conversationId === this.openChatId()),
+    this.allConversations()?.find(({ conversationId }) => conversationId === this.openChatId()),
   );
   protected readonly chatProfileOpen = signal(true);
 
   /** True while all chats are loaded again. */
-  private readonly reloading = signal(false);
+  private readonly isReloading = signal(false);
   protected readonly updateMessage = signal('');
-  private readonly isDrawn = renderedSignal();
+  private readonly isPageRendered = renderedSignal();
   protected readonly conversations = computed(() =>
-    this.reloading() || !this.isDrawn() ? undefined : this.known(),
+    this.isReloading() || !this.isPageRendered() ? undefined : this.allConversations(),
   );
-  protected readonly loading = computed(
-    () => !this.conversations() || !this.ready() || !!this.updateMessage(),
+  protected readonly isLoading = computed(
+    () => !this.conversations() || !this.areChatsReady() || !!this.updateMessage(),
   );
 
-  private readonly archived = computed(() => (this.conversations() ?? []).filter(isArchivedConversation));
-  protected readonly archiveMessagesCount = computed(() => this.archived().length);
-  protected readonly archiveUnreadCount = computed(() =>
-    this.archived().reduce((sum, { newMessages = 0 }) => sum + newMessages, 0),
+  private readonly archivedChats = computed(() =>
+    (this.conversations() ?? []).filter(isArchivedConversation),
   );
-  private readonly wantsArchive = signal(false);
-  protected readonly isArchiveView = computed(() => this.wantsArchive() && this.archiveMessagesCount() > 0);
+  protected readonly archiveMessagesCount = computed(() => this.archivedChats().length);
+  protected readonly archiveUnreadCount = computed(() =>
+    this.archivedChats().reduce((sum, { newMessages = 0 }) => sum + newMessages, 0),
+  );
+  private readonly isArchiveRequested = signal(false);
+  protected readonly isArchiveView = computed(
+    () => this.isArchiveRequested() && this.archiveMessagesCount() > 0,
+  );
 
   protected readonly filterOn = signal(false);
-  protected readonly searched = signal('');
+  protected readonly searchText = signal('');
   /**
-   * The chats in which the searched text was found. This searches the device's storage, because only the latest message
-   * of each chat is in memory.
+   * The chats with a message that contains the searched text. All messages are searched in the device's storage,
+   * because only the latest message of each chat is in memory.
    */
-  protected readonly said = resource({
+  protected readonly chatsWithText = resource({
     params: () =>
-      this.searched().trim() ? { text: this.searched(), chats: untracked(this.known) ?? [] } : undefined,
+      this.searchText().trim()
+        ? { text: this.searchText(), chats: untracked(this.allConversations) ?? [] }
+        : undefined,
     loader: ({ params, abortSignal }) => this.chats.findChatsWithText(params.chats, params.text, abortSignal),
   });
-  protected readonly unreadBubble = signal<{ event: Event; count: number } | undefined>(undefined);
+  protected readonly unreadCountPopover = signal<{ event: Event; count: number } | undefined>(undefined);
   protected readonly viewConversations = computed(() => {
     const all = this.conversations() ?? [];
-    // The open chat stays in the list, even once it is read.
+    // The open chat stays in the list of unread chats, although it counts as read once it is open.
     const isNew = ({ newMessages, conversationId }: Conversation) =>
       !!newMessages || conversationId === this.openChatId();
     if (this.filterOn()) return all.filter(isNew);
     // The search also finds archived chats.
-    if (this.searched().trim()) {
-      const said = this.said.hasValue() ? this.said.value() : undefined;
+    if (this.searchText().trim()) {
+      const said = this.chatsWithText.hasValue() ? this.chatsWithText.value() : undefined;
       return searchConversations(
         [...archivedOrActiveChats(all), ...archivedOrActiveChats(all, true)],
-        this.searched(),
+        this.searchText(),
         said,
       );
     }
 
     const chats = archivedOrActiveChats(all, this.isArchiveView());
-    // A broadcast is listed only once. The separate chats with its recipients appear when they answer.
+    // Besides the broadcast itself, its sender has a separate chat with each recipient. These chats are hidden until
+    // the recipient answers.
     return chats.filter((chat) => chat.conversationId === this.openChatId() || !hasOnlyOwnBroadcasts(chat));
   });
 
-  protected readonly hasTools = computed(() => {
+  protected readonly showsTools = computed(() => {
     const user = this.user();
     const count = this.conversations()?.length ?? 0;
     const isMany = count > 20 || (!!user && this.rights().clubAdmin);
@@ -195,8 +202,8 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly messageMode = computed(() =>
     this.user()?.brivelSettings?.contactsFilter?.['messageMode'] === 'resolve' ? 'resolve' : 'read',
   );
-  protected readonly modeFrom = signal<Event | undefined>(undefined);
-  protected readonly modes = [
+  protected readonly modePopoverEvent = signal<Event | undefined>(undefined);
+  protected readonly messageModes = [
     ['read', 'checkmark-done-outline'],
     ['resolve', 'bookmark-outline'],
   ] as const;
@@ -213,10 +220,10 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly doingBigPull = signal(false);
   private doRefreshOnce = false;
   private scrollOnce = false;
-  private readonly askedMembers = new Set<number>();
-  private readonly askedPolls = new Set<number | null>();
+  private readonly requestedMemberIds = new Set<number>();
+  private readonly requestedPollMessageIds = new Set<number | null>();
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
-  private readonly archive = viewChild('archive', { read: ElementRef<HTMLElement> });
+  private readonly archiveButton = viewChild('archive', { read: ElementRef<HTMLElement> });
   private readonly viewport = viewChild(CdkVirtualScrollViewport);
   private readonly refresher = viewChild(IonRefresher);
 
@@ -226,7 +233,7 @@ export class ChatsListPage implements ViewDidEnter {
 
     effect(() => {
       if (this.clubCode()) {
-        untracked(() => void this.enterClub());
+        untracked(() => void this.resetForCurrentClub());
       }
     });
     effect(() => {
@@ -250,7 +257,7 @@ export class ChatsListPage implements ViewDidEnter {
     });
     effect(() => {
       const polls = (this.conversations() ?? []).filter(isLatestPollMissing);
-      untracked(() => this.fetchQuestions(polls));
+      untracked(() => this.loadPolls(polls));
     });
     effect(() => {
       const conversations = this.conversations();
@@ -265,7 +272,7 @@ export class ChatsListPage implements ViewDidEnter {
     void this.scrollToOpenChat();
   }
 
-  protected readonly byId = (_: number, { conversationId }: Conversation) => conversationId;
+  protected readonly trackByConversationId = (_: number, { conversationId }: Conversation) => conversationId;
 
   protected async updateOpenChat(conversationId: number): Promise<void> {
     if (conversationId === this.openChatId()) {
@@ -279,13 +286,13 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected toggleIsArchive(): void {
-    this.wantsArchive.set(!this.isArchiveView());
+    this.isArchiveRequested.set(!this.isArchiveView());
     this.filterOn.set(false);
-    this.searched.set('');
+    this.searchText.set('');
   }
 
   protected filterUnRead(event: Event): void {
-    this.searched.set('');
+    this.searchText.set('');
     if (this.filterOn()) {
       this.filterOn.set(false);
       return void this.toasts.presentToast('chatsPage.byLastMessage');
@@ -298,17 +305,17 @@ export class ChatsListPage implements ViewDidEnter {
     if (event.isTrusted) {
       void this.toasts.presentToast('chatsPage.byUnread');
     } else {
-      this.unreadBubble.set({ event, count });
+      this.unreadCountPopover.set({ event, count });
     }
   }
 
   protected filterConversations(text: string): void {
     this.filterOn.set(false);
-    this.searched.set(text);
+    this.searchText.set(text);
   }
 
   protected async updateMode(messageMode: 'read' | 'resolve'): Promise<void> {
-    this.modeFrom.set(undefined);
+    this.modePopoverEvent.set(undefined);
     const user = this.user();
     if (!user || messageMode === this.messageMode()) return;
     await this.addressBook.saveContactsFilter({
@@ -326,7 +333,7 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected async newSupportChat(): Promise<void> {
-    // This suggests to ask the club's administrators first, unless the person is one of them.
+    // First suggests that the person asks the club's administrators, unless they are an administrator themselves.
     const target = await this.utils.startNew(ChatType.SUPPORT, this.account.getCurrentUser());
     if (target) {
       await this.startChatWithSupport();
@@ -335,14 +342,14 @@ export class ChatsListPage implements ViewDidEnter {
 
   protected async bigPull({ target }: Event): Promise<void> {
     const progress = await (target as HTMLIonRefresherElement).getProgress();
-    this.doingBigPull.set(progress > BIG_PULL);
+    this.doingBigPull.set(progress > BIG_PULL_PROGRESS);
   }
 
   protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
     if (this.doRefreshOnce) return target.complete();
 
     this.doRefreshOnce = true;
-    const isBig = (await target.getProgress()) > BIG_PULL;
+    const isBig = (await target.getProgress()) > BIG_PULL_PROGRESS;
     const check = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
     if (!(await firstValueFrom(check))) {
       void this.toasts.presentToast('chatsPage.noConnection');
@@ -355,21 +362,21 @@ export class ChatsListPage implements ViewDidEnter {
     );
     const news = (conversations?: Conversation[]) =>
       void this.refresherCallback(
-        // A big pull loads all chats, so those that haven't changed don't count as news.
+        // After a big pull, the list contains all chats. Only those with a new latest message count as news.
         conversations?.filter((chat) => before.get(chat.conversationId) !== chat.latestMessageId),
       );
     if (isBig) {
-      void this.reload(news);
+      void this.reloadAllChats(news);
     } else {
       await this.chats.wsSyncConversations(false, false, news, false);
     }
     setTimeout(() => {
       this.doRefreshOnce = false;
       void target.complete();
-    }, PULL_PAUSE);
+    }, REFRESH_INTERVAL_MS);
   }
 
-  protected lookAgain(): void {
+  protected retryLoading(): void {
     void this.chats.wsSyncConversations(true);
   }
 
@@ -391,32 +398,32 @@ export class ChatsListPage implements ViewDidEnter {
       await this.navigation.navigateForward('/app/settings');
     }
     if (way === 'restore') {
-      await this.restoreAll();
+      await this.restoreAllChats();
     }
   }
 
-  private async restoreAll(): Promise<void> {
+  private async restoreAllChats(): Promise<void> {
     const restore = async () => {
       if (await this.addressBook.saveOptimiseChats(false)) {
-        await this.reload();
+        await this.reloadAllChats();
       }
     };
     try {
       const message = 'chatsPage.optimised.restoring';
-      await this.loader.withLoader(restore, PATIENCE, { message, backdropDismiss: true });
+      await this.loader.withLoader(restore, RELOAD_TIMEOUT_MS, { message, backdropDismiss: true });
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
     }
   }
 
   /** Loads all chats again. The list shows placeholders until this is done or takes too long. */
-  private async reload(news?: (conversations?: Conversation[]) => void): Promise<void> {
-    this.reloading.set(true);
+  private async reloadAllChats(news?: (conversations?: Conversation[]) => void): Promise<void> {
+    this.isReloading.set(true);
     this.updateMessage.set(this.language.text('chatsPage.fullReloadTriggered'));
-    const done = this.chats.reSyncAll(news).then(() => wait(NEWS_TIME));
-    await withTimeout(done, PATIENCE);
+    const done = this.chats.reSyncAll(news).then(() => wait(UPDATE_MESSAGE_MS));
+    await withTimeout(done, RELOAD_TIMEOUT_MS);
     this.updateMessage.set('');
-    this.reloading.set(false);
+    this.isReloading.set(false);
   }
 
   private async refresherCallback(conversations?: readonly Conversation[]): Promise<void> {
@@ -429,24 +436,27 @@ export class ChatsListPage implements ViewDidEnter {
         : 'chatsPage.notAnswered';
     this.updateMessage.set(this.language.text(text, { count }));
     void this.refresher()?.complete();
-    await wait(NEWS_TIME);
+    await wait(UPDATE_MESSAGE_MS);
     this.updateMessage.set('');
   }
 
-  private async enterClub(): Promise<void> {
+  private async resetForCurrentClub(): Promise<void> {
     this.scrollOnce = false;
-    this.wantsArchive.set(false);
+    this.isArchiveRequested.set(false);
     this.filterOn.set(false);
-    this.searched.set('');
+    this.searchText.set('');
     await this.chats.wsSyncConversations();
     this.chats.redisNewMessagesCount(this.account.getCurrentUser().userAccountId, 'reset');
   }
 
-  /** Scrolls past the link to the archive, because it is seldom needed. It appears when the person scrolls up. */
+  /**
+   * Hides the button for archived chats, which is seldom needed, by scrolling past it. It appears when the person
+   * scrolls up.
+   */
   private checkScrollPosition(): void {
     setTimeout(() => {
       const element = this.scroller()?.nativeElement;
-      const archive: HTMLElement | undefined = this.archive()?.nativeElement;
+      const archive: HTMLElement | undefined = this.archiveButton()?.nativeElement;
       const next = archive?.nextElementSibling ?? archive?.parentElement?.nextElementSibling;
       const height = archive && next ? (next as HTMLElement).offsetTop - archive.offsetTop : 0;
       if (!element || !height || !this.viewport() || this.scrollOnce) return;
@@ -458,22 +468,24 @@ export class ChatsListPage implements ViewDidEnter {
     }, 300);
   }
 
-  /** For support staff: loads the names and pictures of people from other clubs, who aren't in the address book. */
+  /**
+   * For support staff: loads the names and photos of people from other clubs, because they aren't in the address book.
+   */
   private async runMissingUserCheck(conversations: readonly Conversation[]): Promise<void> {
     await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
     const { userAccountId: own } = this.account.getCurrentUser();
     for (const { conversationUsers } of conversations) {
       const id = conversationUsers.find(({ userAccountId }) => userAccountId !== own)?.userAccountId;
-      if (!id || this.askedMembers.has(id) || this.addressBook.getContactSync(id)) continue;
-      this.askedMembers.add(id);
+      if (!id || this.requestedMemberIds.has(id) || this.addressBook.getContactSync(id)) continue;
+      this.requestedMemberIds.add(id);
       await this.addressBook.getMissingSupportContact(id, true);
     }
   }
 
-  private fetchQuestions(conversations: readonly Conversation[]): void {
+  private loadPolls(conversations: readonly Conversation[]): void {
     for (const conversation of conversations) {
-      if (this.askedPolls.has(conversation.latestMessageId)) continue;
-      this.askedPolls.add(conversation.latestMessageId);
+      if (this.requestedPollMessageIds.has(conversation.latestMessageId)) continue;
+      this.requestedPollMessageIds.add(conversation.latestMessageId);
       void this.chats.fetchPollsData(conversation);
     }
   }
@@ -488,8 +500,9 @@ export class ChatsListPage implements ViewDidEnter {
     const at = this.viewConversations().findIndex(({ conversationId }) => conversationId === id);
     if (!element || !list || at < 0) return;
 
-    const top = list.offsetTop + at * this.row;
-    const isInSight = top >= element.scrollTop && top + this.row <= element.scrollTop + element.clientHeight;
+    const top = list.offsetTop + at * this.rowHeightPx;
+    const isInSight =
+      top >= element.scrollTop && top + this.rowHeightPx <= element.scrollTop + element.clientHeight;
     if (!isInSight) {
       element.scrollTo({ top, behavior: 'smooth' });
     }

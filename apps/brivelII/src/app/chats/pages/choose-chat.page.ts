@@ -19,9 +19,9 @@ import { ChatService } from '../data/chat.service';
   template: `
     <app-modal-head [title]="'shareToChat.title' | translate" />
     <ion-content>
-      @let chats = conversations();
+      @let chats = writableChats();
       @if (chats === false) {
-        <app-not-loaded role="alert" (retry)="complete.reload()" />
+        <app-not-loaded role="alert" (retry)="allChatsLoading.reload()" />
       } @else if (chats?.length === 0) {
         <div class="empty">
           <h2>{{ 'shareToChat.none' | translate }}</h2>
@@ -48,16 +48,16 @@ import { ChatService } from '../data/chat.service';
 })
 export class ChooseChatPage extends ModalScreen<number> {
   private readonly chats = inject(ChatService);
-  private readonly all = toSignal(this.chats.getViewConversations());
-  /** Makes sure that all chats are loaded, which may not be the case on a new device. */
-  protected readonly complete = resource({ loader: () => this.chats.isComplete() });
+  private readonly allConversations = toSignal(this.chats.getViewConversations());
+  /** Waits until all chats are loaded, which takes longer on a new device. */
+  protected readonly allChatsLoading = resource({ loader: () => this.chats.isComplete() });
 
   /** The chats in which the person can write. False if they couldn't be loaded. */
-  protected readonly conversations = computed((): Loadable<Conversation[]> => {
-    const known = archivedOrActiveChats(this.all() ?? []).filter(takesMessages);
+  protected readonly writableChats = computed((): Loadable<Conversation[]> => {
+    const known = archivedOrActiveChats(this.allConversations() ?? []).filter(canReceiveMessage);
     if (known.length) return known;
-    if (this.complete.isLoading() || !this.all()) return undefined;
-    return !!this.complete.value() && known;
+    if (this.allChatsLoading.isLoading() || !this.allConversations()) return undefined;
+    return !!this.allChatsLoading.value() && known;
   });
 
   protected chooseChat(conversationId: number): void {
@@ -65,7 +65,7 @@ export class ChooseChatPage extends ModalScreen<number> {
   }
 }
 
-function takesMessages(chat: Conversation): boolean {
+function canReceiveMessage(chat: Conversation): boolean {
   const own = chat.userConversationData;
   return !!own && isInConversation(own) && !chat.broadcast && !hasOnlyOwnBroadcasts(chat);
 }

@@ -40,8 +40,8 @@ import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { toAttachment } from '../data/club-document';
 import { attachmentLink, htmlToText } from '../data/mail-text';
 
-const target = { currentChatId: BROADCAST_CHAT_ID };
-const refusal = 'mail-refused';
+const broadcastTarget = { currentChatId: BROADCAST_CHAT_ID };
+const SEND_ERROR_TOAST = 'mail-refused';
 
 /** Writes an email from the club to members. */
 @Component({
@@ -69,8 +69,8 @@ const refusal = 'mail-refused';
       <ion-input
         labelPlacement="stacked"
         [label]="'composeEmail.subject' | translate"
-        [value]="written()"
-        (ionInput)="written.set($event.detail.value ?? '')"
+        [value]="typedSubject()"
+        (ionInput)="typedSubject.set($event.detail.value ?? '')"
       />
       <app-rich-text [label]="'composeEmail.body' | translate" (textChanged)="editorChanged()" />
       <app-upload-progress [broadcast]="true" [showUploadDetail]="true" />
@@ -79,8 +79,8 @@ const refusal = 'mail-refused';
           @for (attachment of attachments(); track attachment.localId; let at = $index) {
             <li>
               <ion-icon name="document-outline" aria-hidden="true" />
-              <a class="clip" target="_blank" rel="noopener" [href]="linkOf(attachment).url">{{
-                linkOf(attachment).text
+              <a class="clip" target="_blank" rel="noopener" [href]="attachmentLinkOf(attachment).url">{{
+                attachmentLinkOf(attachment).text
               }}</a>
               <ion-button
                 fill="clear"
@@ -93,7 +93,14 @@ const refusal = 'mail-refused';
           }
         </ul>
       }
-      <input #files type="file" multiple hidden [accept]="accepted" (change)="fileSelected($event)" />
+      <input
+        #files
+        type="file"
+        multiple
+        hidden
+        [accept]="acceptedFileTypes"
+        (change)="fileSelected($event)"
+      />
     </ion-content>
     <ion-footer>
       <ion-toolbar>
@@ -112,7 +119,7 @@ const refusal = 'mail-refused';
           >
             <ion-icon slot="icon-only" name="add-circle-outline" />
           </ion-button>
-          <ion-button class="send" [disabled]="!isReady() || sending()" (click)="sendEmail()">
+          <ion-button class="send" [disabled]="!isReady() || isSending()" (click)="sendEmail()">
             {{ 'Send' | translate }}
           </ion-button>
         </div>
@@ -169,28 +176,31 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
 
   private readonly content = viewChild.required(IonContent);
   private readonly editor = viewChild.required(RichTextComponent);
-  protected readonly linkOf = attachmentLink;
-  protected readonly accepted = 'image/*,video/*,application/pdf';
-  protected readonly written = linkedSignal(() => this.subject());
-  protected readonly changed = signal(false);
+  protected readonly attachmentLinkOf = attachmentLink;
+  protected readonly acceptedFileTypes = 'image/*,video/*,application/pdf';
+  protected readonly typedSubject = linkedSignal(() => this.subject());
+  protected readonly isBodyChanged = signal(false);
   protected readonly attachments = signal<Attachment[]>([]);
-  private readonly files = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
-  protected readonly sending = signal(false);
-  protected readonly isReady = computed(() => !!this.written() && this.changed());
-  /** The members who already got the email. If sending fails for some, the next attempt leaves these out. */
-  private readonly reached = new Set<number>();
-  private isLeft = false;
+  private readonly pickedFiles = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
+  protected readonly isSending = signal(false);
+  protected readonly isReady = computed(() => !!this.typedSubject() && this.isBodyChanged());
+  /**
+   * The members who have already got the email. If sending fails for some members, the next attempt only writes to
+   * these.
+   */
+  private readonly mailedUserAccountIds = new Set<number>();
+  private isClosed = false;
 
   /** Removes the files when the page is closed, so that they aren't sent with the next email. */
   ngOnDestroy(): void {
-    this.isLeft = true;
-    this.picker.removeFilesFor(target);
+    this.isClosed = true;
+    this.picker.removeFilesFor(broadcastTarget);
   }
 
   protected readonly hasChanges = () =>
     !!this.editor().getHtml() ||
-    this.attachments().length + this.files().length > 0 ||
-    this.written() !== this.subject();
+    this.attachments().length + this.pickedFiles().length > 0 ||
+    this.typedSubject() !== this.subject();
 
   protected override confirmDiscard(): Promise<boolean> {
     return this.alerts.confirm(
@@ -201,12 +211,12 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   }
 
   protected editorChanged(): void {
-    this.changed.set(true);
+    this.isBodyChanged.set(true);
   }
 
   protected fileSelected(change: Event): void {
-    this.picker.fileSelected(target, change);
-    this.showFiles();
+    this.picker.fileSelected(broadcastTarget, change);
+    this.scrollToFiles();
   }
 
   protected async openActionSheet(tap: Event, fileInput: HTMLInputElement): Promise<void> {
@@ -215,7 +225,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
       purpose: 'Attach to Email',
-      ids: target,
+      ids: broadcastTarget,
       broadcast: true,
       fileInput,
       currentClub: this.currentClub(),
@@ -229,61 +239,61 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   }
 
   protected async sendEmail(): Promise<void> {
-    if (!this.isReady() || this.sending()) return;
-    this.sending.set(true);
-    void this.toasts.dismiss(refusal);
+    if (!this.isReady() || this.isSending()) return;
+    this.isSending.set(true);
+    void this.toasts.dismiss(SEND_ERROR_TOAST);
     try {
       const files = await this.picker.broadcastMessageAttachmentChecker();
-      if (this.isLeft) return;
-      // The files are uploaded now. They are kept for another attempt, in case sending fails.
+      if (this.isClosed) return;
+      // Keeps the uploaded files, so that they don't have to be uploaded again if sending fails.
       this.attachments.update((attachments) => [...attachments, ...files]);
       const html = this.editor().getHtml();
       const dataMap = {
-        subject: this.written(),
+        subject: this.typedSubject(),
         html,
         text: htmlToText(html),
         links: this.attachments().map(attachmentLink),
       };
-      await this.mailEach(dataMap);
+      await this.sendEmails(dataMap);
       this.userActions.recordOnce('hasUsedBrivelMail');
       await this.close({ sent: true });
     } catch (error) {
       if (!(error instanceof UserFacingError)) throw error;
-      void this.toasts.presentError(refusal, error.message, 'composeEmail.notSent');
+      void this.toasts.presentError(SEND_ERROR_TOAST, error.message, 'composeEmail.notSent');
     } finally {
-      this.sending.set(false);
+      this.isSending.set(false);
     }
   }
 
   /**
-   * Blocks the page while the emails are sent. Otherwise the person could leave it, and would be told that the email is
-   * lost.
+   * Blocks the page while the emails are sent. Otherwise the person could close the page, and would be asked whether to
+   * discard the email.
    */
-  private async mailEach(dataMap: WrittenMail['dataMap']): Promise<void> {
+  private async sendEmails(dataMap: WrittenMail['dataMap']): Promise<void> {
     let mails = undefined as Promise<void> | undefined;
     try {
-      await this.loader.withLoader(() => (mails = this.mailOthers(dataMap)));
+      await this.loader.withLoader(() => (mails = this.sendRemainingEmails(dataMap)));
     } catch (error) {
       if (!mails) throw error;
-      // The emails may still be sent after the time limit. So this waits, because a second attempt would send them
-      // twice.
+      // The loading indicator has a time limit, but the emails may still be sent after it. So this waits for them,
+      // because a second attempt would send them twice.
       await mails;
     }
   }
 
-  private async mailOthers(dataMap: WrittenMail['dataMap']): Promise<void> {
+  private async sendRemainingEmails(dataMap: WrittenMail['dataMap']): Promise<void> {
     for (const { userAccountId, firstName, lastName, email } of this.to()) {
-      if (this.reached.has(userAccountId)) continue;
+      if (this.mailedUserAccountIds.has(userAccountId)) continue;
       const name = fullName({ firstName, lastName });
       const targetUserAccountId = userAccountId;
       const mail = { templateId: Environment.mailTemplate, name, email, targetUserAccountId, dataMap };
       await this.wss.request('cmSmartEmail', mail, { club: this.currentClub().club });
-      this.reached.add(userAccountId);
+      this.mailedUserAccountIds.add(userAccountId);
     }
   }
 
   /** Scrolls down to the files, which are below the text. */
-  private showFiles(): void {
+  private scrollToFiles(): void {
     afterNextRender(() => void this.content().scrollToBottom(200), { injector: this.injector });
   }
 
@@ -294,6 +304,6 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
       return;
     }
     this.attachments.update((attachments) => [...attachments, toAttachment(document)]);
-    this.showFiles();
+    this.scrollToFiles();
   }
 }

@@ -52,10 +52,10 @@ import { ChatIconComponent } from '../components/chat-icon.component';
 import { ChatService } from '../data/chat.service';
 import { findOwnChatPartner } from '../data/conversation-display';
 
-const SHORTEST_TITLE = 3;
+const MIN_TITLE_LENGTH = 3;
 /** People can only leave groups with at least this many members. */
-const FEW = 5;
-const FAR_ENOUGH = 100;
+const MIN_MEMBERS_TO_LEAVE = 5;
+const MIN_SWIPE_PX = 100;
 
 /** Shows a chat's members, name, picture and notification settings. */
 @Component({
@@ -109,22 +109,25 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     { initialValue: new Map<number, Contact | CurrentUser>() },
   );
   private readonly labels = toSignal(inject(StoredLabelsService).labels);
-  private readonly users = computed(
+  private readonly currentMembers = computed(
     () =>
       this.conversation()?.conversationUsers.filter(
         (user) => isInConversation(user) && !(user.deleted > 0),
       ) ?? [],
   );
-  /** The type of the chat. If guardians can read a chat with their child, it isn't called individual. */
-  protected readonly kind = computed(() => {
+  /**
+   * The type of chat that is shown below the title. A chat between two people isn't called "individual" if guardians
+   * can read it, too.
+   */
+  protected readonly displayedChatType = computed(() => {
     const type = this.conversation()?.chatType;
-    return type === ChatType.INDIVIDUAL && this.users().length > 2 ? undefined : type;
+    return type === ChatType.INDIVIDUAL && this.currentMembers().length > 2 ? undefined : type;
   });
   protected readonly participants = computed(() => {
     const known = this.userMap();
     const { addressBookId = 0 } = this.conversation() ?? {};
     const withTeams = this.contactUtils.createTeamsAdder(this.labels() ?? [], addressBookId);
-    return this.contactUtils.sortConversationUsers(this.users()).map((user) => {
+    return this.contactUtils.sortConversationUsers(this.currentMembers()).map((user) => {
       const contact = known.get(user.userAccountId);
       const seen = user.viewedDateTimestamp;
       return {
@@ -135,66 +138,68 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     });
   });
 
-  /** True while the person is leaving the chat. The page then closes, so it shouldn't change before. */
-  private readonly leaves = signal(false);
+  /** True while the person is leaving the chat. Until the page closes, it still treats them as a member. */
+  private readonly isLeaving = signal(false);
   /** Whether the person is still in the chat. Somebody else may remove them while this page is open. */
-  protected readonly takesPart = computed(() => {
+  protected readonly isInChat = computed(() => {
     const own = this.conversation()?.userConversationData;
-    return this.leaves() || !own || isInConversation(own);
+    return this.isLeaving() || !own || isInConversation(own);
   });
-  /** Whether the person can change the chat. People who can only read it can't. */
-  private readonly mayChange = computed(() => {
+  /** People who can only read the chat can't change it either. */
+  private readonly canChangeChat = computed(() => {
     const chat = this.conversation();
-    return !!chat && this.takesPart() && canWriteIn(chat, this.currentUser().userAccountId);
+    return !!chat && this.isInChat() && canWriteIn(chat, this.currentUser().userAccountId);
   });
-  protected readonly isOwnGroup = computed(() => {
+  protected readonly isChangeableGroup = computed(() => {
     const { conversationType, labels } = this.conversation() ?? {};
-    return this.mayChange() && conversationType === 'Group' && !labels?.length;
+    return this.canChangeChat() && conversationType === 'Group' && !labels?.length;
   });
   protected readonly showAddParticpant = computed(() => {
     const chat = this.conversation();
-    const isOpen = this.isOwnGroup() && !((chat?.eventFixtureId ?? 0) > 0);
-    // This is the sender's copy of a broadcast. New members would get nothing, as broadcasts only go to the chosen
-    // recipients.
+    const isOpen = this.isChangeableGroup() && !((chat?.eventFixtureId ?? 0) > 0);
+    // Nobody can be added to a broadcast after it was sent, because it only goes to the recipients that were chosen for
+    // it.
     return isOpen && !!chat && !isSentBroadcastCopy(chat, chat.conversationUsers);
   });
-  protected readonly mayRename = computed(() => {
-    const about = this.users().filter(({ primaryUser }) => primaryUser).length;
+  protected readonly canRename = computed(() => {
+    const about = this.currentMembers().filter(({ primaryUser }) => primaryUser).length;
     const { conversationType } = this.conversation() ?? {};
-    const isForMany = conversationType !== 'Standard' && this.users().length >= 3 && about !== 1;
-    return this.mayChange() && (conversationType === 'Group' || isForMany);
+    const isForMany = conversationType !== 'Standard' && this.currentMembers().length >= 3 && about !== 1;
+    return this.canChangeChat() && (conversationType === 'Group' || isForMany);
   });
   /**
-   * Whether people can join and leave freely. This isn't possible in the chats of teams and matches, nor in those about
-   * one child.
+   * Whether members can be added to the chat and leave it freely. This isn't possible in the chats of teams and
+   * matches, nor in chats about one child.
    */
-  private readonly isOpen = computed(() => {
+  private readonly isOpenGroup = computed(() => {
     const { labels, eventFixtureId = 0, conversationType } = this.conversation() ?? {};
-    const about = this.users().filter(({ primaryUser }) => primaryUser).length;
+    const about = this.currentMembers().filter(({ primaryUser }) => primaryUser).length;
     // With two or more children and their parents, the chat is a group and not about one child.
-    const isGroup = conversationType !== 'Standard' && this.users().length >= 3 && about !== 1;
-    return this.takesPart() && !labels?.length && eventFixtureId <= 0 && isGroup;
+    const isGroup = conversationType !== 'Standard' && this.currentMembers().length >= 3 && about !== 1;
+    return this.isInChat() && !labels?.length && eventFixtureId <= 0 && isGroup;
   });
   /**
    * Whether the person is only in the group because of their child, who has been removed. They can then leave, even if
    * the group is small.
    */
-  private readonly isLeftBehind = computed(() => {
+  private readonly isOnlyChildRemoved = computed(() => {
     const chat = this.conversation();
-    if (!chat || !this.takesPart() || chat.conversationType !== 'Group') return false;
+    if (!chat || !this.isInChat() || chat.conversationType !== 'Group') return false;
     if (chat.labels?.length || (chat.eventFixtureId ?? 0) > 0) return false;
 
     const children = dependantIdsOf(this.currentUser(), chat.addressBookId);
     const were = chat.conversationUsers.filter(({ userAccountId }) => children.includes(userAccountId));
     return were.length > 0 && !were.some(isInConversation);
   });
-  /** The person's own entry in the list of members, if they can leave the chat. */
-  protected readonly ownPlace = computed(() => {
-    const mayGo = this.isLeftBehind() || (this.isOpen() && this.users().length >= FEW);
+  /** The person's own entry in the list of members. Undefined if they can't leave the chat. */
+  protected readonly ownEntryIfCanLeave = computed(() => {
+    const mayGo =
+      this.isOnlyChildRemoved() ||
+      (this.isOpenGroup() && this.currentMembers().length >= MIN_MEMBERS_TO_LEAVE);
     if (!mayGo) return undefined;
     const me = this.currentUser().userAccountId;
-    const own = this.users().find(({ userAccountId }) => userAccountId === me);
-    return own && this.userMap() && this.mayBeRemoved(own) ? own : undefined;
+    const own = this.currentMembers().find(({ userAccountId }) => userAccountId === me);
+    return own && this.userMap() && this.canBeRemoved(own) ? own : undefined;
   });
   protected readonly isArchived = computed(() => {
     const chat = this.conversation();
@@ -212,29 +217,30 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     return this.language.text('chatInfo.muteUntil', { value });
   });
 
-  private finger?: Touch;
-  private readonly titleField = viewChild<IonInput>('field');
+  private touchStart?: Touch;
+  private readonly titleInput = viewChild<IonInput>('field');
 
-  /** The new title while the person is editing it. Undefined otherwise. */
-  protected readonly title = signal<string | undefined>(undefined);
+  /** The typed title while the person is editing it. Undefined otherwise. */
+  protected readonly editedTitle = signal<string | undefined>(undefined);
   /**
-   * The title when editing began. If the person doesn't change it, a new title from somebody else isn't overwritten.
+   * The title when editing began. If the person hasn't changed it, it isn't saved, so that a new title from somebody
+   * else isn't overwritten.
    */
-  private titleBefore = '';
+  private originalTitle = '';
   protected readonly titleSaving = signal(false);
   protected readonly showSaveTitle = computed(() => {
-    const title = this.title()?.trim() ?? '';
-    const isNew = title !== this.titleBefore && title !== this.conversation()?.title;
-    return !this.titleSaving() && title.length >= SHORTEST_TITLE && isNew;
+    const title = this.editedTitle()?.trim() ?? '';
+    const isNew = title !== this.originalTitle && title !== this.conversation()?.title;
+    return !this.titleSaving() && title.length >= MIN_TITLE_LENGTH && isNew;
   });
 
   constructor() {
     super();
-    const ids = computed(() => this.users().map(({ userAccountId }) => userAccountId), {
+    const ids = computed(() => this.currentMembers().map(({ userAccountId }) => userAccountId), {
       equal: (one, other) => one.join() === other.join(),
     });
     effect(() => {
-      const field = this.titleField();
+      const field = this.titleInput();
       // Waits until the animation of the page has finished.
       if (field) {
         setTimeout(() => void field.setFocus(), 500);
@@ -249,43 +255,43 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   }
 
   protected onTitleClick(): void {
-    if (!this.mayRename()) return;
-    this.titleBefore = this.conversation()?.title ?? '';
-    this.title.set(this.titleBefore);
+    if (!this.canRename()) return;
+    this.originalTitle = this.conversation()?.title ?? '';
+    this.editedTitle.set(this.originalTitle);
   }
 
   /** Stops editing the title, and saves it if it has changed. */
-  protected async entered(): Promise<void> {
+  protected async finishTitleEditing(): Promise<void> {
     if (this.showSaveTitle()) {
       await this.saveTitle();
     } else if (!this.titleSaving()) {
-      this.title.set(undefined);
+      this.editedTitle.set(undefined);
     }
   }
 
-  protected touched({ touches: [finger] }: TouchEvent): void {
-    this.finger = finger;
+  protected rememberTouchStart({ touches: [finger] }: TouchEvent): void {
+    this.touchStart = finger;
   }
 
-  /** Closes the panel when it is swiped to the right, where it came from. */
+  /** Closes this side panel when it is swiped to the right. */
   protected async onSwipe({ changedTouches: [finger] }: TouchEvent): Promise<void> {
-    const { finger: start } = this;
+    const { touchStart: start } = this;
     if (!finger || !start) return;
     const [x, y] = [finger.clientX - start.clientX, finger.clientY - start.clientY];
-    if (x > FAR_ENOUGH && Math.abs(y) < x / 3) {
+    if (x > MIN_SWIPE_PX && Math.abs(y) < x / 3) {
       await this.close();
     }
   }
 
   protected async saveTitle(): Promise<void> {
     const chat = this.conversation();
-    const title = this.title()?.trim();
+    const title = this.editedTitle()?.trim();
     if (!this.showSaveTitle() || !chat || !title) return;
     this.titleSaving.set(true);
     try {
       const { conversationId, description = '' } = chat;
       if (!(await this.chats.updateConversation(title, description, conversationId))) return;
-      this.title.set(undefined);
+      this.editedTitle.set(undefined);
       void this.toasts.presentToast('chatInfo.renamed');
       await this.chats.sendStatusMessage(ChatStatusMessage.changeGroupTitle, conversationId, title);
     } finally {
@@ -321,61 +327,65 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
           ['week1', 168],
           ['always', 999],
         ];
-    const hours = await this.choose<number>('muteNotifications', options, 'muteExplained');
+    const hours = await this.chooseOption<number>('muteNotifications', options, 'muteExplained');
     if (hours) {
       await this.setMute(hours);
     }
   }
 
-  /** Whether a tap on this member does nothing. This is so for the person's own entry if they can't leave the chat. */
-  protected isStill({ userAccountId }: ConversationUser): boolean {
+  /**
+   * A tap on a member shows what can be done. It does nothing on the person's own entry if they can't leave the chat.
+   */
+  protected ignoresTap({ userAccountId }: ConversationUser): boolean {
     const isMe = userAccountId === this.currentUser().userAccountId;
-    return isMe && this.users().length < FEW && !this.isLeftBehind();
+    return isMe && this.currentMembers().length < MIN_MEMBERS_TO_LEAVE && !this.isOnlyChildRemoved();
   }
 
   protected async userClicked(user: ConversationUser): Promise<void> {
     const isMe = user.userAccountId === this.currentUser().userAccountId;
-    if (!this.conversation() || this.isStill(user)) return;
+    if (!this.conversation() || this.ignoresTap(user)) return;
 
-    const isOpen = this.isOpen() || (isMe && this.isLeftBehind());
-    if (!isOpen || !(isMe || this.mayChange())) return this.openContactInfoInModal(user);
+    const isOpen = this.isOpenGroup() || (isMe && this.isOnlyChildRemoved());
+    if (!isOpen || !(isMe || this.canChangeChat())) return this.openContactInfoInModal(user);
 
     const options: [string, 'view' | 'remove' | 'guardian'][] = [
       ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),
-      this.mayBeRemoved(user) ? [isMe ? 'leave' : 'removeUser', 'remove'] : ['guardian', 'guardian'],
+      this.canBeRemoved(user) ? [isMe ? 'leave' : 'removeUser', 'remove'] : ['guardian', 'guardian'],
     ];
-    const chosen = await this.choose('participantOptions', options, undefined, { name: user.firstName });
+    const chosen = await this.chooseOption('participantOptions', options, undefined, {
+      name: user.firstName,
+    });
     if (chosen === 'view') {
       await this.openContactInfoInModal(user);
     }
     if (chosen === 'remove') {
-      await (isMe ? this.leave(user) : this.remove(user));
+      await (isMe ? this.confirmLeaving(user) : this.confirmRemoval(user));
     }
   }
 
-  private async remove(user: ConversationUser): Promise<void> {
+  private async confirmRemoval(user: ConversationUser): Promise<void> {
     const text = (key: string) => this.language.text(`chatInfo.${key}`, { name: user.firstName });
     const isSure = await this.alerts.confirm(text('removeUser'), text('removeExplained'), text('removeNow'));
-    if (isSure && this.has(user)) {
+    if (isSure && this.isMember(user)) {
       await this.removeUserFromChat(user);
     }
   }
 
-  protected async leave(own: ConversationUser): Promise<void> {
+  protected async confirmLeaving(own: ConversationUser): Promise<void> {
     const isSure = await this.alerts.confirm(
       'chatInfo.leave',
       'chatInfo.leaveExplained',
       'chatInfo.leaveNow',
     );
     if (!isSure) return;
-    this.leaves.set(true);
+    this.isLeaving.set(true);
     try {
-      // The chat itself shows that the person has left.
+      // No message is needed, because the page of the chat says that the person has left.
       if (await this.removeUserFromChat(own)) {
         await this.close();
       }
     } finally {
-      this.leaves.set(false);
+      this.isLeaving.set(false);
     }
   }
 
@@ -383,10 +393,10 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const chat = this.conversation();
     if (!chat) return;
 
-    const excludedContacts = this.users().map(({ userAccountId }) => userAccountId);
+    const excludedContacts = this.currentMembers().map(({ userAccountId }) => userAccountId);
     const picked = await this.modals.open(memberPicker, { action: 'addToConversation', excludedContacts });
     // Somebody else may have added this member in the meantime.
-    if (typeof picked !== 'number' || this.has({ userAccountId: picked })) return;
+    if (typeof picked !== 'number' || this.isMember({ userAccountId: picked })) return;
     await this.loader.withLoader(() => this.chats.conversationAddUser(chat, picked), 20_000, {
       spinner: 'bubbles',
     });
@@ -405,9 +415,10 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   protected async blockUser(): Promise<void> {
     const me = this.currentUser();
-    const others = this.users().filter(({ userAccountId }) => userAccountId !== me.userAccountId);
+    const others = this.currentMembers().filter(({ userAccountId }) => userAccountId !== me.userAccountId);
     const chat = this.conversation();
-    // A chat between two people stays one if parents can read it, too.
+    // In a chat between two people, parents of a child may be members, too. Then only the other person is blocked, and
+    // not their parents.
     const partner = chat?.conversationType === 'Standard' ? findOwnChatPartner(chat, me) : undefined;
     const [first] = others;
     const only =
@@ -460,18 +471,18 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     return true;
   }
 
-  private has({ userAccountId }: Pick<ConversationUser, 'userAccountId'>): boolean {
-    return this.users().some((user) => user.userAccountId === userAccountId);
+  private isMember({ userAccountId }: Pick<ConversationUser, 'userAccountId'>): boolean {
+    return this.currentMembers().some((user) => user.userAccountId === userAccountId);
   }
 
   /** Guardians can't be removed while their child is in the chat. */
-  private mayBeRemoved({ userAccountId }: ConversationUser): boolean {
+  private canBeRemoved({ userAccountId }: ConversationUser): boolean {
     const contact = this.addressBook.getContactSync(userAccountId, true);
     const children = contact ? dependantIdsOf(contact, this.conversation()?.addressBookId ?? 0) : [];
-    return !!contact && !this.users().some((user) => children.includes(user.userAccountId));
+    return !!contact && !this.currentMembers().some((user) => children.includes(user.userAccountId));
   }
 
-  private choose<T>(
+  private chooseOption<T>(
     header: string,
     options: [string, T][],
     explanation?: string,

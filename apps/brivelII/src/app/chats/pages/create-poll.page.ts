@@ -12,7 +12,7 @@ import type { PollQuestion } from '@common/wire/chats';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 
-const SHORTEST_QUESTION = 3;
+const MIN_QUESTION_LENGTH = 3;
 
 /** The form for a new poll. */
 @Component({
@@ -53,7 +53,7 @@ const SHORTEST_QUESTION = 3;
                   [attr.aria-label]="'createPoll.option' | translate: { number: at + 1 }"
                   [placeholder]="'createPoll.add' | translate"
                   [value]="item.text"
-                  (ionInput)="changeAnswer(item.id, $event.detail.value ?? '')"
+                  (ionInput)="changeOptionText(item.id, $event.detail.value ?? '')"
                 />
                 @if (items().length > 2) {
                   <ion-button
@@ -115,21 +115,21 @@ export class CreatePollComponent extends FormScreen<void> {
   protected readonly allowMultiple = signal(true);
   protected readonly isReady = computed(
     () =>
-      this.questionText().length >= SHORTEST_QUESTION &&
+      this.questionText().length >= MIN_QUESTION_LENGTH &&
       !!this.questionText().trim() &&
       this.items().every(({ text }) => text.trim()),
   );
-  private lastId = 1;
+  private lastOptionId = 1;
 
   protected readonly hasChanges = () =>
     !!this.questionText().trim() || this.items().some(({ text }) => !!text.trim());
 
-  protected changeAnswer(id: number, text: string): void {
+  protected changeOptionText(id: number, text: string): void {
     this.items.update((items) => items.map((item) => (item.id === id ? { id, text } : item)));
   }
 
   protected addOption(): void {
-    const id = ++this.lastId;
+    const id = ++this.lastOptionId;
     this.items.update((items) => [...items, { id, text: '' }]);
   }
 

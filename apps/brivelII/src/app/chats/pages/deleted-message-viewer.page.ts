@@ -19,7 +19,7 @@ import { ChatService, type ConversationInput } from '../data/chat.service';
     <div class="inner">
       <app-chat-message
         inViewer
-        [message]="restored()"
+        [message]="restoredMessage()"
         [conversation]="conversation()"
         [convUsers]="conversation().conversationUsers"
         [currentUser]="currentUser()"
@@ -29,7 +29,10 @@ import { ChatService, type ConversationInput } from '../data/chat.service';
         {{
           'chatView.deletedAt'
             | translate
-              : { name: deletor(), time: (message().deleted ?? 0 | dateTime: 'toFormat' : 'd MMM, HH:mm') }
+              : {
+                  name: deletorName(),
+                  time: (message().deleted ?? 0 | dateTime: 'toFormat' : 'd MMM, HH:mm'),
+                }
         }}
       </p>
     </div>
@@ -54,8 +57,8 @@ export class DeletedMessageViewerComponent extends ModalScreen<ConversationInput
     toObservable(this.conversation).pipe(switchMap((chat) => this.chats.makeUserArray(chat))),
     { initialValue: new Map() },
   );
-  protected readonly restored = computed(() => ({ ...this.message(), deleted: -1 }));
-  protected readonly deletor = computed(() => {
+  protected readonly restoredMessage = computed(() => ({ ...this.message(), deleted: -1 }));
+  protected readonly deletorName = computed(() => {
     const { deletorId = 0 } = this.message();
     const user = this.conversation().conversationUsers.find(
       ({ userAccountId }) => userAccountId === deletorId,

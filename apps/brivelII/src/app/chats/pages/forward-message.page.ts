@@ -77,20 +77,23 @@ import {
 type GroupType = 'recents' | 'people' | 'teams';
 
 /** A row of the list: a heading, or a possible recipient. */
-type Row =
+type RecipientRow =
   | { key: string; heading: GroupType }
   | { key: string; person: Contact }
   | { key: string; chat: Conversation; depth: number }
   | { key: string; label: ContactLabel; depth: number };
 
-/** The result of this page: the recipients of a forwarded message, or those who were chosen for another purpose. */
-export type Chosen = { messageRecipients: Recipient[] } | { recipients: Recipient[]; showSearchTerm: string };
+/**
+ * The result of this page: the recipients to whom a message was forwarded, or those that were chosen for a broadcast.
+ */
+export type ChosenRecipients =
+  { messageRecipients: Recipient[] } | { recipients: Recipient[]; showSearchTerm: string };
 
-const SENT_SHOWS = 2000;
+const SENT_INDICATOR_MS = 2000;
 
 /**
- * Chooses people, teams and chats. It is used to forward a message, to choose the recipients of a broadcast, and to
- * choose the members who get a product.
+ * Lets the person choose members, teams and chats: to forward a message to them, to write to them, or to charge them
+ * for a product.
  */
 @Component({
   selector: 'app-forward-message-page',
@@ -111,7 +114,7 @@ const SENT_SHOWS = 2000;
   templateUrl: './forward-message.page.html',
   styleUrl: './forward-message.page.css',
 })
-export class ForwardMessagePage extends ModalScreen<Chosen> {
+export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   private readonly adding = inject(AddContactService);
   private readonly alerts = inject(AlertsService);
   private readonly broadcasts = inject(BroadcastService);
@@ -137,33 +140,33 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   readonly showSearchTerm = model('');
   /** The type of product that the members will get. For a fine, only one member can be chosen. */
   readonly productTypeId = input<number>();
-  /** Receives the chosen members. It isn't used for fines, because this page opens their form itself. */
+  /** Called with the chosen members. For a fine it isn't called, because this page itself opens the form for fines. */
   readonly callBack = input<(members: Contact[]) => unknown>();
 
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly addressBook = inject(AddressBookService);
-  private readonly book = toSignal(this.addressBook.viewAddressBook);
-  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly clubMembers = toSignal(this.addressBook.viewAddressBook);
+  private readonly isAddressBookComplete = toSignal(this.addressBook.full2022AddressBookReady);
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly conversations = toSignal(this.chats.getViewConversations());
   /** Administrators can search the whole club, also by team and role. */
   protected readonly canAdvanceSearch = computed(() => this.rights.rights().clubAdmin);
-  /** Treasurers can charge all members of the club. */
-  private readonly reachesAll = computed(
+  /** Treasurers can also charge all members of the club. */
+  private readonly canChooseWholeClub = computed(
     () => this.canAdvanceSearch() || (!!this.productTypeId() && this.rights.rights().canManagePayments),
   );
   protected readonly isFine = computed(() => this.productTypeId() === ProductType.Fine);
-  private readonly listsPeople = computed(() => this.showSearch() || this.groupType() === 'people');
+  private readonly showsPeople = computed(() => this.showSearch() || this.groupType() === 'people');
   protected readonly isReady = computed(
     () =>
-      !!this.book() &&
+      !!this.clubMembers() &&
       !!this.labels() &&
-      // On a new device only some members are loaded at first, so this waits for all of them.
-      (!this.listsPeople() || (!!this.isWhole() && !this.payments.isLoading())),
+      // On a new device, only some members are loaded at first. People are listed once all members are loaded.
+      (!this.showsPeople() || (!!this.isAddressBookComplete() && !this.membersByPayments.isLoading())),
   );
 
-  protected readonly row = rowHeight(24, 44);
+  protected readonly rowHeightPx = rowHeight(24, 44);
   protected readonly groupTypes = computed<GroupType[]>(() => {
     if (this.productTypeId()) return ['people'];
     return this.fromShare() || this.forwardMessage() ? ['recents', 'people', 'teams'] : ['people', 'teams'];
@@ -171,11 +174,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected readonly groupType = linkedSignal<GroupType>(() => this.groupTypes()[0] ?? 'people');
   /** True if only the files are forwarded, without the text. */
   protected readonly clearedMessage = signal(false);
-  protected readonly sending = signal(false);
+  protected readonly isSending = signal(false);
 
-  protected readonly typed = signal('');
-  private readonly searchTerm = computed(() => searchWordsOf(this.typed()));
-  /** Shows an invitation button to administrators, because a new club may have no members to choose from. */
+  protected readonly searchText = signal('');
+  private readonly searchTerm = computed(() => searchWordsOf(this.searchText()));
+  /** Administrators can invite members from here, because a new club may have none to choose from. */
   protected readonly canInvite = computed(
     () => this.rights.rights().clubAdmin && (!!this.productTypeId() || !this.contacts().length),
   );
@@ -187,12 +190,14 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   protected readonly filterLength = computed(
     () => this.currentFilters().filter(({ checked }) => checked).length,
   );
-  private readonly filtersPayments = computed(() =>
+  private readonly hasPaymentFilter = computed(() =>
     this.currentFilters().some(({ name, checked }) => checked && isPaymentFilter(name)),
   );
-  /** The members by the state of their payments. They are loaded when one of these filters is used. */
-  private readonly payments = resource({
-    params: () => (this.filtersPayments() && this.contacts().length ? this.contacts() : undefined),
+  /**
+   * The ids of members, grouped by the state of their payments. They are loaded when the person filters by payments.
+   */
+  private readonly membersByPayments = resource({
+    params: () => (this.hasPaymentFilter() && this.contacts().length ? this.contacts() : undefined),
     loader: async ({ params }) => {
       const found = await this.memberPayments.findMembersByPayments(params);
       if (!found) {
@@ -202,20 +207,21 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     },
   });
 
-  /** True once the members of other teams are needed. Managers can also find people outside their own teams. */
+  /** True once the person searches for members outside their own teams. */
   private readonly loadSectionStarted = signal(false);
-  private readonly section = resource({
+  private readonly otherTeamsMembers = resource({
     params: shallowEqualComputed(() => (this.loadSectionStarted() && this.labels() ? true : undefined)),
     loader: () => this.loadMembersFromClubSection(),
   });
-  protected readonly showSearchClubMessage = this.section.isLoading;
+  protected readonly showSearchClubMessage = this.otherTeamsMembers.isLoading;
 
   /**
-   * Whether a member can be charged. Managers can only charge members of the teams that they manage, and not of those
-   * where they play.
+   * Returns a function that says whether a member can be charged. Managers can charge the members of teams that they
+   * manage, but not those of teams in which they play.
    */
-  private readonly mayGet = computed(() => {
-    const teams = this.productTypeId() && !this.reachesAll() && this.teamPayments.chargeableLabelIds();
+  private readonly canBeChargedCheck = computed(() => {
+    const teams =
+      this.productTypeId() && !this.canChooseWholeClub() && this.teamPayments.chargeableLabelIds();
     return (contact: Contact) => !teams || isOnAnyTeam(contact, teams);
   });
   private readonly contacts = computed(() => {
@@ -233,32 +239,34 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       isAdministrator: this.canAdvanceSearch() || !!this.productTypeId(),
       isManagerOf: this.labelService.createManagerCheck(user),
     };
-    const reached = findReachableMembers(this.book() ?? [], asking);
+    const reached = findReachableMembers(this.clubMembers() ?? [], asking);
     const near = reached.filter(({ address }) => address.inactive === -1);
-    // People can't write to themselves, but they can add a product for themselves.
+    // People can't write to themselves, but they can charge themselves for a product.
     const self = this.productTypeId()
-      ? this.book()?.find((one) => one.userAccountId === user.userAccountId)
+      ? this.clubMembers()?.find((one) => one.userAccountId === user.userAccountId)
       : undefined;
     if (self) {
       near.push(self);
     }
     const known = new Set(near.map(({ userAccountId }) => userAccountId));
-    const others = (this.section.value() ?? []).filter(({ userAccountId }) => !known.has(userAccountId));
-    return this.contactUtils.sortContacts([...near, ...others].filter(this.mayGet()));
+    const others = (this.otherTeamsMembers.value() ?? []).filter(
+      ({ userAccountId }) => !known.has(userAccountId),
+    );
+    return this.contactUtils.sortContacts([...near, ...others].filter(this.canBeChargedCheck()));
   });
-  protected readonly withTeams = computed(() =>
+  protected readonly teamsAdder = computed(() =>
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
-  private readonly finder = computed(() =>
+  private readonly memberSearch = computed(() =>
     createMemberSearch(this.labels() ?? [], this.language.text('recipients.roles.Manager')),
   );
-  protected readonly people = computed(() => {
-    if (this.showSearch()) return this.finder()(this.contacts(), this.searchTerm());
+  protected readonly listedPeople = computed(() => {
+    if (this.showSearch()) return this.memberSearch()(this.contacts(), this.searchTerm());
 
     const names = this.currentFilters().flatMap(({ name, checked }) => (checked ? name : []));
     const wantedRoles = names.filter((name) => !isPaymentFilter(name));
     const wanted = names.filter(isPaymentFilter);
-    const payments = wanted.length > 0 && this.payments.value();
+    const payments = wanted.length > 0 && this.membersByPayments.value();
     return this.contacts().filter(
       (contact) =>
         (!wantedRoles.length || wantedRoles.some((name) => hasRole(contact, name))) &&
@@ -280,7 +288,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     );
   });
 
-  private readonly offered = resource({
+  private readonly teamsResource = resource({
     params: () => (this.labels() && this.user().userAccountId > 0 ? this.user() : undefined),
     loader: ({ params }) =>
       this.teamChooser.chooseTeam(
@@ -288,15 +296,16 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
         this.forwardMessage() && !this.canAdvanceSearch() ? 'forwardMessage' : 'broadcast',
       ),
   });
-  private readonly offeredTeams = keepPreviousValue(this.offered.value);
+  private readonly selectableTeams = keepPreviousValue(this.teamsResource.value);
   private readonly myTeams = computed(() => {
-    const labels = this.offeredTeams() ?? [];
+    const labels = this.selectableTeams() ?? [];
     const isFlat = this.forwardMessage() && !this.canAdvanceSearch();
-    return labels.map((label) => ({ label, depth: isFlat ? 0 : depthOf(label, labels) }));
+    return labels.map((label) => ({ label, depth: isFlat ? 0 : countLevelsAbove(label, labels) }));
   });
 
-  protected readonly rows = computed<Row[]>(() => {
-    const people = () => this.people().map((person) => ({ key: `person ${person.userAccountId}`, person }));
+  protected readonly rows = computed<RecipientRow[]>(() => {
+    const people = () =>
+      this.listedPeople().map((person) => ({ key: `person ${person.userAccountId}`, person }));
     const chats = () =>
       this.recentChats().map((chat) => ({ key: `chat ${chat.conversationId}`, chat, depth: 0 }));
     const teams = () => this.myTeams().map((team) => ({ key: recipientKey(team.label), ...team }));
@@ -306,7 +315,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       const words = searchWordsOf(name).join(' ');
       return this.searchTerm().every((word) => hasWordStartingWith(words, word));
     };
-    const found: Record<GroupType, () => Row[]> = {
+    const found: Record<GroupType, () => RecipientRow[]> = {
       recents: () => chats().filter(({ chat }) => has(chat.title)),
       people,
       teams: () =>
@@ -327,7 +336,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       .map(({ contact }) => contact),
   );
   /** The people and teams that already get the message because of a chosen team, section or chat. */
-  private readonly covered = computed(() => {
+  private readonly indirectRecipients = computed(() => {
     const recipients = this.recipients();
     const labels = new Set(recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId));
     const within = (this.labels() ?? [])
@@ -341,11 +350,12 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       ),
     };
   });
-  private readonly reach = resource({
+  private readonly recipientCountResource = resource({
     params: () => (this.forwardMessage() && this.recipients().length ? this.recipients() : undefined),
     loader: async ({ params }) => {
       const hasTeams = params.some(isLabel);
-      // This is done before counting, where it would block the page with a loading indicator.
+      // Loads the members without blocking the page. Otherwise the next step would load them and show a loading
+      // indicator.
       if (hasTeams) {
         await this.forwarding.refreshMembers();
       }
@@ -353,14 +363,19 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       return isKnown ? (await this.broadcasts.findRecipients(params))?.peopleCount : undefined;
     },
   });
-  /** The number of people who get the message. With a section, it can be much larger than the number of chosen rows. */
-  protected readonly reached = keepPreviousValue(this.reach.value);
+  /**
+   * The number of people who get the message. If a section is chosen, this can be much more than the number of selected
+   * rows.
+   */
+  protected readonly recipientCount = keepPreviousValue(this.recipientCountResource.value);
   protected readonly toggleAllChecked = computed(() =>
-    this.people().every((person) => this.isChecked(person)),
+    this.listedPeople().every((person) => this.isChecked(person)),
   );
-  protected readonly offersAll = computed(() => {
+  protected readonly showsSelectAll = computed(() => {
     const mayTakeAll = this.canAdvanceSearch() || (!this.showSearch() && this.filterLength() > 0);
-    return this.listsPeople() && this.isReady() && mayTakeAll && !this.isFine() && this.people().length > 0;
+    return (
+      this.showsPeople() && this.isReady() && mayTakeAll && !this.isFine() && this.listedPeople().length > 0
+    );
   });
 
   constructor() {
@@ -368,55 +383,60 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     void this.addressBook.waitForAllMembers();
   }
 
-  protected readonly byKey = (_: number, { key }: Row) => key;
-  protected readonly chatOf = (chat: Conversation) => chatRecipient(chat, this.user().userAccountId);
-  protected readonly personOf = (contact: Contact) => personRecipient(contact);
+  protected readonly trackByKey = (_: number, { key }: RecipientRow) => key;
+  protected readonly toChatRecipient = (chat: Conversation) => chatRecipient(chat, this.user().userAccountId);
+  protected readonly toPersonRecipient = (contact: Contact) => personRecipient(contact);
 
-  protected async invite(): Promise<void> {
+  protected async showInviteOptions(): Promise<void> {
     await this.adding.showOptions();
   }
 
   protected isChecked(person: Contact): boolean {
-    return this.chosen().has(`person ${person.userAccountId}`) || this.isCovered(person);
+    return this.chosen().has(`person ${person.userAccountId}`) || this.isIndirectRecipient(person);
   }
 
-  /** Whether a member already gets the message with their team or a chat. They can't be chosen separately then. */
-  protected isCovered({ userAccountId, addressLabels }: Contact): boolean {
-    const { labels, people } = this.covered();
+  /**
+   * Whether a member already gets the message as a member of a chosen team or chat. Then they can't be selected
+   * separately.
+   */
+  protected isIndirectRecipient({ userAccountId, addressLabels }: Contact): boolean {
+    const { labels, people } = this.indirectRecipients();
     return (
       people.has(userAccountId) ||
       addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId))
     );
   }
 
-  /** Whether a team already gets the message with its section. */
-  protected isWithin({ contactLabelId }: ContactLabel): boolean {
-    return this.covered().within.has(contactLabelId);
+  /** Whether a team already gets the message because its whole section is chosen. */
+  protected isInChosenSection({ contactLabelId }: ContactLabel): boolean {
+    return this.indirectRecipients().within.has(contactLabelId);
   }
 
-  protected async checkChecked(checked: boolean, recipient: Recipient): Promise<void> {
-    if (checked === this.chosen().has(recipientKey(recipient))) return;
+  protected async checkChecked(isChosen: boolean, recipient: Recipient): Promise<void> {
+    if (isChosen === this.chosen().has(recipientKey(recipient))) return;
     this.showSearchTerm.set('');
-    if (!checked) return this.recipients.update((recipients) => removeRecipient(recipients, recipient));
+    if (!isChosen) return this.recipients.update((recipients) => removeRecipient(recipients, recipient));
     this.recipients.update((recipients) => [...recipients, recipient]);
     if (isLabel(recipient) && !this.showSearch()) {
-      await this.offerSubGroups(recipient);
+      await this.offerToAddSubGroups(recipient);
     }
   }
 
   protected toggleAll(): void {
-    const shown = new Set(this.people().map(({ userAccountId }) => userAccountId));
+    const shown = new Set(this.listedPeople().map(({ userAccountId }) => userAccountId));
     const others = this.recipients().filter(
       (recipient) => !isPerson(recipient) || !shown.has(recipient.userAccountId),
     );
     const query = this.showSearch() ? this.searchTerm().join(', ') : '';
-    const added = this.toggleAllChecked() ? [] : this.people().map((one) => personRecipient(one, query));
+    const added = this.toggleAllChecked()
+      ? []
+      : this.listedPeople().map((one) => personRecipient(one, query));
     this.recipients.set([...others, ...added]);
     this.showSearchTerm.set(added.length ? commonSearchQuery(this.recipients()) : '');
   }
 
   protected filterTechnologies(text: string): void {
-    this.typed.set(text);
+    this.searchText.set(text);
     const { addressLabels } = this.user();
     if (this.showSearch() && (this.canAdvanceSearch() || managerLabelIds(addressLabels).size)) {
       this.loadSectionStarted.set(true);
@@ -424,7 +444,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   }
 
   protected searchDone(): void {
-    this.typed.set('');
+    this.searchText.set('');
   }
 
   protected async openFilter(event: Event): Promise<void> {
@@ -448,11 +468,11 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   }
 
   /** Closes the page with the recipients for a broadcast. */
-  protected done(): Promise<void> {
+  protected confirmRecipients(): Promise<void> {
     return this.close({ recipients: this.recipients(), showSearchTerm: this.showSearchTerm() });
   }
 
-  protected async assign(members: Contact[]): Promise<void> {
+  protected async continueWithMembers(members: Contact[]): Promise<void> {
     if (!this.isFine()) return void this.callBack()?.(members);
     this.recipients.set(members.map((member) => personRecipient(member)));
     const { EventFeesService } = await import('@app/events/data/event-fees.service');
@@ -461,25 +481,25 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
 
   protected async forwardMessageSend(): Promise<void> {
     const message = this.forwardMessage();
-    if (!message || this.sending() || !this.recipients().length) return;
-    this.sending.set(true);
+    if (!message || this.isSending() || !this.recipients().length) return;
+    this.isSending.set(true);
     try {
       const recipients = [...this.recipients()];
-      if (!(await this.forwarding.forwardIt(recipients, this.copyOf(message)))) return;
+      if (!(await this.forwarding.forwardIt(recipients, this.createForwardedCopy(message)))) return;
       await this.close({ messageRecipients: recipients });
-      void this.loader.withLoader(() => wait(SENT_SHOWS), 10_000, {
+      void this.loader.withLoader(() => wait(SENT_INDICATOR_MS), 10_000, {
         offline: true,
         spinner: null,
         translucent: true,
         message: markup`<ion-icon name="paper-plane"></ion-icon>`,
       });
     } finally {
-      this.sending.set(false);
+      this.isSending.set(false);
     }
   }
 
-  /** Copies a message to forward it. Its files are on the server already, so they aren't uploaded again. */
-  private copyOf({ message, attachments }: ConversationMessage): ConversationMessage {
+  /** Copies a message to forward it. Its files aren't uploaded again, because they are already on the server. */
+  private createForwardedCopy({ message, attachments }: ConversationMessage): ConversationMessage {
     const made = this.chats.newMessage(this.clearedMessage() ? '' : message);
     return {
       ...made,
@@ -493,10 +513,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   }
 
   /** Asks whether to add the groups below the chosen one, too. */
-  private async offerSubGroups({ contactLabelId }: ContactLabel): Promise<void> {
+  private async offerToAddSubGroups({ contactLabelId }: ContactLabel): Promise<void> {
     const below = this.labelService
       .findSubLabels(contactLabelId)
-      .filter((label) => isLive(label) && !this.isWithin(label));
+      .filter((label) => isLive(label) && !this.isInChosenSection(label));
     if (!below.length) return;
 
     const isSure = await this.alerts.confirm(
@@ -511,7 +531,10 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
     this.recipients.update((recipients) => [...recipients, ...added]);
   }
 
-  /** Loads all members for administrators. Others get the members of the sections that they manage. */
+  /**
+   * Loads all members of the club for administrators and treasurers. Managers get the members of the sections to which
+   * their teams belong.
+   */
   private async loadMembersFromClubSection(): Promise<Contact[]> {
     const {
       labels = [],
@@ -530,7 +553,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
       labels,
     );
     if (!found) return [];
-    return (untracked(this.reachesAll) ? found.allMembers : found.membersInSection).filter(
+    return (untracked(this.canChooseWholeClub) ? found.allMembers : found.membersInSection).filter(
       (contact) =>
         contact.userAccountId !== user.userAccountId &&
         !isDeletedMember(contact) &&
@@ -539,8 +562,7 @@ export class ForwardMessagePage extends ModalScreen<Chosen> {
   }
 }
 
-/** The number of levels above a team or group in the list. */
-function depthOf(label: ContactLabel, labels: readonly ContactLabel[]): number {
+function countLevelsAbove(label: ContactLabel, labels: readonly ContactLabel[]): number {
   const byId = labelsById(labels);
   let depth = 0;
   for (let at = byId.get(label.parentContactLabelId); at && depth < 10; depth++) {

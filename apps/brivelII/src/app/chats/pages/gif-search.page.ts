@@ -9,7 +9,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { catchError, combineLatest, debounceTime, map, of, switchMap, tap } from 'rxjs';
 import { type Gif, GifSearchService } from '../data/gif-search.service';
 
-const SHORTEST = 3;
+const MIN_SEARCH_LENGTH = 3;
 
 /** Searches for a GIF to send in a message. */
 @Component({
@@ -29,22 +29,22 @@ const SHORTEST = 3;
       <div class="page">
         <ion-searchbar
           [placeholder]="'gifSearch.search' | translate"
-          [value]="text()"
-          (ionInput)="type($event.detail.value ?? '')"
+          [value]="searchText()"
+          (ionInput)="changeSearchText($event.detail.value ?? '')"
         />
-        @if (isShort()) {
+        @if (isSearchTooShort()) {
           <p class="soft">{{ 'gifSearch.atLeast' | translate }}</p>
-        } @else if (searching()) {
+        } @else if (isSearching()) {
           <ion-spinner name="crescent" />
-        } @else if (failed() && !page().number) {
-          <app-not-loaded role="alert" (retry)="again()" />
+        } @else if (hasSearchFailed() && !resultPage().number) {
+          <app-not-loaded role="alert" (retry)="retrySearch()" />
         } @else if (!rows().length) {
           <p class="soft">{{ 'gifSearch.nothing' | translate }}</p>
         } @else {
           <cdk-virtual-scroll-viewport
             class="ion-content-scroll-host"
             [itemSize]="rowHeight"
-            (scrolledIndexChange)="more($event)"
+            (scrolledIndexChange)="loadMoreNearEnd($event)"
           >
             <div *cdkVirtualFor="let row of rows()" class="row">
               @for (gif of row; track $index) {
@@ -54,8 +54,8 @@ const SHORTEST = 3;
               }
             </div>
           </cdk-virtual-scroll-viewport>
-          @if (failed()) {
-            <app-not-loaded role="alert" (retry)="again()" />
+          @if (hasSearchFailed()) {
+            <app-not-loaded role="alert" (retry)="retrySearch()" />
           }
         }
       </div>
@@ -98,34 +98,34 @@ const SHORTEST = 3;
   `,
 })
 export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
-  private readonly service = inject(GifSearchService);
+  private readonly gifSearch = inject(GifSearchService);
 
-  /** The text in the message field. The search begins with it if it is only one or two words. */
+  /** What the person has typed in the chat so far. If that is only one or two words, the search begins with them. */
   readonly currentUnsent = input('');
 
   protected readonly rowHeight = 148;
-  private readonly typed = signal<string | undefined>(undefined);
-  protected readonly text = computed(() => {
+  private readonly typedText = signal<string | undefined>(undefined);
+  protected readonly searchText = computed(() => {
     const unsent = this.currentUnsent().trim();
-    return this.typed() ?? (/^[\p{L}\d]+( [\p{L}\d]+)?$/u.test(unsent) ? unsent : '');
+    return this.typedText() ?? (/^[\p{L}\d]+( [\p{L}\d]+)?$/u.test(unsent) ? unsent : '');
   });
-  protected readonly isShort = computed(() => this.text().trim().length < SHORTEST);
+  protected readonly isSearchTooShort = computed(() => this.searchText().trim().length < MIN_SEARCH_LENGTH);
   /** The current page of results. Setting a new object with the same number loads the page again. */
-  protected readonly page = signal({ number: 0 });
-  protected readonly searching = signal(false);
-  protected readonly failed = signal(false);
-  private readonly found = toSignal(this.service.resultsObs);
+  protected readonly resultPage = signal({ number: 0 });
+  protected readonly isSearching = signal(false);
+  protected readonly hasSearchFailed = signal(false);
+  private readonly searchResults = toSignal(this.gifSearch.resultsObs);
   protected readonly rows = computed(() => {
-    const gifs = this.found()?.data ?? [];
+    const gifs = this.searchResults()?.data ?? [];
     return gifs.flatMap((gif, at) => (at % 2 ? [] : [gifs.slice(at, at + 2)]));
   });
 
   constructor() {
     super();
-    this.service.setResults([]);
-    combineLatest([toObservable(this.text), toObservable(this.page)])
+    this.gifSearch.setResults([]);
+    combineLatest([toObservable(this.searchText), toObservable(this.resultPage)])
       .pipe(
-        tap(([, { number }]) => this.searching.set(!number)),
+        tap(([, { number }]) => this.isSearching.set(!number)),
         debounceTime(300),
         switchMap(([text, { number }]) => this.search(text.trim(), number)),
         takeUntilDestroyed(),
@@ -133,23 +133,23 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
       .subscribe();
   }
 
-  protected type(text: string): void {
-    this.page.set({ number: 0 });
-    this.typed.set(text);
+  protected changeSearchText(text: string): void {
+    this.resultPage.set({ number: 0 });
+    this.typedText.set(text);
   }
 
   /** Loads the next results before the person reaches the last row. */
-  protected more(firstRow: number): void {
-    const count = this.found()?.data.length ?? 0;
-    const next = this.page().number + 1;
-    const isFull = count === next * this.service.searchLimit;
+  protected loadMoreNearEnd(firstRow: number): void {
+    const count = this.searchResults()?.data.length ?? 0;
+    const next = this.resultPage().number + 1;
+    const isFull = count === next * this.gifSearch.searchLimit;
     if (isFull && firstRow + 6 >= this.rows().length) {
-      this.page.set({ number: next });
+      this.resultPage.set({ number: next });
     }
   }
 
-  protected again(): void {
-    this.page.update((page) => ({ ...page }));
+  protected retrySearch(): void {
+    this.resultPage.update((page) => ({ ...page }));
   }
 
   protected selectImg(giphy: Gif): void {
@@ -157,16 +157,16 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
   }
 
   private search(text: string, page: number) {
-    this.failed.set(false);
-    if (text.length < SHORTEST) return of(undefined);
-    return this.service.getGifs(text, page * this.service.searchLimit).pipe(
+    this.hasSearchFailed.set(false);
+    if (text.length < MIN_SEARCH_LENGTH) return of(undefined);
+    return this.gifSearch.getGifs(text, page * this.gifSearch.searchLimit).pipe(
       map(({ data }) => {
-        this.service.setResults(page ? [...(this.found()?.data ?? []), ...data] : data);
-        this.searching.set(false);
+        this.gifSearch.setResults(page ? [...(this.searchResults()?.data ?? []), ...data] : data);
+        this.isSearching.set(false);
       }),
       catchError(() => {
-        this.searching.set(false);
-        this.failed.set(true);
+        this.isSearching.set(false);
+        this.hasSearchFailed.set(true);
         return of(undefined);
       }),
     );

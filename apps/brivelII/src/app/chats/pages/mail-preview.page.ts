@@ -15,10 +15,10 @@ import { TranslatePipe } from '@ngx-translate/core';
     <app-modal-head [title]="'sendNotifications.previewEmail' | translate" />
     <ion-content>
       <h2>{{ subject() }}</h2>
-      @if (hidesPictures()) {
+      @if (hasHiddenPictures()) {
         <p class="soft">{{ 'richText.hiddenPictures' | translate }}</p>
       }
-      <iframe class="card" sandbox="" [title]="subject()" [srcdoc]="page() | safe: 'frame'"></iframe>
+      <iframe class="card" sandbox="" [title]="subject()" [srcdoc]="emailDocument() | safe: 'frame'"></iframe>
     </ion-content>
     @if (showSend() || showTest()) {
       <ion-footer>
@@ -67,12 +67,12 @@ export class MailPreviewPage extends ModalScreen<'send' | 'test'> {
   /** The text that says who will get the email. */
   readonly sendMessage = input<string>();
 
-  protected readonly hidesPictures = computed(() =>
+  protected readonly hasHiddenPictures = computed(() =>
     hasBlockedImages(parseHtml(this.html()).querySelectorAll('img')),
   );
 
-  /** Adds a simple font, as mail programs do. */
-  protected readonly page = computed(
+  /** The email with a simple font, as mail programs show it. */
+  protected readonly emailDocument = computed(
     () =>
       `<style>body { margin: 16px; font: 16px/1.45 system-ui, sans-serif; overflow-wrap: anywhere } img { max-width: 100% }</style>${this.html()}`,
   );

@@ -17,8 +17,8 @@ import { ChatService } from '../data/chat.service';
 import { isBroadcastOutbox } from '../data/conversation-display';
 import { usersWithReceipt } from '../data/message-view';
 
-/** At most this many people are shown at first, because some messages go to a whole club. */
-const MANY = 100;
+/** The lists show this many people at first, and this many more after each tap. Some messages go to a whole club. */
+const PEOPLE_BATCH_SIZE = 100;
 
 /** Shows who has received and read one of the person's own messages. */
 @Component({
@@ -39,22 +39,24 @@ const MANY = 100;
         inViewer
         [message]="message()"
         [conversation]="conversation()"
-        [convUsers]="users()"
+        [convUsers]="recipients()"
         [currentUser]="currentUser()"
         [usersMap]="usersMap()"
       />
-      @if (isLost()) {
-        <app-not-loaded (retry)="sentToMany.reload()" />
+      @if (hasLoadingFailed()) {
+        <app-not-loaded (retry)="broadcastMessage.reload()" />
       }
-      @for (group of groups(); track group.title) {
+      @for (group of receiptGroups(); track group.title) {
         @if (group.people.length) {
           <section>
             <h2 class="head">{{ group.title | translate }}</h2>
             <div class="card list">
-              @for (person of group.people.slice(0, most()); track person.userAccountId) {
+              @for (person of group.people.slice(0, maxShownPeople()); track person.userAccountId) {
                 <ion-item>
                   <app-user-image slot="start" [contact]="usersMap().get(person.userAccountId)" />
-                  <ion-label class="clip">{{ nameOf(person.userAccountId) || person.firstName }}</ion-label>
+                  <ion-label class="clip">{{
+                    fullNameOf(person.userAccountId) || person.firstName
+                  }}</ion-label>
                   @if (person.time > 0) {
                     <span slot="end" class="soft">{{
                       person.time | dateTime: 'toFormat' : 'd MMM, HH:mm'
@@ -62,9 +64,13 @@ const MANY = 100;
                   }
                 </ion-item>
               }
-              @let more = group.people.length - most();
+              @let more = group.people.length - maxShownPeople();
               @if (more > 0) {
-                <ion-item button [detail]="false" (click)="most.set(most() + many)">
+                <ion-item
+                  button
+                  [detail]="false"
+                  (click)="maxShownPeople.set(maxShownPeople() + peopleBatchSize)"
+                >
                   <ion-label>{{ 'chatView.andMore' | translate: { count: more } }}</ion-label>
                 </ion-item>
               }
@@ -82,28 +88,31 @@ export class MessageInfoComponent extends ModalScreen<void> {
   readonly conversation = input.required<Conversation>();
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
-  private readonly live = toSignal(
+  private readonly currentConversation = toSignal(
     toObservable(this.conversation).pipe(
       switchMap(({ conversationId }) => this.chats.watchConversation(conversationId)),
     ),
   );
-  /** A broadcast is read in separate chats, so its readers have to be loaded. */
-  protected readonly sentToMany = resource({
+  /**
+   * The message of a broadcast with the people who have read it. They have to be loaded, because they read it in
+   * separate chats.
+   */
+  protected readonly broadcastMessage = resource({
     params: () => (isBroadcastOutbox(this.conversation()) ? this.message().conversationMessageId : undefined),
     loader: ({ params: id }) => this.chats.wsGetMessage(this.conversation(), id),
   });
-  protected readonly isLost = computed(
-    () => this.sentToMany.status() === 'resolved' && !this.sentToMany.hasValue(),
+  protected readonly hasLoadingFailed = computed(
+    () => this.broadcastMessage.status() === 'resolved' && !this.broadcastMessage.hasValue(),
   );
-  protected readonly users = computed(() => {
-    const { conversationUsers } = this.live() ?? this.conversation();
-    const readers = this.sentToMany.hasValue() ? this.sentToMany.value().readers : undefined;
+  protected readonly recipients = computed(() => {
+    const { conversationUsers } = this.currentConversation() ?? this.conversation();
+    const readers = this.broadcastMessage.hasValue() ? this.broadcastMessage.value().readers : undefined;
     return [...conversationUsers, ...(readers ?? [])];
   });
-  protected readonly many = MANY;
-  protected readonly most = signal(MANY);
+  protected readonly peopleBatchSize = PEOPLE_BATCH_SIZE;
+  protected readonly maxShownPeople = signal(PEOPLE_BATCH_SIZE);
   protected readonly usersMap = toSignal(
-    toObservable(this.users).pipe(
+    toObservable(this.recipients).pipe(
       switchMap((conversationUsers) =>
         this.chats.makeUserArray({ ...this.conversation(), conversationUsers }),
       ),
@@ -111,13 +120,13 @@ export class MessageInfoComponent extends ModalScreen<void> {
     { initialValue: new Map() },
   );
 
-  protected readonly groups = computed(() => {
-    const read = usersWithReceipt(this.message(), this.users(), 'viewedId');
-    const delivered = usersWithReceipt(this.message(), this.users(), 'deliveredId').filter(
+  protected readonly receiptGroups = computed(() => {
+    const read = usersWithReceipt(this.message(), this.recipients(), 'viewedId');
+    const delivered = usersWithReceipt(this.message(), this.recipients(), 'deliveredId').filter(
       (user) => !read.includes(user),
     );
     const reached = new Set([...read, ...delivered]);
-    const others = this.users().filter(
+    const others = this.recipients().filter(
       (user) =>
         !reached.has(user) &&
         isInConversation(user) &&
@@ -128,7 +137,7 @@ export class MessageInfoComponent extends ModalScreen<void> {
     return [
       {
         title: 'chatView.info.read',
-        // Only the time of the last message that they have read is known, and not that of earlier ones.
+        // The server only knows when each person read their latest message, so there is no time for earlier ones.
         people: read.map((user) => ({ ...user, time: user.viewedId === id ? user.viewedDateTimestamp : -1 })),
       },
       {
@@ -142,7 +151,7 @@ export class MessageInfoComponent extends ModalScreen<void> {
     ];
   });
 
-  protected nameOf(userAccountId: number): string {
+  protected fullNameOf(userAccountId: number): string {
     const contact = this.usersMap().get(userAccountId);
     return contact ? fullName(contact) : '';
   }

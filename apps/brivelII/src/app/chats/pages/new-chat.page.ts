@@ -7,14 +7,14 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { ChatType } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 
-interface Kind {
+interface ChatKind {
   type: ChatType;
   icon: string;
   title?: string;
   explained: string;
 }
 
-const broadcast: Kind = {
+const broadcastKind: ChatKind = {
   type: ChatType.BROADCAST,
   icon: 'megaphone',
   explained: 'Broadcast Chat ExplainedShort',
@@ -28,7 +28,7 @@ const broadcast: Kind = {
     <app-modal-head [title]="'startNewChat' | translate" />
     <ion-content [scrollY]="false">
       <ion-list>
-        @for (kind of kinds(); track kind.type) {
+        @for (kind of chatKinds(); track kind.type) {
           <ion-item button [detail]="false" (click)="close(kind.type)">
             <ion-icon slot="start" [name]="kind.icon" />
             <ion-label class="ion-text-wrap">
@@ -42,11 +42,11 @@ const broadcast: Kind = {
   `,
 })
 export class NewChatComponent extends ModalScreen<ChatType> {
-  /** On a new device, the rights may only be loaded while this sheet is open. */
+  /** This is a signal, because on a new device the rights may still be loading when the sheet opens. */
   private readonly rights = inject(RightsService).rights;
   /** Broadcasts are offered to administrators, to the support and to managers of a team or group. */
   protected readonly showBroadcast = computed(() => this.rights().isManager);
-  protected readonly kinds = computed((): Kind[] => [
+  protected readonly chatKinds = computed((): ChatKind[] => [
     {
       type: ChatType.INDIVIDUAL,
       icon: 'person',
@@ -55,7 +55,7 @@ export class NewChatComponent extends ModalScreen<ChatType> {
     },
     { type: ChatType.GROUP, icon: 'people', explained: 'Group Chat ExplainedShort' },
     { type: ChatType.TEAM, icon: 'shield', explained: 'Team Chat ExplainedShort' },
-    ...(this.showBroadcast() ? [broadcast] : []),
+    ...(this.showBroadcast() ? [broadcastKind] : []),
     { type: ChatType.SUPPORT, icon: 'headset', explained: 'Support Chat Explained' },
   ]);
 }

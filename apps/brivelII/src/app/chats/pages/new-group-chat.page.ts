@@ -34,23 +34,23 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   private readonly cropper = inject(CropperService);
   private readonly stack = inject(IonNav, { optional: true });
 
-  /** The team, if this is to be its chat. */
+  /** The team for which the chat is created. Undefined if the chat is for a group of chosen members. */
   readonly contactLabel = input<ContactLabel>();
   readonly selectedUsers = input<Contact[]>([]);
   readonly newConversation = input<{ title: string; imageData?: string }>();
-  /** Returns the data entered so far to the member picker when the person goes back. */
+  /** Called when the person goes back to the member picker, with everything that they have entered so far. */
   readonly callBack = input<(back: PickerReturn) => void>();
 
-  protected readonly users = linkedSignal(() => this.selectedUsers());
+  protected readonly members = linkedSignal(() => this.selectedUsers());
   protected readonly title = linkedSignal(
     () => this.newConversation()?.title ?? this.contactLabel()?.name ?? '',
   );
   protected readonly imageData = linkedSignal(() => this.newConversation()?.imageData);
-  protected readonly canEdit = computed(() => !!this.stack && !!this.callBack());
-  protected readonly hasPeople = computed(() => !!this.contactLabel() || this.users().length > 0);
-  protected readonly isTried = signal(false);
-  /** Creates the chat. The page stays open until this has worked, so that nothing has to be entered again. */
-  protected readonly making = new Task(() => this.make());
+  protected readonly canEditMembers = computed(() => !!this.stack && !!this.callBack());
+  protected readonly hasMembers = computed(() => !!this.contactLabel() || this.members().length > 0);
+  protected readonly hasTriedToCreate = signal(false);
+  /** Creates the chat. If that fails, the page stays open with everything that the person has entered. */
+  protected readonly chatCreation = new Task(() => this.createChat());
   private readonly titleInput = viewChild.required<IonInput>('titleInput');
 
   protected async updateGroupImage(fileInput: HTMLInputElement): Promise<void> {
@@ -62,27 +62,27 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   }
 
   protected unselect({ userAccountId }: Contact): void {
-    this.users.update((users) => users.filter((user) => user.userAccountId !== userAccountId));
+    this.members.update((users) => users.filter((user) => user.userAccountId !== userAccountId));
   }
 
   protected async editSelected(): Promise<void> {
     const newConversation = { title: this.title(), imageData: this.imageData() };
-    this.callBack()?.({ newConversation, selectedUsers: this.users() });
+    this.callBack()?.({ newConversation, selectedUsers: this.members() });
     await this.stack?.pop();
   }
 
-  protected async create(): Promise<void> {
-    this.isTried.set(true);
+  protected async createChatIfValid(): Promise<void> {
+    this.hasTriedToCreate.set(true);
     if (!this.title().trim()) return this.titleInput().setFocus();
-    if (this.hasPeople()) {
-      await this.making.run();
+    if (this.hasMembers()) {
+      await this.chatCreation.run();
     }
   }
 
-  private async make(): Promise<void> {
+  private async createChat(): Promise<void> {
     const subject = this.title().trim();
     const contactLabel = this.contactLabel();
-    const userIdArray = this.users().map(({ userAccountId }) => userAccountId);
+    const userIdArray = this.members().map(({ userAccountId }) => userAccountId);
     const input = contactLabel
       ? { contactLabel, subject }
       : { subject, userIdArray, imageData: this.imageData() };

@@ -13,7 +13,7 @@ import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
 
-const icons: Partial<Record<ChatType, string>> = {
+const chatTypeIcons: Partial<Record<ChatType, string>> = {
   [ChatType.SUPPORT]: 'headset',
   [ChatType.INDIVIDUAL]: 'person',
   [ChatType.GROUP]: 'people',
@@ -21,7 +21,9 @@ const icons: Partial<Record<ChatType, string>> = {
   [ChatType.BROADCAST]: 'megaphone',
 };
 
-/** Shown beside the list while no chat is open. It offers the latest chats and new ones. */
+/**
+ * The page beside the list of chats while no chat is open. It offers the latest chats and buttons to start a new one.
+ */
 @Component({
   selector: 'app-no-chat-selected',
   imports: [ionic, ChatIconComponent, TranslatePipe],
@@ -31,10 +33,10 @@ const icons: Partial<Record<ChatType, string>> = {
         <div class="middle">
           <h2>{{ 'chatsPage.noneSelected' | translate }}</h2>
           <div class="tiles">
-            @for (tile of tiles(); track $index) {
-              @if (isKind(tile)) {
+            @for (tile of chatTiles(); track $index) {
+              @if (isChatType(tile)) {
                 <button type="button" (click)="startNew(tile)">
-                  <span class="start"><ion-icon [name]="icons[tile]" /></span>
+                  <span class="start"><ion-icon [name]="chatTypeIcons[tile]" /></span>
                   <span class="title">{{ 'newChat.' + tile + '.title' | translate }}</span>
                 </button>
               } @else if (tile) {
@@ -110,22 +112,22 @@ export class NoChatSelectedComponent {
   private readonly utils = inject(ChatUtilsService);
   private readonly chats = inject(ChatService);
   private readonly conversations = toSignal(this.chats.getViewConversations());
-  private readonly ready = toSignal(this.chats.chatsReady2022, { initialValue: false });
-  private readonly failed = toSignal(this.chats.hasSyncFailed, { initialValue: false });
+  private readonly areChatsReady = toSignal(this.chats.chatsReady2022, { initialValue: false });
+  private readonly hasSyncFailed = toSignal(this.chats.hasSyncFailed, { initialValue: false });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
-  protected readonly icons = icons;
+  protected readonly chatTypeIcons = chatTypeIcons;
   /** On a small screen this page is never visible, so it renders nothing. */
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
-  protected readonly tiles = computed(() => {
+  protected readonly chatTiles = computed(() => {
     const latest = archivedOrActiveChats(this.conversations() ?? []).filter(
       (chat) => !hasOnlyOwnBroadcasts(chat),
     );
     // Waits until the chats are loaded. Otherwise the tiles would move while somebody is about to tap them.
-    return latest.length || this.ready() || this.failed() ? tilesWithoutOpenChat(latest) : [];
+    return latest.length || this.areChatsReady() || this.hasSyncFailed() ? tilesWithoutOpenChat(latest) : [];
   });
 
-  protected isKind(tile?: ChatType | Conversation): tile is ChatType {
+  protected isChatType(tile?: ChatType | Conversation): tile is ChatType {
     return typeof tile === 'string';
   }
 
@@ -137,7 +139,7 @@ export class NoChatSelectedComponent {
     await this.targets.openTarget(await this.utils.explainChatOptions(this.user()));
   }
 
-  protected async startNew(kind: ChatType): Promise<void> {
-    await this.targets.openTarget(await this.utils.startNew(kind, this.user()));
+  protected async startNew(chatType: ChatType): Promise<void> {
+    await this.targets.openTarget(await this.utils.startNew(chatType, this.user()));
   }
 }

@@ -14,8 +14,8 @@ import { filter, map } from 'rxjs';
 import { answersForOption } from '../data/poll-view';
 import { PollsService } from '../data/polls.service';
 
-/** The number of names that are shown before the person opens the complete list. */
-const FEW = 4;
+/** For each answer, this many names are shown until the person opens the complete list. */
+const MAX_NAMES_AT_FIRST = 4;
 
 /** Shows which members have chosen which answer. */
 @Component({
@@ -31,7 +31,7 @@ const FEW = 4;
             <span>{{ option.text }}</span> <b>{{ option.answers.length }}</b>
           </h2>
           @if (option.answers.length) {
-            <ion-list class="card list" [class.all]="expanded() === option.id">
+            <ion-list class="card list" [class.all]="expandedOptionId() === option.id">
               @for (answer of option.shown; track answer.id) {
                 <ion-item>
                   @if (answer.person; as person) {
@@ -51,8 +51,8 @@ const FEW = 4;
                   </ion-label>
                 </ion-item>
               }
-              @if (!expanded() && option.answers.length > option.shown.length) {
-                <ion-item button [detail]="false" (click)="expanded.set(option.id)">
+              @if (!expandedOptionId() && option.answers.length > option.shown.length) {
+                <ion-item button [detail]="false" (click)="expandedOptionId.set(option.id)">
                   <ion-label class="more">{{
                     'chatView.polls.showAll' | translate: { count: option.answers.length }
                   }}</ion-label>
@@ -91,17 +91,17 @@ export class PollDetailsComponent extends ModalScreen<void> {
   readonly poll = input.required<PollQuestion>();
   readonly usersMap = input.required<ReadonlyMap<number, Person>>();
 
-  /** The latest version of the poll, if somebody has answered since this page was opened. */
-  private readonly answered = toSignal(
+  /** The poll with new answers. Undefined if nobody has answered since this page was opened. */
+  private readonly updatedPoll = toSignal(
     inject(PollsService).pollAnswerSubscribe.pipe(
       map(({ pollQuestion }) => pollQuestion),
       filter(({ pollQuestionId }) => pollQuestionId === this.poll().pollQuestionId),
     ),
   );
   /** The id of the option for which all names are shown. */
-  protected readonly expanded = signal(0);
+  protected readonly expandedOptionId = signal(0);
   protected readonly options = computed(() => {
-    const { pollAnswerOptions, pollAnswers } = this.answered() ?? this.poll();
+    const { pollAnswerOptions, pollAnswers } = this.updatedPoll() ?? this.poll();
     return pollAnswerOptions.map((option) => {
       const id = option.pollAnswerOptionId;
       const answers = answersForOption(option, pollAnswers).map(({ userAccountId, answeredById }) => {
@@ -109,7 +109,7 @@ export class PollDetailsComponent extends ModalScreen<void> {
         const name = by && fullName(by);
         return { id: userAccountId, person: this.usersMap().get(userAccountId), by: name };
       });
-      const shown = this.expanded() === id ? answers : answers.slice(0, FEW);
+      const shown = this.expandedOptionId() === id ? answers : answers.slice(0, MAX_NAMES_AT_FIRST);
       return { id, text: option.answerText, answers, shown };
     });
   });

@@ -72,25 +72,25 @@ import { escapeTypedText, plainText, replaceItalicsIfNotUrlOrEmail } from '../da
 import { isChat, isPerson, personRecipient, type Recipient } from '../data/recipients';
 import { itemAttachments, previewOfItem, type SharingItem, sharingText } from '../data/sharing-item';
 
-const target = { currentChatId: BROADCAST_CHAT_ID };
+const broadcastTarget = { currentChatId: BROADCAST_CHAT_ID };
 /** The delay before the chat opens, so that the person can read that the message was sent. */
-const BEFORE_CHAT = 3000;
-/** The id of the error message, which is removed at the next attempt. */
-const refusal = 'message-refused';
+const OPEN_CHAT_DELAY_MS = 3000;
+/** The id of the message that sending has failed. With this id, it is removed when the person tries again. */
+const SEND_ERROR_TOAST = 'message-refused';
 
-const clubMail = () => {
+const clubMailLink = () => {
   const { clubMailPage } = Environment;
   return clubMailPage
     ? markup`<a href="${clubMailPage}" target="_system" rel="noopener noreferrer">Brivelmail</a>`
     : 'Brivelmail';
 };
 
-const linkFor = (wanted: string) =>
+const findLinkTarget = (wanted: string) =>
   linkTargets.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
 
 /**
- * Writes to many people at once, with a message to each of them or only a notification. Beside a table of members, it
- * writes to the selected ones or deletes them.
+ * Writes to many people at once: a chat message to each of them, or only a notification. Beside a table of members,
+ * this page can also delete the selected members.
  */
 @Component({
   selector: 'app-push-notifications',
@@ -131,40 +131,44 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private readonly toasts = inject(ToastService);
 
   readonly sendType = input<'broadcast' | 'notification'>('broadcast');
-  /** The person can switch between a message and a notification. */
+  /** Whether the person can switch between a message and a notification. */
   readonly showChoice = input(true);
   readonly isModal = input(false);
-  /** The recipients. If they are set, the person can't change them. */
+  /** Recipients that were chosen before this page was opened. The person can't change them. */
   readonly recipientUserAccounts = input<Contact[]>();
-  /** A saved list whose recipients are selected at first. The new list gets the same name. */
+  /** A saved list of recipients, to write to them again. The list is then saved again with the same name. */
   readonly savedList = input<SavedList>();
   readonly event = input<EventFixture>();
-  /** The group of the event's people that receives the message, such as "available". */
+  /** Which of the event's participants receive the message, such as "available". */
   readonly messageType = input<string>();
   readonly sharingItem = input<SharingItem>();
   readonly suggestedMessage = input<string>();
   readonly suggestedLink = input<string>();
   readonly forFines = input<boolean>();
   readonly forDonations = input<boolean>();
-  /** Where this page was opened, such as beside the table of members. */
+  /** Which table or page has opened this one. */
   readonly adminSource = input<AdminSource>();
-  /** The recipients while no row of the table is selected. */
+  /** The members who get the message while no row of the table is selected. */
   readonly userAccountsIds = input<number[]>();
-  /** True if the selected members will be deleted, instead of getting a message. */
+  /** True if this page deletes the members that are selected in the table, instead of writing to them. */
   readonly isMassDelete = input<boolean>();
-  /** Called when the page beside the table is closed. */
+  /** Called when this page is beside a table and the person closes it. */
   readonly callBack = input<() => unknown>();
 
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly isSupportUser = inject(UserAccountService).isSupportUser();
   /** Phones and tablets have emojis on their own keyboard. */
-  protected readonly hasEmojis = !this.resolution.isMobileResolution && !inject(PlatformService).isNative;
+  protected readonly showsEmojiButton =
+    !this.resolution.isMobileResolution && !inject(PlatformService).isNative;
   protected readonly emojiOpen = signal(false);
-  private readonly field = viewChild<ElementRef<HTMLTextAreaElement>>('field');
+  private readonly messageField = viewChild<ElementRef<HTMLTextAreaElement>>('field');
 
   protected readonly type = linkedSignal(() => this.sendType());
-  /** On a phone, this page can be opened from the form for a fine or a donation. It then returns to that form. */
+  /**
+   * True if this page was opened from the form for a fine or a donation, which only happens on phones. Closing the page
+   * then leads back to that form.
+   */
   protected get isInForm(): boolean {
     return !!this.stack && this.resolution.isMobileResolution && !!(this.forFines() || this.forDonations());
   }
@@ -173,28 +177,33 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     if (this.isMassDelete()) return 'massDelete.title';
     return `sendNotifications.title.${this.sharingItem() ? 'share' : this.type()}`;
   });
-  private readonly ticked = toSignal(this.products.getSelectedUsers(), { initialValue: [] });
-  /** True if the recipients are those selected in the table. */
-  protected readonly followsTicks = computed(() => !!this.adminSource() && !this.recipientUserAccounts());
-  private readonly ownId = computed(() => this.currentUser().userAccountId);
+  private readonly selectedInTable = toSignal(this.products.getSelectedUsers(), { initialValue: [] });
+  /** True if the message goes to the members that are selected in the table beside this page. */
+  protected readonly usesTableSelection = computed(
+    () => !!this.adminSource() && !this.recipientUserAccounts(),
+  );
+  private readonly ownUserAccountId = computed(() => this.currentUser().userAccountId);
   /**
-   * The recipients. They only depend on the sender's id, so that other changes of the sender's data don't reset them.
+   * The recipients. They depend on the sender's id and not on the whole user, because a change of other data would
+   * reset them.
    */
   protected readonly recipients = linkedSignal<Recipient[]>(() => {
     const given = this.recipientUserAccounts() ?? this.savedList()?.members;
-    const contacts = given ?? (this.followsTicks() ? this.ticked() : []);
-    const own = this.ownId();
+    const contacts = given ?? (this.usesTableSelection() ? this.selectedInTable() : []);
+    const own = this.ownUserAccountId();
     // People can't write to themselves, but they can be among the members to delete.
     const others = contacts.filter(({ userAccountId }) => userAccountId !== own || this.isMassDelete());
     const teams = (!this.recipientUserAccounts() && this.savedList()?.teams) || [];
     return [...teams, ...others.map((contact) => personRecipient(contact))];
   });
-  protected readonly listed = computed(() => (!this.recipients().length && this.userAccountsIds()) || []);
+  protected readonly defaultUserAccountIds = computed(
+    () => (!this.recipients().length && this.userAccountsIds()) || [],
+  );
   protected readonly showSearchTerm = signal('');
   /** The number of people who will get the message. Undefined if nobody is chosen, and until it is calculated. */
   protected readonly totalRecipients = signal<number | undefined>(undefined);
 
-  protected readonly aboutEvent = computed(() => {
+  protected readonly eventKind = computed(() => {
     const { eventType = '' } = this.event() ?? {};
     return ['Fixture', 'Training'].includes(eventType) ? eventType : 'other';
   });
@@ -204,26 +213,26 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     if (suggested) return suggested;
     const event = this.event();
     if (!event || this.isBroadcast()) return '';
-    return this.language.text(`sendNotifications.suggested.${this.aboutEvent()}`, { title: event.title });
+    return this.language.text(`sendNotifications.suggested.${this.eventKind()}`, { title: event.title });
   });
   protected readonly messageText = linkedSignal(() => this.suggestedText());
   /** Markup that is sent with the text, such as the cards of a prepared answer. */
-  protected readonly preText = signal('');
+  protected readonly preparedText = signal('');
   protected readonly items = linkTargets;
-  private readonly firstLink = computed(() => {
+  private readonly defaultLinkType = computed(() => {
     const isAboutMoney = ['paymentsCenter', 'chasePayments'].includes(this.adminSource() ?? '');
     return isAboutMoney || this.forFines() ? 'payments' : 'webAddress';
   });
   protected readonly selectedLink = linkedSignal<string, LinkTarget>({
-    source: this.firstLink,
-    computation: (first, before) => before?.value ?? linkFor(first),
+    source: this.defaultLinkType,
+    computation: (first, before) => before?.value ?? findLinkTarget(first),
   });
-  protected readonly choosesLink = computed(
+  protected readonly canChooseLink = computed(
     () => !this.event() && !this.sharingItem() && !this.forDonations(),
   );
   protected readonly webAddress = linkedSignal(() => this.suggestedLink() ?? '');
   protected readonly teamToJoin = signal<ContactLabel | undefined>(undefined);
-  protected readonly isUnsoundAddress = computed(
+  protected readonly isInvalidWebAddress = computed(
     () => !!this.webAddress().trim() && !toWebUrl(this.webAddress()),
   );
   protected readonly showNotification = signal(true);
@@ -231,48 +240,48 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly saveList = linkedSignal(() => !!this.savedList());
   protected readonly saveListName = linkedSignal(() => this.savedList()?.title ?? '');
   /** True if the message only goes to existing chats. Then there is no need to save the recipients as a list. */
-  protected readonly toChatsOnly = computed(
+  protected readonly hasOnlyChatRecipients = computed(
     () => this.recipients().length > 0 && this.recipients().every(isChat),
   );
-  private readonly savesList = computed(() => this.saveList() && !this.toChatsOnly());
+  private readonly savesRecipientsAsList = computed(() => this.saveList() && !this.hasOnlyChatRecipients());
   protected readonly attachments = signal<Attachment[]>([]);
-  private readonly files = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
+  private readonly pickedFiles = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
   /** The number of files that aren't sent, because a notification only contains text. */
-  protected readonly leftOut = computed(() =>
-    this.isBroadcast() ? 0 : this.attachments().length + this.files().length,
+  protected readonly unsentFileCount = computed(() =>
+    this.isBroadcast() ? 0 : this.attachments().length + this.pickedFiles().length,
   );
-  /** The current step of sending the message. */
-  protected readonly step = signal<'' | 'uploading' | 'sending'>('');
+  /** Empty while no message is being sent. */
+  protected readonly sendingStep = signal<'' | 'uploading' | 'sending'>('');
   private readonly connection = toSignal(inject(ConnectionBannerService).status);
   protected readonly isOffline = computed(() => !['', 'scheduled', 'slow'].includes(this.connection() ?? ''));
-  private isLeft = false;
+  private isClosed = false;
   private readonly pane = inject(RightPaneService);
-  private readonly wayOut = () => this.onCancel();
-  protected readonly accepted = 'image/*,video/*,application/pdf';
+  private readonly closePage = () => this.onCancel();
+  protected readonly acceptedFileTypes = 'image/*,video/*,application/pdf';
 
-  protected readonly card = computed(() => {
+  protected readonly sharedItemPreview = computed(() => {
     const item = this.sharingItem();
     return item && previewOfItem(item);
   });
-  private readonly sharedFiles = computed(() => itemAttachments(this.sharingItem()));
-  private readonly sharing = computed(() => {
+  private readonly sharedItemAttachments = computed(() => itemAttachments(this.sharingItem()));
+  private readonly sharedItemMarkup = computed(() => {
     const item = this.sharingItem();
     const { firstName, lastName } = this.currentUser();
     const text = (key: string, values: object) =>
       this.language.text(`sendNotifications.sharing.${key}`, { ...values });
     return item ? sharingText(item, fullName({ firstName, lastName }), text) : '';
   });
-  protected readonly sharingWords = computed(() => plainText(this.sharing()));
+  protected readonly sharedItemText = computed(() => plainText(this.sharedItemMarkup()));
 
   /** The link at the end of the message. */
-  private readonly link = computed(() => {
+  private readonly messageLink = computed(() => {
     const { value, ourUrl } = this.selectedLink();
     const team = this.teamToJoin();
     const event = this.event();
     const name = (key: string, values = {}) =>
       this.language.text(`sendNotifications.linkText.${key}`, values);
-    return this.sharing()
-      ? this.sharing()
+    return this.sharedItemMarkup()
+      ? this.sharedItemMarkup()
       : event
         ? internalLink(`calendar/events/${event.eventFixtureId}`, event.title)
         : value === 'webAddress'
@@ -282,12 +291,12 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
             : internalLink(ourUrl, name(value));
   });
   /** The complete message, as its recipients will see it. */
-  private readonly composed = computed(() => {
-    const text = [escapeTypedText(this.messageText().trim()), this.preText()].filter(Boolean).join(' ');
-    return [text, this.link()].filter(Boolean).join('\n');
+  private readonly composedMessage = computed(() => {
+    const text = [escapeTypedText(this.messageText().trim()), this.preparedText()].filter(Boolean).join(' ');
+    return [text, this.messageLink()].filter(Boolean).join('\n');
   });
   protected readonly preview = computed(() => ({
-    ...this.chats.newMessage(replaceItalicsIfNotUrlOrEmail(this.composed())),
+    ...this.chats.newMessage(replaceItalicsIfNotUrlOrEmail(this.composedMessage())),
     attachments: this.attachments(),
   }));
   protected readonly previewChat = computed(
@@ -305,16 +314,16 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly isReady = computed(
     () =>
       (!!this.messageText().trim() || !!this.sharingItem()) &&
-      (this.recipients().length > 0 || this.listed().length > 0) &&
-      !this.isUnsoundAddress() &&
+      (this.recipients().length > 0 || this.defaultUserAccountIds().length > 0) &&
+      !this.isInvalidWebAddress() &&
       (this.selectedLink().value !== 'joinTeam' || !!this.teamToJoin()) &&
-      (!this.savesList() || !!this.saveListName().trim()),
+      (!this.savesRecipientsAsList() || !!this.saveListName().trim()),
   );
 
-  /** The recipients to count. An invitation to join a team only goes to players. */
-  private readonly asked = computed(() => ({
+  /** The data from which the recipients are calculated. An invitation to join a team only goes to players. */
+  private readonly recipientQuery = computed(() => ({
     recipients: this.recipients(),
-    listed: this.listed(),
+    listed: this.defaultUserAccountIds(),
     playersOnly: this.selectedLink().value === 'joinTeam',
   }));
 
@@ -322,23 +331,23 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     super();
     void inject(KeyboardService).showAccessoryBar(true);
     effect(() => {
-      const asked = this.asked();
-      untracked(() => void this.count(asked));
+      const asked = this.recipientQuery();
+      untracked(() => void this.updateRecipientCount(asked));
     });
     effect(() => {
       if (!this.isModal() && this.adminSource()) {
-        this.pane.closeTopPage = this.wayOut;
+        this.pane.closeTopPage = this.closePage;
       }
     });
   }
 
   /** Removes the files when the page is closed, so that they aren't sent with the next message. */
   ngOnDestroy(): void {
-    this.isLeft = true;
-    if (this.pane.closeTopPage === this.wayOut) {
+    this.isClosed = true;
+    if (this.pane.closeTopPage === this.closePage) {
       this.pane.closeTopPage = undefined;
     }
-    this.picker.removeFilesFor(target);
+    this.picker.removeFilesFor(broadcastTarget);
   }
 
   protected async selectTeamsGroups1(): Promise<void> {
@@ -387,8 +396,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   }
 
-  protected emojiClick({ emoji, staysOpen }: { emoji: string; staysOpen: boolean }): void {
-    const field = this.field()?.nativeElement;
+  protected insertEmoji({ emoji, staysOpen }: { emoji: string; staysOpen: boolean }): void {
+    const field = this.messageField()?.nativeElement;
     if (!field) return;
 
     field.setRangeText(emoji, field.selectionStart, field.selectionEnd, 'end');
@@ -405,16 +414,18 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     return this.hasSent;
   }
 
-  private isWritten(): boolean {
+  private hasWrittenText(): boolean {
     const text = this.messageText().trim();
     return !!text && text !== this.suggestedText().trim();
   }
 
   /** Whether something would be lost by closing the page. A message that is already being sent isn't lost. */
   protected readonly hasChanges = () =>
-    this.step() !== 'sending' &&
+    this.sendingStep() !== 'sending' &&
     !this.isMassDelete() &&
-    (this.isWritten() || !!this.preText() || this.attachments().length + this.files().length > 0);
+    (this.hasWrittenText() ||
+      !!this.preparedText() ||
+      this.attachments().length + this.pickedFiles().length > 0);
 
   protected override confirmDiscard(): Promise<boolean> {
     return this.alerts.confirm(
@@ -424,10 +435,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     );
   }
 
-  /** Closes the modal, or returns to the page beside the table or to the administration. */
+  /** Closes the modal, or goes back to the page beside the table or to the club's administration. */
   protected async onCancel(): Promise<void> {
     const isPage = !this.isModal() && !this.adminSource();
-    // For a page of its own, the router already asks whether to discard changes.
+    // If this is neither a modal nor beside a table, the router already asks whether to discard changes.
     if (!isPage && !(await this.canLeave())) return;
     if (this.isModal()) {
       if (this.isInForm && (await this.stack?.canGoBack())) {
@@ -459,7 +470,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   /**
    * Asks for confirmation before the message is also sent by email, because many emails at once may be treated as spam.
-   * The switch only changes after this.
+   * The switch only turns on if the person agrees.
    */
   protected async spamWaring(toggle: IonToggle): Promise<void> {
     if (!toggle.checked) return this.copyViaEmail.set(false);
@@ -468,7 +479,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const text = (key: string) => this.language.text(`sendNotifications.urgent.${key}`);
     const sure = await this.alerts.confirm(
       'sendNotifications.urgent.header',
-      markup`<p>${text('spam')}</p><p>${text('blocked')}</p><p>${text('circulars')} ${clubMail()}</p>`,
+      markup`<p>${text('spam')}</p><p>${text('blocked')}</p><p>${text('circulars')} ${clubMailLink()}</p>`,
       'sendNotifications.urgent.yes',
     );
     toggle.checked = sure;
@@ -479,11 +490,13 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const files = await firstDefinedValue(this.picker.getChatFiles(BROADCAST_CHAT_ID));
     const names = [
       ...files.map(({ name }) => name),
-      ...[...this.sharedFiles(), ...this.attachments()].map(({ contentData }) => contentData?.title ?? ''),
+      ...[...this.sharedItemAttachments(), ...this.attachments()].map(
+        ({ contentData }) => contentData?.title ?? '',
+      ),
     ];
-    const [id = 0] = (await this.reach())?.userAccountIds ?? [];
+    const [id = 0] = (await this.findRecipients())?.userAccountIds ?? [];
     const firstName = this.addressBook.getContactSync(id)?.firstName ?? '';
-    const text = [this.messageText().trim(), plainText(this.link() ?? '')].filter(Boolean).join('\n');
+    const text = [this.messageText().trim(), plainText(this.messageLink() ?? '')].filter(Boolean).join('\n');
     const foot = await this.sponsors.mailFoot(this.currentClub());
     if (foot === undefined) return;
 
@@ -498,20 +511,20 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
       purpose: 'Upload to Chat',
-      ids: { ...target, currentClubName: this.currentClub().club },
+      ids: { ...broadcastTarget, currentClubName: this.currentClub().club },
       broadcast: true,
       currentClub: this.currentClub(),
       event,
       fileInput,
       insertText: (text) => this.messageText.set(text),
-      unsentText: this.messageText() + this.preText(),
-      textCallback: (markup) => this.preText.update((before) => before + markup),
+      unsentText: this.messageText() + this.preparedText(),
+      textCallback: (markup) => this.preparedText.update((before) => before + markup),
       onClubDocument: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
     });
   }
 
   protected fileSelected(change: Event): void {
-    this.picker.fileSelected(target, change);
+    this.picker.fileSelected(broadcastTarget, change);
   }
 
   protected removeAttachment(index: number): void {
@@ -521,38 +534,38 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly send = new Task(async () => {
     if (!this.isReady()) return;
 
-    const found = await this.reach();
+    const found = await this.findRecipients();
     if (!found) return;
 
-    // Notifications can't be sent to chats, so they go to the members of these.
+    // Notifications can't be sent to chats, so they go to the members of the chosen chats.
     const reached = this.isBroadcast() ? found : this.broadcasts.withChatMembersAsRecipients(found);
     const count = reached.userAccountIds.length + reached.chats.length;
     const isTest = !count;
-    if (!(await (isTest ? this.offerTest() : this.confirmFor(reached)))) return;
+    if (!(await (isTest ? this.offerTest() : this.confirmSending(reached)))) return;
 
     const receivers = isTest ? this.broadcasts.senderAsRecipient() : reached;
-    void this.toasts.dismiss(refusal);
+    void this.toasts.dismiss(SEND_ERROR_TOAST);
     try {
       if (this.isBroadcast()) {
         await this.sendBroadcast(receivers, isTest);
       } else {
-        await this.notify(receivers.userAccountIds, isTest);
+        await this.sendNotification(receivers.userAccountIds, isTest);
       }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
-      void this.toasts.presentError(refusal, error.message, 'sendNotifications.notSent');
+      void this.toasts.presentError(SEND_ERROR_TOAST, error.message, 'sendNotifications.notSent');
     } finally {
-      this.step.set('');
+      this.sendingStep.set('');
     }
   });
 
-  private confirmFor({ userAccountIds, chats }: BroadcastRecipients): Promise<boolean> {
+  private confirmSending({ userAccountIds, chats }: BroadcastRecipients): Promise<boolean> {
     const text = (key: string, count: number) =>
       this.language.text(`sendNotifications.sendNow.${key}`, { count });
     const count = userAccountIds.length + chats.length;
     const message = [text(chats.length ? 'peopleAndChats' : 'people', count)];
     const isMailed = this.isBroadcast() && this.copyViaEmail();
-    const notMailed = isMailed ? userAccountIds.filter((id) => this.isOnlyInvited(id)).length : 0;
+    const notMailed = isMailed ? userAccountIds.filter((id) => this.hasNeverOpenedClub(id)).length : 0;
     if (notMailed) {
       message.push(text('notMailed', notMailed));
     }
@@ -563,8 +576,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     );
   }
 
-  /** Whether neither the member nor a guardian has ever opened the club. The club can only invite such people. */
-  private isOnlyInvited(userAccountId: number): boolean {
+  /** Whether neither the member nor a guardian has ever opened the club. The club can only send them invitations. */
+  private hasNeverOpenedClub(userAccountId: number): boolean {
     const find = (id: number) => this.addressBook.getContactSync(id, true);
     const contact = find(userAccountId);
     if (!contact?.address.contactAccount) return false;
@@ -582,36 +595,36 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   }
 
   private async sendBroadcast(reached: BroadcastRecipients, isTest: boolean): Promise<void> {
-    this.step.set('uploading');
+    this.sendingStep.set('uploading');
     const files = await this.picker.broadcastMessageAttachmentChecker();
-    // The page was closed, and the files were removed with it.
-    if (this.isLeft) return;
+    // The files were removed when the person closed the page, so there is nothing to send.
+    if (this.isClosed) return;
 
-    // The files are uploaded now. They are kept for another attempt, in case sending fails.
+    // Keeps the uploaded files, so that they don't have to be uploaded again if sending fails.
     this.attachments.update((attachments) => [...attachments, ...files]);
     const message = {
-      ...this.chats.newMessage(this.composed()),
-      preUploadedAttachments: [...this.sharedFiles(), ...this.attachments()],
+      ...this.chats.newMessage(this.composedMessage()),
+      preUploadedAttachments: [...this.sharedItemAttachments(), ...this.attachments()],
     };
-    this.step.set('sending');
+    this.sendingStep.set('sending');
     const { conversationId, sentTo, missed } = await this.broadcasts.sendBroadcast(message, reached, {
-      listName: this.savesList() && !isTest ? this.saveListName().trim() : undefined,
+      listName: this.savesRecipientsAsList() && !isTest ? this.saveListName().trim() : undefined,
       copyViaEmail: this.copyViaEmail(),
       eventFixtureId: this.event()?.eventFixtureId,
     });
     this.hasSent ||= !isTest;
-    this.step.set('');
+    this.sendingStep.set('');
     const left = missed && this.language.text('sendNotifications.missed', { sentTo, missed });
     const isRead = await this.alerts.ask('sendNotifications.sent', left || undefined, {
       cancel: '',
       ok: 'Ok',
     });
     if (!isTest) {
-      this.startAfresh(!!isRead);
+      this.resetForm(!!isRead);
     }
     if (!conversationId) return;
 
-    await wait(BEFORE_CHAT);
+    await wait(OPEN_CHAT_DELAY_MS);
     const opens = await this.alerts.confirm(
       'sendNotifications.openChat',
       'sendNotifications.openChatText',
@@ -626,13 +639,13 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     await this.navigation.navigateRoot(`/app/chats/open${suffix}/${conversationId}`);
   }
 
-  private async notify(userAccountIds: number[], isTest: boolean): Promise<void> {
+  private async sendNotification(userAccountIds: number[], isTest: boolean): Promise<void> {
     const { eventFixtureId } = this.event() ?? {};
     const link = notificationLink(this.selectedLink(), this.teamToJoin()?.contactLabelId);
     const address = toWebUrl(this.webAddress());
     const isAddress = this.selectedLink().value === 'webAddress' && address;
     const text = this.messageText().trim() + (isAddress ? `\n${address}` : '');
-    this.step.set('sending');
+    this.sendingStep.set('sending');
     await this.broadcasts.sendNotification(userAccountIds, text, {
       targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : link,
       showNotification: this.showNotification(),
@@ -644,41 +657,41 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     if (this.isModal()) {
       await this.close();
     } else {
-      this.startAfresh();
+      this.resetForm();
     }
   }
 
-  private startAfresh(forOthers = true): void {
+  private resetForm(clearsRecipients = true): void {
     this.messageText.set('');
-    this.preText.set('');
+    this.preparedText.set('');
     this.attachments.set([]);
-    this.picker.removeFilesFor(target);
+    this.picker.removeFilesFor(broadcastTarget);
     this.copyViaEmail.set(false);
-    this.selectedLink.set(linkFor(this.firstLink()));
+    this.selectedLink.set(findLinkTarget(this.defaultLinkType()));
     this.webAddress.set('');
     this.teamToJoin.set(undefined);
-    if (!forOthers) return;
+    if (!clearsRecipients) return;
 
-    // Otherwise the next recipients would replace those in the saved list.
+    // Otherwise the recipients of the next message would replace those of the saved list.
     this.saveList.set(false);
     this.saveListName.set('');
     // Recipients that were selected in the table can only be removed there.
-    if (!this.followsTicks()) {
+    if (!this.usesTableSelection()) {
       this.removeSearch();
     }
   }
 
-  private async reach(
-    { recipients, listed, playersOnly } = this.asked(),
+  private async findRecipients(
+    { recipients, listed, playersOnly } = this.recipientQuery(),
   ): Promise<BroadcastRecipients | undefined> {
     return recipients.length
       ? this.broadcasts.findRecipients(recipients, playersOnly)
       : this.broadcasts.recipientsWithIds(listed);
   }
 
-  private async count(asked: ReturnType<typeof this.asked>): Promise<void> {
-    const reached = await this.reach(asked);
-    if (asked !== this.asked()) return;
+  private async updateRecipientCount(asked: ReturnType<typeof this.recipientQuery>): Promise<void> {
+    const reached = await this.findRecipients(asked);
+    if (asked !== this.recipientQuery()) return;
     const isAnybody = asked.recipients.length > 0 || asked.listed.length > 0;
     this.totalRecipients.set(isAnybody ? (reached?.peopleCount ?? 0) : undefined);
   }

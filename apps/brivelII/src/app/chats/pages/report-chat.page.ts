@@ -12,7 +12,7 @@ import { ChatService } from '../data/chat.service';
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'chatInfo.report.title' | translate" />
-    <form (submit)="$event.preventDefault(); report()">
+    <form (submit)="$event.preventDefault(); sendReport()">
       <p>{{ 'chatInfo.report.text' | translate }}</p>
       <ion-textarea
         #field
@@ -43,7 +43,7 @@ export class ReportChatComponent extends ModalScreen<void> {
   protected readonly description = signal('');
   protected readonly isSending = signal(false);
 
-  protected async report(): Promise<void> {
+  protected async sendReport(): Promise<void> {
     if (!this.description().trim() || this.isSending()) return;
     this.isSending.set(true);
     try {
