@@ -29,9 +29,9 @@ import { EventRightsService } from '../data/event-rights.service';
 import { EventUserMapService } from '../data/event-user-map.service';
 
 /** The maximum number of people in the list. To find others, people type more letters. */
-const SHOWN = 30;
-/** The number of people before a search, which leaves room for the message. */
-const SUGGESTED = 4;
+const MAX_SEARCH_RESULTS = 30;
+/** How many people are suggested before a search. The list is short to leave room for the message. */
+const MAX_SUGGESTIONS = 4;
 
 /** Asks a member to write an event's report or to mark who is present. The member gets a message with a link. */
 @Component({
@@ -50,10 +50,10 @@ export class AssignHelperComponent extends ModalScreen<void> {
   protected readonly currentUser = inject(EventRightsService).currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly addressBook = inject(AddressBookService);
-  private readonly book = toSignal(this.addressBook.viewAddressBook);
-  protected readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
-  /** The invited people may still be loading. */
-  private readonly invited = toSignal(inject(EventUserMapService).getAllEventsUserMap(), {
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
+  protected readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
+  /** The invited people of each event, by its id. They may still be loading. */
+  private readonly inviteesByEvent = toSignal(inject(EventUserMapService).getAllEventsUserMap(), {
     requireSync: true,
   });
 
@@ -66,36 +66,34 @@ export class AssignHelperComponent extends ModalScreen<void> {
     return this.event().eventType === 'Fixture' ? 'matchReport' : 'report';
   });
 
-  protected readonly search = signal('');
+  protected readonly searchTerm = signal('');
   protected readonly selectedContact = signal<Contact | undefined>(undefined);
-  protected readonly words = signal('');
-  /** The people who will be there anyway: those who are invited, and the guardians of invited children. */
-  private readonly atHand = computed(() => {
+  protected readonly personalMessage = signal('');
+  /** The ids of people who will be at the event anyway: invited adults, and the guardians of invited children. */
+  private readonly likelyHelperIds = computed(() => {
     const { eventFixtureId, eventUsersData } = this.event();
-    const places = this.invited().get(eventFixtureId) ?? eventUsersData?.data;
-    const invited = new Set(places?.map(({ userAccountId }) => userAccountId));
-    const people = (this.book() ?? []).filter(({ userAccountId }) => invited.has(userAccountId));
-    const { addressBookId } = this.club();
-    return new Set(
-      people.flatMap((one) => (isAdultMember(one) ? one.userAccountId : guardianIdsOf(one, addressBookId))),
+    const invitees = this.inviteesByEvent().get(eventFixtureId) ?? eventUsersData?.data;
+    const inviteeIds = new Set(invitees?.map(({ userAccountId }) => userAccountId));
+    const invitedMembers = (this.members() ?? []).filter(({ userAccountId }) =>
+      inviteeIds.has(userAccountId),
     );
+    const { addressBookId } = this.club();
+    const helperIds = invitedMembers.flatMap((member) =>
+      isAdultMember(member) ? member.userAccountId : guardianIdsOf(member, addressBookId),
+    );
+    return new Set(helperIds);
   });
   protected readonly filteredContactList = computed(() => {
-    const term = normaliseForSearch(this.search());
-    const atHand = this.atHand();
-    const found = (this.book() ?? []).filter(
-      (contact) =>
-        contact.userAccountId !== this.currentUser().userAccountId &&
-        !isDeletedMember(contact) &&
-        isActiveMember(contact, this.club()) &&
-        normaliseForSearch(fullName(contact)).includes(term) &&
-        (!!term || atHand.has(contact.userAccountId)),
-    );
-    const isFar = ({ userAccountId }: Contact) => (atHand.has(userAccountId) ? 0 : 1);
-    return this.contactUtils
-      .sortContacts(found)
-      .sort((one, other) => isFar(one) - isFar(other))
-      .slice(0, term ? SHOWN : SUGGESTED);
+    const searchTerm = normaliseForSearch(this.searchTerm());
+    const likelyHelperIds = this.likelyHelperIds();
+    const isLikelyHelper = ({ userAccountId }: Contact) => likelyHelperIds.has(userAccountId);
+    const isFound = (member: Contact) => normaliseForSearch(fullName(member)).includes(searchTerm);
+
+    const candidates = (this.members() ?? []).filter((member) => this.canBeAsked(member));
+    const matches = this.contactUtils.sortContacts(candidates.filter(searchTerm ? isFound : isLikelyHelper));
+    const likelyHelpers = matches.filter(isLikelyHelper);
+    const otherMembers = matches.filter((member) => !isLikelyHelper(member));
+    return [...likelyHelpers, ...otherMembers].slice(0, searchTerm ? MAX_SEARCH_RESULTS : MAX_SUGGESTIONS);
   });
   protected readonly localEventTitle = computed(() => {
     const { title, startDate } = this.event();
@@ -106,21 +104,9 @@ export class AssignHelperComponent extends ModalScreen<void> {
     const contact = this.selectedContact();
     if (!contact) return;
 
-    const { eventFixtureId } = this.event();
-    const text = (key: string, values?: object) =>
-      this.language.text(`events.helper.${this.job()}.${key}`, { ...values });
-    const link = this.isAttendance()
-      ? pageLink(`/app/events/register/${Number(eventFixtureId)}`, text('open'))
-      : internalLink(`editreport:${eventReportPath(eventFixtureId)}`, text('open'));
-    const own = escapeMarkup(this.words().trim());
-    const message = [
-      `<b>${escapeMarkup(text('heading'))}</b>`,
-      escapeMarkup(text('text', { event: this.localEventTitle() })),
-      link,
-      ...(own ? [own] : []),
-    ].join('<br>');
-    if (!(await this.forwarding.forwardIt([personRecipient(contact)], this.chats.newMessage(message))))
-      return;
+    const message = this.chats.newMessage(this.requestMarkup());
+    const isSent = await this.forwarding.forwardIt([personRecipient(contact)], message);
+    if (!isSent) return;
 
     void this.toasts.presentToast(this.language.text('events.helper.sent', { name: contact.firstName }));
     await this.close();
@@ -133,6 +119,36 @@ export class AssignHelperComponent extends ModalScreen<void> {
 
   protected select(contact: Contact): void {
     this.selectedContact.set(contact);
-    this.search.set('');
+    this.searchTerm.set('');
+  }
+
+  private canBeAsked(member: Contact): boolean {
+    const isCurrentUser = member.userAccountId === this.currentUser().userAccountId;
+    return !isCurrentUser && !isDeletedMember(member) && isActiveMember(member, this.club());
+  }
+
+  /** Returns the text of the message: the request, a link, and what the person has added. */
+  private requestMarkup(): string {
+    const lines = [
+      `<b>${escapeMarkup(this.jobText('heading'))}</b>`,
+      escapeMarkup(this.jobText('text', { event: this.localEventTitle() })),
+      this.jobLink(),
+    ];
+    const personalMessage = this.personalMessage().trim();
+    if (personalMessage) {
+      lines.push(escapeMarkup(personalMessage));
+    }
+    return lines.join('<br>');
+  }
+
+  private jobLink(): string {
+    const { eventFixtureId } = this.event();
+    const linkText = this.jobText('open');
+    if (this.isAttendance()) return pageLink(`/app/events/register/${Number(eventFixtureId)}`, linkText);
+    return internalLink(`editreport:${eventReportPath(eventFixtureId)}`, linkText);
+  }
+
+  private jobText(key: string, values?: object): string {
+    return this.language.text(`events.helper.${this.job()}.${key}`, { ...values });
   }
 }

@@ -38,7 +38,7 @@ import { amountFor, coveredPeople } from '../data/event-tickets';
 import type { InviteSummary } from '../data/invite-summary';
 import type { InviteeRow } from '../data/invitee-order';
 
-/** A person with the price that they pay. Undefined until the price is known. */
+/** A person to charge. Their price is missing until it is loaded. */
 interface FeeRow extends InviteeRow {
   matchFeeProduct?: Price;
 }
@@ -65,7 +65,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   private readonly fees = inject(EventFeesService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly productList = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly toasts = inject(ToastService);
@@ -83,278 +83,330 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   readonly targetUserAccountIds = input<number[]>([]);
 
   private readonly products = linkedSignal(() => this.possibleProducts());
-  private readonly found = toSignal(
+  private readonly loadedEvent = toSignal(
     toObservable(this.eventFixtureId).pipe(switchMap((id) => this.events.getEvent(id))),
   );
-  protected readonly event = computed(() => this.found() || undefined);
+  protected readonly event = computed(() => this.loadedEvent() || undefined);
   protected readonly isMatch = computed(() => this.event()?.eventType === 'Fixture');
   protected readonly selectedTeam = signal<FeeRow[] | undefined>(undefined);
   /** The membership of each person, by their id. */
-  private readonly checkedMemberships = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
-  protected readonly people = computed(
-    () =>
-      new Map(
-        this.selectedTeam()?.map(({ eventUser: { userAccountId: id, contact } }) => {
-          const checkedMembership = this.checkedMemberships().get(id);
-          return [id, contact && { ...contact, checkedMembership }];
-        }),
-      ),
-  );
+  private readonly membershipChecks = signal<ReadonlyMap<number, MembershipCheck | undefined>>(new Map());
+  protected readonly membersById = computed(() => {
+    const membershipChecks = this.membershipChecks();
+    return new Map(
+      this.selectedTeam()?.map(({ eventUser: { userAccountId, contact } }) => {
+        const checkedMembership = membershipChecks.get(userAccountId);
+        return [userAccountId, contact && { ...contact, checkedMembership }];
+      }),
+    );
+  });
   protected readonly total = computed(() =>
     sumAmounts((this.selectedTeam() ?? []).map(({ matchFeeProduct }) => matchFeeProduct?.cost ?? 0)),
   );
   protected readonly currency = computed(() => this.products()[0]?.currency ?? 'gbp');
   /** Whether the people to charge couldn't be loaded. */
-  protected readonly lacksPeople = signal(false);
+  protected readonly hasPeopleError = signal(false);
   /** Whether the people are known, but their prices couldn't be loaded. */
-  protected readonly lacksPrices = computed(() => {
+  protected readonly arePricesMissing = computed(() => {
     const rows = this.selectedTeam();
     return !!rows?.length && rows.every(({ matchFeeProduct }) => !matchFeeProduct);
   });
 
-  /** Whether a price was changed, or a person was left out. */
+  /** Whether the manager has changed a price or left out a person. */
   protected readonly hasChanges = signal(false);
 
-  protected readonly predict = new Task(async () => {
-    const baseStripeInvoiceProductId = this.products()[0]?.currentStripeInvoiceProductId ?? 0;
-    const prices = await this.invoices.getPredictedMatchFeeProducts({
+  protected readonly loadPrices = new Task(async () => {
+    const [mainProduct] = this.products();
+    const pricesByMember = await this.invoices.getPredictedMatchFeeProducts({
       eventFixtureId: this.eventFixtureId(),
       clubSeasonId: this.clubSeasonId(),
-      baseStripeInvoiceProductId,
+      baseStripeInvoiceProductId: mainProduct?.currentStripeInvoiceProductId ?? 0,
     });
-    if (!prices) return;
+    if (!pricesByMember) return;
+
     this.selectedTeam.update((rows) =>
-      rows?.map((row) => ({ ...row, matchFeeProduct: prices[row.eventUser.userAccountId] })),
+      rows?.map((row) => ({ ...row, matchFeeProduct: pricesByMember[row.eventUser.userAccountId] })),
     );
   });
 
-  protected readonly assign = new Task(async () => {
+  protected readonly chargePeople = new Task(async () => {
     const event = this.event();
     const rows = this.selectedTeam();
-    if (!event || !rows || this.lacksPrices()) return;
+    if (!event || !rows || this.arePricesMissing()) return;
 
-    const { eventType, eventFixtureId } = event;
-    if (!(await this.ask(`events.assignMatchFees.matchFeesCorrect.${eventType}`))) return;
+    const areFeesCorrect = await this.confirmWithYes(
+      `events.assignMatchFees.matchFeesCorrect.${event.eventType}`,
+    );
+    if (!areFeesCorrect) return;
 
-    // If the person cancels here, nobody is charged.
-    const told = await this.payerNotifications.askWhetherToNotify(
+    // If the manager cancels this question, nobody is charged.
+    const answer = await this.payerNotifications.askWhetherToNotify(
       rows.map(({ eventUser }) => eventUser.contact ?? eventUser),
     );
-    if (!told) return;
+    if (!answer) return;
 
-    const confirmFeesJson = rows.flatMap(({ eventUser, matchFeeProduct }) =>
-      matchFeeProduct
-        ? [
-            {
-              userAccountId: eventUser.userAccountId,
-              stripeInvoiceProductId: matchFeeProduct.currentStripeInvoiceProductId,
-            },
-          ]
-        : [],
-    );
-    if (confirmFeesJson.length < rows.length) {
-      await this.tell('events.assignMatchFees.productError', 'events.assignMatchFees.productErrorMessage');
+    const fees = feesToConfirm(rows);
+    if (fees.length < rows.length) {
+      await this.showMessage(
+        'events.assignMatchFees.productError',
+        'events.assignMatchFees.productErrorMessage',
+      );
     }
     const request = {
-      eventFixtureId,
+      eventFixtureId: event.eventFixtureId,
       clubSeasonId: this.clubSeasonId(),
-      sendNotifications: told.notify,
-      confirmFeesJson,
+      sendNotifications: answer.notify,
+      confirmFeesJson: fees,
     };
-    const isDone = this.isMatch()
+    const result = this.isMatch()
       ? await this.invoices.confirmMatchFees(request)
       : await this.invoices.confirmTickets(request);
-    if (!isDone) return this.lookAgain();
-
-    const list = this.chargedBefore(rows, isDone.stripeInvoices).join('\n');
-    const key = this.isMatch() ? 'confirmed' : 'feesConfirmed';
-    if (list) {
-      await this.tell('events.assignMatchFees.chargedBefore', list);
-    } else {
-      void this.toasts.presentToast(`events.assignMatchFees.${key}`);
+    if (!result) {
+      await this.reloadPrices();
+      return;
     }
+
+    await this.reportCharges(rows, result.stripeInvoices);
     await this.events.mergeEvents([{ ...event, feesConfirmed: Date.now() }], { knownOnly: true });
     await this.close();
   });
 
   constructor() {
     super();
-    const ready = effect(() => {
-      if (!this.event() || !this.eventRights.members() || !this.eventRights.allLabels()) return;
-      ready.destroy();
-      untracked(() => void this.findPeople());
+    const loadOnce = effect(() => {
+      const isReady = this.event() && this.eventRights.members() && this.eventRights.allLabels();
+      if (!isReady) return;
+      loadOnce.destroy();
+      untracked(() => void this.loadPeople());
     });
   }
 
-  protected async findPeople(): Promise<void> {
-    this.lacksPeople.set(false);
-    // People whose name isn't loaded yet would pay nothing, and another manager may have changed the team.
-    const [isTold] = await Promise.all([
-      this.events.getInviteData(this.eventFixtureId(), true),
+  protected async loadPeople(): Promise<void> {
+    this.hasPeopleError.set(false);
+    const forceReload = true;
+    // Wait for all members, because people without a name would pay nothing. Load the invited people again, because
+    // another manager may have changed the team.
+    const [hasInvitees] = await Promise.all([
+      this.events.getInviteData(this.eventFixtureId(), forceReload),
       this.addressBook.waitForAllMembers(),
     ]);
-    this.lacksPeople.set(!isTold || !(await this.setUpView()));
+    const isPrepared = hasInvitees && (await this.setUpView());
+    this.hasPeopleError.set(!isPrepared);
   }
 
-  protected nameOf({ contact }: EventUser): string {
+  protected memberName({ contact }: EventUser): string {
     return `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
   }
 
-  protected titleOf(price: Price): string {
-    return 'concession' in price ? price.concession.concessionType : price.displayName || price.title;
+  protected priceTitle(price: Price): string {
+    if ('concession' in price) return price.concession.concessionType;
+    return price.displayName || price.title;
   }
 
   /** Lets the manager choose another price for one person. */
   protected async editMatchFee(row: FeeRow): Promise<void> {
-    if (this.products().length < 2) return this.setConcession(row);
-    const way = await this.alerts.ask('events.assignMatchFees.editFees', undefined, {
+    const hasOtherProducts = this.products().length > 1;
+    if (!hasOtherProducts) return this.setConcession(row);
+
+    const choice = await this.alerts.ask('events.assignMatchFees.editFees', undefined, {
       product: 'events.assignMatchFees.changeProduct',
       concession: 'events.assignMatchFees.changeConcession',
     });
-    if (way === 'product') {
+    if (choice === 'product') {
       await this.changeProduct(row);
     }
-    if (way === 'concession') {
+    if (choice === 'concession') {
       await this.setConcession(row);
     }
   }
 
   private async changeProduct(row: FeeRow): Promise<void> {
-    const products = this.products();
-    const chosen = await this.alerts.choose(
-      this.language.text('events.assignMatchFees.changeFor', { contact: this.nameOf(row.eventUser) }),
-      undefined,
-      products.map((value) => ({ label: value.title, value, checked: value === this.productOf(row) })),
-    );
-    if (chosen) {
-      this.setPrice(row, chosen);
+    const currentProduct = this.productOf(row);
+    const question = this.language.text('events.assignMatchFees.changeFor', {
+      contact: this.memberName(row.eventUser),
+    });
+    const options = this.products().map((product) => ({
+      label: product.title,
+      value: product,
+      checked: product === currentProduct,
+    }));
+    const chosenProduct = await this.alerts.choose(question, undefined, options);
+    if (chosenProduct) {
+      this.setPrice(row, chosenProduct);
     }
   }
 
-  /** The product whose full or reduced price the person pays. */
-  private productOf({ matchFeeProduct }: FeeRow): Product | undefined {
-    const id = matchFeeProduct?.stripeProductId;
+  /** Finds the product whose full or reduced price the person pays. */
+  private productOf(row: FeeRow): Product | undefined {
+    const priceId = row.matchFeeProduct?.stripeProductId;
+    const hasPrice = (product: Product) =>
+      [product, ...product.concessionaryProducts].some(({ stripeProductId }) => stripeProductId === priceId);
     const products = this.products();
-    return (
-      products.find((product) =>
-        [product, ...product.concessionaryProducts].some(({ stripeProductId }) => stripeProductId === id),
-      ) ?? products[0]
-    );
+    return products.find(hasPrice) ?? products[0];
   }
 
-  private setPrice(row: FeeRow, matchFeeProduct: Price): void {
+  private setPrice(changedRow: FeeRow, price: Price): void {
+    const { userAccountId } = changedRow.eventUser;
     this.hasChanges.set(true);
     this.selectedTeam.update((rows) =>
-      rows?.map((other) =>
-        other.eventUser.userAccountId === row.eventUser.userAccountId ? { ...other, matchFeeProduct } : other,
+      rows?.map((row) =>
+        row.eventUser.userAccountId === userAccountId ? { ...row, matchFeeProduct: price } : row,
       ),
     );
   }
 
   private async setConcession(row: FeeRow): Promise<void> {
     const product = this.productOf(row);
-    if (!product?.concessionaryProducts.length) return this.noConcessions();
+    if (!product?.concessionaryProducts.length) return this.explainMissingConcessions();
 
-    const lower = product.concessionaryProducts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
-    const prices: Price[] = [product, ...lower];
-    const matchFeeProduct = await this.sheets.choose(
-      this.language.text('events.assignMatchFees.setRate', { contact: this.nameOf(row.eventUser) }),
-      prices.map((value) => ({
-        label: `${this.titleOf(value)} ${this.money.format(value.cost, this.currency())}`,
-        value,
-      })),
+    const concessions = product.concessionaryProducts.filter(
+      ({ deletedTimestamp }) => deletedTimestamp === -1,
     );
-    if (matchFeeProduct) {
-      this.setPrice(row, matchFeeProduct);
+    const prices: Price[] = [product, ...concessions];
+    const question = this.language.text('events.assignMatchFees.setRate', {
+      contact: this.memberName(row.eventUser),
+    });
+    const options = prices.map((price) => ({
+      label: `${this.priceTitle(price)} ${this.money.format(price.cost, this.currency())}`,
+      value: price,
+    }));
+    const chosenPrice = await this.sheets.choose(question, options);
+    if (chosenPrice) {
+      this.setPrice(row, chosenPrice);
     }
   }
 
   protected async remove({ eventUser }: FeeRow): Promise<void> {
-    const explained = this.language.text('events.assignMatchFees.removeExplain');
-    const question = markup`<strong>${this.nameOf(eventUser)}</strong><br/>${explained}`;
-    if (
-      !(await this.alerts.confirm('events.assignMatchFees.noFees', question, 'events.assignMatchFees.remove'))
-    )
-      return;
+    const explanation = this.language.text('events.assignMatchFees.removeExplain');
+    const isSure = await this.alerts.confirm(
+      'events.assignMatchFees.noFees',
+      markup`<strong>${this.memberName(eventUser)}</strong><br/>${explanation}`,
+      'events.assignMatchFees.remove',
+    );
+    if (!isSure) return;
+
     this.hasChanges.set(true);
     this.selectedTeam.update((rows) =>
       rows?.filter((row) => row.eventUser.userAccountId !== eventUser.userAccountId),
     );
   }
 
-  /** Prepares the list of people and prices. Returns false if the people can't be found out. */
+  /** Prepares the list of people and prices. Returns false if the people can't be loaded. */
   private async setUpView(): Promise<boolean> {
     const event = this.event();
     if (!event?.eventUsersData) return false;
 
-    const { addressBookId } = this.clubs.getCurrentClub();
     const isMatch = event.eventType === 'Fixture';
-    const targets = this.targetUserAccountIds();
-    const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, addressBookId, {
-      withAges: !isMatch,
-      // Parents also attend socials.
-      showGuardians: event.eventType === 'Social' || targets.length > 0,
-    });
-    const people = this.peopleToCharge(event, summary);
-    const ids = people.map(({ userAccountId }) => userAccountId);
-    const passes = isMatch ? new Set() : await this.fees.findPassHolders(event, ids);
-    if (!passes) return false;
+    const people = this.peopleToCharge(event, this.summariseInvitees(event, event.eventUsersData));
+    const peopleIds = people.map(({ userAccountId }) => userAccountId);
+    const passHolderIds = isMatch ? new Set<number>() : await this.fees.findPassHolders(event, peopleIds);
+    if (!passHolderIds) return false;
 
-    // Whether the event sells these products itself. If they were chosen only now, guests from other teams can't be
-    // charged for them.
-    const sold = new Set(event.stripeProductIds);
-    const isSold = isMatch || this.products().every(({ stripeProductId }) => sold.has(stripeProductId));
-    const mayPay = ({ contact }: EventUser) =>
-      isSold || !contact || this.eventRights.canChargeAnyAmount(contact);
-    const guests = people.filter((one) => !mayPay(one)).length;
-    if (guests) {
-      void this.toasts.presentToast(this.language.text('events.assignMatchFees.guests', { count: guests }));
-    }
-    const members = people.filter(mayPay);
-    const charged = members.filter(({ userAccountId, player }) =>
-      isMatch ? targets.length > 0 || player !== false : !passes.has(userAccountId),
-    );
-    const left = members.length - charged.length;
-    if (left) {
-      const text = `events.assignMatchFees.${isMatch ? 'nonPlayers' : 'withPass'}`;
-      void this.toasts.presentToast(this.language.text(text, { count: left }));
-    }
-    const rows = charged.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
+    const members = this.leaveOutGuests(people, event);
+    const payers = isMatch
+      ? this.leaveOutNonPlayers(members)
+      : this.leaveOutPassHolders(members, passHolderIds);
+    const rows = payers.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
     this.selectedTeam.set(rows.sort(this.eventUtils.sortListData));
     if (rows.length) {
-      void this.predict.run();
+      void this.loadPrices.run();
     }
     if (isMatch) {
       void this.checkMemberships(rows);
     }
-    if (targets.length && rows.length) {
+    if (this.targetUserAccountIds().length && rows.length) {
       void this.fees.explainCharging(event);
     }
     return true;
   }
 
-  /** The people who were given as an input, or else those who played or attended. */
-  private peopleToCharge(event: EventFixture, summary: InviteSummary): EventUser[] {
-    const targets = this.targetUserAccountIds();
-    const isNamed = ({ userAccountId }: EventUser) => !targets.length || targets.includes(userAccountId);
-    if (event.eventType === 'Fixture') {
-      const played = summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
-      return played.filter(isNamed);
-    }
-    // Without a ticket, members can't say that they are coming, so they aren't among the available people.
-    if (targets.length) return summary.invited.filter(isNamed);
+  private summariseInvitees(
+    event: EventFixture,
+    invitees: NonNullable<EventFixture['eventUsersData']>,
+  ): InviteSummary {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    const hasChosenPeople = this.targetUserAccountIds().length > 0;
+    return this.eventUtils.checkInviteData(event, invitees, addressBookId, {
+      withAges: event.eventType !== 'Fixture',
+      // Parents also attend socials.
+      showGuardians: event.eventType === 'Social' || hasChosenPeople,
+    });
+  }
 
-    const isBefore = !summary.attendance.length && isUpcoming(event);
-    return isBefore ? summary.available : summary.attendance;
+  /** Leaves out guests from other teams if they can't be charged for the chosen products. */
+  private leaveOutGuests(people: EventUser[], event: EventFixture): EventUser[] {
+    const eventProductIds = new Set(event.stripeProductIds);
+    const areSoldByEvent = this.products().every(({ stripeProductId }) =>
+      eventProductIds.has(stripeProductId),
+    );
+    // Everybody can be charged for the products that the event itself sells.
+    if (event.eventType === 'Fixture' || areSoldByEvent) return people;
+
+    const members = people.filter(({ contact }) => !contact || this.eventRights.canChargeAnyAmount(contact));
+    this.reportLeftOut('guests', people.length - members.length);
+    return members;
+  }
+
+  private leaveOutNonPlayers(members: EventUser[]): EventUser[] {
+    const hasChosenPeople = this.targetUserAccountIds().length > 0;
+    if (hasChosenPeople) return members;
+
+    const players = members.filter(({ player }) => player !== false);
+    this.reportLeftOut('nonPlayers', members.length - players.length);
+    return players;
+  }
+
+  private leaveOutPassHolders(members: EventUser[], passHolderIds: ReadonlySet<number>): EventUser[] {
+    const payers = members.filter(({ userAccountId }) => !passHolderIds.has(userAccountId));
+    this.reportLeftOut('withPass', members.length - payers.length);
+    return payers;
+  }
+
+  /** Says how many people don't have to pay, and why. */
+  private reportLeftOut(reason: 'guests' | 'nonPlayers' | 'withPass', count: number): void {
+    if (count) {
+      void this.toasts.presentToast(this.language.text(`events.assignMatchFees.${reason}`, { count }));
+    }
+  }
+
+  /** Returns the people who were given as an input, or otherwise everybody who played or attended. */
+  private peopleToCharge(event: EventFixture, summary: InviteSummary): EventUser[] {
+    const chosenIds = this.targetUserAccountIds();
+    const hasChosenPeople = chosenIds.length > 0;
+    const isChosen = ({ userAccountId }: EventUser) => chosenIds.includes(userAccountId);
+
+    if (event.eventType === 'Fixture') {
+      const players = summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
+      return hasChosenPeople ? players.filter(isChosen) : players;
+    }
+    // Look among all invited people, because members can't answer that they are coming until they have a ticket.
+    if (hasChosenPeople) return summary.invited.filter(isChosen);
+
+    const isBeforeEvent = !summary.attendance.length && isUpcoming(event);
+    return isBeforeEvent ? summary.available : summary.attendance;
   }
 
   private async checkMemberships(rows: readonly FeeRow[]): Promise<void> {
-    const people = rows.flatMap(({ eventUser }) => eventUser.contact ?? []);
-    const checked = await this.memberships.checkTeamListMemberships(people, {
+    const members = rows.flatMap(({ eventUser }) => eventUser.contact ?? []);
+    const checkedMembers = await this.memberships.checkTeamListMemberships(members, {
       contactLabelIds: this.event()?.contactLabelIds,
     });
-    this.checkedMemberships.set(
-      new Map(checked.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership])),
+    this.membershipChecks.set(
+      new Map(
+        checkedMembers.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership]),
+      ),
+    );
+  }
+
+  /** Says that the people were charged, or who had already been charged another price. */
+  private async reportCharges(rows: readonly FeeRow[], invoices: readonly Invoice[]): Promise<void> {
+    const earlierCharges = this.describeEarlierCharges(rows, invoices);
+    if (earlierCharges.length) {
+      await this.showMessage('events.assignMatchFees.chargedBefore', earlierCharges.join('\n'));
+      return;
+    }
+    void this.toasts.presentToast(
+      this.isMatch() ? 'events.assignMatchFees.confirmed' : 'events.assignMatchFees.feesConfirmed',
     );
   }
 
@@ -362,55 +414,76 @@ export class AssignMatchFeesPage extends FormScreen<void> {
    * Describes the invoices of people whom a colleague has already charged another price. Those invoices stay as they
    * are.
    */
-  private chargedBefore(rows: readonly FeeRow[], invoices: readonly Invoice[]): string[] {
+  private describeEarlierCharges(rows: readonly FeeRow[], invoices: readonly Invoice[]): string[] {
     return rows.flatMap(({ eventUser, matchFeeProduct }) => {
-      const { userAccountId: id } = eventUser;
-      const own = invoices.filter((invoice) =>
-        coveredPeople(invoice).some((one) => one.userAccountId === id),
+      const memberId = eventUser.userAccountId;
+      const memberInvoices = invoices.filter((invoice) =>
+        coveredPeople(invoice).some(({ userAccountId }) => userAccountId === memberId),
       );
-      const charged = (some: readonly Invoice[]) => sumAmounts(some.map((invoice) => amountFor(invoice, id)));
-      if (!own.length || charged(firstInstalments(own)) === matchFeeProduct?.cost) return [];
-      return `${this.nameOf(eventUser)}: ${this.money.format(charged(own), this.currency())}`;
+      if (!memberInvoices.length) return [];
+
+      const totalFor = (charges: readonly Invoice[]) =>
+        sumAmounts(charges.map((invoice) => amountFor(invoice, memberId)));
+      const hasChosenPrice = totalFor(firstInstalments(memberInvoices)) === matchFeeProduct?.cost;
+      if (hasChosenPrice) return [];
+
+      const total = this.money.format(totalFor(memberInvoices), this.currency());
+      return `${this.memberName(eventUser)}: ${total}`;
     });
   }
 
   /** Loads the prices again, because the club may have changed them since the page was opened. */
-  private async lookAgain(): Promise<void> {
-    const ids = this.products().map(({ stripeProductId }) => stripeProductId);
-    const latest = ids.length > 0 && (await this.cps.getStripeProduct(ids, true));
-    if (!latest) return;
+  private async reloadPrices(): Promise<void> {
+    const productIds = this.products().map(({ stripeProductId }) => stripeProductId);
+    if (!productIds.length) return;
 
-    this.products.update((all) =>
-      all.map((one) => latest.find(({ stripeProductId }) => stripeProductId === one.stripeProductId) ?? one),
-    );
-    const prices = latest.flatMap((product): Price[] => [product, ...product.concessionaryProducts]);
+    const forceReload = true;
+    const reloadedProducts = await this.productList.getStripeProduct(productIds, forceReload);
+    if (!reloadedProducts) return;
+
+    const reloadedPrices = reloadedProducts.flatMap((product): Price[] => [
+      product,
+      ...product.concessionaryProducts,
+    ]);
+    const reloadedProduct = (product: Product) =>
+      reloadedProducts.find(({ stripeProductId }) => stripeProductId === product.stripeProductId) ?? product;
+    const reloadedPrice = (price: Price | undefined) =>
+      reloadedPrices.find(({ stripeProductId }) => stripeProductId === price?.stripeProductId) ?? price;
+    this.products.update((products) => products.map(reloadedProduct));
     this.selectedTeam.update((rows) =>
-      rows?.map((row) => ({
-        ...row,
-        matchFeeProduct:
-          prices.find(({ stripeProductId }) => stripeProductId === row.matchFeeProduct?.stripeProductId) ??
-          row.matchFeeProduct,
-      })),
+      rows?.map((row) => ({ ...row, matchFeeProduct: reloadedPrice(row.matchFeeProduct) })),
     );
   }
 
-  private async noConcessions(): Promise<void> {
-    const isSure = await this.alerts.confirm(
+  private async explainMissingConcessions(): Promise<void> {
+    const showsAdministrators = await this.alerts.confirm(
       `events.assignMatchFees.noConcessions.${this.event()?.eventType}`,
       undefined,
       'clubProducts.showMeAdmins',
       'clubProducts.cancel',
     );
-    if (!isSure) return;
+    if (!showsAdministrators) return;
+
     await this.close();
     await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
-  private async ask(header: string): Promise<boolean> {
+  private async confirmWithYes(header: string): Promise<boolean> {
     return this.alerts.confirm(header, undefined, 'events.assignMatchFees.yes', 'events.assignMatchFees.no');
   }
 
-  private async tell(header: string, message: string): Promise<void> {
+  private async showMessage(header: string, message: string): Promise<void> {
     await this.alerts.showMessage(header, message, 'events.assignMatchFees.ok');
   }
+}
+
+/** Returns the fee of each person whose price is known, as the server needs them. */
+function feesToConfirm(rows: readonly FeeRow[]) {
+  return rows.flatMap(({ eventUser, matchFeeProduct }) => {
+    if (!matchFeeProduct) return [];
+    return {
+      userAccountId: eventUser.userAccountId,
+      stripeInvoiceProductId: matchFeeProduct.currentStripeInvoiceProductId,
+    };
+  });
 }

@@ -57,8 +57,12 @@ import { invoicePartFor } from '../data/event-review';
 import { EventRightsService } from '../data/event-rights.service';
 import { lacksTicket } from '../data/invited';
 
-const BLOCK = 80;
-const SECOND_LOOK = 3000;
+const ROWS_PER_BLOCK = 80;
+const PAYMENT_RECHECK_DELAY_MS = 3000;
+const FOCUS_DELAY_MS = 100;
+
+/** Whether the person's name and id are hidden from the signed-in person. */
+const isHiddenInvitee = ({ userAccountId }: EventUser) => userAccountId < 0;
 
 /** A list in which a tap marks a person as present, for one event or for several trainings at the same time. */
 @Component({
@@ -96,7 +100,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly eventRights = inject(EventRightsService);
   protected readonly labels = this.eventRights.allLabels;
-  private readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
 
   /** The id can also come from the address, because helpers get a link. */
   readonly eventFixtureId = input<string | number>();
@@ -105,185 +109,221 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   readonly isFixture = input<boolean>();
 
   /** Whether to show the events' cards. With several trainings, they would push the list of people down. */
-  protected readonly showsCards = signal(false);
+  protected readonly areEventCardsShown = signal(false);
   private readonly content = viewChild(IonContent);
-  private readonly count = viewChild<ElementRef<HTMLElement>>('count');
-  protected readonly only = computed(() =>
+  private readonly countElement = viewChild<ElementRef<HTMLElement>>('count');
+  protected readonly singleEvent = computed(() =>
     this.register.ids().length === 1 ? this.register.registerEvents()[0] : undefined,
   );
   /** Whether the person manages the event. Helpers only mark who is present. */
   protected readonly isManager = computed(() => {
-    const event = this.only();
+    const event = this.singleEvent();
     return !!event && this.eventRights.canManage(event);
   });
   /** Whether the invited people are hidden from this person, because they aren't part of the event. */
-  protected readonly isWithheld = computed(() =>
-    this.register
-      .registerEvents()
-      .some(({ eventUsersData }) => eventUsersData?.data.some(({ userAccountId }) => userAccountId < 0)),
+  protected readonly areInviteesHidden = computed(() =>
+    this.register.registerEvents().some(({ eventUsersData }) => eventUsersData?.data.some(isHiddenInvitee)),
   );
   /** Whether this is a match. Its players are checked in, which can't be undone. */
-  protected readonly isMatch = computed(() => this.isFixture() || this.only()?.eventType === 'Fixture');
-  protected readonly hasSignOuts = computed(() => !!this.only() && !this.isMatch());
-  protected readonly isKestroLocation = computed(() => hasCheckIn(this.only() ?? {}));
-  /**
-   * Whether the list is complete. Until everybody's name is loaded, new rows could still move the others under the
-   * thumb.
-   */
-  protected readonly isListed = computed(() => {
+  protected readonly isMatch = computed(
+    () => this.isFixture() || this.singleEvent()?.eventType === 'Fixture',
+  );
+  protected readonly hasSignOuts = computed(() => !!this.singleEvent() && !this.isMatch());
+  protected readonly isKestroLocation = computed(() => hasCheckIn(this.singleEvent() ?? {}));
+  /** Whether all people in the list have a name. Before that, rows may still move while the manager taps on them. */
+  protected readonly isListComplete = computed(() => {
+    // Check this again when more members are loaded.
     this.eventRights.members();
-    const people = this.register.registerEvents().flatMap(({ eventUsersData }) => eventUsersData?.data ?? []);
-    const isNamed = ({ userAccountId: id }: EventUser) => id < 0 || !!this.addressBook.getContactSync(id);
-    return this.register.isReady() && (!!this.isBookWhole() || people.every(isNamed));
+    const invitees = this.register
+      .registerEvents()
+      .flatMap(({ eventUsersData }) => eventUsersData?.data ?? []);
+    const hasName = (invitee: EventUser) =>
+      isHiddenInvitee(invitee) || !!this.addressBook.getContactSync(invitee.userAccountId);
+    return this.register.isReady() && (!!this.areAllMembersLoaded() || invitees.every(hasName));
   });
-  protected readonly limit = linkedSignal({ source: this.register.isSignOuts, computation: () => BLOCK });
-  protected readonly isAllMarked = computed(() => {
+  protected readonly visibleRowCount = linkedSignal({
+    source: this.register.isSignOuts,
+    computation: () => ROWS_PER_BLOCK,
+  });
+  protected readonly areAllMarked = computed(() => {
     const rows = this.register.visibleRows();
-    const isOut = this.register.isSignOuts();
-    return rows.length > 0 && rows.every((row) => (isOut ? row.isSignedOut : row.isPresent));
+    const showsSignOuts = this.register.isSignOuts();
+    const isMarked = (row: RegisterRow) => (showsSignOuts ? row.isSignedOut : row.isPresent);
+    return rows.length > 0 && rows.every(isMarked);
   });
-  private readonly extras = computed(() => {
-    const invited = new Set(this.only()?.eventUsersData?.data.map(({ userAccountId }) => userAccountId));
-    return (this.register.kestroData() ?? []).filter(({ userAccountId }) => !invited.has(userAccountId));
+  /** The people who have checked in at the venue, but aren't invited to the event. */
+  private readonly uninvitedCheckIns = computed(() => {
+    const invitees = this.singleEvent()?.eventUsersData?.data;
+    const inviteeIds = new Set(invitees?.map(({ userAccountId }) => userAccountId));
+    const checkIns = this.register.kestroData() ?? [];
+    return checkIns.filter(({ userAccountId }) => !inviteeIds.has(userAccountId));
   });
 
   /**
-   * The id of an event that sells places, once its people are loaded. Undefined for helpers, who don't see who has
-   * paid.
+   * The id of an event that sells places, once its people are loaded. Undefined for helpers, because they don't see the
+   * payments.
    */
-  private readonly ticketed = computed(() => {
-    const event = this.only();
-    const isTold = event?.eventUsersData && sellsTickets(event) && this.eventRights.canCollectMoney(event);
-    return isTold ? event.eventFixtureId : undefined;
+  private readonly ticketedEventId = computed(() => {
+    const event = this.singleEvent();
+    const showsPayments =
+      event?.eventUsersData && sellsTickets(event) && this.eventRights.canCollectMoney(event);
+    return showsPayments ? event.eventFixtureId : undefined;
   });
-  /** The people who need no ticket, because they have a pass for the event. */
-  protected readonly passes = resource({
+  /** The ids of the people who need no ticket, because they have a pass for the event. */
+  protected readonly passHolderIds = resource({
     params: shallowEqualComputed(() => {
-      const event = this.ticketed() && !this.isMatch() ? this.only() : undefined;
-      const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-      return event ? [event.stripeProductIds?.join(), people.sort().join()].join(' ') : undefined;
+      const event = this.ticketedEventId() && !this.isMatch() ? this.singleEvent() : undefined;
+      if (!event) return undefined;
+
+      const inviteeIds = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
+      return [event.stripeProductIds?.join(), inviteeIds.sort().join()].join(' ');
     }),
     loader: async () => {
-      const event = untracked(this.only);
-      const people = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-      const holders = event && (await this.fees.findPassHolders(event, people));
-      // After an error, nobody is marked as having no ticket.
-      if (!holders) throw new Error('Nobody knows who has a pass');
-      return holders;
+      const event = untracked(this.singleEvent);
+      const inviteeIds = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
+      const passHolderIds = event && (await this.fees.findPassHolders(event, inviteeIds));
+      // If this fails, the register doesn't mark anybody as having no ticket.
+      if (!passHolderIds) throw new Error('Nobody knows who has a pass');
+      return passHolderIds;
     },
   });
-  /** The people who are present, but have neither paid nor been charged. */
-  private readonly withoutTicket = computed(() =>
-    this.only()
-      ? this.register
-          .rows()
-          .filter((row) => row.isPresent && this.hasNoTicket(row))
-          .map(({ eventUser }) => eventUser.userAccountId)
-      : [],
-  );
+  /** The ids of people who are present, but have neither paid nor been charged. */
+  private readonly peopleWithoutTicket = computed(() => {
+    if (!this.singleEvent()) return [];
+    const rows = this.register.rows().filter((row) => row.isPresent && this.needsTicket(row));
+    return rows.map(({ eventUser }) => eventUser.userAccountId);
+  });
 
   protected readonly currentUser = this.eventRights.currentUser;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly asksConsent = computed(() => needsHockeyConsent(this.club(), this.currentUser()));
+  protected readonly showsHockeyConsent = computed(() => needsHockeyConsent(this.club(), this.currentUser()));
   /** Whether people have the memberships that their teams require. Only the teams' managers see this. */
-  protected readonly checked = resource({
+  protected readonly membershipChecks = resource({
     params: shallowEqualComputed(() => {
-      const isAsked =
-        this.isBookWhole() &&
+      const canSeeMemberships =
+        this.areAllMembersLoaded() &&
         this.register.registerEvents().every((event) => this.eventRights.canManage(event));
-      const ids = isAsked ? this.register.rows().map(({ eventUser }) => eventUser.userAccountId) : [];
-      return [...new Set(ids)].sort().join() || undefined;
+      if (!canSeeMemberships) return undefined;
+
+      const memberIds = new Set(this.register.rows().map(({ eventUser }) => eventUser.userAccountId));
+      return [...memberIds].sort().join() || undefined;
     }),
-    loader: async ({ params }) => {
-      const people = params.split(',').flatMap((id) => this.addressBook.getContactSync(Number(id)) ?? []);
-      const contactLabelIds = untracked(this.register.registerEvents).flatMap(
-        (event) => event.contactLabelIds,
-      );
-      const checked = await this.memberships.checkTeamListMemberships(people, { contactLabelIds });
-      const isKnown = checked.every(({ checkedMembership }) => checkedMembership);
-      // If the club has no season, it requires nothing. Otherwise this is an error, or everybody would seem to have
-      // paid.
-      if (!isKnown && (await this.products.getLatestClubSeason()) !== null) {
+    loader: async ({ params: memberIds }) => {
+      const members = memberIds.split(',').flatMap((id) => this.addressBook.getContactSync(Number(id)) ?? []);
+      const events = untracked(this.register.registerEvents);
+      const checkedMembers = await this.memberships.checkTeamListMemberships(members, {
+        contactLabelIds: events.flatMap((event) => event.contactLabelIds),
+      });
+      const isComplete = checkedMembers.every(({ checkedMembership }) => checkedMembership);
+      // A club without a season requires no membership. In all other clubs, a missing result means that the check has
+      // failed.
+      if (!isComplete && (await this.products.getLatestClubSeason()) !== null) {
         throw new Error('Nobody knows who has paid to be a member');
       }
-      return checked;
+      return checkedMembers;
     },
   });
-  /** The people by their id, with what their portrait shows. */
-  protected readonly people = computed(() => {
-    const checked = new Map(
-      (this.checked.hasValue() ? this.checked.value() : []).map((member) => [member.userAccountId, member]),
-    );
+  /** The members by their id, with the membership that their portrait shows. */
+  protected readonly membersById = computed(() => {
+    const checkedMembers = this.membershipChecks.hasValue() ? this.membershipChecks.value() : [];
+    const checkedMembersById = new Map(checkedMembers.map((member) => [member.userAccountId, member]));
     return new Map(
-      this.register.rows().map(({ eventUser: { userAccountId: id, contact } }) => {
-        const checkedMembership = checked.get(id)?.checkedMembership;
-        return [id, contact && { ...contact, checkedMembership }];
+      this.register.rows().map(({ eventUser: { userAccountId, contact } }) => {
+        const checkedMembership = checkedMembersById.get(userAccountId)?.checkedMembership;
+        return [userAccountId, contact && { ...contact, checkedMembership }];
       }),
     );
   });
 
   protected readonly toggleAll = new Task(async () => {
-    const { doManagerKestro, isSignOuts, markAll, visibleRows } = this.register;
-    const isMarked = !this.isAllMarked();
-    // Read the list now: while the person answers the question, it may be loaded again and be empty for a moment.
-    const rows = visibleRows();
-    const checksIn = (this.isMatch() || doManagerKestro()) && isMarked && !isSignOuts();
-    if (checksIn && !(await this.confirmCheckIns())) return;
+    const { register } = this;
+    const isMarking = !this.areAllMarked();
+    // Read the list before the question, because it may be loaded again while the question is open, and be empty for a
+    // moment.
+    const rows = register.visibleRows();
+    const isCheckingIn =
+      isMarking && !register.isSignOuts() && (this.isMatch() || register.doManagerKestro());
+    if (isCheckingIn && !(await this.confirmCheckIns())) return;
 
-    markAll.call(this.register, rows, isMarked);
-    // In a match, the button is now disabled. So move the keyboard's focus to the number of people, which has changed.
-    setTimeout(() => {
-      if (this.isMatch() && this.isAllMarked()) {
-        this.count()?.nativeElement.focus();
-      }
-    }, 100);
+    register.markAll(rows, isMarking);
+    setTimeout(() => this.focusCountIfAllCheckedIn(), FOCUS_DELAY_MS);
   });
 
-  private secondLook?: ReturnType<typeof setTimeout>;
+  private paymentRecheckTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
     super();
-    inject(DestroyRef).onDestroy(() => clearTimeout(this.secondLook));
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.paymentRecheckTimer));
     void this.addressBook.waitForAllMembers();
-    effect(() => {
-      const id = Number(this.eventFixtureId());
-      const ids = this.multiEvents()?.map(({ eventFixtureId }) => eventFixtureId) ?? (id ? [id] : []);
-      this.register.ids.set(ids);
-    });
+    effect(() => this.register.ids.set(this.openedEventIds()));
     effect(() => this.register.doManagerKestro.set(!!this.isFixture()));
-    const found = computed(
-      () =>
-        this.register.registerEvents().length === this.register.ids().length && this.register.ids().length,
-    );
+    this.loadWhenEventsAreFound();
+    this.leaveWhenEventsAreDeleted();
+    this.loadCheckInsOfVenue();
     effect(() => {
-      if (found()) {
-        untracked(() => void this.register.load());
-      }
-    });
-    const isGone = computed(
-      () => !!this.register.registerEvents().length && !this.register.registerEvents().some(isExistingEvent),
-    );
-    effect(() => {
-      if (isGone()) {
-        untracked(() => void this.leaveDeleted());
-      }
-    });
-    const place = computed(() => (this.isKestroLocation() || this.isMatch()) && this.only()?.eventFixtureId);
-    effect(() => {
-      if (place()) {
-        untracked(() => void this.register.getCheckInData());
-      }
-    });
-    effect(() => {
-      const eventFixtureId = this.ticketed();
+      const eventFixtureId = this.ticketedEventId();
       if (eventFixtureId) {
         untracked(() => void this.paymentCheck(eventFixtureId));
       }
     });
   }
 
+  private openedEventIds(): number[] {
+    const eventFixtureId = Number(this.eventFixtureId());
+    const events = this.multiEvents();
+    if (events) return events.map((event) => event.eventFixtureId);
+    return eventFixtureId ? [eventFixtureId] : [];
+  }
+
+  private loadWhenEventsAreFound(): void {
+    const foundEventCount = computed(() => {
+      const eventCount = this.register.ids().length;
+      const areAllFound = this.register.registerEvents().length === eventCount;
+      return areAllFound ? eventCount : 0;
+    });
+    effect(() => {
+      if (foundEventCount()) {
+        untracked(() => void this.register.load());
+      }
+    });
+  }
+
+  private leaveWhenEventsAreDeleted(): void {
+    const areAllDeleted = computed(() => {
+      const events = this.register.registerEvents();
+      return events.length > 0 && !events.some(isExistingEvent);
+    });
+    effect(() => {
+      if (areAllDeleted()) {
+        untracked(() => void this.leaveDeletedEvent());
+      }
+    });
+  }
+
+  private loadCheckInsOfVenue(): void {
+    const checkInEventId = computed(() => {
+      const hasCheckIns = this.isKestroLocation() || this.isMatch();
+      return hasCheckIns ? this.singleEvent()?.eventFixtureId : undefined;
+    });
+    effect(() => {
+      if (checkInEventId()) {
+        untracked(() => void this.register.getCheckInData());
+      }
+    });
+  }
+
+  /**
+   * Moves the keyboard's focus to the number of people, which has changed. In a match, the button to mark everybody is
+   * disabled after that.
+   */
+  private focusCountIfAllCheckedIn(): void {
+    if (this.isMatch() && this.areAllMarked()) {
+      this.countElement()?.nativeElement.focus();
+    }
+  }
+
   /** Closes the register after somebody has deleted the event. */
-  private async leaveDeleted(): Promise<void> {
+  private async leaveDeletedEvent(): Promise<void> {
     void this.toasts.presentToast('event.deleted');
     if (this.isInModal) {
       await this.close();
@@ -292,7 +332,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     }
   }
 
-  protected toggle(row: RegisterRow): void {
+  protected toggleAttendance(row: RegisterRow): void {
     if (this.isMatch() && row.isPresent) {
       void this.toasts.presentToast('events.attendance.staysCheckedIn');
     } else {
@@ -300,134 +340,145 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     }
   }
 
-  protected showMore({ target }: InfiniteScrollCustomEvent): void {
-    this.limit.update((count) => count + BLOCK);
-    requestAnimationFrame(() => void target.complete());
+  protected showMoreRows({ target: infiniteScroll }: InfiniteScrollCustomEvent): void {
+    this.visibleRowCount.update((count) => count + ROWS_PER_BLOCK);
+    requestAnimationFrame(() => void infiniteScroll.complete());
   }
 
-  protected async segmentChanged(section: unknown): Promise<void> {
-    const isSignOuts = section === 'signOuts';
-    if (isSignOuts === this.register.isSignOuts()) return;
-    this.register.isSignOuts.set(isSignOuts);
-    if (isSignOuts && (await this.assignsTickets())) {
+  protected async showSection(section: unknown): Promise<void> {
+    const showsSignOuts = section === 'signOuts';
+    if (showsSignOuts === this.register.isSignOuts()) return;
+
+    this.register.isSignOuts.set(showsSignOuts);
+    if (!showsSignOuts) return;
+
+    const hasOpenedChargePage = await this.offerToChargeTickets();
+    if (hasOpenedChargePage) {
       this.register.isSignOuts.set(false);
     }
   }
 
-  /** Offers to charge people who came without a ticket. Returns false if that wasn't done. */
-  private async assignsTickets(): Promise<boolean> {
-    const people = this.withoutTicket();
-    const eventFixtureId = this.ticketed();
+  /** Offers to charge people who came without a ticket. Returns whether the manager has accepted. */
+  private async offerToChargeTickets(): Promise<boolean> {
+    const people = this.peopleWithoutTicket();
+    const eventFixtureId = this.ticketedEventId();
     if (!people.length || !eventFixtureId) return false;
 
-    const isSure = await this.alerts.confirm(
+    const isAccepted = await this.alerts.confirm(
       'events.attendance.missingTickets',
       this.language.text('events.attendance.missingTicketMesssage', { noOfTickets: people.length }),
       'events.attendance.ok',
       'events.attendance.notNow',
     );
-    if (!isSure) return false;
+    if (!isAccepted) return false;
 
     await this.fees.openChargePage(eventFixtureId, { people });
-    await this.events.checkPaymentData({ eventFixtureId }, true);
+    await this.reloadPayments(eventFixtureId);
     return true;
   }
 
-  protected toggleCards(): void {
-    this.showsCards.update((isOpen) => !isOpen);
+  private reloadPayments(eventFixtureId: number) {
+    const forceReload = true;
+    return this.events.checkPaymentData({ eventFixtureId }, forceReload);
+  }
+
+  protected toggleEventCards(): void {
+    this.areEventCardsShown.update((isOpen) => !isOpen);
     void this.content()?.scrollToTop();
   }
 
   protected async sortOptions(): Promise<void> {
     const { currentSort, lastFirst } = this.register;
-    const option = (key: string, isCurrent = false) => ({
-      text: `events.attendance.sort.${key}`,
-      role: isCurrent ? ('selected' as const) : undefined,
+    const isSortedByAnswer = currentSort() === 'availabilityName';
+    const choice = await this.sheets.ask('events.attendance.sort.title', {
+      answer: sortOption('availabilityName', isSortedByAnswer),
+      name: sortOption('name', !isSortedByAnswer),
+      order: sortOption(lastFirst() ? 'firstNameFirst' : 'lastNameFirst'),
     });
-    const isByAnswer = currentSort() === 'availabilityName';
-    const way = await this.sheets.ask('events.attendance.sort.title', {
-      answer: option('availabilityName', isByAnswer),
-      name: option('name', !isByAnswer),
-      order: option(lastFirst() ? 'firstNameFirst' : 'lastNameFirst'),
-    });
-    if (way === 'answer') {
+    if (choice === 'answer') {
       currentSort.set('availabilityName');
     }
-    if (way === 'name') {
+    if (choice === 'name') {
       currentSort.set('lastNameFirstName');
     }
-    if (way === 'order') {
-      lastFirst.update((isFirst) => !isFirst);
+    if (choice === 'order') {
+      lastFirst.update((isLastNameFirst) => !isLastNameFirst);
     }
   }
 
   protected async options(): Promise<void> {
-    const event = this.only();
+    const event = this.singleEvent();
     if (!event) return;
 
-    const text = (key: string) => this.language.text(`events.attendance.${key}`);
     const hasCheckIns = this.isKestroLocation() && !this.isMatch();
-    const way = await this.sheets.ask(undefined, {
+    const choice = await this.sheets.ask(undefined, {
       add: 'events.attendance.addPlayers',
       use: hasCheckIns ? 'events.attendance.useCheckIns' : undefined,
-      auto: hasCheckIns
-        ? {
-            text: `${text('autoCheckIn')}: ${text('asYouMark')}`,
-            role: this.register.doManagerKestro() ? 'selected' : undefined,
-          }
-        : undefined,
+      auto: hasCheckIns ? this.automaticCheckInOption() : undefined,
     });
-    if (way === 'add') {
+    if (choice === 'add') {
       await this.addParticipants(event);
     }
-    if (way === 'use') {
+    if (choice === 'use') {
       await this.setAttendanceFromCheckIns();
     }
-    if (way === 'auto') {
+    if (choice === 'auto') {
       await this.toggleManagerKestro();
     }
   }
 
+  private automaticCheckInOption() {
+    const title = this.language.text('events.attendance.autoCheckIn');
+    const explanation = this.language.text('events.attendance.asYouMark');
+    const isSwitchedOn = this.register.doManagerKestro();
+    return { text: `${title}: ${explanation}`, role: isSwitchedOn ? ('selected' as const) : undefined };
+  }
+
   protected override async canLeave(): Promise<boolean> {
-    // Load the invited people again, so that other screens show the new counts.
     if (this.register.changes) {
-      for (const id of this.register.ids()) {
-        void this.events.getInviteData(id, true);
-      }
+      this.reloadInvitees();
     }
-    await this.assignsTickets();
+    await this.offerToChargeTickets();
     return true;
+  }
+
+  /** Loads the invited people again, so that other screens show how many were present. */
+  private reloadInvitees(): void {
+    const forceReload = true;
+    for (const eventFixtureId of this.register.ids()) {
+      void this.events.getInviteData(eventFixtureId, forceReload);
+    }
   }
 
   protected async goBack(): Promise<void> {
     await this.canLeave();
-    await this.navigation.navigateBack(
-      `/app/events/open${this.isMobile ? '' : '-md'}/${this.eventFixtureId()}`,
-    );
+    const eventPage = this.isMobile ? 'open' : 'open-md';
+    await this.navigation.navigateBack(`/app/events/${eventPage}/${this.eventFixtureId()}`);
   }
 
   /** What was paid for the place, with the reason for a reduced price, for example "£3.00 Junior". */
-  protected detailOf(user: EventUser): string {
-    const paid = user.paidInvoice && invoicePartFor(user.paidInvoice, user.userAccountId);
-    const concession = paid?.invoiceProducts[0]?.concession?.concessionType ?? '';
-    const isOpen = !!user.unPaidInvoice || this.isAutoPaid(user);
-    const amount = paid && !isOpen ? this.money.format(chargedAmount(paid), paid.currency) : '';
+  protected paymentDetail(invitee: EventUser): string {
+    const invoicePart = invitee.paidInvoice && invoicePartFor(invitee.paidInvoice, invitee.userAccountId);
+    const concession = invoicePart?.invoiceProducts[0]?.concession?.concessionType ?? '';
+    const isStillOwed = !!invitee.unPaidInvoice || this.isPaidAutomatically(invitee);
+    const amount =
+      invoicePart && !isStillOwed ? this.money.format(chargedAmount(invoicePart), invoicePart.currency) : '';
     return `${amount} ${concession}`.trim();
   }
 
   /** Whether somebody is coming or present, but has no ticket. */
-  protected hasNoTicket({ isPresent, event, eventUser }: RegisterRow): boolean {
-    const passHolders = this.passes.hasValue() ? this.passes.value() : undefined;
-    return (
-      (isPresent || eventUser.responseType === 'Yes') &&
-      lacksTicket(event, eventUser) &&
-      passHolders?.has(eventUser.userAccountId) === false
-    );
+  protected needsTicket({ isPresent, event, eventUser }: RegisterRow): boolean {
+    if (!this.passHolderIds.hasValue()) return false;
+
+    const isComing = isPresent || eventUser.responseType === 'Yes';
+    const hasPass = this.passHolderIds.value().has(eventUser.userAccountId);
+    return isComing && !hasPass && lacksTicket(event, eventUser);
   }
 
   /** Whether the member's monthly payment will pay the invoice. */
-  protected isAutoPaid({ paidInvoice, paid, status }: EventUser): boolean {
-    return !!paidInvoice && !paid && !status && this.settlement.isAutoPayable(paidInvoice, this.club());
+  protected isPaidAutomatically({ paidInvoice, paid, status }: EventUser): boolean {
+    const isStillOwed = !paid && !status;
+    return !!paidInvoice && isStillOwed && this.settlement.isAutoPayable(paidInvoice, this.club());
   }
 
   protected isCheckedIn({ eventUser }: RegisterRow): boolean {
@@ -436,25 +487,26 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   private async toggleManagerKestro(): Promise<void> {
     const { doManagerKestro } = this.register;
-    const isWanted =
-      doManagerKestro() ||
-      (await this.alerts.confirm(
-        'events.attendance.managerCheckIn',
-        'events.attendance.managerCheckInText',
-        'events.detail.reset.continue',
-      ));
-    if (isWanted) {
-      doManagerKestro.update((isOn) => !isOn);
+    if (doManagerKestro()) {
+      doManagerKestro.set(false);
+      return;
+    }
+    const isSure = await this.alerts.confirm(
+      'events.attendance.managerCheckIn',
+      'events.attendance.managerCheckInText',
+      'events.detail.reset.continue',
+    );
+    if (isSure) {
+      doManagerKestro.set(true);
     }
   }
 
   private confirmCheckIns(): Promise<boolean> {
-    const text = (key: string) => this.language.text(`events.attendance.${key}`);
+    const cannotBeUndone = this.language.text('events.attendance.notReversed');
+    const autoIsOn = this.language.text('events.attendance.autoIsOn');
     return this.alerts.confirm(
       'events.attendance.toggleAll',
-      this.isMatch()
-        ? text('notReversed')
-        : markup`<strong>${text('autoIsOn')}</strong>. ${text('notReversed')}`,
+      this.isMatch() ? cannotBeUndone : markup`<strong>${autoIsOn}</strong>. ${cannotBeUndone}`,
       'events.detail.reset.continue',
     );
   }
@@ -463,36 +515,44 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private async setAttendanceFromCheckIns(): Promise<void> {
     const { register } = this;
     const title = 'events.attendance.kestro';
-    if (!register.kestroData() || !register.isReady() || !this.isBookWhole()) {
-      return void this.alerts.showMessage(title, 'events.attendance.notReady');
+    const isLoaded = register.kestroData() && register.isReady() && this.areAllMembersLoaded();
+    if (!isLoaded) {
+      void this.alerts.showMessage(title, 'events.attendance.notReady');
+      return;
     }
 
-    const here = register.rows().filter((row) => this.isCheckedIn(row));
-    const [count, extra] = [here.length, this.extras().length];
-    const [first, second] = [
-      this.language.text('events.attendance.checkedIn', { count }),
-      extra ? this.language.text('events.attendance.extraCheckIns', { count: extra }) : '',
-    ];
-    const way = await this.alerts.ask(title, markup`${first}<br/><br/>${second}`, {
-      cancel: count || extra ? 'Cancel' : 'Ok',
-      extras: extra ? 'events.attendance.reviewExtras' : undefined,
-      set: count ? 'events.attendance.setFromCheckIns' : undefined,
+    const checkedInRows = register.rows().filter((row) => this.isCheckedIn(row));
+    const inviteeCount = checkedInRows.length;
+    const otherCount = this.uninvitedCheckIns().length;
+    const choice = await this.alerts.ask(title, this.describeCheckIns(inviteeCount, otherCount), {
+      cancel: inviteeCount || otherCount ? 'Cancel' : 'Ok',
+      extras: otherCount ? 'events.attendance.reviewExtras' : undefined,
+      set: inviteeCount ? 'events.attendance.setFromCheckIns' : undefined,
     });
-    if (way === 'extras') {
+    if (choice === 'extras') {
       await this.reviewExtras();
     }
-    // Mark them as present even if the register currently shows sign-outs.
-    if (way === 'set') {
-      register.markAll(here, true, false);
+    if (choice === 'set') {
+      // Mark these people as present, even if the register currently shows who has left.
+      const marksSignOuts = false;
+      register.markAll(checkedInRows, true, marksSignOuts);
     }
   }
 
+  private describeCheckIns(inviteeCount: number, otherCount: number) {
+    const invitees = this.language.text('events.attendance.checkedIn', { count: inviteeCount });
+    const others = otherCount
+      ? this.language.text('events.attendance.extraCheckIns', { count: otherCount })
+      : '';
+    return markup`${invitees}<br/><br/>${others}`;
+  }
+
   private async reviewExtras(): Promise<void> {
-    const extras = this.extras();
+    const checkIns = this.uninvitedCheckIns();
     const alert = await this.alerts.create({
       header: 'events.attendance.extras',
       message: 'events.attendance.extrasText',
-      inputs: extras.map(({ name }, value) => ({ type: 'checkbox', label: name, value })),
+      inputs: checkIns.map(({ name }, index) => ({ type: 'checkbox', label: name, value: index })),
       buttons: [
         { text: 'Cancel', role: 'cancel' },
         { text: 'events.attendance.addAll', role: 'all' },
@@ -502,60 +562,71 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     await alert.present();
     const { role, data } = await alert.onDidDismiss<{ values?: number[] }>();
     if (role === 'all') {
-      await this.processExtras(extras);
+      await this.processExtras(checkIns);
     }
     if (role === 'some') {
-      await this.processExtras(extras.filter((_, place) => data?.values?.includes(place)));
+      const selectedCheckIns = checkIns.filter((_, index) => data?.values?.includes(index));
+      await this.processExtras(selectedCheckIns);
     }
   }
 
-  /** Adds members to the event, and names the people who can't be added because they are no members. */
-  private async processExtras(extras: CheckInReportRow[]): Promise<void> {
-    const event = this.only();
+  /** Invites the members among these people. Names the others to the manager, because only members can be invited. */
+  private async processExtras(checkIns: CheckInReportRow[]): Promise<void> {
+    const event = this.singleEvent();
     if (!event) return;
 
-    const known = extras.flatMap(({ userAccountId }) =>
+    const members = checkIns.flatMap(({ userAccountId }) =>
       userAccountId ? (this.addressBook.getContactSync(userAccountId) ?? []) : [],
     );
-    await this.add(event, known);
-    const names = extras.filter(({ userAccountId }) => !userAccountId).map(({ name }) => name);
-    if (!names.length) return;
+    await this.inviteMembers(event, members);
+
+    const visitors = checkIns.filter(({ userAccountId }) => !userAccountId);
+    if (!visitors.length) return;
+    const names = visitors.map(({ name }) => name).join(', ');
     void this.alerts.showMessage(
       'events.attendance.extras',
-      this.language.text('events.attendance.notRegistered', { names: names.join(', ') }),
+      this.language.text('events.attendance.notRegistered', { names }),
     );
   }
 
   protected async addParticipants(event: EventFixture): Promise<void> {
     this.register.search.set('');
-    const excludedContacts = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-    const picked = await this.pickers.addParticipants({
+    const inviteeIds = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
+    const chosenMembers = await this.pickers.addParticipants({
       action: 'inviteToEvent',
       allowMultiple: true,
-      excludedContacts,
+      excludedContacts: inviteeIds,
     });
-    const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
-    if (added?.length) {
-      await this.add(event, added);
+    const newMembers = chosenMembers?.filter(({ userAccountId }) => !inviteeIds.includes(userAccountId));
+    if (newMembers?.length) {
+      await this.inviteMembers(event, newMembers);
     }
   }
 
-  private async add(event: EventFixture, contacts: Contact[]): Promise<void> {
+  private async inviteMembers(event: EventFixture, members: Contact[]): Promise<void> {
     this.register.changes = true;
-    const inviting = () => this.pickers.addContactsOneByOne(contacts, event);
-    await this.loader.withLoader(inviting, MINUTE_MS, { offline: true });
+    const sendInvitations = () => this.pickers.addContactsOneByOne(members, event);
+    await this.loader.withLoader(sendInvitations, MINUTE_MS, { offline: true });
   }
 
   private async paymentCheck(eventFixtureId: number): Promise<void> {
     void this.toasts.presentToast('events.attendance.paymentInfo');
     await this.settlement.loadAutoPayData(this.club());
-    if (!(await this.events.checkPaymentData({ eventFixtureId }, true))) return;
+    const arePaymentsLoaded = await this.reloadPayments(eventFixtureId);
+    if (!arePaymentsLoaded) return;
 
     void this.toasts.presentToast('events.attendance.paymentLoaded');
-    // Somebody may just be paying at the entrance.
-    if (!this.withoutTicket().length) return;
+    if (!this.peopleWithoutTicket().length) return;
 
-    const again = () => void this.events.checkPaymentData({ eventFixtureId }, true);
-    this.secondLook = setTimeout(again, SECOND_LOOK);
+    // Check once more after a moment, because people may be paying at the entrance right now.
+    this.paymentRecheckTimer = setTimeout(
+      () => void this.reloadPayments(eventFixtureId),
+      PAYMENT_RECHECK_DELAY_MS,
+    );
   }
+}
+
+/** An entry in the menu for the order of the list. */
+function sortOption(key: string, isSelected = false) {
+  return { text: `events.attendance.sort.${key}`, role: isSelected ? ('selected' as const) : undefined };
 }

@@ -11,8 +11,8 @@ import { switchMap } from 'rxjs';
 import { AvailabilityViewComponent } from '../components/availability-view.component';
 import { EventFixtureService } from '../data/event-fixture.service';
 
-/** How long the question stays open after an answer, so that the person sees it. */
-const STAYS = 500;
+/** How long the question stays open after an answer, so that the person sees what they have answered. */
+const CLOSE_DELAY_MS = 500;
 
 /** Asks one or several people of a family whether they are coming. */
 @Component({
@@ -23,11 +23,11 @@ const STAYS = 500;
       @for (contact of contactArray(); track contact.userAccountId) {
         <section>
           <h2>{{ contact.firstName }} {{ contact.lastName }}</h2>
-          <p class="clip">{{ current().title }}</p>
+          <p class="clip">{{ currentEvent().title }}</p>
           <app-availability-view
             [contact]="contact"
-            [event]="current()"
-            [hideIfNotSelected]="isLate()"
+            [event]="currentEvent()"
+            [hideIfNotSelected]="hasDeadlinePassed()"
             (update)="update($event)"
           />
         </section>
@@ -57,15 +57,18 @@ export class PopoverAvailabilityComponent extends ModalScreen<ResponseType> {
   readonly event = input.required<EventFixture>();
   readonly contactArray = input.required<(Contact | CurrentUser)[]>();
 
-  private readonly known = toSignal(
+  private readonly storedEvent = toSignal(
     toObservable(this.event).pipe(switchMap(({ eventFixtureId }) => this.events.getEvent(eventFixtureId))),
   );
-  /** The current event, so that an answer is shown at once. */
-  protected readonly current = computed(() => this.known() || this.event());
+  /** The event with the latest answers, or the given event until these are loaded. */
+  protected readonly currentEvent = computed(() => this.storedEvent() || this.event());
 
-  protected readonly isLate = computed(() => deadlinePassed(this.current(), this.dates.now()));
+  protected readonly hasDeadlinePassed = computed(() =>
+    deadlinePassed(this.currentEvent(), this.dates.now()),
+  );
 
   protected update(answer: ResponseType): void {
-    setTimeout(() => void this.close(answer), STAYS);
+    const closeWithAnswer = () => void this.close(answer);
+    setTimeout(closeWithAnswer, CLOSE_DELAY_MS);
   }
 }

@@ -9,7 +9,7 @@ import { EventItemComponent } from '../components/event-item.component';
 import { eventsByDay } from '../data/month-weeks';
 import type { ShownCalendar } from '../data/shown-calendar';
 
-/** All events of a day that has no room for them in the month. */
+/** Shows all events of a day, because a month's calendar only has room for some of them. */
 @Component({
   selector: 'app-calendar-day',
   imports: [ionic, ModalHeadComponent, DateTimePipe, EventItemComponent],

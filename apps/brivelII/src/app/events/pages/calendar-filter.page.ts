@@ -11,7 +11,7 @@ import type { EventType } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type CalendarFilter, countFilters, SHOW_ALL_EVENTS } from '../data/calendar-filter';
 
-const badges: [EventType, string][] = [
+const eventTypeOptions: [EventType, string][] = [
   ['Fixture', 'event.filter.fixtures'],
   ['Training', 'event.filter.training'],
   ['Social', 'event.filter.socials'],
@@ -34,7 +34,7 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
   /** The ids of the teams that have events in this calendar. */
   readonly teamIds = input.required<ReadonlySet<number>>();
 
-  protected readonly badges = badges;
+  protected readonly eventTypeOptions = eventTypeOptions;
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   /** The teams to choose from. Undefined until the club's teams are loaded. */
   protected readonly eventCLs = computed(() =>
@@ -49,27 +49,30 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
   );
 
   protected toggleType(type: EventType): void {
-    const { eventTypesExcluded: excluded } = this.filter();
-    const isExcluded = excluded.includes(type);
-    this.change({
-      eventTypesExcluded: isExcluded ? excluded.filter((other) => other !== type) : [...excluded, type],
+    const excludedTypes = this.filter().eventTypesExcluded;
+    const isExcluded = excludedTypes.includes(type);
+    this.changeFilter({
+      eventTypesExcluded: isExcluded
+        ? excludedTypes.filter((excludedType) => excludedType !== type)
+        : [...excludedTypes, type],
     });
   }
 
-  protected change(fields: Partial<CalendarFilter>): void {
+  protected changeFilter(fields: Partial<CalendarFilter>): void {
     this.filter.update((filter) => ({ ...filter, ...fields }));
   }
 
   protected homeAway(value: unknown): void {
-    this.change({ homeAway: value as CalendarFilter['homeAway'] });
+    this.changeFilter({ homeAway: value as CalendarFilter['homeAway'] });
   }
 
   protected chooseTeam(contactLabelId: number): void {
-    this.change({ cL: this.filter().cL === contactLabelId ? false : contactLabelId });
+    const isAlreadyChosen = this.filter().cL === contactLabelId;
+    this.changeFilter({ cL: isAlreadyChosen ? false : contactLabelId });
     this.showTeams.set(false);
   }
 
-  protected async clear(): Promise<void> {
+  protected async clearFilter(): Promise<void> {
     await this.close(SHOW_ALL_EVENTS);
   }
 
@@ -78,7 +81,9 @@ export class CalendarFilterComponent extends ModalScreen<CalendarFilter> {
   }
 
   protected async teamsInfo(tap: Event): Promise<void> {
-    const heading = this.language.text('event.filter.noTeams');
-    await this.moreInfo.moreInfo(tap, { heading, message: this.language.text('event.filter.noTeamsInfo') });
+    await this.moreInfo.moreInfo(tap, {
+      heading: this.language.text('event.filter.noTeams'),
+      message: this.language.text('event.filter.noTeamsInfo'),
+    });
   }
 }

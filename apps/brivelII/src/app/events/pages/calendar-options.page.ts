@@ -31,7 +31,7 @@ export class CalendarOptionsComponent extends ModalScreen<CalendarChoice> {
   readonly hideRefresh = input(false);
 
   protected readonly options = computed(() => {
-    const all: [CalendarChoice, string, boolean][] = [
+    const options: [choice: CalendarChoice, icon: string, isShown: boolean][] = [
       ['addEvent', 'add-outline', this.showAdd()],
       ['changeCalendar', 'calendar-outline', this.showSectionMenu()],
       ['selectionManager', 'people-outline', this.showSelectionManager()],
@@ -40,6 +40,6 @@ export class CalendarOptionsComponent extends ModalScreen<CalendarChoice> {
       ['sync', 'sync-outline', !this.hideRefresh()],
       ['refresh', 'cloud-download-outline', !this.hideRefresh()],
     ];
-    return all.filter(([, , isShown]) => isShown);
+    return options.filter(([, , isShown]) => isShown);
   });
 }

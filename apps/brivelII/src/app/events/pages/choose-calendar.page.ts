@@ -14,8 +14,8 @@ import type { CalendarButton } from '../events.screens';
     }
     <ion-list>
       @for (button of calendars(); track $index) {
-        <ion-item button [detail]="false" (click)="choose(button)">
-          <ion-label class="clip" (mouseenter)="nameIfCut($event)">
+        <ion-item button [detail]="false" (click)="chooseCalendar(button)">
+          <ion-label class="clip" (mouseenter)="showFullNameIfCut($event)">
             <span [innerHTML]="button.text | safe: 'html'"></span>
           </ion-label>
         </ion-item>
@@ -39,12 +39,14 @@ export class ChooseCalendarComponent {
   /** Leaves out the button to cancel, because a tap beside the popover closes it. */
   protected readonly calendars = computed(() => this.buttons().filter(({ role }) => role !== 'cancel'));
 
-  protected nameIfCut({ currentTarget }: Event): void {
+  /** Shows the whole name of a calendar when the mouse is over it, if the menu has no room for it. */
+  protected showFullNameIfCut({ currentTarget }: Event): void {
     const label = currentTarget as HTMLElement;
-    label.title = label.scrollWidth > label.clientWidth ? label.textContent : '';
+    const isCut = label.scrollWidth > label.clientWidth;
+    label.title = isCut ? label.textContent : '';
   }
 
-  protected async choose(button: CalendarButton): Promise<void> {
+  protected async chooseCalendar(button: CalendarButton): Promise<void> {
     await this.popovers.dismiss(button);
   }
 }

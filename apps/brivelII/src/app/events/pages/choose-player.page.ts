@@ -40,7 +40,7 @@ export type Scorer = { userAccountId: number } | { opposition: string };
           </ion-list>
         </section>
       }
-      <app-loading-state [value]="isWhole() || undefined" />
+      <app-loading-state [value]="areAllMembersLoaded() || undefined" />
     </ion-content>
   `,
 })
@@ -53,26 +53,24 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
   readonly opposition = input.required<string>();
 
   private readonly addressBook = inject(AddressBookService);
-  private readonly book = toSignal(this.addressBook.viewAddressBook);
-  protected readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
-  /** The selected players, followed by the others, because one of them may have been a substitute. */
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
+  protected readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
+  /** The selected players, followed by the other invited people, because these may have played as substitutes. */
   protected readonly viewContacts = computed(() => {
-    const team = new Set(this.eventUsers().filter(isSelected).map(idOf));
-    const others = new Set(
-      this.eventUsers()
-        .map(idOf)
-        .filter((id) => !team.has(id)),
-    );
-    const among = (isOne: (contact: Contact) => boolean) =>
-      this.contactUtils.sortContacts((this.book() ?? []).filter(isOne));
-    const isKnown = !!this.eventUsers().length;
-    return [
-      { heading: 'team', contacts: among((contact) => team.has(idOf(contact))) },
-      {
-        heading: team.size ? 'others' : 'team',
-        contacts: among((contact) => (isKnown ? others.has(idOf(contact)) : this.plays(contact))),
-      },
-    ].filter(({ contacts }) => contacts.length);
+    const invitees = this.eventUsers();
+    const selectedIds = new Set(invitees.filter(isSelected).map(userAccountIdOf));
+    const inviteeIds = new Set(invitees.map(userAccountIdOf));
+    const isSelectedMember = ({ userAccountId }: Contact) => selectedIds.has(userAccountId);
+    const isOtherInvitee = ({ userAccountId }: Contact) =>
+      inviteeIds.has(userAccountId) && !selectedIds.has(userAccountId);
+    const isOtherPlayer = (member: Contact) =>
+      invitees.length ? isOtherInvitee(member) : this.isPlayerOfTeams(member);
+
+    const groups = [
+      { heading: 'team', contacts: this.findMembers(isSelectedMember) },
+      { heading: selectedIds.size ? 'others' : 'team', contacts: this.findMembers(isOtherPlayer) },
+    ];
+    return groups.filter(({ contacts }) => contacts.length);
   });
 
   constructor() {
@@ -80,10 +78,15 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
     void this.addressBook.waitForAllMembers();
   }
 
-  private plays({ addressLabels = [] }: Contact): boolean {
+  private findMembers(isIncluded: (member: Contact) => boolean): Contact[] {
+    return this.contactUtils.sortContacts((this.members() ?? []).filter(isIncluded));
+  }
+
+  private isPlayerOfTeams({ addressLabels = [] }: Contact): boolean {
+    const teamIds = this.contactLabelIds();
     return addressLabels.some(
-      (place) =>
-        isLive(place) && place.clubRole.isPlayer && this.contactLabelIds().includes(place.contactLabelId),
+      (membership) =>
+        isLive(membership) && membership.clubRole.isPlayer && teamIds.includes(membership.contactLabelId),
     );
   }
 
@@ -96,4 +99,4 @@ export class ChoosePlayerComponent extends ModalScreen<Scorer> {
   }
 }
 
-const idOf = ({ userAccountId }: { userAccountId: number }) => userAccountId;
+const userAccountIdOf = ({ userAccountId }: { userAccountId: number }) => userAccountId;

@@ -37,49 +37,55 @@ export class AddEditCompetitionComponent extends ModalScreen<Competition> {
   readonly importData = input<ImportedCell>();
 
   /** The competition before the changes. */
-  private readonly before = computed(() =>
+  private readonly savedCompetition = computed(() =>
     initialCompetition(this.competitions.getCompetitionById(this.competitionId() ?? -1), undefined),
   );
-  protected readonly competition = linkedSignal(() => initialCompetition(this.before(), this.importData()));
-  /** The platform that has the table. It depends on the club's sport and country. */
+  protected readonly competition = linkedSignal(() =>
+    initialCompetition(this.savedCompetition(), this.importData()),
+  );
+  /** The league platform that publishes the table. It depends on the club's sport and country. */
   protected readonly sportCountry = computed(() => {
     const team = this.contactLabel();
     return leaguePlatform(this.club(), calcSportCode(this.club(), team && [team]));
   });
   protected readonly isNew = computed(() => this.competition().competitionId === -1);
-  protected readonly types = ['League', 'Cup'] as const;
+  protected readonly competitionTypes = ['League', 'Cup'] as const;
 
   protected readonly save = new Task(async () => {
-    const before = this.before();
-    const latest = await this.competitions.loadLatestVersion(before);
-    if (!latest) return;
+    const savedCompetition = this.savedCompetition();
+    const latestVersion = await this.competitions.loadLatestVersion(savedCompetition);
+    if (!latestVersion) return;
 
-    const changed = mergeChanges(before, this.competition(), latest);
-    const saved = await this.competitions.saveCompetition(
-      competitionToSave(changed, this.contactLabel()?.contactLabelId),
+    const changedCompetition = mergeChanges(savedCompetition, this.competition(), latestVersion);
+    const result = await this.competitions.saveCompetition(
+      competitionToSave(changedCompetition, this.contactLabel()?.contactLabelId),
     );
-    if (saved) {
-      await this.close(saved);
+    if (result) {
+      await this.close(result);
     }
   });
 
-  protected readonly remove = new Task(async () => {
+  protected readonly deleteCompetition = new Task(async () => {
     const { competitionId, title } = this.competition();
     const isSure = await this.alerts.confirm(
       title,
       'events.addEditCompetition.deleteText',
       'events.addEditCompetition.delete',
     );
-    if (isSure && (await this.competitions.deleteCompetition(competitionId))) {
+    if (!isSure) return;
+
+    const isDeleted = await this.competitions.deleteCompetition(competitionId);
+    if (isDeleted) {
       await this.close();
     }
   });
 
-  protected change(fields: Partial<Competition>): void {
+  protected changeCompetition(fields: Partial<Competition>): void {
     this.competition.update((competition) => ({ ...competition, ...fields }));
   }
 
-  protected changeData(fields: Partial<CompetitionData>): void {
-    this.change({ competitionData: { ...this.competition().competitionData, ...fields } });
+  protected changeCompetitionData(fields: Partial<CompetitionData>): void {
+    const { competitionData } = this.competition();
+    this.changeCompetition({ competitionData: { ...competitionData, ...fields } });
   }
 }

@@ -8,6 +8,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { HOUR_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import type { CricketScorecard } from '@common/wire/scorecards';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -15,7 +16,7 @@ import { PlayCricketService } from '../data/play-cricket.service';
 import { battingFigures, economyRate, sideTotal } from '../data/scorecard-figures';
 
 /** After this time, the person can load the scorecard again. */
-const HOLDS = 21_600_000;
+const REFRESH_AFTER_MS = 6 * HOUR_MS;
 
 /** The scorecard of a cricket match, with each innings. */
 @Component({
@@ -36,12 +37,15 @@ export class CricketScorecardComponent extends ModalScreen<void> {
   protected readonly scorecardData = linkedSignal(() => this.matchDetail());
   protected readonly inningsToShow = linkedSignal(() => String(this.matchDetail().home_team_id));
   protected readonly innings = computed(() =>
-    this.scorecardData().innings.find((one) => String(one.team_batting_id) === this.inningsToShow()),
+    this.scorecardData().innings.find(
+      ({ team_batting_id }) => String(team_batting_id) === this.inningsToShow(),
+    ),
   );
-  private readonly refreshed = signal(false);
+  private readonly hasRefreshed = signal(false);
   protected readonly showRefresh = computed(() => {
     const { lastChecked } = this.event().platformData ?? {};
-    return !!lastChecked && Date.now() - lastChecked > HOLDS && !this.refreshed();
+    const isOld = !!lastChecked && Date.now() - lastChecked > REFRESH_AFTER_MS;
+    return isOld && !this.hasRefreshed();
   });
   protected readonly sides = computed(() => {
     const card = this.scorecardData();
@@ -56,24 +60,30 @@ export class CricketScorecardComponent extends ModalScreen<void> {
     return fow[0] && fow[0].runs !== '' ? fow : [];
   });
   protected readonly economy = economyRate;
-  private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
-  protected readonly heads = computed(() => (this.isLarge() ? 'long' : 'short'));
+  private readonly isLargeScreen = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
+  protected readonly headingLength = computed(() => (this.isLargeScreen() ? 'long' : 'short'));
 
   protected statChange(teamId: unknown): void {
     this.inningsToShow.set(String(teamId));
   }
 
   protected async updateScorecard(): Promise<void> {
-    const question = ['events.scorecard.update', 'events.scorecard.updateText'] as const;
-    if (!(await this.alerts.confirm(...question, 'event.Yes', 'event.No'))) return;
+    const isSure = await this.alerts.confirm(
+      'events.scorecard.update',
+      'events.scorecard.updateText',
+      'event.Yes',
+      'event.No',
+    );
+    if (!isSure) return;
 
-    const fresh = await this.loader.withLoader(() => this.leagues.getScoredcardAPI(this.event()), undefined, {
+    const loadScorecard = () => this.leagues.getScoredcardAPI(this.event());
+    const newScorecard = await this.loader.withLoader(loadScorecard, undefined, {
       message: 'events.scorecard.fetching',
     });
-    if (!fresh) return this.toasts.presentToast('events.scorecard.failed');
+    if (!newScorecard) return this.toasts.presentToast('events.scorecard.failed');
 
-    this.scorecardData.set(fresh);
-    this.refreshed.set(true);
-    await this.leagues.updateAndSaveEvent(fresh, this.event());
+    this.scorecardData.set(newScorecard);
+    this.hasRefreshed.set(true);
+    await this.leagues.updateAndSaveEvent(newScorecard, this.event());
   }
 }

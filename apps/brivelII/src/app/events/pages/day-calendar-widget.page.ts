@@ -7,9 +7,12 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
 import { SectionEventsListComponent } from '../components/section-events-list.component';
 
-const PATIENCE = 20_000;
+const SIGN_IN_TIMEOUT_MS = 20_000;
 
-/** A club's matches within its own website. That site has the key for this. */
+/**
+ * Shows a club's matches within the club's own website. The address of the page contains the key that signs in the
+ * website.
+ */
 @Component({
   selector: 'app-day-calendar-widget',
   imports: [ionic, SectionEventsListComponent],
@@ -37,12 +40,15 @@ export class DayCalendarWidgetPage implements OnInit {
   }
 
   async ngOnInit(): Promise<void> {
-    const [club = '', id, key = ''] = location.hash.slice(1).split('/').map(decodeURIComponent);
-    if (key) {
-      await this.guests.initWidgetUser(Number(id), key, club);
+    const addressParts = location.hash.slice(1).split('/');
+    const [clubCode = '', userAccountId, apiKey = ''] = addressParts.map(decodeURIComponent);
+    if (apiKey) {
+      await this.guests.initWidgetUser(Number(userAccountId), apiKey, clubCode);
     }
-    const opened = this.clubs.currentClub.pipe(filter((current) => !!club && current.club === club));
-    if (await firstValueFrom(race(opened, timer(key ? PATIENCE : 0)))) {
+    const openedClub = this.clubs.currentClub.pipe(filter(({ club }) => !!clubCode && club === clubCode));
+    const timeout = timer(apiKey ? SIGN_IN_TIMEOUT_MS : 0);
+    const isClubOpen = !!(await firstValueFrom(race(openedClub, timeout)));
+    if (isClubOpen) {
       this.isReady.set(true);
     } else {
       await this.navigation.navigateRoot('/not-authed');

@@ -86,9 +86,14 @@ import { countUnreachable } from '../data/unheard';
 import { cleanVenue } from '../data/venue-fields';
 import { numberPicker } from '../events.screens';
 
-/**
- * The form for a new or existing event. It shows at once what others change in the meantime, and keeps their changes.
- */
+/** The number of places that is suggested when the person limits them. */
+const DEFAULT_SPACES = 20;
+const IMAGE_WIDTH = 600;
+const IMAGE_HEIGHT = 300;
+const FOCUS_DELAY_MS = 150;
+const REMINDER_DELAY_MS = 500;
+
+/** The form for a new or existing event. While it is open, it takes over what other managers change. */
 @Component({
   selector: 'app-edit-event',
   imports: [
@@ -112,7 +117,7 @@ export class EditEventComponent extends FormScreen<void> {
   private readonly fees = inject(EventFeesService);
   private readonly pickers = inject(EventPickersService);
   private readonly changes = inject(EventChangesService);
-  private readonly inClub = inject(RightsService).rights;
+  private readonly rights = inject(RightsService).rights;
   protected readonly eventRights = inject(EventRightsService);
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly generalUtils = inject(GeneralUtilsService);
@@ -127,35 +132,39 @@ export class EditEventComponent extends FormScreen<void> {
   private readonly offlineCheck = inject(OfflineCheckService);
   protected readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
 
-  protected readonly symbol = computed(() => currencySymbol(this.club().currency || 'gbp'));
+  protected readonly currencySign = computed(() => currencySymbol(this.club().currency || 'gbp'));
 
   readonly eventFixtureId = input.required<number>();
   readonly externalEvent = input<EventFixture>();
   readonly duplicate = input<boolean>();
-  /** Only reminds people who haven't answered. */
+  /** Whether to save at once and remind the people who haven't answered. */
   readonly sendReminders = input<boolean>();
   readonly sendPrompts = input<boolean>();
 
-  private readonly stored = toSignal(
+  private readonly storedEvent = toSignal(
     toObservable(this.eventFixtureId).pipe(
       switchMap((id) => (id > 0 ? this.events.getEvent(id, true) : of(undefined))),
     ),
   );
-  /** The person's only team, if they can create trainings for no other. */
+  /**
+   * The person's team in a list, if there is only one for which they can create trainings. Otherwise the list is empty.
+   */
   private readonly onlyTeam = signal<ContactLabel[]>([]);
   /** The event without the changes in this form. */
-  private readonly base = computed(() => {
-    const given = this.externalEvent() ?? (this.stored() || undefined);
-    const [team] = given && !given.contactLabelIds.length ? this.onlyTeam() : [];
-    const event = given && team ? { ...given, contactLabelIds: [team.contactLabelId] } : given;
-    return (
-      event && withReminderDurations(withMissingOptions(event, this.eventRights.currentUser(), this.club()))
+  private readonly originalEvent = computed(() => {
+    const event = this.externalEvent() ?? (this.storedEvent() || undefined);
+    if (!event) return undefined;
+
+    const [onlyTeam] = event.contactLabelIds.length ? [] : this.onlyTeam();
+    const eventWithTeam = onlyTeam ? { ...event, contactLabelIds: [onlyTeam.contactLabelId] } : event;
+    return withReminderDurations(
+      withMissingOptions(eventWithTeam, this.eventRights.currentUser(), this.club()),
     );
   });
   private readonly edits = signal<EventEdits>({});
   protected readonly event = computed(() => {
-    const base = this.base();
-    return base && withEdits(base, this.edits());
+    const originalEvent = this.originalEvent();
+    return originalEvent && withEdits(originalEvent, this.edits());
   });
   protected readonly isNew = computed(() => this.eventFixtureId() <= 0);
   protected readonly isMatch = computed(() => this.event()?.eventType === 'Fixture');
@@ -174,14 +183,14 @@ export class EditEventComponent extends FormScreen<void> {
   /** Whether to show the result, which only a match that has begun can have. */
   protected readonly showScoreHolder = computed(() => {
     const event = this.event();
-    const isPlayed = !!event && hasStarted(event, this.dates.now());
-    return !this.isNew() && this.isMatch() && isPlayed && !this.isCancelled();
+    const hasBegun = !!event && hasStarted(event, this.dates.now());
+    return !this.isNew() && this.isMatch() && hasBegun && !this.isCancelled();
   });
 
   protected readonly eventContactLabels = computed(() => {
-    const ids = this.event()?.contactLabelIds ?? [];
-    const labels = this.eventRights.allLabels() ?? [];
-    return ids.flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id) ?? []);
+    const eventLabelIds = this.event()?.contactLabelIds ?? [];
+    const allLabels = this.eventRights.allLabels() ?? [];
+    return eventLabelIds.flatMap((id) => allLabels.find(({ contactLabelId }) => contactLabelId === id) ?? []);
   });
   protected readonly teamsSentence = computed(() => {
     const event = this.event();
@@ -193,170 +202,195 @@ export class EditEventComponent extends FormScreen<void> {
   });
   private readonly allCompetitions = toSignal(inject(CompetitionsService).watchCompetitions);
   protected readonly competitions = computed(() => {
-    const team = this.eventContactLabels()[0]?.contactLabelId;
+    const teamId = this.eventContactLabels()[0]?.contactLabelId;
     return this.allCompetitions()?.filter(({ competitionLabels }) =>
-      competitionLabels?.some(({ contactLabelId }) => contactLabelId === team),
+      competitionLabels?.some(({ contactLabelId }) => contactLabelId === teamId),
     );
   });
   protected readonly productsSentence = computed(() => {
     const event = this.event();
     return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
   });
-  /** What the person has switched on or off. This counts even before they have entered a number. */
-  private readonly switched = signal<{ payment?: boolean; spaces?: boolean }>({});
+  /** The toggles that the person has switched. They stay on even before the person has entered a price or a number. */
+  private readonly toggleChoices = signal<{ payment?: boolean; spaces?: boolean }>({});
   protected readonly requiresPayment = computed(() => {
     const { spacesAvailable = 0, stripeProductIds } = this.event() ?? {};
-    return this.switched().payment ?? (spacesAvailable > 0 || !!stripeProductIds?.length);
+    return this.toggleChoices().payment ?? (spacesAvailable > 0 || !!stripeProductIds?.length);
   });
   protected readonly limitedSpaces = computed(
-    () => this.switched().spaces ?? (this.event()?.responseOptions?.spaces ?? 0) > 0,
+    () => this.toggleChoices().spaces ?? (this.event()?.responseOptions?.spaces ?? 0) > 0,
   );
   /**
    * Whether the person would still manage the event if it limited its managers. Otherwise they couldn't undo that
    * setting.
    */
-  protected readonly staysManager = computed(() => {
+  protected readonly wouldStayManager = computed(() => {
     const event = this.event();
-    const limited = event && { ...event, responseOptions: { ...event.responseOptions, limitManagers: true } };
-    return this.isNew() || !limited || this.eventRights.canManage(limited);
+    if (!event || this.isNew()) return true;
+
+    const responseOptions = { ...event.responseOptions, limitManagers: true };
+    return this.eventRights.canManage({ ...event, responseOptions });
   });
-  /** The texts exactly as they were typed. A tidied text would lose the space before the next word. */
-  private readonly typed = signal<{ kit?: string; notes?: string }>({});
-  protected readonly decodedKit = computed(() => this.typed().kit ?? notesAsText(this.event()?.kit));
-  protected readonly decodedNotes = computed(() => this.typed().notes ?? notesAsText(this.event()?.notes));
+  /**
+   * The texts exactly as they were typed. The event's own texts have no space at the end, which people type before the
+   * next word.
+   */
+  private readonly typedTexts = signal<{ kit?: string; notes?: string }>({});
+  protected readonly decodedKit = computed(() => this.typedTexts().kit ?? notesAsText(this.event()?.kit));
+  protected readonly decodedNotes = computed(
+    () => this.typedTexts().notes ?? notesAsText(this.event()?.notes),
+  );
   protected readonly image = computed(() => {
     const { imageData, imageUrl } = this.event() ?? {};
     return imageData ?? (imageUrl && imageUrl !== '-1' ? toMediaUrl(imageUrl) : '');
   });
 
-  /** The fields that others have changed since the form was opened. */
-  protected readonly othersChanged = signal<string[]>([]);
+  /** The names of the fields that other people have changed since the form was opened. */
+  protected readonly fieldsChangedByOthers = signal<string[]>([]);
   protected readonly sides: HomeFixture[] = ['Home', 'Away'];
-  protected readonly missing = signal<MissingField | undefined>(undefined);
+  protected readonly missingField = signal<MissingField | undefined>(undefined);
   protected readonly showNotificationTextHolder = signal(false);
-  private readonly lastQuestion = viewChild<ElementRef<HTMLElement>>('lastQuestion');
+  private readonly notificationQuestion = viewChild<ElementRef<HTMLElement>>('lastQuestion');
   protected readonly notify = linkedSignal(() => this.sendPrompts() ?? true);
   protected readonly notificationText = signal('');
   /** Whether people are notified of the event for the first time. */
-  protected readonly isNews = computed(() => {
-    const base = this.base();
-    return this.isNew() || (!!base && !isVisibleToInvitees(base, base.eventUsersData?.data ?? []));
+  protected readonly isFirstNotification = computed(() => {
+    if (this.isNew()) return true;
+    const event = this.originalEvent();
+    return !!event && !isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
   });
   /** The invited people whom a notification can't reach, because they have never opened the app. */
-  protected readonly unheard = computed(() => {
-    const [event, members] = [this.event(), this.eventRights.members()];
+  protected readonly unreachableInvitees = computed(() => {
+    const event = this.event();
+    const members = this.eventRights.members();
     if (!this.showNotificationTextHolder() || !event || !members) {
       return { count: 0, isAll: false, isNobody: false };
     }
     const { userAccountId } = this.eventRights.currentUser();
-    const unheard = countUnreachable(event, members, this.eventRights.allLabels() ?? [], userAccountId);
+    const invitees = countUnreachable(event, members, this.eventRights.allLabels() ?? [], userAccountId);
     // Only a new event can have nobody to notify. An existing one may have invited people who aren't loaded yet.
-    return { ...unheard, isNobody: unheard.isNobody && this.isNew() };
+    return { ...invitees, isNobody: invitees.isNobody && this.isNew() };
   });
-  protected readonly mayDelete = computed(() => {
+  protected readonly canDelete = computed(() => {
     const { userAccountId } = this.eventRights.currentUser();
-    const { clubAdmin } = this.inClub();
+    const { clubAdmin } = this.rights();
     const event = this.event();
     return !!event && canDeleteEvent(event, { userAccountId, clubAdmin }, this.club());
   });
 
-  /** The reason for the cancellation from the previous try. */
-  private reason = '';
+  /** The reason that the person gave in the previous attempt to cancel the event. */
+  private cancellationReason = '';
   /**
-   * The event before its series was changed. If that is interrupted, the next try needs it for the remaining events.
+   * The event before the whole series was changed. If saving the series is interrupted, the next attempt needs this for
+   * the remaining events.
    */
-  private beforeSeries?: EventFixture;
+  private eventBeforeSeriesChange?: EventFixture;
 
   /** Whether the last attempt to save has failed. */
-  protected readonly unsaved = signal(false);
+  protected readonly hasSaveFailed = signal(false);
   protected readonly save = new Task(async () => {
     const event = this.event();
-    if (!event || !this.isComplete(event)) return;
-    if ((await this.offlineCheck.checkNow()).offline) return this.unsaved.set(true);
+    if (!event || !this.checkRequiredFields(event)) return;
+    if (await this.failsOffline()) return;
 
     // A new day for a cancelled event usually means that it takes place after all.
-    const isMoved = this.isCancelled() && 'startDate' in this.edits() && !this.isOver();
-    if (isMoved && (await this.changes.askToRestore(event, true))) return this.bringBack(event);
+    const hasNewDay = this.isCancelled() && 'startDate' in this.edits() && !this.isOver();
+    if (hasNewDay && (await this.changes.askToRestore(event, true))) {
+      await this.restoreAndClose(event);
+      return;
+    }
 
-    const isQuiet = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
-    const others = await this.changes.chooseOtherEvents(event, this.edits(), undefined, this.beforeSeries);
-    if (!others) return;
-    if (others.length) return this.updateAll(event, others);
-    if (isQuiet) return this.doSave(false);
-    this.showNotificationTextHolder.set(true);
+    const needsNoNotification = this.isOver() || this.isCancelled() || event.publishOptions?.draftEvent;
+    const otherEvents = await this.changes.chooseOtherEvents(
+      event,
+      this.edits(),
+      undefined,
+      this.eventBeforeSeriesChange,
+    );
+    if (!otherEvents) return;
+
+    if (otherEvents.length) {
+      await this.updateAll(event, otherEvents);
+    } else if (needsNoNotification) {
+      await this.doSave(false);
+    } else {
+      this.showNotificationTextHolder.set(true);
+    }
   });
 
-  protected readonly send = new Task(async () => {
-    if ((await this.offlineCheck.checkNow()).offline) return this.unsaved.set(true);
+  protected readonly saveAndNotify = new Task(async () => {
+    if (await this.failsOffline()) return;
     await this.doSave(this.notify());
   });
-  protected readonly ending = new Task((what: 'cancelEvent' | 'unCancelEvent' | 'deleteEvent') =>
-    this[what](),
+  protected readonly changeEventState = new Task((action: 'cancelEvent' | 'unCancelEvent' | 'deleteEvent') =>
+    this[action](),
   );
   /** Whether the server is being asked what was paid for the event, before it can be deleted. */
   protected readonly deleting = signal(false);
 
   constructor() {
     super();
-    let before: EventFixture | undefined;
+    let lastVersion: EventFixture | undefined;
     effect(() => {
-      const event = this.stored();
-      if (!event) return;
-      const last = before;
-      before = event;
-      untracked(() => this.hearOfOthers(last, event));
+      const storedEvent = this.storedEvent();
+      if (!storedEvent) return;
+
+      const previousVersion = lastVersion;
+      lastVersion = storedEvent;
+      untracked(() => this.showChangesByOthers(previousVersion, storedEvent));
     });
     // Moves the focus to the question, because it appears far from the button that was tapped.
     afterRenderEffect(() => {
-      const question = this.lastQuestion()?.nativeElement;
+      const question = this.notificationQuestion()?.nativeElement;
       // The footer with the question is drawn a moment later.
       if (question) {
-        setTimeout(() => question.focus(), 150);
+        setTimeout(() => question.focus(), FOCUS_DELAY_MS);
       }
     });
-    const opened = effect(() => {
-      const event = this.base();
+    const prepareOnce = effect(() => {
+      const event = this.originalEvent();
       if (!event) return;
-      opened.destroy();
-      untracked(() => this.begin(event));
+      prepareOnce.destroy();
+      untracked(() => this.prepareForm(event));
     });
   }
 
-  protected change(fields: EventEdits): void {
-    this.missing.set(undefined);
-    this.edits.update((edits) => {
-      const changed = {
-        ...edits,
-        ...fields,
-        ...(fields.responseOptions && {
-          responseOptions: { ...edits.responseOptions, ...fields.responseOptions },
-        }),
-        ...(fields.publishOptions && {
-          publishOptions: { ...edits.publishOptions, ...fields.publishOptions },
-        }),
-      };
-      const stored = this.isNew() || this.beforeSeries ? undefined : this.base();
-      return stored ? withoutRevertedEdits(stored, changed) : changed;
+  protected changeEvent(changes: EventEdits): void {
+    this.missingField.set(undefined);
+    this.edits.update((previousEdits) => {
+      const edits = { ...previousEdits, ...changes };
+      if (changes.responseOptions) {
+        edits.responseOptions = { ...previousEdits.responseOptions, ...changes.responseOptions };
+      }
+      if (changes.publishOptions) {
+        edits.publishOptions = { ...previousEdits.publishOptions, ...changes.publishOptions };
+      }
+      const storedEvent = this.isNew() || this.eventBeforeSeriesChange ? undefined : this.originalEvent();
+      return storedEvent ? withoutRevertedEdits(storedEvent, edits) : edits;
     });
   }
 
   protected updateOpponent(opponent: string): void {
-    const known = this.base();
-    const open = known && lacksOpponent(known) ? known.title : '';
-    this.change({ opponent, title: opponent ? `vs ${opponent}` : open });
+    const originalEvent = this.originalEvent();
+    const titleWithoutOpponent = originalEvent && lacksOpponent(originalEvent) ? originalEvent.title : '';
+    this.changeEvent({ opponent, title: opponent ? `vs ${opponent}` : titleWithoutOpponent });
   }
 
-  /** Takes over only the fields that have changed, because others may change the rest. */
-  protected scoreChange(changed: EventFixture): void {
-    const before = this.event();
-    const fields = Object.entries(resultOf(changed)).filter(
-      ([name, value]) => !isDeepEqual(value, before?.[name as keyof EventFixture]),
-    );
-    this.change(Object.fromEntries(fields));
+  /** Takes over only the fields of the result that have changed, because other people may be changing the rest. */
+  protected scoreChange(changedEvent: EventFixture): void {
+    const currentEvent = this.event();
+    const changedFields = Object.entries(resultOf(changedEvent)).filter(([name, value]) => {
+      const currentValue = currentEvent?.[name as keyof EventFixture];
+      return !isDeepEqual(value, currentValue);
+    });
+    this.changeEvent(Object.fromEntries(changedFields));
   }
 
-  /** Whether the venue belongs to the other side. This is easily overlooked when a league swaps home and away. */
-  protected readonly isOtherSidesVenue = computed(() => {
+  /**
+   * Whether a home match is at an away venue, or an away match at a home venue. This is easily overlooked when a league
+   * swaps home and away.
+   */
+  protected readonly isVenueOfOtherSide = computed(() => {
     const { homeFixture, locationAddress } = this.event() ?? {};
     const sides = [homeFixture, locationAddress?.homeFixture];
     return this.isMatch() && sides.includes('Home') && sides.includes('Away');
@@ -364,41 +398,57 @@ export class EditEventComponent extends FormScreen<void> {
 
   protected toggleHomeAway(homeFixture: HomeFixture): void {
     const event = this.event();
-    this.change(event ? withHomeOrAway(event, homeFixture) : { homeFixture });
+    const changes = event ? withHomeOrAway(event, homeFixture) : { homeFixture };
+    this.changeEvent(changes);
   }
 
   protected addTime(field: EventTime): void {
     const event = this.event();
     if (!event) return;
+
     const time = suggestedTime(event, field, this.dates);
-    this.change({ [field]: this.eventUtils.fixTimes({ ...event, [field]: time }, true)[field] });
+    const quietly = true;
+    const correctedEvent = this.eventUtils.fixTimes({ ...event, [field]: time }, quietly);
+    this.changeEvent({ [field]: correctedEvent[field] });
   }
 
   protected updateTime(field: EventTime, text: string): void {
     const event = this.event();
     if (!event) return;
+
     const time = parseTimeOnDay(event.startDate, text, this.dates);
     if (time === undefined) return;
-    this.change(field === 'matchTime' ? editsForNewStart(event, time, this.dates) : { [field]: time });
+
+    if (field === 'matchTime') {
+      this.changeEvent(editsForNewStart(event, time, this.dates));
+    } else {
+      this.changeEvent({ [field]: time });
+    }
   }
 
   protected clearTime(field: EventTime): void {
-    this.change({ [field]: -1 });
+    this.changeEvent({ [field]: -1 });
   }
 
   protected async selectDates(): Promise<void> {
     const event = this.event();
     if (!event) return;
 
-    const isSeries = this.isNew() && event.eventType === 'Training';
+    const canSelectSeveral = this.isNew() && event.eventType === 'Training';
+    const isSuggestedDate = !this.edits().dates;
     const chosen = await this.pickers.selectDates(
-      isSeries ? (event.dates ?? [event.startDate]) : event.startDate,
-      isSeries,
-      !this.edits().dates,
+      canSelectSeveral ? (event.dates ?? [event.startDate]) : event.startDate,
+      canSelectSeveral,
+      isSuggestedDate,
     );
-    const [first = chosen?.date] = chosen?.dates ?? [];
-    if (first === undefined) return;
-    this.change({ ...editsForNewDay(event, first, this.dates), ...(isSeries && { dates: chosen?.dates }) });
+    const firstDate = chosen?.dates?.[0] ?? chosen?.date;
+    if (firstDate === undefined) return;
+
+    const edits = editsForNewDay(event, firstDate, this.dates);
+    if (canSelectSeveral) {
+      edits.dates = chosen?.dates;
+    }
+    this.changeEvent(edits);
   }
 
   protected async selectTeamsGroups(): Promise<void> {
@@ -406,25 +456,31 @@ export class EditEventComponent extends FormScreen<void> {
     if (!event) return;
 
     const { eventType, contactLabelIds } = event;
-    const user = this.eventRights.currentUser();
-    const chosen = await this.teamChooser.chooseTeam(user, 'event', { eventType, contactLabelIds }, true);
-    if (!chosen) return;
+    const canSelectSeveral = true;
+    const chosenLabels = await this.teamChooser.chooseTeam(
+      this.eventRights.currentUser(),
+      'event',
+      { eventType, contactLabelIds },
+      canSelectSeveral,
+    );
+    if (!chosenLabels) return;
 
-    const ids = chosen.map(({ contactLabelId }) => contactLabelId);
+    const chosenIds = chosenLabels.map(({ contactLabelId }) => contactLabelId);
     const isSocial = eventType === 'Social';
-    this.change({
+    this.changeEvent({
       contactLabelIds: isSocial
-        ? includeNewMembers(ids, contactLabelIds, this.eventRights.allLabels() ?? [])
-        : ids,
+        ? includeNewMembers(chosenIds, contactLabelIds, this.eventRights.allLabels() ?? [])
+        : chosenIds,
     });
   }
 
   protected async selectLocation(): Promise<void> {
     const event = this.event();
     if (!event || event.locationAddress) return;
-    const chosen = await this.pickers.selectLocation(undefined, event);
-    if (chosen) {
-      this.change({ locationAddress: cleanVenue(chosen.venue) });
+
+    const choice = await this.pickers.selectLocation(undefined, event);
+    if (choice) {
+      this.changeEvent({ locationAddress: cleanVenue(choice.venue) });
     }
   }
 
@@ -434,95 +490,114 @@ export class EditEventComponent extends FormScreen<void> {
       this.eventContactLabels()[0],
     );
     if (competitionId !== undefined) {
-      this.change({ competitionId });
+      this.changeEvent({ competitionId });
     }
   }
 
   protected async selectProduct(): Promise<void> {
     const event = this.event();
     if (!event) return;
-    const kind = this.isMatch() ? ProductType.MatchFee : ProductType.Ticket;
-    const chosen = await this.fees.openChooseProduct(kind, event);
-    if (chosen) {
-      this.sell(chosen.stripeProductIds);
+
+    const productType = this.isMatch() ? ProductType.MatchFee : ProductType.Ticket;
+    const choice = await this.fees.openChooseProduct(productType, event);
+    if (choice) {
+      this.setProducts(choice.stripeProductIds);
     }
   }
 
-  /** If the event sells nothing any more, nobody has to pay in advance. */
-  protected sell(stripeProductIds: number[]): void {
-    this.change({
-      stripeProductIds,
-      ...(!this.isMatch() && { requiresPrepayment: stripeProductIds.length > 0 }),
-    });
+  /** Sets what the event sells. If it sells nothing any more, nobody has to pay in advance. */
+  protected setProducts(stripeProductIds: number[]): void {
+    if (this.isMatch()) {
+      this.changeEvent({ stripeProductIds });
+    } else {
+      this.changeEvent({ stripeProductIds, requiresPrepayment: stripeProductIds.length > 0 });
+    }
   }
 
-  protected switchPayment(isOn: boolean): void {
+  protected setRequiresPayment(isOn: boolean): void {
     if (isOn === this.requiresPayment()) return;
+
     // Keep the number of places, whether they cost something or not.
     const { spacesAvailable = 0, responseOptions } = this.event() ?? {};
     const spaces = spacesAvailable || responseOptions?.spaces || 0;
-    this.switched.set({ payment: isOn, spaces: !isOn && spaces > 0 });
-    this.change({ spacesAvailable: isOn ? spaces : 0, responseOptions: { spaces: isOn ? 0 : spaces } });
+    const paidSpaces = isOn ? spaces : 0;
+    const freeSpaces = isOn ? 0 : spaces;
+    this.toggleChoices.set({ payment: isOn, spaces: freeSpaces > 0 });
+    this.changeEvent({ spacesAvailable: paidSpaces, responseOptions: { spaces: freeSpaces } });
   }
 
-  protected switchSpaces(isOn: boolean): void {
+  protected setLimitedSpaces(isOn: boolean): void {
     if (isOn === this.limitedSpaces()) return;
-    this.switched.update((switched) => ({ ...switched, spaces: isOn }));
-    this.change({ responseOptions: { spaces: isOn ? 20 : 0 } });
+    this.toggleChoices.update((choices) => ({ ...choices, spaces: isOn }));
+    this.changeEvent({ responseOptions: { spaces: isOn ? DEFAULT_SPACES : 0 } });
   }
 
   protected limitManagers(isOn: boolean): void {
-    if (isOn !== !!this.event()?.responseOptions?.limitManagers) {
-      this.change({ responseOptions: { limitManagers: isOn } });
+    const isAlreadyOn = !!this.event()?.responseOptions?.limitManagers;
+    if (isOn !== isAlreadyOn) {
+      this.changeEvent({ responseOptions: { limitManagers: isOn } });
     }
   }
 
   /** In the app on a phone, an existing number is changed with a wheel. A new number is typed. */
   protected async showPickerOnMobile(
     tap: Event,
-    value: number | undefined,
+    currentNumber: number | undefined,
     field: 'spacesAvailable' | 'limitedSpaces',
   ): Promise<void> {
-    if (!this.onDevice || !value) return;
+    if (!this.onDevice || !currentNumber) return;
 
     tap.preventDefault();
     tap.stopPropagation();
-    const chosen = await this.modals.open(numberPicker, { value }, bottomSheet);
-    if (chosen === undefined || chosen === value) return;
-    this.change(
-      field === 'spacesAvailable' ? { spacesAvailable: chosen } : { responseOptions: { spaces: chosen } },
-    );
+    const chosenNumber = await this.modals.open(numberPicker, { value: currentNumber }, bottomSheet);
+    if (chosenNumber === undefined || chosenNumber === currentNumber) return;
+
+    if (field === 'spacesAvailable') {
+      this.changeEvent({ spacesAvailable: chosenNumber });
+    } else {
+      this.changeEvent({ responseOptions: { spaces: chosenNumber } });
+    }
   }
 
-  protected count(text: string | number | null | undefined): number {
-    return Math.max(0, Math.trunc(Number(text) || 0));
+  protected parseCount(text: string | number | null | undefined): number {
+    const wholeNumber = Math.trunc(Number(text) || 0);
+    return Math.max(0, wholeNumber);
   }
 
   protected setText(field: 'kit' | 'notes', text: string): void {
-    this.typed.update((typed) => ({ ...typed, [field]: text }));
-    this.change({ [field]: notesAsMarkup(text) });
+    this.typedTexts.update((typed) => ({ ...typed, [field]: text }));
+    this.changeEvent({ [field]: notesAsMarkup(text) });
   }
 
   protected async settings(): Promise<void> {
     const event = this.event();
-    const changed = event && (await this.pickers.advancedSettings(event));
-    if (changed) {
-      this.change(changedSettings(event, changed));
+    if (!event) return;
+
+    const changedEvent = await this.pickers.advancedSettings(event);
+    if (changedEvent) {
+      this.changeEvent(changedSettings(event, changedEvent));
     }
   }
 
   protected async getImage(): Promise<void> {
-    const title = this.language.text('events.editEvent.' + (this.image() ? 'editImage' : 'addPhoto'));
-    const canRemove = !!this.image();
+    const hasImage = !!this.image();
+    const title = this.language.text('events.editEvent.' + (hasImage ? 'editImage' : 'addPhoto'));
+    const defaultOptions = [false, false, undefined, undefined, undefined] as const;
     // Upload the image only when the event is saved, because everybody would see it at once.
     const result = await this.cropper.getImage(
-      ...([undefined, 0, title, 600, 300, 'editNewEvent', false, false] as const),
-      ...([undefined, undefined, undefined, canRemove] as const),
+      undefined,
+      0,
+      title,
+      IMAGE_WIDTH,
+      IMAGE_HEIGHT,
+      'editNewEvent',
+      ...defaultOptions,
+      hasImage,
     );
     if (result === 'removeImage') {
-      this.change({ imageUrl: '', imageData: undefined });
+      this.changeEvent({ imageUrl: '', imageData: undefined });
     } else if (result?.imageData) {
-      this.change({ imageData: `data:image/png;base64,${result.imageData}` });
+      this.changeEvent({ imageData: `data:image/png;base64,${result.imageData}` });
     }
   }
 
@@ -536,7 +611,7 @@ export class EditEventComponent extends FormScreen<void> {
       'events.editEvent.platform.update',
     );
     if (fixtureId !== undefined) {
-      this.change({ platformData: { ...platformData, fixtureId } });
+      this.changeEvent({ platformData: { ...platformData, fixtureId } });
     }
   }
 
@@ -551,91 +626,137 @@ export class EditEventComponent extends FormScreen<void> {
     );
   }
 
-  /** Loads what the form needs, and does what it was opened for. */
-  private begin(event: EventFixture): void {
-    const { matchTime, meetTime, endDate, eventType, contactLabelIds } = event;
-    if (eventType === 'Training' && !contactLabelIds.length) {
-      const user = this.eventRights.currentUser();
-      void this.teamChooser.findOnlyTeam(user, eventType).then((team) => team && this.onlyTeam.set([team]));
+  /** Loads what the form needs. If it was opened to send reminders, sends them. */
+  private prepareForm(event: EventFixture): void {
+    if (event.eventType === 'Training' && !event.contactLabelIds.length) {
+      void this.findOnlyTeam();
     }
-    const moved = editsForNewDay(event, event.startDate, this.dates);
-    if (Object.keys(moved).length > 1) {
-      this.change({ matchTime, meetTime, endDate, ...moved });
-    }
+    this.moveTimesToEventDay(event);
     if (event.stripeProductIds?.length) {
       void this.fees.initProducts(false, event.stripeProductIds);
     }
     void this.keyboard.showAccessoryBar(true);
     if (this.sendReminders()) {
-      setTimeout(() => void this.doSave(true, true), 500);
+      const onlyNonResponders = true;
+      setTimeout(() => void this.doSave(true, onlyNonResponders), REMINDER_DELAY_MS);
     }
   }
 
-  private hearOfOthers(before: EventFixture | undefined, event: EventFixture): void {
+  private async findOnlyTeam(): Promise<void> {
+    const onlyTeam = await this.teamChooser.findOnlyTeam(this.eventRights.currentUser(), 'Training');
+    if (onlyTeam) {
+      this.onlyTeam.set([onlyTeam]);
+    }
+  }
+
+  /** Corrects an event whose times are on another day than the event. */
+  private moveTimesToEventDay(event: EventFixture): void {
+    const { startDate, ...correctedTimes } = editsForNewDay(event, event.startDate, this.dates);
+    if (!Object.keys(correctedTimes).length) return;
+
+    const { matchTime, meetTime, endDate } = event;
+    this.changeEvent({ startDate, matchTime, meetTime, endDate, ...correctedTimes });
+  }
+
+  private showChangesByOthers(previousVersion: EventFixture | undefined, event: EventFixture): void {
     if (!isExistingEvent(event)) {
-      if (!this.ending.running()) {
-        void this.toasts.presentToast('events.editEvent.goneMeanwhile');
-      }
-      return void this.close();
+      this.closeAfterDeletion();
+      return;
     }
-    if (before) {
-      this.edits.update((edits) => editsForNewerVersion(edits, before, event));
-    }
-    if (!before || this.isBusy()) return;
-    const names = changedVisibleFields(before, event).map((name) =>
+    if (!previousVersion) return;
+
+    this.edits.update((edits) => editsForNewerVersion(edits, previousVersion, event));
+    if (this.isSavingOrDeleting()) return;
+
+    const changedFields = changedVisibleFields(previousVersion, event).map((name) =>
       this.language.text(`events.editEvent.field.${name}`),
     );
-    if (names.length) {
-      this.othersChanged.update((known) => [...new Set([...known, ...names])]);
+    if (changedFields.length) {
+      this.fieldsChangedByOthers.update((earlierFields) => [
+        ...new Set([...earlierFields, ...changedFields]),
+      ]);
     }
   }
 
-  /** Whether the person is saving or deleting the event. Changes that arrive then are their own. */
-  private isBusy(): boolean {
-    return this.save.running() || this.send.running() || this.ending.running();
+  private closeAfterDeletion(): void {
+    const isOwnDeletion = this.changeEventState.running();
+    if (!isOwnDeletion) {
+      void this.toasts.presentToast('events.editEvent.goneMeanwhile');
+    }
+    void this.close();
   }
 
-  private isComplete(event: EventFixture): boolean {
-    const missing = firstMissingField(event, this.base() ?? event, this.requiresPayment());
-    this.missing.set(missing);
-    if (!missing) return true;
+  /** Whether the person is saving or deleting the event. Changes that arrive at this moment are their own. */
+  private isSavingOrDeleting(): boolean {
+    return this.save.running() || this.saveAndNotify.running() || this.changeEventState.running();
+  }
 
-    void this.toasts.presentToast(
-      `events.editEvent.missing.${missing === 'price' ? event.eventType : missing}`,
-    );
+  /** Whether the event has all required fields. Otherwise, shows the first missing one. */
+  private checkRequiredFields(event: EventFixture): boolean {
+    const missingField = firstMissingField(event, this.originalEvent() ?? event, this.requiresPayment());
+    this.missingField.set(missingField);
+    if (!missingField) return true;
+
+    const reason = missingField === 'price' ? event.eventType : missingField;
+    void this.toasts.presentToast(`events.editEvent.missing.${reason}`);
     // The missing field may be outside the visible part of the form.
-    const show = () => this.host.querySelector('.missing')?.scrollIntoView({ block: 'center' });
-    afterNextRender(show, { injector: this.injector });
+    const scrollToField = () => this.host.querySelector('.missing')?.scrollIntoView({ block: 'center' });
+    afterNextRender(scrollToField, { injector: this.injector });
     return false;
+  }
+
+  /** Whether there is no connection. Then the form says that the changes aren't saved. */
+  private async failsOffline(): Promise<boolean> {
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) {
+      this.hasSaveFailed.set(true);
+    }
+    return offline;
   }
 
   private async doSave(sendPrompts: boolean, onlyNonResponders = false): Promise<void> {
     const event = this.event();
     if (!event) return;
 
-    const text = sendPrompts ? this.notificationText().trim() : '';
-    const telling = { sendPrompts, onlyNonResponders, notificationText: text };
-    const isSaved = await this.changes.save(event, Object.keys(this.edits()), telling, (dates) => {
-      const [first] = dates;
-      if (first) {
-        this.change({ ...editsForNewDay(this.event() ?? event, first, this.dates), dates });
-      }
-      // All events were created after all.
-      else if (!this.isBusy()) {
-        void this.close();
-      }
-    });
-    if (isSaved === 'settings') return this.settings();
-
-    this.unsaved.set(!isSaved);
+    const notificationText = sendPrompts ? this.notificationText().trim() : '';
+    const result = await this.changes.save(
+      event,
+      Object.keys(this.edits()),
+      { sendPrompts, onlyNonResponders, notificationText },
+      (datesWithoutEvent) => this.keepDatesWithoutEvent(event, datesWithoutEvent),
+    );
+    if (result === 'settings') {
+      await this.settings();
+      return;
+    }
+    const isSaved = result;
+    this.hasSaveFailed.set(!isSaved);
     if (isSaved) {
       await this.close();
     }
   }
 
-  private async updateAll(event: EventFixture, others: EventFixture[]): Promise<void> {
-    this.beforeSeries ??= this.base();
-    if (await this.changes.updateSeveral(event, this.edits(), others, this.beforeSeries)) {
+  /** After only some events of a series were created, keeps the dates of the others in the form. */
+  private keepDatesWithoutEvent(event: EventFixture, dates: number[]): void {
+    const [firstDate] = dates;
+    if (firstDate) {
+      const edits = editsForNewDay(this.event() ?? event, firstDate, this.dates);
+      this.changeEvent({ ...edits, dates });
+    } else if (!this.isSavingOrDeleting()) {
+      // All events were created after all.
+      void this.close();
+    }
+  }
+
+  private async updateAll(event: EventFixture, otherEvents: EventFixture[]): Promise<void> {
+    this.eventBeforeSeriesChange ??= this.originalEvent();
+    const areAllSaved = await this.changes.updateSeveral(
+      event,
+      this.edits(),
+      otherEvents,
+      this.eventBeforeSeriesChange,
+    );
+    if (areAllSaved) {
       await this.close();
     }
   }
@@ -644,38 +765,51 @@ export class EditEventComponent extends FormScreen<void> {
     const event = this.event();
     if (!event) return;
 
-    const { eventType } = event;
-    const reason = await this.askReason(eventType);
+    const reason = await this.askCancellationReason(event.eventType);
     if (reason === undefined) return;
 
-    // Repeat this until it succeeds or the person gives up, because they would otherwise believe that the event is
-    // cancelled.
-    while (!(await this.callOff(event, reason))) {
-      const isAgain = await this.alerts.confirm(
-        `events.editEvent.${eventType}NotCancelled`,
-        'events.editEvent.nobodyKnows',
-        'Try again',
-        'Back',
-      );
-      if (!isAgain) return;
-    }
-    void this.toasts.presentToast(`events.editEvent.${eventType}Cancelled`);
-    if (await this.keepChanges()) {
+    const isCancelled = await this.cancelWithRetries(event, reason);
+    if (!isCancelled) return;
+
+    void this.toasts.presentToast(`events.editEvent.${event.eventType}Cancelled`);
+    const areChangesSaved = await this.saveOtherChanges();
+    if (areChangesSaved) {
       await this.close();
     }
     await this.fees.showPaymentsAfterCancellation(event);
   }
 
-  /** Saves the other changes after a cancellation, without another notification. */
-  private async keepChanges(): Promise<boolean> {
-    const event = this.event();
-    if (!event || !this.eventChanges()) return true;
-    return this.isComplete(event) && this.saveQuietly(event);
+  /**
+   * Repeats the cancellation until it succeeds or the person gives up, because they would otherwise believe that the
+   * event is cancelled.
+   */
+  private async cancelWithRetries(event: EventFixture, reason: string): Promise<boolean> {
+    const isCancelled = await this.tryToCancel(event, reason);
+    if (isCancelled) return true;
+
+    const triesAgain = await this.alerts.confirm(
+      `events.editEvent.${event.eventType}NotCancelled`,
+      'events.editEvent.nobodyKnows',
+      'Try again',
+      'Back',
+    );
+    return triesAgain ? this.cancelWithRetries(event, reason) : false;
   }
 
-  private async callOff(event: EventFixture, reason: string): Promise<boolean> {
-    if ((await this.offlineCheck.checkNow({ tells: false })).offline) return false;
-    return !!(await this.loader.withLoader(() => this.changes.cancelWithReason(event, reason)));
+  /** Saves the other changes after a cancellation, without another notification. */
+  private async saveOtherChanges(): Promise<boolean> {
+    const event = this.event();
+    if (!event || !this.eventChanges()) return true;
+    if (!this.checkRequiredFields(event)) return false;
+    return this.saveWithoutNotification(event);
+  }
+
+  private async tryToCancel(event: EventFixture, reason: string): Promise<boolean> {
+    const { offline } = await this.offlineCheck.checkNow({ tells: false });
+    if (offline) return false;
+
+    const result = await this.loader.withLoader(() => this.changes.cancelWithReason(event, reason));
+    return !!result;
   }
 
   /** Whether invited people can see the event. If it is a draft, they aren't notified of its cancellation. */
@@ -684,57 +818,72 @@ export class EditEventComponent extends FormScreen<void> {
     return !!event && isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
   }
 
-  /** Asks for the reason of a cancellation. Returns undefined if the person cancels. */
-  private async askReason(eventType: EventFixture['eventType']): Promise<string | undefined> {
+  /** Asks for the reason of a cancellation. Returns undefined if the person goes back. */
+  private async askCancellationReason(eventType: EventFixture['eventType']): Promise<string | undefined> {
+    const notifiesInvitees = !this.isOver() && this.isVisibleToInvitees();
     const reason = await this.alerts.prompt(
       `events.editEvent.cancel${eventType}`,
-      this.isOver() || !this.isVisibleToInvitees() ? '' : 'events.editEvent.cancelTells',
+      notifiesInvitees ? 'events.editEvent.cancelTells' : '',
       {
         type: 'textarea',
         placeholder: 'events.editEvent.cancelReason',
-        value: this.reason,
+        value: this.cancellationReason,
         attributes: { maxlength: 75, rows: 3 },
       },
       'events.editEvent.confirm',
       { cancelText: 'Back', backdropDismiss: false },
     );
-    this.reason = reason ?? this.reason;
+    if (reason !== undefined) {
+      this.cancellationReason = reason;
+    }
     return reason;
   }
 
   private async unCancelEvent(): Promise<void> {
     const event = this.event();
-    if (!event || (this.eventChanges() && !this.isComplete(event))) return;
-    if (await this.changes.askToRestore(event, event.eventType !== 'Fixture')) {
-      await this.bringBack(event);
+    if (!event) return;
+
+    const canSave = !this.eventChanges() || this.checkRequiredFields(event);
+    if (!canSave) return;
+
+    const asksWithDay = event.eventType !== 'Fixture';
+    const isSure = await this.changes.askToRestore(event, asksWithDay);
+    if (isSure) {
+      await this.restoreAndClose(event);
     }
   }
 
-  private async bringBack(event: EventFixture): Promise<void> {
-    if (await this.loader.withLoader(() => this.restore(event))) {
-      void this.toasts.presentToast(`events.editEvent.${event.eventType}Restored`);
-      await this.close();
-    }
+  private async restoreAndClose(event: EventFixture): Promise<void> {
+    const isRestored = await this.loader.withLoader(() => this.saveAndRestore(event));
+    if (!isRestored) return;
+
+    void this.toasts.presentToast(`events.editEvent.${event.eventType}Restored`);
+    await this.close();
   }
 
   /** Saves the changes first, such as a new day, because the notification says when the event takes place. */
-  private async restore(event: EventFixture): Promise<boolean> {
-    return (await this.saveQuietly(event)) && this.changes.reinstate(event);
+  private async saveAndRestore(event: EventFixture): Promise<boolean> {
+    const isSaved = await this.saveWithoutNotification(event);
+    if (!isSaved) return false;
+    return this.changes.reinstate(event);
   }
 
-  private async saveQuietly(event: EventFixture): Promise<boolean> {
+  private async saveWithoutNotification(event: EventFixture): Promise<boolean> {
     const isSaved = await this.changes.saveWithoutNotification(event, Object.keys(this.edits()));
-    this.unsaved.set(!isSaved);
+    this.hasSaveFailed.set(!isSaved);
     return isSaved;
   }
 
   private async deleteEvent(): Promise<void> {
     // Without this check, the event would be deleted much later, when the network is back.
-    if ((await this.offlineCheck.checkNow()).offline) return;
+    const { offline } = await this.offlineCheck.checkNow();
     const event = this.event();
+    if (offline || !event) return;
+
     this.deleting.set(true);
     try {
-      if (event && (await this.changes.confirmAndDelete(event))) {
+      const isDeleted = await this.changes.confirmAndDelete(event);
+      if (isDeleted) {
         await this.close();
       }
     } finally {

@@ -22,9 +22,12 @@ import { addressFromPlace, type Coordinates, coordinatesOf, venueSearchText } fr
 import type { ImportedCell } from '../events.screens';
 
 /** The search starts at this length, because shorter names have too many matches. */
-const SHORTEST = 3;
+const MIN_SEARCH_LENGTH = 3;
 /** The id of the message that says why the venue wasn't saved. */
-const refusal = 'venue-refused';
+const SAVE_ERROR_ID = 'venue-refused';
+
+/** England, Australia and the United States, which are at the top of the list of countries. */
+const TOP_COUNTRY_IDS = [1000, 1015, 1002];
 
 type AddressField = 'address1' | 'address2' | 'address3' | 'city' | 'state' | 'postCode';
 
@@ -43,7 +46,7 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   private readonly toasts = inject(ToastService);
   private readonly rights = inject(RightsService).rights;
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
-  private readonly all = toSignal(this.events.viewEvents);
+  private readonly allEvents = toSignal(this.events.viewEvents);
 
   readonly location = input.required<EventVenue>();
   readonly suggestNewLocation = input<ImportedCell>();
@@ -61,13 +64,13 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   ];
   private readonly changes = signal<Partial<EventVenue>>({});
   protected readonly venue = computed(() => ({ ...this.location(), ...this.changes() }));
-  /** Whether the person has changed anything. What the map has found doesn't count. */
+  /** Whether the person has changed anything. An address that the search has found doesn't count. */
   private isEdited = false;
   protected readonly hasChanges = () => this.isEdited;
-  protected readonly changed = computed(() => Object.keys(this.changes()).length > 0);
+  protected readonly hasAnyChange = computed(() => Object.keys(this.changes()).length > 0);
   protected readonly doneLookup = signal(false);
   protected readonly showOveride = signal(false);
-  /** The first position on the map. */
+  /** The position that was found for the address. The person can move the marker back to this position. */
   private readonly backupLocation = signal<Coordinates | undefined>(undefined);
   private loopUpOnce = false;
 
@@ -77,149 +80,173 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
   protected readonly isNew = computed(() => this.location().addressId === -1);
   protected readonly isValid = computed(() => !!this.venue().venueName.trim() && !!this.venue().addressType);
   protected readonly hasPosition = computed(() => !!this.venue().latitude && !!this.venue().longitude);
-  private readonly hasAddress = computed(
-    () => this.hasPosition() || this.addressFields.some((field) => this.venue()[field]?.trim()),
-  );
-  protected readonly wasMoved = computed(() => {
-    const [from, to] = [this.backupLocation(), this.venue()];
-    return !!from && (from.latitude !== to.latitude || from.longitude !== to.longitude);
+  private readonly hasAddress = computed(() => {
+    const venue = this.venue();
+    return this.hasPosition() || this.addressFields.some((field) => venue[field]?.trim());
+  });
+  protected readonly isMarkerMoved = computed(() => {
+    const foundPosition = this.backupLocation();
+    const { latitude, longitude } = this.venue();
+    return !!foundPosition && (foundPosition.latitude !== latitude || foundPosition.longitude !== longitude);
   });
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);
-  /** The number of events at this venue, if there are several. */
+  /** The number of events at this venue, or 0 if there is only one. */
   protected readonly locationWarning = computed(() => {
+    if (this.isNew()) return 0;
+
     const { addressId } = this.location();
-    if (addressId === -1) return 0;
-    const count = this.all()?.filter(
+    const eventsHere = this.allEvents()?.filter(
       (event) => isExistingEvent(event) && event.locationAddress?.addressId === addressId,
-    ).length;
-    return count && count > 1 ? count : 0;
+    );
+    const eventCount = eventsHere?.length ?? 0;
+    return eventCount > 1 ? eventCount : 0;
   });
-  /** Whether only administrators can change the venue, because others rely on it. */
+  /** Whether only administrators can change the venue, because several events or the check-in use it. */
   protected readonly isLocked = computed(
     () => !this.isAdministrator() && (!!this.location().kestroUrl || !!this.locationWarning()),
   );
 
   protected readonly save = new Task(async () => {
-    void this.toasts.dismiss(refusal);
+    void this.toasts.dismiss(SAVE_ERROR_ID);
+    const changes = { ...this.changes() };
     const venueName = this.venue().venueName.trim();
-    const saved = await this.events.saveAddress(this.location(), {
-      ...this.changes(),
-      ...(venueName !== this.location().venueName && { venueName }),
-    });
-    if (!saved) {
-      return void this.toasts.presentError(refusal, 'events.editEvent.editNewlocation.errorSavingVenue');
+    if (venueName !== this.location().venueName) {
+      changes.venueName = venueName;
+    }
+    const savedVenue = await this.events.saveAddress(this.location(), changes);
+    if (!savedVenue) {
+      void this.toasts.presentError(SAVE_ERROR_ID, 'events.editEvent.editNewlocation.errorSavingVenue');
+      return;
     }
 
     void this.toasts.presentToast('events.editEvent.editNewlocation.venueSaved');
-    await this.close({ venue: saved });
+    await this.close({ venue: savedVenue });
   });
 
   ngOnInit(): void {
     if (this.hasPosition()) {
-      this.keepPosition();
+      this.rememberPosition();
     } else if (!this.isNew()) {
       void this.findPosition();
     }
-    const suggested = this.suggestNewLocation();
-    if (!suggested) return;
-
-    this.fill({ venueName: suggested.value ?? '' });
-    const { lat, long } = suggested.srcData ?? {};
-    if (Number(lat) && Number(long)) {
-      this.doneLookup.set(true);
-      this.fill({
-        notes: JSON.stringify(suggested.srcData),
-        latitude: Number(lat),
-        longitude: Number(long),
-      });
-      this.keepPosition();
-    } else {
-      void this.lookUp();
+    const suggestion = this.suggestNewLocation();
+    if (suggestion) {
+      this.applySuggestion(suggestion);
     }
   }
 
-  protected change(fields: Partial<EventVenue>): void {
-    this.isEdited = true;
-    this.fill(fields);
+  /** Fills the form with a venue from an import, which may have a position on the map. */
+  private applySuggestion({ value, srcData }: ImportedCell): void {
+    this.setFields({ venueName: value ?? '' });
+    const latitude = Number(srcData?.['lat']);
+    const longitude = Number(srcData?.['long']);
+    if (!latitude || !longitude) {
+      void this.lookUp();
+      return;
+    }
+    this.doneLookup.set(true);
+    this.setFields({ notes: JSON.stringify(srcData), latitude, longitude });
+    this.rememberPosition();
   }
 
-  private fill(fields: Partial<EventVenue>): void {
+  protected changeVenue(fields: Partial<EventVenue>): void {
+    this.isEdited = true;
+    this.setFields(fields);
+  }
+
+  private setFields(fields: Partial<EventVenue>): void {
     this.changes.update((changes) => ({ ...changes, ...fields }));
   }
 
-  /** A change of the address makes the position on the map wrong. */
+  /** Changes the address, and removes the position on the map, because it belonged to the old address. */
   protected changeAddress(field: AddressField, text: string): void {
-    this.change({ [field]: text, latitude: 0, longitude: 0 });
+    this.changeVenue({ [field]: text, latitude: 0, longitude: 0 });
   }
 
   protected segmentButtonClicked(side: HomeFixture): void {
-    this.change({ homeFixture: this.venue().homeFixture === side ? 'Unknown' : side });
+    const isSelected = this.venue().homeFixture === side;
+    this.changeVenue({ homeFixture: isSelected ? 'Unknown' : side });
   }
 
   protected async chooseCountry(): Promise<void> {
-    const country = await this.modals.open(chooseCountry, { topCountryIds: [1000, 1015, 1002] });
+    const country = await this.modals.open(chooseCountry, { topCountryIds: TOP_COUNTRY_IDS });
     if (!country) return;
-    this.change({ country: country.name, latitude: 0, longitude: 0 });
+
+    this.changeVenue({ country: country.name, latitude: 0, longitude: 0 });
     await this.findPosition();
   }
 
-  /** Searches for the address once, after the name was typed. */
+  /** Searches for the address once, after the person has typed the venue's name. */
   protected async lookUpAddress(): Promise<void> {
     const { venueName, postCode } = this.venue();
-    if (this.loopUpOnce || venueName.trim().length < SHORTEST || postCode?.trim()) return;
+    const isNameTooShort = venueName.trim().length < MIN_SEARCH_LENGTH;
+    if (this.loopUpOnce || isNameTooShort || postCode?.trim()) return;
+
     this.loopUpOnce = true;
     await this.lookUp();
   }
 
   protected async lookUp(isForced = false): Promise<void> {
     // If somebody has already entered an address, that is probably better than the one on the map.
-    if ((this.doneLookup() || this.hasAddress()) && !isForced) return this.showOveride.set(true);
+    const isAddressKnown = this.doneLookup() || this.hasAddress();
+    if (isAddressKnown && !isForced) {
+      this.showOveride.set(true);
+      return;
+    }
 
     this.doneLookup.set(true);
     this.showOveride.set(false);
+    void this.toasts.presentToast(
+      this.language.text('events.editEvent.editNewlocation.searchForIn', { country: this.countryName() }),
+    );
     const { venueName, country = '' } = this.venue();
-    const searching = this.language.text('events.editEvent.editNewlocation.searchForIn', {
-      country: this.countryName(),
-    });
-    void this.toasts.presentToast(searching);
-    const typed = () => this.addressFields.map((field) => this.venue()[field]).join('\n');
-    const before = typed();
+    const addressBefore = this.addressText();
     const place = await this.geocoding.find({ address: `${venueName},${country}` });
     // Keep what somebody has typed in the meantime.
-    if (!place || typed() !== before) return;
+    const hasChangedAddress = this.addressText() !== addressBefore;
+    if (!place || hasChangedAddress) return;
 
-    this.fill({ ...addressFromPlace(place), ...coordinatesOf(place) });
-    this.keepPosition();
+    this.setFields({ ...addressFromPlace(place), ...coordinatesOf(place) });
+    this.rememberPosition();
+  }
+
+  private addressText(): string {
+    const venue = this.venue();
+    return this.addressFields.map((field) => venue[field]).join('\n');
   }
 
   protected async findPosition(): Promise<void> {
-    const typed = () =>
-      [...this.addressFields, 'country' as const].map((field) => this.venue()[field]).join('\n');
-    const before = typed();
     const address = this.hasPosition() ? undefined : venueSearchText(this.venue(), this.isValid());
-    const place = address && (await this.geocoding.find({ address }));
+    if (!address) return;
+
+    const addressWithCountry = () => `${this.addressText()}\n${this.venue().country ?? ''}`;
+    const addressBefore = addressWithCountry();
+    const place = await this.geocoding.find({ address });
     const position = place && coordinatesOf(place);
     // If the address was changed in the meantime, this position is wrong.
-    if (!position || this.hasPosition() || typed() !== before) return;
+    const hasChangedAddress = addressWithCountry() !== addressBefore;
+    if (!position || this.hasPosition() || hasChangedAddress) return;
 
-    this.fill(position);
-    this.keepPosition();
+    this.setFields(position);
+    this.rememberPosition();
   }
 
   /** Moves the marker to the nearest place with an address. */
-  protected async markerMoved({ latitude, longitude }: Coordinates): Promise<void> {
+  protected async markerMoved(markerPosition: Coordinates): Promise<void> {
+    const { latitude, longitude } = markerPosition;
     const place = await this.geocoding.find({ latlng: `${latitude},${longitude}` });
-    this.change((place && coordinatesOf(place)) ?? { latitude, longitude });
+    const nearestPosition = place && coordinatesOf(place);
+    this.changeVenue(nearestPosition ?? { latitude, longitude });
   }
 
   protected reCenter(): void {
     const position = this.backupLocation();
     if (position) {
-      this.change(position);
+      this.changeVenue(position);
     }
   }
 
-  private keepPosition(): void {
+  private rememberPosition(): void {
     const { latitude = 0, longitude = 0 } = this.venue();
     this.backupLocation.set({ latitude, longitude });
   }

@@ -8,7 +8,10 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** The managers to ask when it is too late to change an answer, or the team is already selected. */
+/**
+ * Names the managers whom a member can ask when it is too late to change an answer, or when the team is already
+ * selected.
+ */
 @Component({
   selector: 'app-event-managers',
   imports: [ionic, TranslatePipe, UserImageComponent],
@@ -27,7 +30,7 @@ import { TranslatePipe } from '@ngx-translate/core';
       @if (managers().length) {
         <ion-list>
           @for (manager of managers(); track manager.userAccountId) {
-            <ion-item button [detail]="false" (click)="write(manager)">
+            <ion-item button [detail]="false" (click)="openChat(manager)">
               <app-user-image slot="start" [contact]="manager.contact" />
               <ion-label class="clip">
                 <h3>{{ manager.contact?.firstName }} {{ manager.contact?.lastName }}</h3>
@@ -57,7 +60,7 @@ export class EventManagersComponent extends ModalScreen<void> {
   /** The child's name, if a parent answers for a child. */
   readonly child = input<string>();
 
-  protected async write({ userAccountId }: EventUser): Promise<void> {
+  protected async openChat({ userAccountId }: EventUser): Promise<void> {
     await this.close();
     await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }

@@ -70,8 +70,8 @@ import {
 import { EventRightsService } from '../data/event-rights.service';
 import { EventUserMapService } from '../data/event-user-map.service';
 
-const BLOCK = 60;
-const ways = [
+const ROWS_PER_BLOCK = 60;
+const paymentMethods = [
   'cashCollected',
   'stripeCollected',
   'goCardlessCollected',
@@ -136,157 +136,182 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   /** Whether all members are loaded. On a new device, this takes some seconds longer than the invoices. */
-  protected readonly isBookWhole = toSignal(this.addressBook.full2022AddressBookReady);
+  protected readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
 
   protected readonly sections = sections;
-  protected readonly ways = ways;
+  protected readonly paymentMethods = paymentMethods;
   protected readonly event = signal<EventFixture | undefined>(undefined);
   protected readonly summary = signal<Loadable<EventInvoiceSummary>>(undefined);
   protected readonly usingAutoPay = signal(false);
   protected readonly showOffline = signal(false);
   protected readonly currentSection = signal<ReviewSection>('owing');
 
-  private readonly id = computed(() => Number(this.eventFixtureId()));
-  protected readonly kind = computed(() => {
-    const type = this.event()?.eventType;
+  private readonly eventId = computed(() => Number(this.eventFixtureId()));
+  protected readonly feeKind = computed(() => {
+    const eventType = this.event()?.eventType;
     // The fee type in the address may not match the event.
-    if (type) return type === 'Fixture' ? 'matchFee' : type.toLowerCase();
-    const given = this.feeType();
-    return given && given !== 'fixture' ? given : 'matchFee';
+    if (eventType) return eventType === 'Fixture' ? 'matchFee' : eventType.toLowerCase();
+
+    const feeType = this.feeType();
+    return !feeType || feeType === 'fixture' ? 'matchFee' : feeType;
   });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
   protected readonly isTreasurer = computed(() => this.rights().canManagePayments);
 
-  private readonly find = (userAccountId: number) => this.addressBook.getContactSync(userAccountId);
+  private readonly findMember = (userAccountId: number) => this.addressBook.getContactSync(userAccountId);
   protected readonly rows = computed(() => {
     const summary = this.summary();
     // Update the rows when the members are loaded, which may be after the invoices.
     this.members();
     const isTakenMonthly = (invoice: Invoice, payer: Contact) =>
       this.usingAutoPay() && this.autoPay.isInvoiceAutoPayAble(this.club(), invoice, payer);
-    return summary ? paymentReviewRows(summary, this.find, isTakenMonthly) : [];
+    return summary ? paymentReviewRows(summary, this.findMember, isTakenMonthly) : [];
   });
-  private readonly payers = computed(() =>
-    [...new Set(this.rows().flatMap(({ contact }) => contact?.userAccountId ?? []))].sort().join(),
-  );
-  private readonly checked = resource({
-    params: shallowEqualComputed(() => this.payers() || undefined),
-    loader: ({ params }) =>
-      this.memberships.checkTeamListMemberships(
-        params.split(',').flatMap((id) => this.find(Number(id)) ?? []),
-      ),
+  private readonly payerIds = computed(() => {
+    const payerIds = new Set(this.rows().flatMap(({ contact }) => contact?.userAccountId ?? []));
+    return [...payerIds].sort().join();
+  });
+  private readonly membershipChecks = resource({
+    params: shallowEqualComputed(() => this.payerIds() || undefined),
+    loader: ({ params: payerIds }) => {
+      const payers = payerIds.split(',').flatMap((id) => this.findMember(Number(id)) ?? []);
+      return this.memberships.checkTeamListMemberships(payers);
+    },
   });
   /** The membership that each person has bought for this season. */
-  protected readonly joinedAs = computed(() => {
-    const members = this.checked.hasValue() ? this.checked.value() : [];
+  protected readonly membershipTitles = computed(() => {
+    const members = this.membershipChecks.hasValue() ? this.membershipChecks.value() : [];
     return new Map(
       members.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership?.productTitle]),
     );
   });
   protected readonly totals = computed(() => paymentReviewTotals(this.rows()));
-  protected readonly treasurer = computed(() =>
-    this.isTreasurer() && this.summary() ? treasurerSummary(this.rows(), this.find) : undefined,
+  protected readonly treasurerTotals = computed(() =>
+    this.isTreasurer() && this.summary() ? treasurerSummary(this.rows(), this.findMember) : undefined,
   );
-  protected readonly sold = computed(() => spacesSold(this.summary() || undefined, this.event()));
-  protected readonly shown = computed(() =>
+  protected readonly soldSpaces = computed(() => spacesSold(this.summary() || undefined, this.event()));
+  protected readonly sectionRows = computed(() =>
     this.rows().filter(({ eventStatus }) => eventStatus === this.currentSection()),
   );
   protected readonly ticketCount = computed(() =>
-    this.shown().reduce((count, { invoice }) => count + invoice.stripeInvoiceItems.length, 0),
+    this.sectionRows().reduce((count, { invoice }) => count + invoice.stripeInvoiceItems.length, 0),
   );
-  protected readonly limit = linkedSignal({ source: this.currentSection, computation: () => BLOCK });
+  protected readonly visibleRowCount = linkedSignal({
+    source: this.currentSection,
+    computation: () => ROWS_PER_BLOCK,
+  });
   protected readonly canReviewTeams = computed(() => {
     const event = this.event();
     if (!event || event.eventType === 'Fixture') return false;
-    // Treasurers only see the other invited people if they are invited themselves.
-    const knowsInvited = this.eventRights.canManage(event) || !!event.eventUserStatus;
-    return event.contactLabelIds.length > 0 && knowsInvited;
-  });
-  private hasLookedForMissing = false;
 
-  /** Closes the review. The table beside it then shows its own tools again. */
+    // Treasurers only see the other invited people if they are invited themselves.
+    const canSeeInvitees = this.eventRights.canManage(event) || !!event.eventUserStatus;
+    return event.contactLabelIds.length > 0 && canSeeInvitees;
+  });
+  private hasCheckedMissingPeople = false;
+
+  /** Closes the review beside a table of payments. The table then shows its own tools again. */
   protected readonly closeReview = () =>
     this.paneMessages.rightBarMessages.next({ action: 'clearSelection' });
 
   constructor() {
     super();
-    // This also emits after a refusal, because somebody else may have taken the money.
-    this.invoices.debouncedInvoiceChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh());
+    // Load the invoices also after the server has refused a payment, because somebody else may have taken the money.
+    this.invoices.debouncedInvoiceChanges
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => void this.reloadInvoices());
     effect(() => {
-      const [id, { club }] = [this.id(), this.club()];
-      if (id > 0 && club) {
+      const hasEvent = this.eventId() > 0;
+      const isClubOpen = !!this.club().club;
+      if (hasEvent && isClubOpen) {
         untracked(() => void this.setUpView());
       }
     });
     effect(() => {
-      const rows = this.rows();
-      if (rows.length && this.members() && this.event()) {
+      const hasRows = this.rows().length > 0;
+      if (hasRows && this.members() && this.event()) {
         untracked(() => void this.checkMissingPeopleInEvent());
       }
     });
   }
 
-  protected async setUpView(refresh = false): Promise<void> {
-    const [id, club] = [this.id(), this.club()];
+  protected async setUpView(forceReload = false): Promise<void> {
+    const eventId = this.eventId();
+    const club = this.club();
     const { offline } = await this.offlineCheck.checkNow();
     this.showOffline.set(offline);
     if (offline) return;
 
     // After an error, show again that the invoices are loading.
-    this.summary.update((known) => known || undefined);
+    this.summary.update((summary) => summary || undefined);
     const [event, summaries, usesAutoPay] = await Promise.all([
-      this.events.getEventFixture(id),
-      this.invoices.getEventInvoiceSummary(id, refresh),
+      this.events.getEventFixture(eventId),
+      this.invoices.getEventInvoiceSummary(eventId, forceReload),
       this.autoPay.checkClubAutoPay(club),
     ]);
-    if (id !== this.id() || club.club !== this.club().club) return;
+    const isStillOpen = eventId === this.eventId() && club.club === this.club().club;
+    if (!isStillOpen) return;
 
     this.usingAutoPay.set(usesAutoPay);
     if (event) {
       this.event.set(event);
     }
     const [summary] = summaries || [];
-    if (!summary) return this.summary.update((known) => known ?? false);
-    if (!summary.owingInvoices.length && !summary.paidInvoices.length) return this.leaveEmpty();
-    this.summary.set(summary);
+    if (!summary) {
+      // Keep the invoices that are already shown.
+      this.summary.update((previousSummary) => previousSummary ?? false);
+    } else if (summary.owingInvoices.length || summary.paidInvoices.length) {
+      this.summary.set(summary);
+    } else {
+      await this.leaveWithoutInvoices();
+    }
   }
 
-  protected header(row: PaymentReviewRow, before: PaymentReviewRow | undefined): string {
-    if (row.isFine && !before?.isFine) return 'fines';
-    return row.isPass && !before?.isPass ? 'passes' : '';
+  /** The heading above a row, if this is the first fine or the first pass in the list. */
+  protected sectionHeading(row: PaymentReviewRow, previousRow: PaymentReviewRow | undefined): string {
+    const isFirstFine = row.isFine && !previousRow?.isFine;
+    if (isFirstFine) return 'fines';
+
+    const isFirstPass = row.isPass && !previousRow?.isPass;
+    return isFirstPass ? 'passes' : '';
   }
 
-  protected isGone({ contact }: PaymentReviewRow): boolean {
+  protected hasLeftClub({ contact }: PaymentReviewRow): boolean {
     return !!contact && isDeletedMember(contact);
   }
 
-  protected asked({ invoice }: PaymentReviewRow): number {
+  protected chargedAmountOf({ invoice }: PaymentReviewRow): number {
     return chargedAmount(invoice);
   }
 
   /** The state of a payment, or the way in which it was made. */
-  protected status({ invoice }: PaymentReviewRow): string | undefined {
-    const { paidTimestamp, paymentType } = invoice;
-    return paidTimestamp > -1 && paymentType ? `payments.types.${paymentType}` : paymentStatusKey(invoice);
+  protected paymentStatus({ invoice }: PaymentReviewRow): string | undefined {
+    const isPaid = invoice.paidTimestamp > -1;
+    if (isPaid && invoice.paymentType) return `payments.types.${invoice.paymentType}`;
+    return paymentStatusKey(invoice);
   }
 
-  protected showMore(event: InfiniteScrollCustomEvent): void {
-    this.limit.update((limit) => limit + BLOCK);
-    void event.target.complete();
+  protected showMoreRows({ target: infiniteScroll }: InfiniteScrollCustomEvent): void {
+    this.visibleRowCount.update((count) => count + ROWS_PER_BLOCK);
+    void infiniteScroll.complete();
   }
 
   protected async showUserInvoiceOptions({ invoice, contact }: PaymentReviewRow): Promise<void> {
-    const done = await this.menu.openMenu({ ...invoice, contact });
-    // This may have been the last invoice.
-    if (done?.action === 'deleted') {
-      await this.setUpView(true);
+    const result = await this.menu.openMenu({ ...invoice, contact });
+    // If this was the last invoice, the review closes.
+    if (result?.action === 'deleted') {
+      const forceReload = true;
+      await this.setUpView(forceReload);
     }
   }
 
-  private async refresh(): Promise<void> {
-    const id = this.id();
-    const [summary] = (await this.invoices.getEventInvoiceSummary(id, true)) || [];
-    if (summary && id === this.id()) {
+  private async reloadInvoices(): Promise<void> {
+    const eventId = this.eventId();
+    const forceReload = true;
+    const summaries = await this.invoices.getEventInvoiceSummary(eventId, forceReload);
+    const [summary] = summaries || [];
+    const isStillOpen = eventId === this.eventId();
+    if (summary && isStillOpen) {
       this.summary.set(summary);
     }
   }
@@ -297,36 +322,45 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
   /** Writes to everybody in the current section. */
   protected async message(): Promise<void> {
-    const section = this.currentSection();
-    const people = new Map(
-      this.shown().flatMap(({ contact }) => (contact ? [[contact.userAccountId, contact] as const] : [])),
+    const payers = this.sectionRows().flatMap(({ contact }) => contact ?? []);
+    const payersById = new Map(payers.map((payer) => [payer.userAccountId, payer]));
+    const recipients = [...payersById.values()];
+    void this.toasts.presentToast(
+      this.language.text(`teamPayments.messageAll.${this.currentSection()}`, { count: recipients.length }),
     );
-    const recipientUserAccounts = [...people.values()];
-    const count = recipientUserAccounts.length;
-    void this.toasts.presentToast(this.language.text(`teamPayments.messageAll.${section}`, { count }));
-    const inputs = { sendType: 'broadcast', showChoice: false, isModal: true } as const;
-    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, sidePanel);
+    await this.modals.open(
+      broadcastComposer,
+      { sendType: 'broadcast', showChoice: false, isModal: true, recipientUserAccounts: recipients },
+      sidePanel,
+    );
   }
 
   protected async download(): Promise<void> {
-    const text = (key: string) => this.language.text(`teamPayments.review.columns.${key}`);
     const columns = ['name', 'product', 'reference', 'status', 'method', 'amount', 'paid', 'for', 'notes'];
-    const day = (time: number) => (time > 0 ? this.dates.toFormat(time, 'dd/MM/yyyy') : '');
-    const rows = this.rows().map((row) => {
-      const { contact, invoice, eventStatus, guestsPaidFor, paidWithAutoPay } = row;
-      return [
-        contact ? fullName(contact) : this.language.text('teamPayments.review.unknown'),
-        invoiceTitle(invoice),
-        invoice.reference,
-        this.language.text(`teamPayments.review.${paidWithAutoPay ? 'autoPay' : eventStatus}`),
-        invoice.paymentType ? this.language.text(`payments.types.${invoice.paymentType}`) : '',
-        chargedAmount(invoice).toFixed(2),
-        day(invoice.paidTimestamp),
-        guestsPaidFor.map(({ user, name }) => (user ? fullName(user) : name)).join(', '),
-        invoice.notes ?? '',
-      ];
-    });
-    await this.downloads.makeCVS(columns.map(text), rows, `payments_${this.id()}`);
+    const headings = columns.map((column) => this.language.text(`teamPayments.review.columns.${column}`));
+    const rows = this.rows().map((row) => this.downloadCells(row));
+    await this.downloads.makeCVS(headings, rows, `payments_${this.eventId()}`);
+  }
+
+  /** Returns the cells of one row in the downloaded table. */
+  private downloadCells(row: PaymentReviewRow) {
+    const { contact, invoice, guestsPaidFor } = row;
+    const payerName = contact ? fullName(contact) : this.language.text('teamPayments.review.unknown');
+    const status = row.paidWithAutoPay ? 'autoPay' : row.eventStatus;
+    const method = invoice.paymentType ? this.language.text(`payments.types.${invoice.paymentType}`) : '';
+    const isPaid = invoice.paidTimestamp > 0;
+    const guestNames = guestsPaidFor.map(({ user, name }) => (user ? fullName(user) : name));
+    return [
+      payerName,
+      invoiceTitle(invoice),
+      invoice.reference,
+      this.language.text(`teamPayments.review.${status}`),
+      method,
+      chargedAmount(invoice).toFixed(2),
+      isPaid ? this.dates.toFormat(invoice.paidTimestamp, 'dd/MM/yyyy') : '',
+      guestNames.join(', '),
+      invoice.notes ?? '',
+    ];
   }
 
   /** Shows the tickets of each team. */
@@ -334,70 +368,84 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const event = this.event();
     if (!event) return;
 
-    const known = event.eventUsersData;
-    if (!known || known.lastUpdated < Date.now() - MINUTE_MS) {
+    const storedInvitees = event.eventUsersData;
+    const areInviteesOld = !storedInvitees || storedInvitees.lastUpdated < Date.now() - MINUTE_MS;
+    if (areInviteesOld) {
       void this.toasts.presentToast('teamPayments.review.loadingPeople');
       await this.loader.withLoader(() => this.events.getInviteData(event.eventFixtureId, true));
     }
-    const invited = this.peopleOf(event);
-    if (!invited.length) return this.toasts.presentToast('teamPayments.review.noPeople');
-    await this.modals.open(ticketsByTeamScreen, { event, invited, rows: this.rows() }, sidePanel);
+    const invitees = this.inviteesOf(event);
+    if (!invitees.length) return this.toasts.presentToast('teamPayments.review.noPeople');
+    await this.modals.open(ticketsByTeamScreen, { event, invited: invitees, rows: this.rows() }, sidePanel);
   }
 
-  protected async leave(): Promise<void> {
+  protected async goBack(): Promise<void> {
     if (this.inModal()) return this.close();
     if (this.inPaymentsCenter()) return this.closeReview();
-    if (await this.stack?.canGoBack()) return void (await this.stack?.pop());
+    if (await this.stack?.canGoBack()) {
+      await this.stack?.pop();
+      return;
+    }
     // If the page was opened by its address, there is no previous page.
-    if (!(await tryGoBack(this.router, this.navigation))) {
+    const hasGoneBack = await tryGoBack(this.router, this.navigation);
+    if (!hasGoneBack) {
       await this.navigation.navigateRoot('/app/events');
     }
   }
 
-  private async leaveEmpty(): Promise<void> {
+  private async leaveWithoutInvoices(): Promise<void> {
     await this.alerts.showMessage(
       'No Invoices Found',
       'There are no outstanding or paid invoices connected to this event.',
     );
-    await this.leave();
+    await this.goBack();
   }
 
-  private peopleOf({ eventFixtureId, eventUsersData }: EventFixture) {
-    const known = this.invited.getEventUserMap(eventFixtureId);
-    return known.length ? known : (eventUsersData?.data ?? []);
+  private inviteesOf({ eventFixtureId, eventUsersData }: EventFixture) {
+    const invitees = this.invited.getEventUserMap(eventFixtureId);
+    return invitees.length ? invitees : (eventUsersData?.data ?? []);
   }
 
   /** Offers once to invite people again who have paid, but aren't on the event's list any more. */
   private async checkMissingPeopleInEvent(): Promise<void> {
     const event = this.event();
     // Only managers see the invited people.
-    if (!event || !this.eventRights.canManage(event) || this.hasLookedForMissing) return;
+    if (!event || !this.eventRights.canManage(event) || this.hasCheckedMissingPeople) return;
 
-    this.hasLookedForMissing = true;
+    this.hasCheckedMissingPeople = true;
     // On a new device, the members are loaded some seconds after the event.
     await Promise.all([
       this.addressBook.waitForAllMembers(),
       this.events.getInviteData(event.eventFixtureId),
     ]);
-    const invited = this.peopleOf(event);
-    // Try again later if the invited people couldn't be loaded.
-    if (!invited.length) {
-      this.hasLookedForMissing = false;
+    const invitees = this.inviteesOf(event);
+    if (!invitees.length) {
+      // The invited people couldn't be loaded, so try again later.
+      this.hasCheckedMissingPeople = false;
+      return;
     }
-    const people = invited.length ? paidButNotInvited(this.rows(), invited, this.find) : [];
-    const isHere = () => event.eventFixtureId === this.event()?.eventFixtureId;
-    if (!people.length || (await this.alerts.getTop()) || !isHere()) return;
+    const missingPeople = paidButNotInvited(this.rows(), invitees, this.findMember);
+    if (missingPeople.length) {
+      await this.offerToInviteAgain(missingPeople, event);
+    }
+  }
 
-    const chosen = await this.alerts.chooseSeveral(
+  private async offerToInviteAgain(people: Contact[], event: EventFixture): Promise<void> {
+    const openAlert = await this.alerts.getTop();
+    const isStillOpen = event.eventFixtureId === this.event()?.eventFixtureId;
+    if (openAlert || !isStillOpen) return;
+
+    const chosenPeople = await this.alerts.chooseSeveral(
       'Missing Users',
       'The following people have paid for this event but are no longer linked to it. Re-link them to the event to see them in the list.',
-      people.map((one) => ({ label: fullName(one), value: one, checked: true })),
+      people.map((person) => ({ label: fullName(person), value: person, checked: true })),
       'Re-link',
       { cancelText: 'Not now', backdropDismiss: false },
     );
-    if (!chosen?.length) return;
+    if (!chosenPeople?.length) return;
+
     await this.loader.withLoader(async () => {
-      await this.pickers.addContactsOneByOne(chosen, event);
+      await this.pickers.addContactsOneByOne(chosenPeople, event);
       await this.events.getEventFixturesUsers([event.eventFixtureId]);
     });
   }

@@ -16,7 +16,7 @@ import { EventRightsService } from '../data/event-rights.service';
 import { roleFromInvitation, roleOfUserType, roleOptions, userTypeFor } from '../data/event-roles';
 import type { EventRole, ManagerAccess } from '../events.screens';
 
-const INVITED = 'invited';
+const ROLE_FROM_INVITATION = 'invited';
 
 /** Lets the person choose the role of somebody in one event, and whether they manage it. */
 @Component({
@@ -38,56 +38,54 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
   readonly defaultManager = input(false);
   readonly managerReason = input<ManagerAccess['managerReason']>({});
 
-  protected readonly invited = INVITED;
+  protected readonly invitedRole = ROLE_FROM_INVITATION;
   protected readonly inviteRole = computed(() => roleFromInvitation(this.eventUser(), this.defaultManager()));
   protected readonly options = computed(() =>
     roleOptions.map((option) => ({ ...option, readableName: this.eventUtils.eventRoleName(option.name) })),
   );
-  private readonly before = computed(() => roleOfUserType(this.eventUser().userType));
-  protected readonly chosen = linkedSignal(() => this.before()?.name ?? INVITED);
-  /** Whether the person manages the event, if the chosen role allows both. */
-  protected readonly manages = linkedSignal(() => this.before()?.manager ?? false);
+  private readonly initialRole = computed(() => roleOfUserType(this.eventUser().userType));
+  protected readonly chosenRole = linkedSignal(() => this.initialRole()?.name ?? ROLE_FROM_INVITATION);
+  /** Whether the person manages the event. For some roles, this can be switched on and off. */
+  protected readonly isEventManager = linkedSignal(() => this.initialRole()?.manager ?? false);
   protected readonly changes = signal(false);
 
-  protected choose(name: string): void {
-    if (name === this.chosen()) return;
-    this.chosen.set(name);
-    this.manages.set(!!roleOptions.find((option) => option.name === name)?.manager);
+  protected chooseRole(name: string): void {
+    if (name === this.chosenRole()) return;
+
+    const role = roleOptions.find((option) => option.name === name);
+    this.chosenRole.set(name);
+    this.isEventManager.set(!!role?.manager);
     this.changes.set(true);
   }
 
   protected toggleManager(): void {
-    this.manages.update((manages) => !manages);
+    this.isEventManager.update((manages) => !manages);
     this.changes.set(true);
   }
 
   protected explainRole(event: Event): void {
-    const { isAdmin, isCreator, teamManager } = this.managerReason();
-    const reason = isAdmin
-      ? 'admin'
-      : isCreator
-        ? 'creator'
-        : this.isManager() && teamManager
-          ? 'team'
-          : this.isManager()
-            ? this.defaultManager()
-              ? 'fixtures'
-              : 'role'
-            : teamManager
-              ? 'limited'
-              : 'none';
     void this.moreInfo.moreInfo(event, {
       heading: this.language.text('events.role.access'),
-      message: this.language.text(`events.role.because.${reason}`),
+      message: this.language.text(`events.role.because.${this.managerAccessReason()}`),
     });
   }
 
+  /** Says why the person manages the event, or why not. */
+  private managerAccessReason(): string {
+    const { isAdmin, isCreator, teamManager } = this.managerReason();
+    if (isAdmin) return 'admin';
+    if (isCreator) return 'creator';
+    if (!this.isManager()) return teamManager ? 'limited' : 'none';
+    if (teamManager) return 'team';
+    return this.defaultManager() ? 'fixtures' : 'role';
+  }
+
   protected async save(): Promise<void> {
-    const option = roleOptions.find(({ name }) => name === this.chosen());
-    await this.close(
-      option
-        ? { userType: userTypeFor(option, this.manages()), player: option.player }
-        : { userType: 'clearEventRole', player: this.inviteRole().player },
-    );
+    const role = roleOptions.find(({ name }) => name === this.chosenRole());
+    if (role) {
+      await this.close({ userType: userTypeFor(role, this.isEventManager()), player: role.player });
+    } else {
+      await this.close({ userType: 'clearEventRole', player: this.inviteRole().player });
+    }
   }
 }

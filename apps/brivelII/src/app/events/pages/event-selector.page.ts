@@ -25,7 +25,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventReportService } from '../data/event-report.service';
 
-/** Asks for which of a team's events somebody is fined, or a report is written. */
+/** Asks for which of a team's events the person wants to fine somebody, sell tickets or write a report. */
 @Component({
   selector: 'app-event-selector',
   imports: [ionic, ModalHeadComponent, EventCardComponent, LoadingStateComponent, TranslatePipe],
@@ -33,7 +33,7 @@ import { EventReportService } from '../data/event-report.service';
     <app-modal-head [title]="'quickLinks.selectEvent' | translate" />
     <ion-content>
       <section>
-        <app-loading-state [value]="recentEvents()" (retry)="ofOthers.reload()" />
+        <app-loading-state [value]="recentEvents()" (retry)="treasurerEvents.reload()" />
         @for (event of recentEvents() || []; track event.eventFixtureId) {
           <button type="button" class="card" (click)="selectEvent(event)">
             <app-event-card [event]="event" [contactLabels]="[myTeam()]" hideVenue />
@@ -72,7 +72,7 @@ export class EventSelectorComponent extends ModalScreen<void> {
   private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
   private readonly reports = inject(EventReportService);
-  private readonly calendar = toSignal(this.events.viewEvents);
+  private readonly ownEvents = toSignal(this.events.viewEvents);
   private readonly labelService = inject(ContactLabelService);
   private readonly labels = toSignal(this.labelService.allContactLabels);
   private readonly account = inject(UserAccountService);
@@ -80,43 +80,55 @@ export class EventSelectorComponent extends ModalScreen<void> {
   readonly myTeam = input.required<ContactLabel>();
   readonly purpose = input.required<EventPurpose>();
 
-  /** Treasurers of a team that they don't manage don't have its events in their own calendar, so load them. */
-  protected readonly ofOthers = resource({
+  /**
+   * The events of the team for a treasurer who doesn't manage it, because the treasurer's own calendar doesn't have
+   * them.
+   */
+  protected readonly treasurerEvents = resource({
     params: shallowEqualComputed(() => ({
-      id: this.myTeam().contactLabelId,
+      teamId: this.myTeam().contactLabelId,
       isFine: this.purpose() === 'fine',
     })),
-    loader: async ({ params: { id, isFine } }) => {
+    loader: async ({ params: { teamId, isFine } }) => {
       const user = this.account.getCurrentUser();
-      const isManager = this.labelService.isContactLabelManager(user.addressLabels, [id], user);
-      if (!isFine || isManager) return [];
-      return this.events.getClubEvents(Date.now() - MAX_EVENT_AGE_MS, Date.now(), [], [id]);
+      const isTeamManager = this.labelService.isContactLabelManager(user.addressLabels, [teamId], user);
+      // Managers have the team's events in their own calendar.
+      if (!isFine || isTeamManager) return [];
+
+      const now = Date.now();
+      return this.events.getClubEvents(now - MAX_EVENT_AGE_MS, now, [], [teamId]);
     },
   });
 
   /** The events of the team, with the nearest one first. */
   protected readonly recentEvents = computed<Loadable<EventFixture[]>>(() => {
+    const ownEvents = this.ownEvents();
+    const treasurerEvents = this.treasurerEvents.hasValue() ? this.treasurerEvents.value() : undefined;
+    if (treasurerEvents === false) return false;
+    if (!ownEvents || !treasurerEvents) return undefined;
+
     const now = Date.now();
-    const own = this.calendar();
-    const others = this.ofOthers.hasValue() ? this.ofOthers.value() : undefined;
-    if (!own || !others) return others === false ? false : undefined;
-    return [...new Map([...others, ...own].map((event) => [event.eventFixtureId, event])).values()]
-      .filter(
-        (event) => this.isOfTeam(event) && !isCancelled(event) && isEventFor(event, this.purpose(), now),
-      )
-      .sort((a, b) => Math.abs(a.startDate - now) - Math.abs(b.startDate - now));
+    const distanceFromNow = ({ startDate }: EventFixture) => Math.abs(startDate - now);
+    const canBeChosen = (event: EventFixture) =>
+      this.belongsToTeam(event) && !isCancelled(event) && isEventFor(event, this.purpose(), now);
+    const eventsById = new Map(
+      [...treasurerEvents, ...ownEvents].map((event) => [event.eventFixtureId, event]),
+    );
+    return [...eventsById.values()]
+      .filter(canBeChosen)
+      .sort((first, second) => distanceFromNow(first) - distanceFromNow(second));
   });
 
   protected async selectEvent(event: EventFixture): Promise<void> {
     const { eventFixtureId } = event;
-    await this.close();
-    const does: Record<EventPurpose, () => Promise<unknown>> = {
-      fine: () => this.fine(event),
+    const actions: Record<EventPurpose, () => Promise<unknown>> = {
+      fine: () => this.finePlayer(event),
       ticket: () => this.fees.openChargePage(eventFixtureId),
       matchFee: () => this.fees.setUpMatchFees(eventFixtureId, undefined, event),
       matchReport: () => this.reports.writeReport(event, [this.myTeam()]),
     };
-    await does[this.purpose()]();
+    await this.close();
+    await actions[this.purpose()]();
   }
 
   protected async goToCalendar(): Promise<void> {
@@ -127,32 +139,34 @@ export class EventSelectorComponent extends ModalScreen<void> {
   /**
    * Whether the event belongs to the team. Events of its section or of the whole club only count for administrators.
    */
-  private isOfTeam({ contactLabelIds }: EventFixture): boolean {
-    const { contactLabelId } = this.myTeam();
-    if (contactLabelIds.includes(contactLabelId)) return true;
-    const isForAll = () =>
-      !contactLabelIds.length ||
-      withDescendantLabels(contactLabelIds, labelsById(this.labels() ?? [])).has(contactLabelId);
-    return this.rights().clubAdmin && isForAll();
+  private belongsToTeam(event: EventFixture): boolean {
+    const teamId = this.myTeam().contactLabelId;
+    const eventLabelIds = event.contactLabelIds;
+    if (eventLabelIds.includes(teamId)) return true;
+    if (!this.rights().clubAdmin) return false;
+
+    const isForWholeClub = !eventLabelIds.length;
+    return isForWholeClub || withDescendantLabels(eventLabelIds, labelsById(this.labels() ?? [])).has(teamId);
   }
 
   /** Fines one of the players, or one of the invited people if nobody was selected. */
-  private async fine(event: EventFixture): Promise<void> {
+  private async finePlayer(event: EventFixture): Promise<void> {
     // On a new device, the members are loaded later than the event.
-    const [invited] = await Promise.all([
+    const [invitees] = await Promise.all([
       this.events.loadInvitedOrStored(event.eventFixtureId),
       this.addressBook.waitForAllMembers(),
     ]);
-    const played = invited.filter(isSelected);
-    const members = (played.length ? played : invited).flatMap(
+    const players = invitees.filter(isSelected);
+    const candidates = players.length ? players : invitees;
+    const members = candidates.flatMap(
       ({ userAccountId }) => this.addressBook.getContactSync(userAccountId) ?? [],
     );
-    await this.fees.assignFine(undefined, event, members.length ? members : this.onTeam());
+    await this.fees.assignFine(undefined, event, members.length ? members : this.teamMembers());
   }
 
-  /** The members of the team, because only managers see who was invited. */
-  private onTeam(): Contact[] {
-    const team = new Set([this.myTeam().contactLabelId]);
-    return this.addressBook.getViewAddressBook().filter((contact) => isOnAnyTeam(contact, team));
+  /** Returns all members of the team, for treasurers who can't see who was invited. */
+  private teamMembers(): Contact[] {
+    const teamIds = new Set([this.myTeam().contactLabelId]);
+    return this.addressBook.getViewAddressBook().filter((member) => isOnAnyTeam(member, teamIds));
   }
 }

@@ -19,7 +19,8 @@ import { answerDeadlineOf, deadlineInMs, reminderChoices, type DeadlineUnit } fr
 
 type PublishSwitch = Exclude<keyof PublishOptions, 'reportUrl' | 'allowGuests'>;
 
-const heardOf = {
+/** The answers of which managers can be notified, with the text beside each switch. */
+const notifiableAnswers = {
   Fixture: [
     ['Yes', 'settings.availableSilent'],
     ['No', 'settings.unavailableSilent'],
@@ -30,6 +31,8 @@ const heardOf = {
     ['No', 'settings.notGoingSilent'],
   ],
 } as const;
+
+const NO_DEADLINE = -1;
 
 /**
  * The settings of an event: when people are reminded, until when they can answer, which answers managers are notified
@@ -50,7 +53,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
 
   readonly event = input.required<EventFixture>();
 
-  protected readonly edited = linkedSignal<EventFixture>(() => withMissingOptions(this.event()));
+  protected readonly editedEvent = linkedSignal<EventFixture>(() => withMissingOptions(this.event()));
   protected readonly hasChanges = signal(false);
   protected readonly enableDeadline = linkedSignal(() => answerDeadlineOf(this.event()) !== undefined);
   protected readonly deadline = linkedSignal(
@@ -68,43 +71,45 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
     () => !this.enableDeadline() || deadlineInMs(this.deadline()) !== undefined,
   );
   /** Until when people can answer. For several events, this is the deadline of the first one. */
-  protected readonly until = computed(() => {
-    const { dates, startDate: only, responseOptions } = this.edited();
-    const startDate = dates ? dates[0] : only;
-    if (!startDate || !this.enableDeadline() || !this.isValid()) return undefined;
-    return responseDeadline({ startDate, responseOptions });
+  protected readonly answerDeadline = computed(() => {
+    const { dates, startDate, responseOptions } = this.editedEvent();
+    const firstDate = dates ? dates[0] : startDate;
+    if (!firstDate || !this.enableDeadline() || !this.isValid()) return undefined;
+    return responseDeadline({ startDate: firstDate, responseOptions });
   });
-  protected readonly isClosed = computed(() => (this.until() ?? Infinity) < this.dates.now());
+  protected readonly isDeadlineOver = computed(() => (this.answerDeadline() ?? Infinity) < this.dates.now());
   protected readonly isMatch = computed(() => this.event().eventType === 'Fixture');
-  protected readonly answers = computed(() => heardOf[this.isMatch() ? 'Fixture' : 'Other']);
-  protected readonly selection = ['confirmSelection', 'noteOnAvailable', 'draftEvent'] as const;
-  protected readonly prompts = computed(() =>
+  protected readonly notifiableAnswers = computed(
+    () => notifiableAnswers[this.isMatch() ? 'Fixture' : 'Other'],
+  );
+  protected readonly selectionSwitches = ['confirmSelection', 'noteOnAvailable', 'draftEvent'] as const;
+  protected readonly reminders = computed(() =>
     (['firstPrompt', 'finalPrompt'] as const).map((name) => {
-      const chosen = this.edited()[`${name}Duration`] ?? 0;
+      const chosen = this.editedEvent()[`${name}Duration`] ?? 0;
       return { name, chosen, choices: reminderChoices(chosen) };
     }),
   );
 
-  protected change(fields: Partial<EventFixture>): void {
+  protected changeEvent(fields: Partial<EventFixture>): void {
     this.hasChanges.set(true);
-    this.edited.update((event) => ({ ...event, ...fields }));
+    this.editedEvent.update((event) => ({ ...event, ...fields }));
   }
 
-  protected remind(name: 'firstPrompt' | 'finalPrompt', time: number): void {
-    this.change({ [`${name}Duration`]: time });
+  protected setReminder(name: 'firstPrompt' | 'finalPrompt', time: number): void {
+    this.changeEvent({ [`${name}Duration`]: time });
   }
 
-  protected respond(fields: ResponseOptions): void {
-    this.change({ responseOptions: { ...this.edited().responseOptions, ...fields } });
+  protected changeResponseOptions(fields: ResponseOptions): void {
+    this.changeEvent({ responseOptions: { ...this.editedEvent().responseOptions, ...fields } });
   }
 
-  protected hear(answer: ResponseType, push: boolean): void {
-    const { visible = false } = this.edited().responseOptions?.[answer] ?? {};
-    this.respond({ [answer]: { visible, push } });
+  protected setAnswerNotification(answer: ResponseType, isOn: boolean): void {
+    const { visible = false } = this.editedEvent().responseOptions?.[answer] ?? {};
+    this.changeResponseOptions({ [answer]: { visible, push: isOn } });
   }
 
-  protected publish(name: PublishSwitch, value: boolean): void {
-    this.change({ publishOptions: { ...this.edited().publishOptions, [name]: value } });
+  protected setPublishOption(name: PublishSwitch, value: boolean): void {
+    this.changeEvent({ publishOptions: { ...this.editedEvent().publishOptions, [name]: value } });
   }
 
   protected setDeadline(fields: { count?: number; unit?: DeadlineUnit }): void {
@@ -112,7 +117,7 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
     this.applyDeadline();
   }
 
-  protected switchDeadline(isOn: boolean): void {
+  protected setDeadlineEnabled(isOn: boolean): void {
     this.enableDeadline.set(isOn);
     this.applyDeadline();
   }
@@ -125,13 +130,14 @@ export class EventSettingsComponent extends FormScreen<{ data: EventFixture }> {
   }
 
   protected async done(): Promise<void> {
-    await this.close({ data: this.edited() });
+    await this.close({ data: this.editedEvent() });
   }
 
   private applyDeadline(): void {
-    const availabilityDeadline = this.enableDeadline() ? deadlineInMs(this.deadline()) : -1;
-    if (availabilityDeadline !== undefined) {
-      this.respond({ availabilityDeadline });
+    const deadline = this.enableDeadline() ? deadlineInMs(this.deadline()) : NO_DEADLINE;
+    const isValid = deadline !== undefined;
+    if (isValid) {
+      this.changeResponseOptions({ availabilityDeadline: deadline });
     }
     this.hasChanges.set(true);
   }

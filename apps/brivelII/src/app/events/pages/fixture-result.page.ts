@@ -47,6 +47,8 @@ import {
 
 type Side = 'homeScore' | 'awayScore';
 
+const MAX_GOALS = 999;
+
 /** The form for the result of a match and what happened in it. It works on a copy, and closes with the changes. */
 @Component({
   selector: 'app-fixture-result',
@@ -70,37 +72,43 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   readonly event = input.required<EventFixture>();
-  /** Begins with a new entry for something that happened. */
+  /** Whether the form begins with a new entry for something that happened, such as a goal. */
   readonly addsStat = input<boolean>();
-  /** Begins with this entry. */
+  /** The entry with which the form begins, such as a goal that has to be corrected. */
   readonly firstStat = input<MatchStatistic>();
   readonly save = input<(result: MatchResult, before: MatchResult) => Promise<boolean>>();
   /** Whether the last attempt to save has failed. */
-  protected readonly unsaved = signal(false);
+  protected readonly hasSaveFailed = signal(false);
 
-  private readonly stored = toSignal(
+  private readonly storedEvent = toSignal(
     toObservable(this.event).pipe(switchMap(({ eventFixtureId }) => this.events.getEvent(eventFixtureId))),
   );
-  /** The match as it is stored, or as the form around this one has it. */
-  private readonly known = computed(() => (this.save() && this.stored()) || this.event());
+  /** The stored match. If this form is part of the form for the whole event, it is the match as that form has it. */
+  private readonly currentEvent = computed(() => (this.save() && this.storedEvent()) || this.event());
   private readonly edits = signal(noResultEdits);
-  protected readonly draft = computed(() => applyResultEdits(this.known(), this.edits(), this.event()));
+  protected readonly draft = computed(() =>
+    applyResultEdits(this.currentEvent(), this.edits(), this.event()),
+  );
   protected readonly scoreChange = computed(() => this.edits() !== noResultEdits);
   /** The current score, if somebody else has entered another one since the person began. */
-  protected readonly otherScore = computed(() => {
-    const now = this.known();
-    if (!('homeScore' in this.edits().fields) || this.isCricket() || !hasScore(now)) return '';
-    const [before, mine] = [clubAndOpponentScores(this.event()), clubAndOpponentScores(this.draft())];
-    const isOther = clubAndOpponentScores(now).some(
-      (score, side) => score !== (before[side] || '0') && score !== mine[side],
+  protected readonly scoreByOthers = computed(() => {
+    const currentEvent = this.currentEvent();
+    const hasEnteredScore = 'homeScore' in this.edits().fields;
+    if (!hasEnteredScore || this.isCricket() || !hasScore(currentEvent)) return '';
+
+    const scoresBefore = clubAndOpponentScores(this.event());
+    const enteredScores = clubAndOpponentScores(this.draft());
+    const isByOthers = clubAndOpponentScores(currentEvent).some(
+      (score, side) => score !== (scoresBefore[side] || '0') && score !== enteredScores[side],
     );
-    return isOther ? `${scoreText(now.homeScore)} – ${scoreText(now.awayScore)}` : '';
+    if (!isByOthers) return '';
+    return `${scoreText(currentEvent.homeScore)} – ${scoreText(currentEvent.awayScore)}`;
   });
-  /** The entry that is being edited. */
+  /** The entry that is being edited, such as a goal. */
   protected readonly unSavedStatistic = linkedSignal(() => {
-    const stat = this.firstStat();
-    if (stat) return { stat, isNew: false };
-    return this.addsStat() ? blank() : undefined;
+    const firstStatistic = this.firstStat();
+    if (firstStatistic) return { stat: firstStatistic, isNew: false };
+    return this.addsStat() ? newStatistic() : undefined;
   });
 
   private readonly statForm = viewChild(NewEditStatComponent);
@@ -112,66 +120,72 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   protected readonly isCricket = computed(() => this.theSport() === CRICKET);
   protected readonly sides = computed(() => {
     const { opponent, title, homeFixture } = this.draft();
-    const theirs = opponent || title;
-    const ours = this.generalUtils.getTeamsSentence(this.teams(), 'Fixture') || this.club().title;
-    const [home, away] = homeFixture === 'Away' ? [theirs, ours] : [ours, theirs];
+    const opponentName = opponent || title;
+    const ownName = this.generalUtils.getTeamsSentence(this.teams(), 'Fixture') || this.club().title;
+    const isAway = homeFixture === 'Away';
     return [
-      { name: home, key: 'homeScore' as const },
-      { name: away, key: 'awayScore' as const },
+      { name: isAway ? opponentName : ownName, key: 'homeScore' as const },
+      { name: isAway ? ownName : opponentName, key: 'awayScore' as const },
     ];
   });
   protected readonly calcResult = computed(() => this.scores.describeResult(this.draft()));
   protected readonly resultCss = computed(() => outcomeOf(this.draft()) ?? '');
   protected readonly override = computed(() => parseCricketScore(this.draft().homeScore)?.override);
-  protected readonly fields = ['runs', 'wickets', 'overs'] as const;
+  protected readonly cricketFields = ['runs', 'wickets', 'overs'] as const;
   protected readonly isComplete = computed(() => hasScore(this.draft()));
-  protected readonly isOvers = isOvers;
-  protected readonly isSound = computed(() => {
+  protected readonly areValidOvers = areValidOvers;
+  protected readonly hasValidOvers = computed(() => {
     const { homeScore, awayScore } = this.draft();
-    return [homeScore, awayScore].every((score) => isOvers(parseCricketScore(score)?.overs));
+    return [homeScore, awayScore].every((score) => areValidOvers(parseCricketScore(score)?.overs));
   });
 
   constructor() {
     super();
-    // If the answer was lost but the result was saved, close the form.
+    // After a lost connection, the result may have been saved although no answer arrived. Then close the form.
     effect(() => {
-      if (this.unsaved() && isDeepEqual(resultOf(this.known()), resultOf(this.draft()))) {
+      if (this.hasSaveFailed() && isDeepEqual(resultOf(this.currentEvent()), resultOf(this.draft()))) {
         void this.close();
       }
     });
   }
 
-  protected goals(side: Side): number {
+  protected goalsOf(side: Side): number {
     return Number(scoreText(this.draft()[side])) || 0;
   }
 
-  protected innings(side: Side): CricketScore {
+  protected inningsOf(side: Side): CricketScore {
     return parseCricketScore(this.draft()[side]) ?? {};
   }
 
   /** With the first goal, the match has a result, so the other side gets a zero. */
   protected setGoals(side: Side, goals: number): void {
-    if (!Number.isInteger(goals) || goals < 0 || goals > 999) return;
+    const isPossible = Number.isInteger(goals) && goals >= 0 && goals <= MAX_GOALS;
+    if (!isPossible) return;
+
     const { homeScore, awayScore } = this.draft();
-    const known = (score: FixtureScore) => scoreText(score) || '0';
-    this.change({ homeScore: known(homeScore), awayScore: known(awayScore), [side]: String(goals) });
+    this.changeScore({
+      homeScore: scoreText(homeScore) || '0',
+      awayScore: scoreText(awayScore) || '0',
+      [side]: String(goals),
+    });
   }
 
   protected setInnings(side: Side, field: 'runs' | 'wickets' | 'overs', value: unknown): void {
     const isEmpty = value === '' || value === null || value === undefined;
-    this.setRecord(side, { ...this.innings(side), [field]: isEmpty ? undefined : Math.abs(Number(value)) });
+    const figure = isEmpty ? undefined : Math.abs(Number(value));
+    this.setCricketScore(side, { ...this.inningsOf(side), [field]: figure });
   }
 
   protected setOverride(override: ResultOverride | undefined): void {
-    this.setRecord('homeScore', { ...this.innings('homeScore'), override });
+    this.setCricketScore('homeScore', { ...this.inningsOf('homeScore'), override });
   }
 
-  private setRecord(side: Side, record: CricketScore): void {
-    this.change({ [side]: stringifyInnings(record) });
+  private setCricketScore(side: Side, score: CricketScore): void {
+    this.changeScore({ [side]: stringifyInnings(score) });
   }
 
   protected addStats(): void {
-    this.unSavedStatistic.set(blank());
+    this.unSavedStatistic.set(newStatistic());
   }
 
   protected editStat(stat: MatchStatistic): void {
@@ -179,59 +193,66 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   }
 
   protected statsDone(outcome: StatOutcome): void {
-    const open = this.unSavedStatistic();
+    const openEntry = this.unSavedStatistic();
     this.unSavedStatistic.set(undefined);
-    if (!outcome || !open) return;
-    this.edits.update(({ added, removed, ...edits }) => {
+    if (!outcome || !openEntry) return;
+
+    const { stat, isNew } = openEntry;
+    this.edits.update((edits) => {
+      const added = edits.added.filter((addedStat) => addedStat !== stat);
+      if (outcome !== 'delete') {
+        added.push(outcome);
+      }
       // An entry that was added in this form doesn't have to be removed from the stored match.
-      const isOwn = added.includes(open.stat);
-      return {
-        ...edits,
-        added: [...added.filter((stat) => stat !== open.stat), ...(outcome === 'delete' ? [] : [outcome])],
-        removed: open.isNew || isOwn ? removed : [...removed, open.stat],
-      };
+      const isStored = !isNew && !edits.added.includes(stat);
+      return { ...edits, added, removed: isStored ? [...edits.removed, stat] : edits.removed };
     });
   }
 
   protected readonly done = new Task(async () => {
     if (this.draft().homeFixture === 'Unknown') {
-      await this.askForSide();
+      await this.askHomeOrAway();
     }
-    await this.keep();
+    await this.saveResult();
   });
 
   /** Whether there is a result to remove, because it may have been entered for the wrong match. */
-  protected readonly isRemovable = computed(
-    () => hasScore(this.known()) || !!this.known().statistics?.length,
+  protected readonly hasResultToRemove = computed(
+    () => hasScore(this.currentEvent()) || !!this.currentEvent().statistics?.length,
   );
   /** Removes the score together with the goals, because these would still count for their players. */
   protected readonly remove = new Task(async () => {
-    const text = this.known().statistics?.length ? 'removeAllText' : 'removeText';
+    const hasStatistics = !!this.currentEvent().statistics?.length;
     const isSure = await this.alerts.confirm(
       'events.result.remove',
-      `events.result.${text}`,
+      hasStatistics ? 'events.result.removeAllText' : 'events.result.removeText',
       'events.result.removeNow',
     );
     if (!isSure) return;
 
-    const before = resultOf(this.known());
+    const before = resultOf(this.currentEvent());
     const fields = { homeScore: '', awayScore: '' };
     this.edits.set({ fields, before, added: [], removed: before.statistics ?? [] });
-    await this.keep();
+    await this.saveResult();
   });
 
-  private async keep(): Promise<void> {
-    const [result, edits] = [resultOf(this.draft()), this.edits()];
-    this.unsaved.set(false);
-    const saving = this.save()?.(result, resultOf(this.known()));
-    // The event now shows the result itself.
-    if (saving) {
-      this.edits.set(noResultEdits);
-    }
-    if ((await saving) ?? true) return this.close(result);
+  private async saveResult(): Promise<void> {
+    const result = resultOf(this.draft());
+    const edits = this.edits();
+    const save = this.save();
+    this.hasSaveFailed.set(false);
+    if (!save) return this.close(result);
 
-    this.edits.set(edits);
-    this.unsaved.set(true);
+    const saving = save(result, resultOf(this.currentEvent()));
+    // The stored match already shows the new result while it is being saved.
+    this.edits.set(noResultEdits);
+    const isSaved = await saving;
+    if (isSaved) {
+      await this.close(result);
+    } else {
+      this.edits.set(edits);
+      this.hasSaveFailed.set(true);
+    }
   }
 
   protected readonly hasChanges = () => this.scoreChange() || !!this.statForm()?.isChanged();
@@ -245,16 +266,17 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
   }
 
   /**
-   * Stores the changed fields with the current result. In all other fields, the person sees what others enter from now
-   * on.
+   * Stores the changed fields together with the score as it is now. All other fields still show what other people
+   * enter.
    */
-  private change(fields: ResultEdits['fields']): void {
-    const [before, { homeScore, awayScore, homeFixture }] = [resultOf(this.known()), this.draft()];
-    const own = { homeScore, awayScore, homeFixture, ...fields };
-    this.edits.update((edits) => ({ ...edits, fields: own, before }));
+  private changeScore(changes: ResultEdits['fields']): void {
+    const before = resultOf(this.currentEvent());
+    const { homeScore, awayScore, homeFixture } = this.draft();
+    const fields = { homeScore, awayScore, homeFixture, ...changes };
+    this.edits.update((edits) => ({ ...edits, fields, before }));
   }
 
-  private async askForSide(): Promise<void> {
+  private async askHomeOrAway(): Promise<void> {
     const homeFixture: HomeFixture | undefined = await this.alerts.ask(
       'events.result.homeAway.title',
       'events.result.homeAway.text',
@@ -262,12 +284,15 @@ export class FixtureResultComponent extends FormScreen<MatchResult> {
       { backdropDismiss: false },
     );
     if (homeFixture) {
-      this.change(withHomeOrAway(this.draft(), homeFixture));
+      this.changeScore(withHomeOrAway(this.draft(), homeFixture));
     }
   }
 }
 
 /** Whether the overs are valid. The digit after the point counts the balls, so 40.5 is followed by 41. */
-const isOvers = (overs: CricketScore['overs'] = 0) => Math.round((Number(overs) % 1) * 100) <= 50;
+const areValidOvers = (overs: CricketScore['overs'] = 0) => {
+  const balls = Math.round((Number(overs) % 1) * 100);
+  return balls <= 50;
+};
 
-const blank = () => ({ stat: { time: '' } as MatchStatistic, isNew: true });
+const newStatistic = () => ({ stat: { time: '' } as MatchStatistic, isNew: true });

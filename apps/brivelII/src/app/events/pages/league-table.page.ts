@@ -31,23 +31,27 @@ export class LeagueTableComponent extends ModalScreen<void> {
   readonly comp = input.required<Competition | undefined>();
 
   protected readonly section = signal<'league' | 'fixtures'>('league');
-  protected readonly games = linkedSignal(this.fixtures);
+  protected readonly fixturesMarkup = linkedSignal(this.fixtures);
   protected readonly website = computed(() => {
-    const address = [this.sourceUrl(), this.comp()?.website].find((text) => text && parseUrl(text));
-    return address && /^https?:/i.test(address) ? address : undefined;
+    const addresses = [this.sourceUrl(), this.comp()?.website];
+    const validAddress = addresses.find((address) => address && parseUrl(address));
+    const isWebAddress = !!validAddress && /^https?:/i.test(validAddress);
+    return isWebAddress ? validAddress : undefined;
   });
 
   protected readonly loadFixtures = new Task(async () => {
     const address = hockeyFixturesAddress(this.sourceUrl());
     if (!address) return;
+
     const page = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
     if (!page) throw new UserFacingError('shared.notLoaded');
-    this.games.set(parseHockeyFixtures(page, this.sourceUrl()));
+    this.fixturesMarkup.set(parseHockeyFixtures(page, this.sourceUrl()));
   });
 
-  protected show(section: unknown): void {
-    this.section.set(section === 'fixtures' ? 'fixtures' : 'league');
-    if (section === 'fixtures' && !this.games()) {
+  protected showSection(section: unknown): void {
+    const showsFixtures = section === 'fixtures';
+    this.section.set(showsFixtures ? 'fixtures' : 'league');
+    if (showsFixtures && !this.fixturesMarkup()) {
       void this.loadFixtures.run();
     }
   }

@@ -43,14 +43,14 @@ import {
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 
-const WEEKS = 6;
+const WEEKS_AROUND_EVENT = 6;
 /** Sizes in pixels: the height of a row and of the heading, and the widths of the columns. */
-const ROW = 61;
-const HEAD = 64;
-const NAME = 148;
-const DATE = 54;
-/** The width of a date while members can be ticked for it. */
-const CHOOSING = 84;
+const ROW_HEIGHT = 61;
+const HEADING_HEIGHT = 64;
+const NAME_WIDTH = 148;
+const DATE_WIDTH = 54;
+/** The width of the event's column while members can be selected in it. */
+const SELECTING_DATE_WIDTH = 84;
 
 /**
  * A table of a team's members by dates, with their answers and selections. The team of one event can be selected here.
@@ -60,7 +60,7 @@ const CHOOSING = 84;
   imports: [ionic, ModalHeadComponent, DateTimePipe, NotLoadedComponent, TranslatePipe, UserImageComponent],
   templateUrl: './long-term-availability.page.html',
   styleUrl: './long-term-availability.page.css',
-  host: { '(window:resize)': 'look()' },
+  host: { '(window:resize)': 'updateVisibleColumns()' },
 })
 export class LongTermAvailabilityComponent extends FormScreen<void> {
   private readonly events = inject(EventFixtureService);
@@ -81,89 +81,95 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
 
   protected readonly heading = computed(() => {
     const labels = this.contactLabels();
-    const current =
-      labels.length === 1 ? labels : labels.filter(({ archiveSeasonId }) => !(archiveSeasonId > 0));
-    return current.map(({ name }) => name).join(', ');
+    const currentLabels = labels.filter(({ archiveSeasonId }) => !(archiveSeasonId > 0));
+    const namedLabels = labels.length === 1 ? labels : currentLabels;
+    return namedLabels.map(({ name }) => name).join(', ');
   });
   protected readonly loading = signal(true);
   /** Whether the answers couldn't be loaded. Empty cells would mean that nobody has answered. */
-  protected readonly isLost = signal(false);
+  protected readonly hasLoadFailed = signal(false);
   protected readonly selecting = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
-  private readonly isTicked = signal(false);
-  protected readonly hasChanges = computed(() => this.selecting() && this.isTicked());
+  private readonly hasChangedSelection = signal(false);
+  protected readonly hasChanges = computed(() => this.selecting() && this.hasChangedSelection());
   protected readonly theDates = signal<EventFixture[]>([]);
-  private readonly invited = signal<ReadonlyMap<number, EventUser[]>>(new Map());
+  private readonly inviteesByEvent = signal<ReadonlyMap<number, EventUser[]>>(new Map());
   private readonly season = signal<ClubSeason | false>(false);
-  private readonly span = signal({ toSeasonStart: false, toSeasonEnd: false });
-  protected readonly marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
+  private readonly seasonExtent = signal({ toSeasonStart: false, toSeasonEnd: false });
+  protected readonly answerIcons = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
   protected readonly answers: ResponseType[] = ['Yes', 'Maybe', 'No'];
 
-  protected readonly thisDate = computed(() =>
+  protected readonly eventColumn = computed(() =>
     this.theDates().findIndex(({ eventFixtureId }) => eventFixtureId === this.event()?.eventFixtureId),
   );
   protected readonly teamMembers = computed(() => {
     const event = this.event();
     if (!event || this.loading()) return [];
 
-    const [contacts, ticked] = [this.contacts() ?? [], this.preliminarySelection()];
-    const members = availabilityRows(contacts, this.theDates(), this.invited(), event, ticked);
-    const byId = new Map(members.map((member) => [member.contact.userAccountId, member]));
-    return this.contactUtils
-      .sortContacts(members.map(({ contact }) => contact))
-      .flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
+    const rows = availabilityRows(
+      this.contacts() ?? [],
+      this.theDates(),
+      this.inviteesByEvent(),
+      event,
+      this.preliminarySelection(),
+    );
+    const rowsById = new Map(rows.map((row) => [row.contact.userAccountId, row]));
+    const sortedMembers = this.contactUtils.sortContacts(rows.map(({ contact }) => contact));
+    return sortedMembers.flatMap(({ userAccountId }) => rowsById.get(userAccountId) ?? []);
   });
   protected readonly chosenCount = computed(
     () => this.teamMembers().filter(({ contact }) => this.checked().has(contact.userAccountId)).length,
   );
-  protected readonly summary = computed(() =>
-    this.theDates().map((_, at) => {
-      const places = this.teamMembers().map(({ eventsData }) => eventsData[at]);
-      const said = (answer: ResponseType) =>
-        places.filter((place) => currentResponse(place) === answer).length;
+  protected readonly answerCounts = computed(() =>
+    this.theDates().map((_, columnIndex) => {
+      const invitees = this.teamMembers().map(({ eventsData }) => eventsData[columnIndex]);
+      const countAnswers = (answer: ResponseType) =>
+        invitees.filter((invitee) => currentResponse(invitee) === answer).length;
       return {
-        selected: places.filter(isSelected).length,
-        Yes: said('Yes'),
-        Maybe: said('Maybe'),
-        No: said('No'),
+        selected: invitees.filter(isSelected).length,
+        Yes: countAnswers('Yes'),
+        Maybe: countAnswers('Maybe'),
+        No: countAnswers('No'),
       };
     }),
   );
-  private readonly range = computed(() => {
-    const around = this.dates.fromMillis(this.event()?.startDate ?? Date.now()).startOf('day');
+  private readonly dateRange = computed(() => {
+    const eventDay = this.dates.fromMillis(this.event()?.startDate ?? Date.now()).startOf('day');
+    const start = eventDay.minus({ weeks: WEEKS_AROUND_EVENT }).toMillis();
+    const end = eventDay.plus({ weeks: WEEKS_AROUND_EVENT, days: 1 }).toMillis();
     const season = this.season();
-    const { toSeasonStart, toSeasonEnd } = this.span();
-    const [start, end] = [around.minus({ weeks: WEEKS }), around.plus({ weeks: WEEKS, days: 1 })].map(Number);
-    const [first = 0, last = 0] = season ? [season.startTimestamp, season.endTimestamp] : [];
+    const seasonStart = season ? season.startTimestamp : 0;
+    const seasonEnd = season ? season.endTimestamp : 0;
+    const { toSeasonStart, toSeasonEnd } = this.seasonExtent();
     return {
-      start: toSeasonStart ? Math.min(start ?? 0, first) : (start ?? 0),
-      end: toSeasonEnd ? Math.max(end ?? 0, last) : (end ?? 0),
-      hasEarlier: !toSeasonStart && first > 0 && first < (start ?? 0),
-      hasLater: !toSeasonEnd && last > (end ?? 0),
+      start: toSeasonStart ? Math.min(start, seasonStart) : start,
+      end: toSeasonEnd ? Math.max(end, seasonEnd) : end,
+      hasEarlier: !toSeasonStart && seasonStart > 0 && seasonStart < start,
+      hasLater: !toSeasonEnd && seasonEnd > end,
     };
   });
-  protected readonly showGoToSeasonStart = computed(() => this.range().hasEarlier);
-  protected readonly showGoToSeasonEnd = computed(() => this.range().hasLater);
+  protected readonly showGoToSeasonStart = computed(() => this.dateRange().hasEarlier);
+  protected readonly showGoToSeasonEnd = computed(() => this.dateRange().hasLater);
   /** Whether the members have paid what the team requires. Only people who select the team see this. */
-  private readonly required = resource({
-    params: shallowEqualComputed(() =>
-      this.callBack() && !this.loading()
-        ? this.teamMembers()
-            .map(({ contact }) => contact.userAccountId)
-            .join() || undefined
-        : undefined,
-    ),
+  private readonly requirements = resource({
+    params: shallowEqualComputed(() => {
+      const canSelectTeam = !!this.callBack();
+      if (!canSelectTeam || this.loading()) return undefined;
+      const memberIds = this.teamMembers().map(({ contact }) => contact.userAccountId);
+      return memberIds.join() || undefined;
+    }),
     loader: () =>
       this.teamRequirements.getRequirements(
         this.contactLabels().map(({ contactLabelId }) => contactLabelId),
         untracked(this.teamMembers).map(({ contact }) => contact),
       ),
   });
+  /** The members with what their portraits show, by their id. */
   protected readonly portraits = computed(() => {
-    const known = this.required.hasValue() ? this.required.value().members : undefined;
+    const requirementsById = this.requirements.hasValue() ? this.requirements.value().members : undefined;
     return new Map(
       this.teamMembers().map(({ contact }) => {
-        const { checkedMembership, products } = known?.get(contact.userAccountId) ?? {};
+        const { checkedMembership, products } = requirementsById?.get(contact.userAccountId) ?? {};
         return [contact.userAccountId, { contact: { ...contact, checkedMembership }, products }];
       }),
     );
@@ -175,30 +181,38 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly list = new VirtualList<AvailabilityRow>({
     rows: this.teamMembers,
     key: ({ contact }) => contact.userAccountId,
-    estimatedHeight: () => ROW,
+    estimatedHeight: () => ROW_HEIGHT,
     scroller: this.scroller,
     body: this.body,
-    coveredHeight: () => HEAD,
+    coveredHeight: () => HEADING_HEIGHT,
   });
   // Calculated only once, because each call measures the page.
-  protected readonly nameWidth = scaleWithFontSize(NAME);
-  private readonly dateWidths = { shown: scaleWithFontSize(DATE), choosing: scaleWithFontSize(CHOOSING) };
-  protected readonly widthOf = (at: number) =>
-    this.dateWidths[at === this.thisDate() && this.selecting() ? 'choosing' : 'shown'];
-  protected readonly width = computed(() => {
-    const dates = this.theDates().reduce((sum, _, at) => sum + this.widthOf(at), 0);
-    return this.nameWidth * (this.showGoToSeasonEnd() ? 2 : 1) + dates;
+  protected readonly nameWidth = scaleWithFontSize(NAME_WIDTH);
+  private readonly dateWidths = {
+    shown: scaleWithFontSize(DATE_WIDTH),
+    choosing: scaleWithFontSize(SELECTING_DATE_WIDTH),
+  };
+  protected readonly columnWidth = (columnIndex: number) => {
+    const hasCheckboxes = columnIndex === this.eventColumn() && this.selecting();
+    return hasCheckboxes ? this.dateWidths.choosing : this.dateWidths.shown;
+  };
+  protected readonly tableWidth = computed(() => {
+    const dateWidths = this.theDates().map((_, columnIndex) => this.columnWidth(columnIndex));
+    const datesWidth = dateWidths.reduce((sum, width) => sum + width, 0);
+    // At the end, there may be a second column as wide as that of the names, with a button for more dates.
+    const nameColumnCount = this.showGoToSeasonEnd() ? 2 : 1;
+    return this.nameWidth * nameColumnCount + datesWidth;
   });
-  private readonly inSight = new VisibleColumns();
+  private readonly visibleColumns = new VisibleColumns();
   /** The dates that are visible or nearly so. All others are drawn as one empty cell on each side. */
-  protected readonly near = computed(() => {
+  protected readonly nearbyColumns = computed(() => {
     const cells: { at: number; span?: number }[] = [];
     let end = this.nameWidth;
     for (const at of this.theDates().keys()) {
       const start = end;
-      end += this.widthOf(at);
+      end += this.columnWidth(at);
       const last = cells.at(-1);
-      if (at === this.thisDate() || this.inSight.isDrawn(start, end - start)) {
+      if (at === this.eventColumn() || this.visibleColumns.isDrawn(start, end - start)) {
         cells.push({ at });
       } else if (last?.span) {
         last.span++;
@@ -208,11 +222,16 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     }
     return cells;
   });
-  private looks = 0;
+  private loadCount = 0;
 
-  protected readonly confirming = new Task(async () => {
-    const change = draftTeamChange(this.teamMembers(), (member) => this.placeNow(member), this.checked());
-    if (await this.callBack()?.(change)) {
+  protected readonly confirmSelection = new Task(async () => {
+    const change = draftTeamChange(
+      this.teamMembers(),
+      (member) => this.inviteeOfEvent(member),
+      this.checked(),
+    );
+    const isApplied = await this.callBack()?.(change);
+    if (isApplied) {
       await this.close();
     }
   });
@@ -221,34 +240,36 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     super();
     effect(() => {
       if (this.event()) {
-        untracked(() => void this.start());
+        untracked(() => void this.loadTable());
       }
     });
-    // Scrolls to the event's own date.
-    const isFilled = computed(() => this.teamMembers().length > 0);
+    const hasMembers = computed(() => this.teamMembers().length > 0);
     afterRenderEffect(() => {
-      if (!isFilled()) return;
+      if (!hasMembers()) return;
+      // Scroll to the event's own date.
       this.column()?.nativeElement.scrollIntoView({ inline: 'center', block: 'nearest' });
-      // After more weeks are loaded, other dates are visible.
-      untracked(() => this.look());
+      // After more weeks are loaded, other columns are visible.
+      untracked(() => this.updateVisibleColumns());
     });
   }
 
-  protected async start(): Promise<void> {
-    this.season.set((await this.products.getCurrentClubSeason()) || false);
+  protected async loadTable(): Promise<void> {
+    const season = await this.products.getCurrentClubSeason();
+    this.season.set(season || false);
     await this.getStats();
-    if (this.selectMode() && !this.isLost() && !this.selecting()) {
+    const canSelect = !this.hasLoadFailed() && !this.selecting();
+    if (this.selectMode() && canSelect) {
       this.startMultiSelect();
     }
   }
 
   protected loadToStart(): Promise<void> {
-    this.span.update((span) => ({ ...span, toSeasonStart: true }));
+    this.seasonExtent.update((span) => ({ ...span, toSeasonStart: true }));
     return this.getStats();
   }
 
   protected loadToEnd(): Promise<void> {
-    this.span.update((span) => ({ ...span, toSeasonEnd: true }));
+    this.seasonExtent.update((span) => ({ ...span, toSeasonEnd: true }));
     return this.getStats();
   }
 
@@ -256,53 +277,65 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     const event = this.event();
     if (!event) return;
 
-    const look = ++this.looks;
+    this.loadCount++;
+    const currentLoad = this.loadCount;
     this.loading.set(true);
-    const { start, end } = this.range();
-    const found = await this.events.getClubEvents(start, end, ['Fixture', 'Training'], event.contactLabelIds);
-    const others = (found || []).filter(
-      (other) => !isCancelled(other) && other.eventFixtureId !== event.eventFixtureId,
+    const { start, end } = this.dateRange();
+    const teamEvents = await this.events.getClubEvents(
+      start,
+      end,
+      ['Fixture', 'Training'],
+      event.contactLabelIds,
     );
-    const dates = this.eventUtils.eventSort([...others, event]);
-    const ids = dates.map(({ eventFixtureId }) => eventFixtureId);
-    const invited = found && (await this.events.getEventFixturesUsers(ids).catch(() => false as const));
+    const otherEvents = (teamEvents || []).filter(
+      (teamEvent) => !isCancelled(teamEvent) && teamEvent.eventFixtureId !== event.eventFixtureId,
+    );
+    const events = this.eventUtils.eventSort([...otherEvents, event]);
+    const inviteesByEvent = teamEvents && (await this.loadInvitees(events));
     // The person has asked for more weeks in the meantime.
-    if (look !== this.looks) return;
+    if (currentLoad !== this.loadCount) return;
 
-    this.isLost.set(!invited);
-    if (invited) {
-      this.theDates.set(dates);
-      this.invited.set(invited);
+    this.hasLoadFailed.set(!inviteesByEvent);
+    if (inviteesByEvent) {
+      this.theDates.set(events);
+      this.inviteesByEvent.set(inviteesByEvent);
     }
     this.loading.set(false);
   }
 
-  protected look(): void {
-    this.inSight.updateArea(this.scroller()?.nativeElement);
+  private async loadInvitees(events: readonly EventFixture[]) {
+    const eventIds = events.map(({ eventFixtureId }) => eventFixtureId);
+    return this.events.getEventFixturesUsers(eventIds).catch(() => false as const);
+  }
+
+  protected updateVisibleColumns(): void {
+    this.visibleColumns.updateArea(this.scroller()?.nativeElement);
   }
 
   protected startMultiSelect(): void {
     // Use the invited people, because the list of members may still be loading.
-    const places = this.invited().get(this.event()?.eventFixtureId ?? 0) ?? [];
-    const ids = places
-      .filter((place) => isSelected(place) || isDraftSelected(place))
-      .map(({ userAccountId }) => userAccountId);
-    this.checked.set(new Set([...ids, ...this.preliminarySelection()]));
-    this.isTicked.set(false);
+    const invitees = this.inviteesByEvent().get(this.event()?.eventFixtureId ?? 0) ?? [];
+    const selectedInvitees = invitees.filter((invitee) => isSelected(invitee) || isDraftSelected(invitee));
+    const selectedIds = selectedInvitees.map(({ userAccountId }) => userAccountId);
+    this.checked.set(new Set([...selectedIds, ...this.preliminarySelection()]));
+    this.hasChangedSelection.set(false);
     this.selecting.set(true);
   }
 
-  protected toggleSelect({ contact: { userAccountId } }: AvailabilityRow): void {
-    const ticked = new Set(this.checked());
-    if (!ticked.delete(userAccountId)) {
-      ticked.add(userAccountId);
+  protected toggleSelect({ contact }: AvailabilityRow): void {
+    const { userAccountId } = contact;
+    const checkedIds = new Set(this.checked());
+    if (checkedIds.has(userAccountId)) {
+      checkedIds.delete(userAccountId);
+    } else {
+      checkedIds.add(userAccountId);
     }
-    this.checked.set(ticked);
-    this.isTicked.set(true);
+    this.checked.set(checkedIds);
+    this.hasChangedSelection.set(true);
   }
 
-  protected placeNow({ eventsData }: AvailabilityRow): EventUser | undefined {
-    return eventsData[this.thisDate()];
+  protected inviteeOfEvent({ eventsData }: AvailabilityRow): EventUser | undefined {
+    return eventsData[this.eventColumn()];
   }
 
   protected isPicked(place: EventUser | undefined): boolean {
@@ -313,12 +346,16 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
   protected readonly currentResponse = currentResponse;
 
   /** Whether somebody was marked as absent from a training. People without a mark aren't absent. */
-  protected wasAbsent({ selected }: EventUser, at: number): boolean {
-    return selected < -1 && this.theDates()[at]?.eventType === 'Training';
+  protected wasAbsent({ selected }: EventUser, columnIndex: number): boolean {
+    const isTraining = this.theDates()[columnIndex]?.eventType === 'Training';
+    const isMarkedAsAbsent = selected < -1;
+    return isTraining && isMarkedAsAbsent;
   }
 
-  protected isNewMonth(at: number): boolean {
-    const month = (event?: EventFixture) => event && this.dates.toFormat(event.startDate, 'LLLL yyyy');
-    return month(this.theDates()[at]) !== month(this.theDates()[at - 1]);
+  /** Whether the month changes between the previous column and this one. */
+  protected isNewMonth(columnIndex: number): boolean {
+    const events = this.theDates();
+    const monthOf = (event?: EventFixture) => event && this.dates.toFormat(event.startDate, 'LLLL yyyy');
+    return monthOf(events[columnIndex]) !== monthOf(events[columnIndex - 1]);
   }
 }

@@ -72,8 +72,17 @@ type Section = 'squad' | 'teamsheet';
 type MemberMessage = 'messageNotSelected' | 'reminder' | 'quickChat';
 
 /** The number of rows that are drawn at first, and again when the person reaches the end. */
-const BLOCK = 60;
-const GROUPS = ['available', 'unknown', 'zAvailable'] as const;
+const ROWS_PER_BLOCK = 60;
+const ANSWER_GROUPS = ['available', 'unknown', 'zAvailable'] as const;
+const LEAVE_DELAY_MS = 1000;
+
+/** An entry of the menu for a person. Without `run`, it only says why something isn't possible. */
+interface MemberAction {
+  /** The key of the text, below `events.detail.options`. */
+  key: string;
+  run?: () => Promise<unknown>;
+  role?: 'destructive';
+}
 
 /**
  * The invited people of an event with their answers, and the selected team. Managers select the team here, and others
@@ -134,15 +143,15 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   /** The id comes from the address, or from the page that opens this one as a modal. */
   readonly eventFixtureId = input.required<string | number>();
 
-  private readonly invited = computed(() => {
+  private readonly invitedMembers = computed(() => {
     const rows = [...this.view.selectedTeam(), ...this.view.viewListData()];
     return this.view.isManager() ? rows.flatMap(({ eventUser }) => eventUser.contact ?? []) : [];
   });
-  private readonly found = resource({
-    // Answers change the rows, but not the list of invited people.
+  private readonly loadedRequirements = resource({
+    // Load the requirements only if other people are invited, and not again after each answer.
     params: shallowEqualComputed(
       () =>
-        this.invited()
+        this.invitedMembers()
           .map(({ userAccountId }) => userAccountId)
           .sort()
           .join() || undefined,
@@ -150,13 +159,15 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     loader: () =>
       this.teamRequirements.getRequirements(
         untracked(this.view.eventContactLabels).map(({ contactLabelId }) => contactLabelId),
-        untracked(this.invited),
+        untracked(this.invitedMembers),
       ),
   });
   /** The memberships that the teams require. Only managers see them. */
-  protected readonly requirements = computed(() => (this.found.hasValue() ? this.found.value() : undefined));
+  protected readonly requirements = computed(() =>
+    this.loadedRequirements.hasValue() ? this.loadedRequirements.value() : undefined,
+  );
   /** Whether the payments of at least one member are known. */
-  protected readonly marksMembers = computed(() => {
+  protected readonly hasPaymentInformation = computed(() => {
     const members = [...(this.requirements()?.members.values() ?? [])];
     return members.some(({ checkedMembership }) => checkedMembership && !checkedMembership.isUnknown);
   });
@@ -164,44 +175,50 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly isMatch = computed(() => this.view.event()?.eventType === 'Fixture');
   private readonly currentSection = signal<Section | undefined>(undefined);
   /** Whether the team is shown. Managers see it while they select it, and others once it is published. */
-  protected readonly hasTeam = computed(
-    () =>
-      !!this.view.selectedTeam().length &&
-      (this.view.isManager() ||
-        (this.isMatch() && this.view.canSeeTeam() && !this.selection.teamSheetContainsDraft())),
-  );
+  protected readonly showsTeam = computed(() => {
+    if (!this.view.selectedTeam().length) return false;
+    if (this.view.isManager()) return true;
+    return this.isMatch() && this.view.canSeeTeam() && !this.selection.teamSheetContainsDraft();
+  });
   /** All invited people who aren't in the team. If the team isn't shown separately, its players are included. */
   protected readonly squad = computed(() => {
-    const [team, others] = [this.view.selectedTeam(), this.view.viewListData()];
-    if (this.hasTeam() || !team.length) return others;
-    const answers = team.map(({ availableStatus = 'unknown', ...row }) => ({
+    const team = this.view.selectedTeam();
+    const otherInvitees = this.view.viewListData();
+    if (this.showsTeam() || !team.length) return otherInvitees;
+
+    const teamByAnswer = team.map(({ availableStatus = 'unknown', ...row }) => ({
       ...row,
       eventStatus: availableStatus,
     }));
-    return sortInvitees([...others, ...answers], this.view.sortBy());
+    return sortInvitees([...otherInvitees, ...teamByAnswer], this.view.sortBy());
   });
   protected readonly section = computed<Section>(() => {
-    if (!this.hasTeam()) return 'squad';
+    if (!this.showsTeam()) return 'squad';
     // People who aren't invited only see the team, but not the other names.
-    return this.currentSection() ?? (this.isWithheld() ? 'teamsheet' : 'squad');
+    return this.currentSection() ?? (this.areInviteesHidden() ? 'teamsheet' : 'squad');
   });
-  protected readonly isWithheld = computed(
+  protected readonly areInviteesHidden = computed(
     () => !!this.view.event()?.eventUsersData?.data.some(({ userAccountId }) => userAccountId < 0),
   );
   /** Whether managers are currently answering for others. */
   protected readonly showManageOptions = signal(false);
-  protected readonly shownRows = linkedSignal({ source: this.section, computation: () => BLOCK });
+  protected readonly visibleRowCount = linkedSignal({
+    source: this.section,
+    computation: () => ROWS_PER_BLOCK,
+  });
+  /** The visible rows, grouped by the people's answers. */
   protected readonly groups = computed(() => {
-    const left = this.squad();
-    const rows = left.slice(0, this.shownRows());
-    return GROUPS.map((key) => ({
-      key,
-      count: left.filter(({ eventStatus }) => eventStatus === key).length,
-      rows: rows.filter(({ eventStatus }) => eventStatus === key),
-    })).filter(({ rows: { length } }) => length);
+    const squad = this.squad();
+    const visibleRows = squad.slice(0, this.visibleRowCount());
+    const groups = ANSWER_GROUPS.map((answer) => ({
+      key: answer,
+      count: squad.filter(({ eventStatus }) => eventStatus === answer).length,
+      rows: visibleRows.filter(({ eventStatus }) => eventStatus === answer),
+    }));
+    return groups.filter(({ rows }) => rows.length);
   });
   /** Only treasurers can change what members owe. */
-  private readonly mayCredit = () => this.rights.rights().canManagePayments;
+  private readonly canCreateCreditNotes = () => this.rights.rights().canManagePayments;
   private readonly isKestroLocation = computed(() => hasCheckIn(this.view.event() ?? {}));
   /** The people who have checked in at the venue, for a match with a check-in. */
   private readonly checkIns = resource({
@@ -219,7 +236,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     needsHockeyConsent(this.view.currentClub(), this.view.currentUser()),
   );
   /** The marks beside the names. The legend explains only these. */
-  protected readonly shownMarks = computed(() => {
+  protected readonly visibleMarks = computed(() => {
     const selectedTeam = this.section() === 'teamsheet';
     const rows = selectedTeam ? this.view.selectedTeam() : this.squad();
     const found = new Set(
@@ -234,16 +251,16 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     return (Object.keys(memberMarks) as MemberMark[]).filter((mark) => found.has(mark));
   });
   protected readonly memberMarks = memberMarks;
-  protected readonly isPicked = isPicked;
-  protected readonly answerNow = currentResponse;
-  protected readonly legend = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
+  protected readonly isInTeam = isInTeam;
+  protected readonly currentResponse = currentResponse;
+  protected readonly visibilityLevels = computed(() => (this.isMatch() ? [0, 1, 2, 3] : [0, 1, 2]));
   protected readonly quickAnswers = computed<ResponseType[]>(() =>
     this.isMatch() ? ['Yes', 'No'] : ['Yes', 'Maybe', 'No'],
   );
   protected readonly answers: ResponseType[] = ['Yes', 'Maybe', 'No'];
   protected readonly answerIcons = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
-  /** Whether to remind the manager of the match fees, from the day before the match. */
-  protected readonly needsConfirming = computed(() => {
+  /** Whether to ask the manager to confirm the team, from the day before the match. */
+  protected readonly needsTeamConfirmation = computed(() => {
     const { teamConfirmed = -1 } = this.view.event() ?? {};
     const isReady = this.view.selectedTeam().length > 0 && !this.selection.teamSheetContainsDraft();
     const isOn = this.isMatch() && !this.view.isCancelled();
@@ -259,7 +276,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
    * Whether to offer charging the players, once the team is published. For a cancelled match, only existing payments
    * are shown.
    */
-  protected readonly needsFees = computed(() => {
+  protected readonly needsMatchFees = computed(() => {
     const { teamConfirmed = -1, feesConfirmed = -1 } = this.view.event() ?? {};
     const isDue = !this.view.isCancelled() || feesConfirmed > 0;
     return (
@@ -290,7 +307,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     await this.fees.setUpMatchFees(event.eventFixtureId, undefined, event);
   });
 
-  protected readonly confirming = new Task(async () => {
+  protected readonly confirmTeam = new Task(async () => {
     const event = this.view.event();
     if (event) {
       await this.pickers.confirmTeam(event.eventFixtureId);
@@ -299,40 +316,44 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   constructor() {
     super();
-    if (!this.isInModal && !this.stack) {
+    const isPage = !this.isInModal && !this.stack;
+    if (isPage) {
       this.view.pageAddress.set(this.router.url);
     }
-    effect(() => {
-      this.view.eventFixtureId.set(Number(this.eventFixtureId()) || 0);
-    });
-    const strange = effect(() => {
+    effect(() => this.view.eventFixtureId.set(Number(this.eventFixtureId()) || 0));
+    const leaveOnce = effect(() => {
       const { eventFixtureId, addressBookId } = this.view.event() ?? {};
-      if (!eventFixtureId || addressBookId === this.view.currentClub().addressBookId) return;
-      strange.destroy();
-      untracked(() => {
-        void this.toasts.presentToast('events.detail.otherClub');
-        setTimeout(() => void this.onCancel(), 1000);
-      });
+      const isOfCurrentClub = addressBookId === this.view.currentClub().addressBookId;
+      if (!eventFixtureId || isOfCurrentClub) return;
+
+      leaveOnce.destroy();
+      untracked(() => this.leaveEventOfOtherClub());
     });
+  }
+
+  private leaveEventOfOtherClub(): void {
+    void this.toasts.presentToast('events.detail.otherClub');
+    setTimeout(() => void this.onCancel(), LEAVE_DELAY_MS);
   }
 
   async ionViewDidEnter(): Promise<void> {
     await this.statusBar.setLight();
   }
 
-  protected segmentChanged(section: unknown): void {
-    this.currentSection.set(section === 'teamsheet' ? section : 'squad');
+  protected showSection(section: unknown): void {
+    this.currentSection.set(section === 'teamsheet' ? 'teamsheet' : 'squad');
   }
 
-  protected showMore({ target }: InfiniteScrollCustomEvent): void {
-    this.shownRows.update((count) => count + BLOCK);
-    requestAnimationFrame(() => void target.complete());
+  protected showMoreRows({ target: infiniteScroll }: InfiniteScrollCustomEvent): void {
+    this.visibleRowCount.update((count) => count + ROWS_PER_BLOCK);
+    requestAnimationFrame(() => void infiniteScroll.complete());
   }
 
   /** Switches between selecting people and answering for them. */
   protected manage(): void {
     this.showManageOptions.update((isOn) => !isOn);
-    if (this.showManageOptions()) {
+    const isAnsweringForOthers = this.showManageOptions();
+    if (isAnsweringForOthers) {
       void this.toasts.presentToast(
         'events.detail.managingAvailability',
         'events.detail.captainsAndManagersOnly',
@@ -343,99 +364,142 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   }
 
   protected async setSortBy(): Promise<void> {
-    const choices: SortChoice[] = ['statusName', 'statusResponse'];
-    if (this.view.event()?.stripeProductIds?.length) {
-      choices.push('statusPaid');
+    const currentOrder = this.view.sortBy();
+    const orders: SortChoice[] = ['statusName', 'statusResponse'];
+    const sellsProducts = !!this.view.event()?.stripeProductIds?.length;
+    if (sellsProducts) {
+      orders.push('statusPaid');
     }
-    const chosen = await this.sheets.choose(
+    const chosenOrder = await this.sheets.choose(
       'events.detail.sort.title',
-      choices.map((value) => ({
-        label: `events.detail.sort.${value}`,
-        value,
-        checked: value === this.view.sortBy(),
+      orders.map((order) => ({
+        label: `events.detail.sort.${order}`,
+        value: order,
+        checked: order === currentOrder,
       })),
     );
-    if (chosen) {
-      this.view.sortBy.set(chosen);
+    if (chosenOrder) {
+      this.view.sortBy.set(chosenOrder);
     }
   }
 
   /** Ticks a row, or opens a menu for the person. */
   protected async openRow(row: InviteeRow): Promise<void> {
-    const { eventUser } = row;
-    if (this.selection.selectMode() && !isPicked(row)) {
+    if (this.selection.selectMode() && !isInTeam(row)) {
       this.selection.toggle(row);
       return;
     }
-    if (!this.view.isManager()) return this.pickers.viewContact(eventUser.userAccountId, 'eventDetail');
+    if (!this.view.isManager()) return this.openMember(row);
 
     const event = this.view.event();
     if (!event) return;
 
-    const actions = this.actionsFor(row, event).map(([key, value, role]) => ({
+    const actions = this.memberActions(row, event).map(({ key, run, role }) => ({
       label: `events.detail.options.${key}`,
-      value,
+      value: run,
       role,
-      disabled: !value,
+      disabled: !run,
     }));
-    const { firstName = '', lastName = '' } = eventUser.contact ?? {};
-    const action = await this.sheets.choose(`${firstName} ${lastName}`, actions);
-    await action?.();
+    const { firstName = '', lastName = '' } = row.eventUser.contact ?? {};
+    const runAction = await this.sheets.choose(`${firstName} ${lastName}`, actions);
+    await runAction?.();
   }
 
-  private actionsFor(row: InviteeRow, event: EventFixture) {
-    /** An entry of the menu. Without a handler, it only says why something isn't possible. */
-    type Action = [key: string, handler?: () => Promise<unknown>, role?: 'destructive'];
-    const { selection } = this;
-    const { eventUser } = row;
-    const isMatch = event.eventType === 'Fixture';
-    // Nobody has to pay for a cancelled event.
-    const charges = this.view.canCollectMoney() && !this.view.isCancelled();
-    const mayFine = isMatch || !eventUser.contact || this.eventRights.canChargeAnyAmount(eventUser.contact);
-    const when = (condition: unknown, ...actions: Action[]) => (condition ? actions : []);
+  private openMember({ eventUser }: InviteeRow): Promise<void> {
+    return this.pickers.viewContact(eventUser.userAccountId, 'eventDetail');
+  }
+
+  private memberActions(row: InviteeRow, event: EventFixture): MemberAction[] {
     return [
-      ...when(!isPicked(row), [isMatch ? 'select' : 'attended', () => selection.select(row)]),
-      ...when(!isPicked(row) && isMatch, ['draftSelection', () => selection.selectPlayerDraft(row)]),
-      ...when(isPicked(row) && isMatch, ['editPosition', () => selection.editPosition(row)]),
-      ['editEventRole', () => this.editEventRole(row)] as Action,
-      ['viewAvailability', () => this.pickers.viewContact(eventUser.userAccountId, 'eventDetail')] as Action,
-      ['quickChat', () => this.sendEventMessage(row, 'quickChat')] as Action,
-      ...when(!isPicked(row) && !answerOrTicket(event, eventUser), [
-        'remindIndividual',
-        () => this.sendEventMessage(row, 'reminder'),
-      ]),
-      ...when(!isPicked(row) && isMatch && this.view.selectedTeam().length, [
-        'messageNotSelected',
-        () => this.sendEventMessage(row, 'messageNotSelected'),
-      ]),
-      ...when(this.view.canCollectMoney(), [
-        mayFine ? 'assignFine' : 'noFine',
-        mayFine ? () => this.fees.assignFine(eventUser.contact, event) : undefined,
-      ]),
-      ...when(eventUser.contact && this.mayCredit(), [
-        'assignCreditNote',
-        async () => eventUser.contact && this.fees.assignCreditNote(eventUser.contact, event),
-      ]),
-      ...when(isPicked(row) && isMatch && (event.teamConfirmed ?? -1) > 0 && charges, [
-        'setUpMatchFee',
-        () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
-      ]),
-      ...when(lacksTicket(event, eventUser) && charges, [
-        'assignTicket',
-        () => this.assignTicket(eventUser, event),
-      ]),
-      ...when(isPicked(row), [
-        isMatch ? 'unselect' : 'notAttended',
-        () => selection.unselect(row),
-        'destructive',
-      ]),
-      ...when(!isPicked(row), ['remove', () => selection.remove(row), 'destructive']),
+      ...this.selectionActions(row, event),
+      ...this.messageActions(row, event),
+      ...this.paymentActions(row, event),
+      this.removalAction(row, event),
     ];
+  }
+
+  private selectionActions(row: InviteeRow, event: EventFixture): MemberAction[] {
+    const isMatch = event.eventType === 'Fixture';
+    const actions: MemberAction[] = [];
+    if (!isInTeam(row)) {
+      actions.push({ key: isMatch ? 'select' : 'attended', run: () => this.selection.select(row) });
+    }
+    if (isMatch && !isInTeam(row)) {
+      actions.push({ key: 'draftSelection', run: () => this.selection.selectPlayerDraft(row) });
+    }
+    if (isMatch && isInTeam(row)) {
+      actions.push({ key: 'editPosition', run: () => this.selection.editPosition(row) });
+    }
+    actions.push({ key: 'editEventRole', run: () => this.editEventRole(row) });
+    actions.push({ key: 'viewAvailability', run: () => this.openMember(row) });
+    return actions;
+  }
+
+  private messageActions(row: InviteeRow, event: EventFixture): MemberAction[] {
+    const actions: MemberAction[] = [
+      { key: 'quickChat', run: () => this.sendEventMessage(row, 'quickChat') },
+    ];
+    if (isInTeam(row)) return actions;
+
+    const hasAnswered = !!answerOrTicket(event, row.eventUser);
+    if (!hasAnswered) {
+      actions.push({ key: 'remindIndividual', run: () => this.sendEventMessage(row, 'reminder') });
+    }
+    const hasMatchTeam = event.eventType === 'Fixture' && this.view.selectedTeam().length > 0;
+    if (hasMatchTeam) {
+      actions.push({
+        key: 'messageNotSelected',
+        run: () => this.sendEventMessage(row, 'messageNotSelected'),
+      });
+    }
+    return actions;
+  }
+
+  private paymentActions(row: InviteeRow, event: EventFixture): MemberAction[] {
+    const { eventUser } = row;
+    const { contact } = eventUser;
+    const isMatch = event.eventType === 'Fixture';
+    const actions: MemberAction[] = [];
+    if (this.view.canCollectMoney()) {
+      const canFine = isMatch || !contact || this.eventRights.canChargeAnyAmount(contact);
+      actions.push(
+        canFine ? { key: 'assignFine', run: () => this.fees.assignFine(contact, event) } : { key: 'noFine' },
+      );
+    }
+    if (contact && this.canCreateCreditNotes()) {
+      actions.push({ key: 'assignCreditNote', run: () => this.fees.assignCreditNote(contact, event) });
+    }
+    // Nobody has to pay for a cancelled event.
+    const canCharge = this.view.canCollectMoney() && !this.view.isCancelled();
+    const isTeamConfirmed = (event.teamConfirmed ?? -1) > 0;
+    if (canCharge && isMatch && isTeamConfirmed && isInTeam(row)) {
+      actions.push({
+        key: 'setUpMatchFee',
+        run: () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
+      });
+    }
+    if (canCharge && lacksTicket(event, eventUser)) {
+      actions.push({ key: 'assignTicket', run: () => this.assignTicket(eventUser, event) });
+    }
+    return actions;
+  }
+
+  private removalAction(row: InviteeRow, event: EventFixture): MemberAction {
+    if (!isInTeam(row)) {
+      return { key: 'remove', run: () => this.selection.remove(row), role: 'destructive' };
+    }
+    const isMatch = event.eventType === 'Fixture';
+    return {
+      key: isMatch ? 'unselect' : 'notAttended',
+      run: () => this.selection.unselect(row),
+      role: 'destructive',
+    };
   }
 
   private async assignTicket({ userAccountId }: EventUser, { eventFixtureId }: EventFixture): Promise<void> {
     await this.fees.openChargePage(eventFixtureId, { people: [userAccountId] });
-    await this.events.checkPaymentData({ eventFixtureId }, true);
+    const forceReload = true;
+    await this.events.checkPaymentData({ eventFixtureId }, forceReload);
   }
 
   /** Opens the chat with a member, with a prepared message about the event. */
@@ -448,48 +512,71 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       startDateFormatted: this.dates.toFormat(startDate, 'cccc d LLLL'),
       firstName: escapeMarkup(eventUser.contact?.firstName ?? ''),
     });
-    const name = this.language.text(`event.kind.${eventType}`);
-    const link = (words: string) =>
-      `<a class="internalLink" data-link="calendar/events/${Number(eventFixtureId)}">${words}</a>`;
-    const message = {
-      messageNotSelected: `${text} ${link(`${name},`)} `,
-      reminder: `RE ${link(`${name}: `)} ${text}`,
-      quickChat: `RE ${link(`${name} `)} ${text}`,
-    }[kind];
-    await this.chatOpener.findAndOpenStandardChat(eventUser.userAccountId, true, message);
+    const eventName = this.language.text(`event.kind.${eventType}`);
+    const linkToEvent = (linkText: string) =>
+      `<a class="internalLink" data-link="calendar/events/${Number(eventFixtureId)}">${linkText}</a>`;
+    const messages: Record<MemberMessage, string> = {
+      messageNotSelected: `${text} ${linkToEvent(`${eventName},`)} `,
+      reminder: `RE ${linkToEvent(`${eventName}: `)} ${text}`,
+      quickChat: `RE ${linkToEvent(`${eventName} `)} ${text}`,
+    };
+    await this.chatOpener.findAndOpenStandardChat(eventUser.userAccountId, true, messages[kind]);
   }
 
   private async editEventRole({ eventUser }: InviteeRow): Promise<void> {
     const event = this.view.event();
-    const role = event && (await this.pickers.editEventRoleMenu(eventUser, event));
+    if (!event) return;
+
+    const role = await this.pickers.editEventRoleMenu(eventUser, event);
     if (!role) return;
 
     const { userAccountId, eventUserId, eventFixtureId } = eventUser;
     const isCleared = role.userType === 'clearEventRole';
-    const fields = isCleared ? { userType: '', player: !this.hasInvitedChild(userAccountId) } : role;
-    const saved = await this.events.setEventUserType(eventFixtureId, userAccountId, {
-      ...fields,
+    const roleFields = isCleared ? { userType: '', player: !this.hasInvitedChild(userAccountId) } : role;
+    const isSaved = await this.events.setEventUserType(eventFixtureId, userAccountId, {
+      ...roleFields,
       eventUserId,
     });
-    if (saved) {
+    if (isSaved) {
       this.selection.debounceChanges();
     }
   }
 
-  private hasInvitedChild(userAccountId: number): boolean {
-    const invited = this.view.event()?.eventUsersData?.data ?? [];
-    const row = this.view.summary()?.invited.find((user) => user.userAccountId === userAccountId);
-    const children = row?.contact ? dependantIdsOf(row.contact, this.view.currentClub().addressBookId) : [];
-    return invited.some((user) => children.includes(user.userAccountId));
+  private hasInvitedChild(parentId: number): boolean {
+    const invitees = this.view.event()?.eventUsersData?.data ?? [];
+    const parent = this.view.summary()?.invited.find(({ userAccountId }) => userAccountId === parentId);
+    if (!parent?.contact) return false;
+
+    const childIds = dependantIdsOf(parent.contact, this.view.currentClub().addressBookId);
+    return invitees.some(({ userAccountId }) => childIds.includes(userAccountId));
   }
 
   protected async options(tap: Event): Promise<void> {
     const event = this.view.event();
     if (!event) return;
 
+    const choice = await this.chooseOption(event, tap);
+    const actions: Partial<Record<DetailOption, () => Promise<unknown>>> = {
+      addParticipants: () => this.addParticipants(),
+      longTerm: () => this.longTermAvailability(),
+      message: () => this.messageMembers(event),
+      assignAttendance: () =>
+        this.modals.open(assignHelper, { event, isAttendance: true }, { backdropDismiss: false }),
+      fines: () => this.reviewFees(event),
+      kestro: () => this.openAttendanceRegister(),
+      download: () => this.downloadInvitees(event),
+      resetInvites: () => this.resetInvites(event),
+      clearAvailability: () => this.eventUtils.clearAvailability(event),
+    };
+    if (choice) {
+      await actions[choice]?.();
+    }
+  }
+
+  private async chooseOption(event: EventFixture, tap: Event): Promise<DetailOption | undefined> {
     const { EventDetailOptionsMenuComponent } =
       await import('../components/event-detail-options-menu.component');
-    const popover = await this.popovers.create({
+    const menu = await this.popovers.create({
       component: EventDetailOptionsMenuComponent,
       componentProps: {
         isManager: this.view.isManager(),
@@ -503,40 +590,28 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       },
       event: tap,
     });
-    await popover.present();
-    const { data } = await popover.onDidDismiss<DetailOption>();
-    const does: Partial<Record<DetailOption, () => Promise<unknown>>> = {
-      addParticipants: () => this.addParticipants(),
-      longTerm: () => this.longTermAvailability(),
-      message: () => this.message(event),
-      assignAttendance: () =>
-        this.modals.open(assignHelper, { event, isAttendance: true }, { backdropDismiss: false }),
-      fines: () => this.reviewFees(event),
-      kestro: () => this.attendance(),
-      download: () => this.download(event),
-      resetInvites: () => this.resetInvites(event),
-      clearAvailability: () => this.eventUtils.clearAvailability(event),
-    };
-    if (data) {
-      await does[data]?.();
-    }
+    await menu.present();
+    const { data: choice } = await menu.onDidDismiss<DetailOption>();
+    return choice;
   }
 
   /** Writes to the team if that is shown, and otherwise to the invited people. */
-  private async message(event: EventFixture): Promise<void> {
-    if (!(await this.view.loadInvited())) return;
-    const picked = this.view.selectedTeam().map(({ eventUser }) => eventUser);
-    if (this.section() === 'teamsheet' && picked.length) {
-      await this.messages.sendEventBroadcastMessage(event, picked, 'selected');
+  private async messageMembers(event: EventFixture): Promise<void> {
+    const areInviteesLoaded = !!(await this.view.loadInvited());
+    if (!areInviteesLoaded) return;
+
+    const team = this.view.selectedTeam().map(({ eventUser }) => eventUser);
+    if (this.section() === 'teamsheet' && team.length) {
+      await this.messages.sendEventBroadcastMessage(event, team, 'selected');
     } else {
       await this.actions.messageInvited(event);
     }
   }
 
-  private async download(event: EventFixture): Promise<void> {
-    const invited = await this.view.loadInvited();
-    if (invited) {
-      await this.messages.inviteDataDownload(event, invited, 'invited');
+  private async downloadInvitees(event: EventFixture): Promise<void> {
+    const invitees = await this.view.loadInvited();
+    if (invitees) {
+      await this.messages.inviteDataDownload(event, invitees, 'invited');
     }
   }
 
@@ -548,21 +623,21 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const event = this.view.event();
     if (!event) return;
 
-    const excludedContacts = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-    const picked = await this.pickers.addParticipants({
+    const inviteeIds = event.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
+    const chosenMembers = await this.pickers.addParticipants({
       action: 'inviteToEvent',
       allowMultiple: true,
-      excludedContacts,
+      excludedContacts: inviteeIds,
     });
-    const added = picked?.filter(({ userAccountId }) => !excludedContacts.includes(userAccountId));
-    if (!added?.length) return;
+    const newMembers = chosenMembers?.filter(({ userAccountId }) => !inviteeIds.includes(userAccountId));
+    if (!newMembers?.length) return;
 
-    const inviting = () => this.pickers.addContactsOneByOne(added, event);
-    await this.loader.withLoader(inviting, MINUTE_MS, { offline: true });
+    const sendInvitations = () => this.pickers.addContactsOneByOne(newMembers, event);
+    await this.loader.withLoader(sendInvitations, MINUTE_MS, { offline: true });
     this.selection.debounceChanges();
   }
 
-  protected async attendance(): Promise<void> {
+  protected async openAttendanceRegister(): Promise<void> {
     const eventFixtureId = this.view.eventFixtureId();
     await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: this.isMatch() }, sidePanel);
     // Load the check-ins again, because they are shown as marks here.
@@ -572,56 +647,64 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
 
   /** Shows the answers of the team's members on many days, and lets managers select some of them there. */
   protected async longTermAvailability(selectMode = false): Promise<void> {
+    const isManager = this.view.isManager();
     await this.eventUtils.longTermAvailability({
       contactLabels: this.view.eventContactLabels(),
       event: this.view.event(),
       selectMode,
-      callBack: this.view.isManager() ? (change) => this.applyLongTerm(change) : undefined,
+      callBack: isManager ? (change) => this.applySelection(change) : undefined,
       preliminarySelection: [...this.selection.checked()],
     });
   }
 
   /** Applies the ticks from the table. Returns false to keep the table open. */
-  private async applyLongTerm({ removeFromDraft, addToDraft }: DraftChange): Promise<boolean> {
+  private async applySelection({ removeFromDraft, addToDraft }: DraftChange): Promise<boolean> {
     if (removeFromDraft.length) {
-      const names = removeFromDraft.map(({ contact }) => fullName(contact)).join(' & ');
-      const isSure = await this.alerts.confirm(
-        'events.longTerm.remove',
-        this.language.text('events.longTerm.removeText', { names }),
-        'events.detail.reset.continue',
-      );
+      const isSure = await this.confirmRemoval(removeFromDraft);
       if (!isSure) return false;
       for (const { eventUser } of removeFromDraft) {
         await this.selection.selectPlayerDraft({ eventStatus: 'selected', eventUser }, true);
       }
     }
     if (!addToDraft.length) return true;
-    this.selection.checked.set(new Set(addToDraft.map(({ eventUser }) => eventUser.userAccountId)));
+
+    const addedIds = addToDraft.map(({ eventUser }) => eventUser.userAccountId);
+    this.selection.checked.set(new Set(addedIds));
     return this.selection.confirmSelection();
   }
 
-  private async resetInvites({ eventFixtureId, eventType, contactLabelIds }: EventFixture): Promise<void> {
-    const header = this.language.text(`events.detail.reset.${eventType}`);
-    const text = (key: string) => this.language.text(`events.detail.reset.${key}`);
-    const ask = await this.alerts.confirm(
-      header,
-      markup`${text('question')}<br /><br />${text('extra')}`,
+  private confirmRemoval(players: DraftChange['removeFromDraft']): Promise<boolean> {
+    const names = players.map(({ contact }) => fullName(contact)).join(' & ');
+    return this.alerts.confirm(
+      'events.longTerm.remove',
+      this.language.text('events.longTerm.removeText', { names }),
       'events.detail.reset.continue',
     );
-    if (!ask) return;
+  }
 
-    const which = await this.alerts.ask(header, `events.detail.reset.which${eventType}`, {
+  /** Invites the current members of the teams again, for this event or for all events of its type. */
+  private async resetInvites({ eventFixtureId, eventType, contactLabelIds }: EventFixture): Promise<void> {
+    const header = this.language.text(`events.detail.reset.${eventType}`);
+    const question = this.language.text('events.detail.reset.question');
+    const explanation = this.language.text('events.detail.reset.extra');
+    const isSure = await this.alerts.confirm(
+      header,
+      markup`${question}<br /><br />${explanation}`,
+      'events.detail.reset.continue',
+    );
+    if (!isSure) return;
+
+    const choice = await this.alerts.ask(header, `events.detail.reset.which${eventType}`, {
       this: 'events.detail.reset.this',
       all: 'events.detail.reset.all',
     });
-    if (!which) return;
-    await this.loader.withLoader(
-      () =>
-        which === 'this'
-          ? this.events.resetEventUsers(eventFixtureId, [eventFixtureId])
-          : this.events.resetEventUsers(eventFixtureId, undefined, [eventType], contactLabelIds),
-      MINUTE_MS,
-    );
+    if (!choice) return;
+
+    const resetInvitees = () =>
+      choice === 'this'
+        ? this.events.resetEventUsers(eventFixtureId, [eventFixtureId])
+        : this.events.resetEventUsers(eventFixtureId, undefined, [eventType], contactLabelIds);
+    await this.loader.withLoader(resetInvitees, MINUTE_MS);
   }
 
   protected async onCancel(): Promise<void> {
@@ -629,15 +712,17 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       await this.stack?.pop();
       return;
     }
-    const before = this.router.url;
-    // The event's page belongs to the same calendar.
-    await this.navigation.navigateBack(before.replace(/\/details(?=(-md)?\/)/, '/open'));
-    if (this.router.url === before) {
+    const currentUrl = this.router.url;
+    // The event's own page has the same address, but with "open" in place of "details".
+    const eventUrl = currentUrl.replace(/\/details(?=(-md)?\/)/, '/open');
+    await this.navigation.navigateBack(eventUrl);
+    const isStillHere = this.router.url === currentUrl;
+    if (isStillHere) {
       await this.navigation.navigateBack('/app/events');
     }
   }
 }
 
-function isPicked({ eventStatus, eventUser }: InviteeRow): boolean {
+function isInTeam({ eventStatus, eventUser }: InviteeRow): boolean {
   return eventStatus === 'selected' || isSelected(eventUser) || isDraft(eventUser);
 }

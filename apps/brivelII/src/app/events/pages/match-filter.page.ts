@@ -18,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
             @if (entry.contactLabel; as label) {
               <app-contact-label-icon slot="start" [contactLabel]="label" />
             }
-            <ion-checkbox [checked]="entry.visible" (ionChange)="toggle(entry)">
+            <ion-checkbox [checked]="entry.visible" (ionChange)="toggleVisibility(entry)">
               <ion-label class="clip">
                 <h3 class="clip">{{ entry.title }}</h3>
                 <p>
@@ -47,9 +47,9 @@ export class MatchFilterComponent extends ModalScreen<MatchFilterEntry[]> {
 
   protected readonly entries = linkedSignal(() => this.matches());
 
-  protected toggle(entry: MatchFilterEntry): void {
+  protected toggleVisibility(toggledEntry: MatchFilterEntry): void {
     this.entries.update((entries) =>
-      entries.map((one) => (one === entry ? { ...one, visible: !one.visible } : one)),
+      entries.map((entry) => (entry === toggledEntry ? { ...entry, visible: !entry.visible } : entry)),
     );
   }
 }

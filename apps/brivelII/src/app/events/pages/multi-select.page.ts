@@ -21,7 +21,8 @@ import { EventRightsService } from '../data/event-rights.service';
 import { otherMatches } from '../data/selection-changes';
 import { isDraft } from '../data/teamsheet.service';
 
-const lists = {
+/** The list and the kind of change for each way to move people to an event. */
+const moveKinds = {
   selectForEvent: { list: 'selectedFor', action: 'selected', actionCategory: 'selection' },
   addToEvent: { list: 'addedTo', action: 'added', actionCategory: 'eventFixture' },
   makeAvailable: { list: 'makeAvailable', action: 'makeAvailable', actionCategory: 'eventFixture' },
@@ -41,16 +42,16 @@ export class MultiSelectComponent {
 
   readonly selectedInviteUsers = input.required<SelectedInvitee[]>();
 
-  protected readonly people = linkedSignal(() => this.selectedInviteUsers());
+  protected readonly markedPeople = linkedSignal(() => this.selectedInviteUsers());
   protected readonly isEditing = this.paneMessages.isEditingSelection.asReadonly();
   protected readonly theEvent = signal<EventFixture | undefined>(undefined);
   protected readonly type = signal<Move | undefined>(undefined);
   /** Whether the marked people stay in the other teams of that day ("addTo") or leave them ("moveTo"). */
   protected readonly action = signal<'addTo' | 'moveTo'>('addTo');
   protected readonly savingSelectionChanges = signal(false);
-  protected readonly target = computed(() => {
+  protected readonly targetTitle = computed(() => {
     const event = this.theEvent();
-    return event && this.titleOf(event);
+    return event && this.eventTitle(event);
   });
   protected readonly isDraft = isDraft;
 
@@ -58,7 +59,7 @@ export class MultiSelectComponent {
     this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       switch (message.action) {
         case 'listUpdated':
-          return this.people.set(message.selectedInviteUsers);
+          return this.markedPeople.set(message.selectedInviteUsers);
         case 'selectionEnd':
           this.savingSelectionChanges.set(false);
           return this.theEvent.set(undefined);
@@ -71,12 +72,12 @@ export class MultiSelectComponent {
     });
   }
 
-  protected start(): void {
+  protected startMoving(): void {
     this.paneMessages.rightBarMessages.next({ action: 'startEditSelection' });
   }
 
-  protected clear(): void {
-    for (const inviteUser of this.people()) {
+  protected unselectAll(): void {
+    for (const inviteUser of this.markedPeople()) {
       this.unselect(inviteUser);
     }
   }
@@ -97,51 +98,64 @@ export class MultiSelectComponent {
   }
 
   protected confirmChanges(): void {
-    const [event, type] = [this.theEvent(), this.type()];
-    if (!event || !type) return;
+    const event = this.theEvent();
+    const move = this.type();
+    if (!event || !move) return;
+
     this.savingSelectionChanges.set(true);
-    const selections = this.people().map((person) => ({
+    const selections = this.markedPeople().map((person) => ({
       contact: person.contact,
-      selection: this.changesFor(person, event, type),
+      selection: this.changesFor(person, event, move),
     }));
     this.paneMessages.rightBarMessages.next({ action: 'confirmMultipleChanges', selections });
   }
 
-  protected isYoung({ contact }: SelectedInvitee): boolean {
+  protected isUnder18({ contact }: SelectedInvitee): boolean {
     return ageGroupOf(contact) === 'under18';
   }
 
-  private changesFor(person: SelectedInvitee, event: EventFixture, type: Move): SelectionChangeSet {
-    const { list, ...kind } = lists[type];
-    const { selections, invited, contact } = person;
-    const inviteUser = [...selections, ...invited].find(
-      (entry) => entry.event.eventFixtureId === event.eventFixtureId,
-    )?.eventUser;
-    const change = (target: EventFixture, more: Pick<SelectionUpdate, 'action' | 'actionCategory'>) => {
-      const now = Date.now();
-      const update: SelectionUpdate = {
-        ...more,
-        userAccountId: contact.userAccountId,
-        timeStamp: now,
-        eventFixtureId: target.eventFixtureId,
-        eventTitle: this.titleOf(target),
-      };
-      return { event: target, updateId: now, update } satisfies SelectionChange;
-    };
-    const left =
-      this.action() === 'moveTo'
-        ? otherMatches(selections, event).filter((other) => this.eventRights.canManage(other.event))
-        : [];
-    return {
-      unselected: left.map(({ event: other, eventUser }) => {
-        const undone = change(other, { action: 'unselected', actionCategory: 'selection' });
-        return { ...undone, update: { ...undone.update, fromDraft: isDraftSelected(eventUser) } };
-      }),
-      [list]: [{ ...change(event, kind), inviteUser }],
-    };
+  /** Returns the changes that move a person to an event. */
+  private changesFor(person: SelectedInvitee, event: EventFixture, move: Move): SelectionChangeSet {
+    const { list, action, actionCategory } = moveKinds[move];
+    const invitations = [...person.selections, ...person.invited];
+    const invitation = invitations.find((entry) => entry.event.eventFixtureId === event.eventFixtureId);
+    // Leave the other teams first, because the changes are saved in the order of their times.
+    const unselected = this.action() === 'moveTo' ? this.changesToLeaveOtherTeams(person, event) : [];
+    const change = this.createChange(person, event, { action, actionCategory });
+    return { unselected, [list]: [{ ...change, inviteUser: invitation?.eventUser }] };
   }
 
-  private titleOf(event: EventFixture): string {
+  private changesToLeaveOtherTeams(person: SelectedInvitee, event: EventFixture): SelectionChange[] {
+    const otherSelections = otherMatches(person.selections, event).filter((selection) =>
+      this.eventRights.canManage(selection.event),
+    );
+    return otherSelections.map((selection) => {
+      const change = this.createChange(person, selection.event, {
+        action: 'unselected',
+        actionCategory: 'selection',
+      });
+      const update = { ...change.update, fromDraft: isDraftSelected(selection.eventUser) };
+      return { ...change, update };
+    });
+  }
+
+  private createChange(
+    { contact }: SelectedInvitee,
+    event: EventFixture,
+    kind: Pick<SelectionUpdate, 'action' | 'actionCategory'>,
+  ) {
+    const now = Date.now();
+    const update: SelectionUpdate = {
+      ...kind,
+      userAccountId: contact.userAccountId,
+      timeStamp: now,
+      eventFixtureId: event.eventFixtureId,
+      eventTitle: this.eventTitle(event),
+    };
+    return { event, updateId: now, update } satisfies SelectionChange;
+  }
+
+  private eventTitle(event: EventFixture): string {
     const [team] = calcEvContactLabels(event, this.eventRights.allLabels() ?? []);
     return [team?.name, event.title].filter(Boolean).join(' ');
   }

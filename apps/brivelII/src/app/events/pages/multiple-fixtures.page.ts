@@ -27,14 +27,14 @@ import { EventPickersService } from '../data/event-pickers.service';
       </p>
       <p class="soft">
         {{ 'events.newEvent.multipleFixtures.explain' | translate }}
-        @if (edited().firstPromptDuration) {
+        @if (editedEvent().firstPromptDuration) {
           {{ 'events.newEvent.multipleFixtures.tells' | translate }}
         }
       </p>
       <ion-list>
-        <app-event-row row="dates" [event]="edited()" (click)="selectDates()" />
-        <app-event-row row="competition" [event]="edited()" (click)="selectComp()" />
-        <app-event-row row="settings" [event]="edited()" (click)="settings()" />
+        <app-event-row row="dates" [event]="editedEvent()" (click)="selectDates()" />
+        <app-event-row row="competition" [event]="editedEvent()" (click)="chooseCompetition()" />
+        <app-event-row row="settings" [event]="editedEvent()" (click)="openSettings()" />
       </ion-list>
       <ion-button fill="clear" (click)="close('one')">{{
         'events.newEvent.multipleFixtures.onlyOne' | translate
@@ -42,9 +42,12 @@ import { EventPickersService } from '../data/event-pickers.service';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!dates().length || create.running()" (click)="create.run()">{{
-          'events.newEvent.multipleFixtures.create' | translate: { count: dates().length }
-        }}</ion-button>
+        <ion-button
+          expand="block"
+          [disabled]="!dates().length || createMatches.running()"
+          (click)="createMatches.run()"
+          >{{ 'events.newEvent.multipleFixtures.create' | translate: { count: dates().length } }}</ion-button
+        >
       </ion-toolbar>
     </ion-footer>
   `,
@@ -65,56 +68,60 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
   readonly theTeam = input.required<ContactLabel>();
   readonly event = input.required<EventFixture>();
 
-  protected readonly edited = linkedSignal(() => this.event());
-  protected readonly dates = computed(() => this.edited().dates ?? []);
+  protected readonly editedEvent = linkedSignal(() => this.event());
+  protected readonly dates = computed(() => this.editedEvent().dates ?? []);
   private readonly competitions = toSignal(inject(CompetitionsService).watchCompetitions);
 
-  protected readonly create = new Task(async () => {
+  protected readonly createMatches = new Task(async () => {
     const [startDate = -1] = this.dates();
-    const left = (dates: number[]) => {
-      this.change({ dates });
-      // All events were created after all.
-      if (!dates.length) {
-        void this.close();
-      }
-    };
-    const event = { ...this.edited(), startDate };
-    const made = await this.batches.createMultiple(event, 'late', left);
-    if (made === 'settings') {
-      await this.settings();
+    const event = { ...this.editedEvent(), startDate };
+    const result = await this.batches.createMultiple(event, 'late', (datesWithoutMatch) =>
+      this.keepDatesWithoutMatch(datesWithoutMatch),
+    );
+    if (result === 'settings') {
+      await this.openSettings();
     }
-    if (made !== 'complete') return;
-
-    this.eventUtils.showNewEvent(event);
-    await this.close();
+    if (result === 'complete') {
+      this.eventUtils.showNewEvent(event);
+      await this.close();
+    }
   });
 
   protected async selectDates(): Promise<void> {
-    const chosen = await this.pickers.selectDates(this.dates(), true);
+    const canSelectSeveral = true;
+    const chosen = await this.pickers.selectDates(this.dates(), canSelectSeveral);
     if (chosen?.dates) {
-      this.change({ dates: chosen.dates });
+      this.changeEvent({ dates: chosen.dates });
     }
   }
 
-  protected async selectComp(): Promise<void> {
-    const { contactLabelId } = this.theTeam();
-    const ofTeam = this.competitions()?.filter(({ competitionLabels }) =>
-      competitionLabels?.some((label) => label.contactLabelId === contactLabelId),
+  protected async chooseCompetition(): Promise<void> {
+    const team = this.theTeam();
+    const teamCompetitions = this.competitions()?.filter(({ competitionLabels }) =>
+      competitionLabels?.some(({ contactLabelId }) => contactLabelId === team.contactLabelId),
     );
-    const competitionId = await this.pickers.selectCompetition(ofTeam ?? [], this.theTeam());
+    const competitionId = await this.pickers.selectCompetition(teamCompetitions ?? [], team);
     if (competitionId !== undefined) {
-      this.change({ competitionId });
+      this.changeEvent({ competitionId });
     }
   }
 
-  protected async settings(): Promise<void> {
-    const changed = await this.pickers.advancedSettings(this.edited());
-    if (changed) {
-      this.change(changed);
+  protected async openSettings(): Promise<void> {
+    const changedEvent = await this.pickers.advancedSettings(this.editedEvent());
+    if (changedEvent) {
+      this.changeEvent(changedEvent);
     }
   }
 
-  private change(fields: Partial<EventFixture>): void {
-    this.edited.update((event) => ({ ...event, ...fields }));
+  private keepDatesWithoutMatch(dates: number[]): void {
+    this.changeEvent({ dates });
+    const areAllCreated = !dates.length;
+    if (areAllCreated) {
+      void this.close();
+    }
+  }
+
+  private changeEvent(fields: Partial<EventFixture>): void {
+    this.editedEvent.update((event) => ({ ...event, ...fields }));
   }
 }

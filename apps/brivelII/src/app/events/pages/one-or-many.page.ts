@@ -10,7 +10,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The width that a table of fixtures needs, in pixels. */
-const ROOM = 768;
+const MIN_TABLE_WIDTH = 768;
 
 /** Asks whether to create one match for a team, or several. */
 @Component({
@@ -65,7 +65,8 @@ export class OneOrManyComponent extends ModalScreen<'one' | 'many'> {
   readonly voucherAdmin = input(false);
 
   protected async importFixtures(): Promise<void> {
-    if (this.isNative || window.innerWidth < ROOM) {
+    const hasRoomForTable = !this.isNative && window.innerWidth >= MIN_TABLE_WIDTH;
+    if (!hasRoomForTable) {
       return this.toasts.presentToast('events.newEvent.oneOrMany.onlyAvailableOnDesktop');
     }
     await this.close();

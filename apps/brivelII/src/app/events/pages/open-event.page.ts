@@ -48,7 +48,7 @@ import { hasScore, isScore } from '@common/scores';
 import { CRICKET } from '@common/sports';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { Competition, EventFixture } from '@common/wire/events';
+import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -81,10 +81,9 @@ import { attendanceRegister, manageEventPage, manageEventPath, matchResultForm }
 
 type Section = 'details' | 'teamsheet';
 
-/**
- * An event for everybody who is invited. It can be a page, stand beside the calendar, or be shown on a stack or in a
- * modal.
- */
+const TIP_DELAY_MS = 1000;
+
+/** Shows an event to everybody who is invited. It can be a page, a pane beside the calendar, or part of a modal. */
 @Component({
   selector: 'app-open-event',
   imports: [
@@ -143,7 +142,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly route = inject(ActivatedRoute);
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly isBeside = !this.isInModal && !!besideWhat(this.router.url);
+  protected readonly isBesideCalendar = !this.isInModal && !!calendarPathBeside(this.router.url);
 
   /** The id comes from the address, or from the page that opens this one as a modal. */
   readonly eventFixtureId = input<string | number>();
@@ -156,28 +155,30 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   /** Used as a part of the import page, which has its own header. */
   readonly fromImport = input(false);
 
-  private readonly query = toSignal(
+  private readonly originIds = toSignal(
     this.route.queryParamMap.pipe(
-      map((query) => ({ team: idIn(query.get('fromTeam')), chat: idIn(query.get('fromChat')) })),
+      map((query) => ({ team: parseId(query.get('fromTeam')), chat: parseId(query.get('fromChat')) })),
     ),
     { initialValue: { team: 0, chat: 0 } },
   );
   protected readonly notPuppet = !this.publishing.showPuppet();
 
   protected readonly section = signal<Section>('details');
-  protected readonly shown = computed(() => (this.view.hasTeamSheet() ? this.section() : 'details'));
+  protected readonly shownSection = computed(() => (this.view.hasTeamSheet() ? this.section() : 'details'));
   /**
    * Whether to offer the chat of the team outside the team sheet. Selected players and their parents can write to the
    * others, even if the team isn't published.
    */
   protected readonly hasTeamChat = computed(() => {
     const { userAccountId, dependants } = this.view.currentUser();
-    const family = [userAccountId, ...dependantIdsOf({ dependants }, this.view.currentClub().addressBookId)];
-    const isAmong = this.view
+    const dependantIds = dependantIdsOf({ dependants }, this.view.currentClub().addressBookId);
+    const familyIds = [userAccountId, ...dependantIds];
+    const isFamilySelected = this.view
       .selectedTeam()
-      .some(({ eventUser }) => family.includes(eventUser.userAccountId));
+      .some(({ eventUser }) => familyIds.includes(eventUser.userAccountId));
     const isMatch = this.view.event()?.eventType === 'Fixture';
-    return isMatch && isAmong && !this.view.hasTeamSheet() && !this.justDayCal() && this.notPuppet;
+    const isFullPage = !this.justDayCal() && this.notPuppet;
+    return isMatch && isFamilySelected && !this.view.hasTeamSheet() && isFullPage;
   });
   protected readonly title = computed(() => {
     const event = this.view.event();
@@ -196,7 +197,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     { text: 'teamsheet', icon: 'teamsheet' },
     { text: 'result', icon: this.view.theSport() === CRICKET ? 'cricketResult' : 'result' },
   ]);
-  protected readonly isPlayed = computed(() => {
+  protected readonly hasBegun = computed(() => {
     const event = this.view.event();
     return !!event && !this.view.isCancelled() && hasStarted(event, this.dates.now());
   });
@@ -222,9 +223,11 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const event = this.view.event();
     const products = this.products.hasValue() && this.products.value();
     if (!event || !products) return '';
-    // If people have to buy a ticket, or can buy a pass, the prices are shown there.
-    const isTold = event.eventType === 'Fixture' || (!event.requiresPrepayment && !products.some(isPass));
-    return isTold ? this.fees.calcProductSentence(event, true) : '';
+
+    // If people have to buy a ticket or can buy a pass, the section with the tickets already shows the prices.
+    const hasTicketSection = event.requiresPrepayment || products.some(isPass);
+    const showsPrice = event.eventType === 'Fixture' || !hasTicketSection;
+    return showsPrice ? this.fees.calcProductSentence(event, true) : '';
   });
   protected readonly sellsTickets = computed(() => {
     const { eventType, stripeProductIds } = this.view.event() ?? {};
@@ -240,7 +243,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return { name: contact ? fullName(contact) : '' };
   });
   /** Whether the reader sees the answers of others. */
-  protected readonly showsOthers = computed(() => {
+  protected readonly showsOtherAnswers = computed(() => {
     const event = this.view.event();
     if (!event || event.eventType === 'Social' || this.selectionManager()) return false;
     return event.publishOptions?.availabilityVisible !== false || this.view.isManager();
@@ -258,26 +261,25 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const { publishedEvents, promotedContent } = this.view.currentClub().sitesData?.sitesContent ?? {};
     return !!publishedEvents && !!promotedContent;
   });
-  protected readonly hasTools = computed(
-    () =>
-      this.view.isManager() &&
-      (this.isPlayed() ||
-        this.showPromote() ||
-        (this.view.event()?.eventType === 'Training' && this.marksAttendance()) ||
-        !!this.actions.showVimbly()),
-  );
+  protected readonly hasTools = computed(() => {
+    if (!this.view.isManager()) return false;
+    const isTraining = this.view.event()?.eventType === 'Training';
+    const canMarkTraining = isTraining && this.canMarkAttendance();
+    return this.hasBegun() || this.showPromote() || canMarkTraining || !!this.actions.showVimbly();
+  });
   /** Whether players can be checked in at the venue of this match. */
   protected readonly showCheckIn = computed(() => hasCheckIn(this.view.event() ?? {}));
   /** Whether people can be marked as present. A cancelled event has nobody to mark. */
-  protected readonly marksAttendance = computed(
+  protected readonly canMarkAttendance = computed(
     () => !this.view.isCancelled() && (this.view.event()?.eventType !== 'Fixture' || this.showCheckIn()),
   );
   /** The people for whom a ticket can be bought. Any member can buy one for a social, even without a team. */
   protected readonly ticketBuyers = computed(() => {
-    const family = this.view.availabilityViewsRequired();
-    const me = this.view.currentUser();
-    const isAmong = family.some(({ userAccountId }) => userAccountId === me.userAccountId);
-    return this.view.event()?.eventType === 'Social' && !isAmong ? [me, ...family] : family;
+    const invitedFamily = this.view.availabilityViewsRequired();
+    const currentUser = this.view.currentUser();
+    const isInvited = invitedFamily.some(({ userAccountId }) => userAccountId === currentUser.userAccountId);
+    const isSocial = this.view.event()?.eventType === 'Social';
+    return isSocial && !isInvited ? [currentUser, ...invitedFamily] : invitedFamily;
   });
   /** Whether to link to the check-ins. A modal can't lead to another page. */
   protected readonly showKestroReview = computed(() => this.showCheckIn() && !this.isInModal && !this.stack);
@@ -294,7 +296,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
   protected readonly weatherToDraw = computed(() => (this.forecast.hasValue() ? this.forecast.value() : []));
   /** Whether the forecast is loading. Its place is kept free, so that nothing below it moves. */
-  protected readonly awaitsWeather = computed(() => {
+  protected readonly isWeatherLoading = computed(() => {
     const event = this.view.event();
     return (
       !!event && !this.justDayCal() && this.forecast.isLoading() && this.forecasts.canHaveForecast(event)
@@ -302,24 +304,29 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
 
   private readonly isInView = signal(false);
-  private readonly newsIsHere = toSignal(this.notifications.notificationsReady);
-  private readonly visits = signal(0);
+  private readonly areNotificationsLoaded = toSignal(this.notifications.notificationsReady);
+  private readonly visitCount = signal(0);
   /**
-   * Changes with each visit to a match that is on a league's platform. The match is then compared with it, if that is
-   * due.
+   * A key that changes with each visit to a match from a league's platform. Each change starts a comparison of the
+   * match with the platform. It is empty for all other events.
    */
-  private readonly linked = computed(() => {
+  private readonly platformCheckKey = computed(() => {
     const { eventFixtureId, platformData } = this.view.event() ?? {};
-    const isKnown = !!this.view.contactLabels()?.length && this.notPuppet && !this.justDayCal();
-    if (!isKnown || !platformData?.fixtureId || !this.visits()) return '';
+    const areLabelsLoaded = !!this.view.contactLabels()?.length;
+    const isFullPage = this.notPuppet && !this.justDayCal();
+    if (!areLabelsLoaded || !isFullPage || !platformData?.fixtureId || !this.visitCount()) return '';
     // The person's rights may be loaded later than the event.
-    return `${this.visits()} ${eventFixtureId} ${this.view.isManager()}`;
+    return `${this.visitCount()} ${eventFixtureId} ${this.view.isManager()}`;
   });
 
   private readonly rights = inject(RightsService).rights;
-  /** The players who may come, because managers have to know of their allergies beside the pitch. */
-  private readonly inMyCare = computed(() => {
-    if (!this.isInView() || !(this.view.isManager() || this.rights().isSafeguarding)) return '';
+  /**
+   * The ids of the players whose registration answers are stored on the device, because managers have to know of their
+   * allergies beside the pitch.
+   */
+  private readonly playersInMyCare = computed(() => {
+    const isResponsible = this.view.isManager() || this.rights().isSafeguarding;
+    if (!this.isInView() || !isResponsible) return '';
     return playerIdsInCare(this.view.event() ?? {}).join();
   });
 
@@ -329,7 +336,40 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   constructor() {
     super();
-    const address = this.router.url;
+    this.showGivenEvent();
+    effect(() => void this.kestroCheckIn()?.checkLogins());
+    effect(() => {
+      if (this.isInView() && this.view.isDeleted()) {
+        void this.toasts.presentToast('event.deleted');
+      }
+    });
+    this.markNotificationsAsRead();
+    effect(() => {
+      const event = this.platformCheckKey() && untracked(this.view.event);
+      if (event) {
+        untracked(() => void this.checkPlatform(event));
+      }
+    });
+    afterNextRender(() => {
+      // Ionic doesn't call this for a page that is part of the import page.
+      if (this.fromImport()) {
+        void this.ionViewDidEnter();
+      }
+    });
+    if (!this.notPuppet) {
+      this.loadTeamForPicture();
+    }
+    effect(() => {
+      const playerIds = this.playersInMyCare();
+      if (playerIds) {
+        untracked(() => void this.storeRegistrationAnswers(playerIds.split(',').map(Number)));
+      }
+    });
+    this.checkTeamsOfSeason();
+  }
+
+  private showGivenEvent(): void {
+    const currentUrl = this.router.url;
     effect(() => {
       const event = this.event();
       this.view.preloadedEvent.set(event);
@@ -337,45 +377,31 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       untracked(() => this.section.set('details'));
     });
     effect(() => {
-      const isWithin = this.isInModal || this.stack || this.justDayCal() || this.fromImport();
-      if (!isWithin && this.notPuppet) {
-        this.view.pageAddress.set(address);
+      const isPartOfOtherPage = this.isInModal || this.stack || this.justDayCal() || this.fromImport();
+      if (!isPartOfOtherPage && this.notPuppet) {
+        this.view.pageAddress.set(currentUrl);
       }
     });
-    effect(() => void this.kestroCheckIn()?.checkLogins());
-    effect(() => {
-      if (this.isInView() && this.view.isDeleted()) {
-        void this.toasts.presentToast('event.deleted');
-      }
-    });
+  }
+
+  private markNotificationsAsRead(): void {
     effect(() => {
       // Some notifications about the event may be loaded later than the event itself.
-      this.newsIsHere();
-      const { eventFixtureId } = (this.isInView() && this.view.event()) || {};
+      this.areNotificationsLoaded();
+      const eventFixtureId = this.isInView() ? this.view.event()?.eventFixtureId : undefined;
       if (eventFixtureId) {
         untracked(() => void this.notifications.markEventNotificationAsRead(eventFixtureId));
       }
     });
+  }
+
+  /** If the event has teams of an earlier season, offers their managers to replace these. */
+  private checkTeamsOfSeason(): void {
+    const hasArchivedTeams = computed(
+      () => this.view.isManager() && this.view.eventContactLabels().some(isArchived),
+    );
     effect(() => {
-      const event = this.linked() && untracked(this.view.event);
-      if (event) {
-        untracked(() => void this.checkPlatform(event));
-      }
-    });
-    // As a part of another page, this one isn't told by Ionic that it is visible.
-    afterNextRender(() => this.fromImport() && void this.ionViewDidEnter());
-    if (!this.notPuppet) {
-      this.findTeam();
-    }
-    effect(() => {
-      const players = this.inMyCare();
-      if (players) {
-        untracked(() => void this.keepAnswers(players.split(',').map(Number)));
-      }
-    });
-    const teams = computed(() => this.view.isManager() && this.view.eventContactLabels().some(isArchived));
-    effect(() => {
-      const event = teams() && untracked(this.view.event);
+      const event = hasArchivedTeams() && untracked(this.view.event);
       if (event) {
         untracked(() => void this.actions.checkSeasonDates(event));
       }
@@ -391,15 +417,19 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     }
 
     this.actions.checkedPlatform.set(false);
-    this.visits.update((count) => count + 1);
+    this.visitCount.update((count) => count + 1);
     this.isInView.set(true);
-    await wait(1000);
+    await wait(TIP_DELAY_MS);
     void this.kestroCheckIn()?.checkLogins();
-    const target = this.shareEvent()?.nativeElement as HTMLElement | undefined;
-    const { address } = this.view.currentUser();
-    if (!target?.isConnected || !address) return;
+    await this.showTipToShare();
+  }
 
-    const anchor = { target } as unknown as Event;
+  private async showTipToShare(): Promise<void> {
+    const shareButton = this.shareEvent()?.nativeElement as HTMLElement | undefined;
+    const { address } = this.view.currentUser();
+    if (!shareButton?.isConnected || !address) return;
+
+    const anchor = { target: shareButton } as unknown as Event;
     await this.tips.check('publishEvent', anchor, address.createdTimestamp, this.view.isManager());
   }
 
@@ -407,16 +437,16 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     this.isInView.set(false);
     void this.keyboard.showAccessoryBar(false);
     await this.statusBar.setBrandContrast();
-    await (await this.popovers.getTop())?.dismiss();
+    const openMenu = await this.popovers.getTop();
+    await openMenu?.dismiss();
   }
 
-  private async keepAnswers(players: number[]): Promise<void> {
+  private async storeRegistrationAnswers(playerIds: number[]): Promise<void> {
+    const loadService = () => import('@app/registration/data/club-registration-options.service');
     // Without a network, the code may not load, and the answers couldn't be loaded either.
-    const file = await import('@app/registration/data/club-registration-options.service').catch(
-      () => undefined,
-    );
-    if (file) {
-      await this.injector.get(file.ClubRegistrationOptionsService).keepAtHand(players);
+    const module = await loadService().catch(() => undefined);
+    if (module) {
+      await this.injector.get(module.ClubRegistrationOptionsService).keepAtHand(playerIds);
     }
   }
 
@@ -425,83 +455,85 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
    * uses.
    */
   private async initPuppet(): Promise<boolean> {
-    const { e = '', uaId, userHash = '', clubCode = '', eventFixtureId } = this.named();
-    if (!e || !Number(uaId) || !userHash || !clubCode || !Number(eventFixtureId)) return false;
-    const event = encodeURIComponent(e);
-    return this.publishing.initPuppet(Number(uaId), userHash, clubCode, Number(eventFixtureId), event);
+    const { e = '', uaId, userHash = '', clubCode = '', eventFixtureId } = this.addressParameters();
+    const userAccountId = Number(uaId);
+    const eventId = Number(eventFixtureId);
+    const isComplete = e && userAccountId && userHash && clubCode && eventId;
+    if (!isComplete) return false;
+    return this.publishing.initPuppet(userAccountId, userHash, clubCode, eventId, encodeURIComponent(e));
   }
 
   /** For a picture, the club's members aren't synced, so load those of the team one by one. */
-  private findTeam(): void {
-    const once = effect(() => {
-      const invited = this.view.event()?.eventUsersData?.data;
-      if (!invited || !this.view.eventContactLabels().length) return;
+  private loadTeamForPicture(): void {
+    const loadOnce = effect(() => {
+      const invitees = this.view.event()?.eventUsersData?.data;
+      const areTeamsLoaded = this.view.eventContactLabels().length > 0;
+      if (!invitees || !areTeamsLoaded) return;
 
-      once.destroy();
-      const team = invited.filter(isSelected);
-      const named = Promise.all(team.map((user) => this.addressBook.getMissingContact(user.userAccountId)));
-      void named.then(() => this.loadPublishEvent());
+      loadOnce.destroy();
+      void this.loadPlayersAndPicture(invitees.filter(isSelected));
     });
+  }
+
+  private async loadPlayersAndPicture(players: EventUser[]): Promise<void> {
+    await Promise.all(players.map(({ userAccountId }) => this.addressBook.getMissingContact(userAccountId)));
+    await this.loadPublishEvent();
   }
 
   private async loadPublishEvent(): Promise<void> {
-    const { event, eventContactLabels, theSport, eventCompetition, selectedTeam } = this.view;
-    const shown = event();
-    if (!shown) return;
+    const event = this.view.event();
+    if (!event) return;
 
-    const [teams, club] = [eventContactLabels(), this.view.currentClub()];
-    const picture = calcBackgroundImage(shown, teams.length === 1 ? teams[0] : undefined, club);
-    const team = selectedTeam().flatMap(({ eventUser }) => eventUser.contact ?? []);
-    const isShown = !!shown.publishOptions?.teamsheetVisible;
+    const club = this.view.currentClub();
+    const teams = this.view.eventContactLabels();
+    const onlyTeam = teams.length === 1 ? teams[0] : undefined;
+    const backgroundImage = calcBackgroundImage(event, onlyTeam, club);
+    const players = this.view.selectedTeam().flatMap(({ eventUser }) => eventUser.contact ?? []);
+    const isTeamPublic = !!event.publishOptions?.teamsheetVisible;
     await this.publishEvents.loadPublishEvent({
-      event: shown,
+      event,
       teams,
-      sportCodeId: theSport(),
-      competition: eventCompetition(),
+      sportCodeId: this.view.theSport(),
+      competition: this.view.eventCompetition(),
       goalScorers: [],
-      teamBG: picture === club.bannerImage ? undefined : picture,
-      selectedTeam: isShown ? team : [],
+      teamBG: backgroundImage === club.bannerImage ? undefined : backgroundImage,
+      selectedTeam: isTeamPublic ? players : [],
     });
   }
 
-  private named(): Record<string, string | undefined> {
+  /** Returns the parameters in the path of the address and behind its question mark. */
+  private addressParameters(): Record<string, string | undefined> {
     const { params, queryParams } = this.route.snapshot;
     return { ...queryParams, ...params };
   }
 
   protected segmentChanged(section: unknown): void {
-    this.section.set(section === 'teamsheet' ? section : 'details');
+    this.section.set(section === 'teamsheet' ? 'teamsheet' : 'details');
   }
 
   async doRefresh(refresher?: RefresherCustomEvent): Promise<void> {
-    const id = this.view.event()?.eventFixtureId;
     this.products.reload();
     this.tickets()?.reload();
-    const refreshing = async () => {
-      if (id && (await this.events.getEventFixture(id))) {
-        await this.view.tapToLoad.run(true);
-      }
-    };
-    const answer = await resultUnlessOffline(refreshing(), () => this.loader.isConnected());
-    if (answer === 'waits') {
+    const result = await resultUnlessOffline(this.reloadEvent(), () => this.loader.isConnected());
+    if (result === 'waits') {
       void this.toasts.presentToast('events.notSynced');
     }
     await refresher?.target.complete();
     void this.kestroCheckIn()?.checkLogins();
   }
 
+  private async reloadEvent(): Promise<void> {
+    const eventFixtureId = this.view.event()?.eventFixtureId;
+    const event = eventFixtureId && (await this.events.getEventFixture(eventFixtureId));
+    if (event) {
+      await this.view.tapToLoad.run(true);
+    }
+  }
+
   protected async eventOptions(event: EventFixture, tap: Event): Promise<void> {
     const choice = await this.actions.chooseOption(event, tap);
-    const does: Partial<Record<EventOption, () => Promise<unknown>>> = {
-      editEvent: async () => {
-        this.isInView.set(false);
-        await this.actions.editEvent(event);
-        if (this.view.isDeleted()) {
-          await this.onCancel();
-        } else {
-          this.isInView.set(true);
-        }
-      },
+    const handlers: Partial<Record<EventOption, () => Promise<unknown>>> = {
+      editEvent: () => this.editEvent(event),
       duplicate: () => this.actions.editEvent(event, true),
       manageEvent: () => this.manageEvent(),
       message: () => this.actions.messageInvited(event),
@@ -510,16 +542,31 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       fullTime: () => this.checkPlatform(event, true),
     };
     if (choice) {
-      await does[choice]?.();
+      await handlers[choice]?.();
+    }
+  }
+
+  private async editEvent(event: EventFixture): Promise<void> {
+    this.isInView.set(false);
+    await this.actions.editEvent(event);
+    if (this.view.isDeleted()) {
+      await this.onCancel();
+    } else {
+      this.isInView.set(true);
     }
   }
 
   /** Compares the match with its league's platform. Without `force`, only if that is due. */
   private checkPlatform(event: EventFixture, force = false): Promise<void> {
-    const [club, user] = [this.view.currentClub(), this.view.currentUser()];
-    const { checkedPlatform } = this.actions;
-    const page = { isManager: this.view.isManager, checkedPlatform, doRefresh: () => this.doRefresh() };
-    return this.leagues.checkPlatform(page, event, club, user, false, force);
+    const page = {
+      isManager: this.view.isManager,
+      checkedPlatform: this.actions.checkedPlatform,
+      doRefresh: () => this.doRefresh(),
+    };
+    const club = this.view.currentClub();
+    const user = this.view.currentUser();
+    const noRefresh = false;
+    return this.leagues.checkPlatform(page, event, club, user, noRefresh, force);
   }
 
   /** Opens the page with the invited people, their answers and the team. */
@@ -535,18 +582,19 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     }
 
     const { url } = this.router;
-    // Stay beside the calendar of the section or member, or on the tab of the phone in which the event was opened.
-    const beside = /^\/app\/(\w+\/s\/)?events\//.test(url) && url.replace(/\/open(?=(-md)?\/)/, '/details');
-    const way = `${manageEventPath}${this.isMobile ? '' : '-md'}/${eventFixtureId}`;
-    await this.navigation.navigateForward(beside || way);
+    const isInCalendarOrTab = /^\/app\/(\w+\/s\/)?events\//.test(url);
+    if (isInCalendarOrTab) {
+      // Stay beside the calendar of the section or member, or on the tab of the phone in which the event was opened.
+      await this.navigation.navigateForward(url.replace(/\/open(?=(-md)?\/)/, '/details'));
+    } else {
+      const suffix = this.isMobile ? '' : '-md';
+      await this.navigation.navigateForward(`${manageEventPath}${suffix}/${eventFixtureId}`);
+    }
   }
 
   protected async markAttendance({ eventFixtureId, eventType }: EventFixture): Promise<void> {
-    await this.modals.open(
-      attendanceRegister,
-      { eventFixtureId, isFixture: eventType === 'Fixture' },
-      sidePanel,
-    );
+    const isFixture = eventType === 'Fixture';
+    await this.modals.open(attendanceRegister, { eventFixtureId, isFixture }, sidePanel);
   }
 
   /** Shows who has checked in at the venue. */
@@ -573,27 +621,24 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       { cancelText: 'Back', backdropDismiss: false },
     );
     if (cancelledMessage === undefined) return;
+
     if (cancelledMessage) {
       await this.actions.saveCancelledMessage(event, cancelledMessage);
     } else {
-      await this.refuseEmptyMessage();
+      void this.alerts.showMessage('event.cancellation.warning', 'event.cancellation.blank', 'OK');
     }
   }
 
-  private async refuseEmptyMessage(): Promise<void> {
-    void this.alerts.showMessage('event.cancellation.warning', 'event.cancellation.blank', 'OK');
-  }
-
   protected async explainLimitManagers(tap: Event): Promise<void> {
-    const [heading, message] = ['event.limited.title', 'event.limited.text'];
     await this.moreInfo.moreInfo(tap, {
-      heading: this.language.text(heading),
-      message: this.language.text(message),
+      heading: this.language.text('event.limited.title'),
+      message: this.language.text('event.limited.text'),
     });
   }
 
   protected openWebsite(website: string): Promise<void> {
-    return this.browser.openUrl(/^[a-z]+:/i.test(website) ? website : `https://${website}`);
+    const hasProtocol = /^[a-z]+:/i.test(website);
+    return this.browser.openUrl(hasProtocol ? website : `https://${website}`);
   }
 
   protected openTable(flId: string, competition: Competition | undefined): Promise<void> {
@@ -607,32 +652,38 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     }
     if (this.isInModal) return this.close();
 
-    const { team, chat } = this.query();
-    if (team || chat) {
-      const chats = this.isMobile ? 'open' : 'open-md';
-      await this.navigation.navigateBack(team ? `/app/club/team/${team}` : `/app/chats/${chats}/${chat}`);
-      return;
+    const { team, chat } = this.originIds();
+    if (team) {
+      await this.navigation.navigateBack(`/app/club/team/${team}`);
+    } else if (chat) {
+      await this.navigation.navigateBack(`/app/chats/${this.isMobile ? 'open' : 'open-md'}/${chat}`);
+    } else {
+      await this.returnToCalendar();
     }
+  }
 
-    const before = this.router.url;
+  private async returnToCalendar(): Promise<void> {
+    const currentUrl = this.router.url;
     if (this.isMobile) {
       await this.navigation.pop().catch(() => undefined);
     }
-    if (this.router.url !== before) return;
+    const hasGoneBack = this.router.url !== currentUrl;
+    if (hasGoneBack) return;
 
-    const tab = /^\/app\/\w+(?=\/s\/)/.exec(before)?.[0];
-    await this.navigation.navigateBack(tab ?? besideWhat(before) ?? '/app/events');
+    const tabPath = /^\/app\/\w+(?=\/s\/)/.exec(currentUrl)?.[0];
+    await this.navigation.navigateBack(tabPath ?? calendarPathBeside(currentUrl) ?? '/app/events');
   }
 }
 
 /** The path of the calendar beside which an event is open. */
-const besideWhat = (url: string) => /^(.+)\/open-md\//.exec(url)?.[1];
+const calendarPathBeside = (url: string) => /^(.+)\/open-md\//.exec(url)?.[1];
 
 const isPass = ({ stripeProductTypeId }: Product) => stripeProductTypeId === ProductType.Pass;
 
 const isArchived = ({ archiveSeasonId }: ContactLabel) => archiveSeasonId > 0;
 
 /** Reads an id from the address, which may contain anything. */
-function idIn(text: string | null): number {
-  return text && /^\d+$/.test(text) ? Number(text) : 0;
+function parseId(text: string | null): number {
+  const isId = !!text && /^\d+$/.test(text);
+  return isId ? Number(text) : 0;
 }

@@ -14,7 +14,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { PendingContactUpdates } from '../data/selection-changes';
 import { SelectionSavingService } from '../data/selection-saving.service';
 
-type State = 'working' | 'done' | 'failed';
+type SaveState = 'working' | 'done' | 'failed';
 
 /** Shows all changes of the selection manager by person, and saves them together. */
 @Component({
@@ -33,77 +33,82 @@ export class SaveReviewComponent extends ModalScreen<{
 
   readonly pendingUpdates = input.required<readonly PendingContactUpdates[]>();
 
-  protected readonly states = signal<ReadonlyMap<SelectionUpdate, State>>(new Map());
+  protected readonly saveStates = signal<ReadonlyMap<SelectionUpdate, SaveState>>(new Map());
   /** The people with changes, without those whom the person has removed from this list. */
   protected readonly people = linkedSignal(() => [...this.pendingUpdates()]);
-  private readonly left = computed(() =>
-    this.people()
-      .map(({ contact, updates }) => ({
-        contact,
-        updates: updates.filter((update) => this.states().get(update) !== 'done'),
-      }))
-      .filter(({ updates }) => updates.length),
-  );
-  protected readonly changesDone = computed(() => !this.left().length);
-  protected readonly count = computed(() =>
-    this.left().reduce((sum, { updates }) => sum + updates.length, 0),
+  /** The people with changes that aren't saved yet. */
+  private readonly unsavedPeople = computed(() => {
+    const isUnsaved = (update: SelectionUpdate) => this.saveStates().get(update) !== 'done';
+    const people = this.people().map(({ contact, updates }) => ({
+      contact,
+      updates: updates.filter(isUnsaved),
+    }));
+    return people.filter(({ updates }) => updates.length);
+  });
+  protected readonly changesDone = computed(() => !this.unsavedPeople().length);
+  protected readonly unsavedCount = computed(() =>
+    this.unsavedPeople().reduce((sum, { updates }) => sum + updates.length, 0),
   );
 
   /**
    * Saves the changes in the order in which they were made, because one may need a place that an earlier one has freed.
    */
-  protected readonly go = new Task(async () => {
-    const updates = this.left()
-      .flatMap((person) => person.updates)
-      .sort((a, b) => a.timeStamp - b.timeStamp);
+  protected readonly saveAll = new Task(async () => {
+    const updates = this.unsavedPeople().flatMap((person) => person.updates);
+    updates.sort((first, second) => first.timeStamp - second.timeStamp);
     for (const update of updates) {
-      this.mark(update, 'working');
-      this.mark(update, (await this.saving.saveUpdate(update)) ? 'done' : 'failed');
+      this.setSaveState(update, 'working');
+      const isSaved = await this.saving.saveUpdate(update);
+      this.setSaveState(update, isSaved ? 'done' : 'failed');
     }
-    this.saving.refreshOtherDevices(
-      updates.flatMap((one) => (this.states().get(one) === 'done' ? one.eventFixtureId : [])),
-    );
+    const savedUpdates = updates.filter((update) => this.saveStates().get(update) === 'done');
+    this.saving.refreshOtherDevices(savedUpdates.map(({ eventFixtureId }) => eventFixtureId));
   });
 
   protected override canLeave(): boolean {
-    return !this.go.running();
+    return !this.saveAll.running();
   }
 
   protected override resultOnDismiss() {
-    return this.changesDone() ? { result: 'reload' } : { left: this.left() };
+    return this.changesDone() ? { result: 'reload' } : { left: this.unsavedPeople() };
   }
 
   protected async exit(): Promise<void> {
-    if (this.changesDone() || (await this.agreesToDiscard())) {
+    const canExit = this.changesDone() || (await this.confirmDiscarding());
+    if (canExit) {
       await this.close({ result: 'exit' });
     }
   }
 
   protected async discard(): Promise<void> {
-    if (await this.agreesToDiscard()) {
+    const isSure = await this.confirmDiscarding();
+    if (isSure) {
       await this.close({ result: 'reload' });
     }
   }
 
-  protected sentence({ action, fromDraft, eventTitle, newPosition = '' }: SelectionUpdate): string {
-    const kind = action === 'unselected' ? `${action}${!!fromDraft}` : action;
-    return this.language.text(`selectionManager.updatesSentence.${kind}`, {
+  protected describeUpdate(update: SelectionUpdate): string {
+    const { action, fromDraft, eventTitle, newPosition = '' } = update;
+    const textKey = action === 'unselected' ? `${action}${!!fromDraft}` : action;
+    return this.language.text(`selectionManager.updatesSentence.${textKey}`, {
       eventTitle: strong(eventTitle),
       newPosition: strong(newPosition),
     });
   }
 
-  private agreesToDiscard(): Promise<boolean> {
-    const header = this.language.text('selectionManager.review.discardQuestion', { count: this.count() });
+  private confirmDiscarding(): Promise<boolean> {
+    const question = this.language.text('selectionManager.review.discardQuestion', {
+      count: this.unsavedCount(),
+    });
     return this.alerts.confirm(
-      header,
+      question,
       'selectionManager.review.discardText',
       'selectionManager.review.discard',
     );
   }
 
-  private mark(update: SelectionUpdate, state: State): void {
-    this.states.update((states) => new Map([...states, [update, state]]));
+  private setSaveState(update: SelectionUpdate, state: SaveState): void {
+    this.saveStates.update((states) => new Map([...states, [update, state]]));
   }
 }
 

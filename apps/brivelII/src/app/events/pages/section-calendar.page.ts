@@ -38,12 +38,12 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   /** The id comes from the address. */
   readonly contactLabelId = input.required<string>();
 
-  private readonly list = viewChild(SectionEventsListComponent);
-  readonly rows = computed(() => this.list()?.rows() ?? []);
-  readonly loading = computed(() => !!this.list()?.loading());
-  readonly filtersApplied = computed(() => this.list()?.filtersApplied() ?? 0);
-  readonly eventPath = computed(() => this.list()?.path() ?? '');
-  protected readonly id = computed(() => Number(this.contactLabelId()));
+  private readonly eventsList = viewChild(SectionEventsListComponent);
+  readonly rows = computed(() => this.eventsList()?.rows() ?? []);
+  readonly loading = computed(() => !!this.eventsList()?.loading());
+  readonly filtersApplied = computed(() => this.eventsList()?.filtersApplied() ?? 0);
+  readonly eventPath = computed(() => this.eventsList()?.path() ?? '');
+  protected readonly calendarLabelId = computed(() => Number(this.contactLabelId()));
   private readonly isLarge = toSignal(this.resolution.isLarge, { requireSync: true });
   protected readonly isMobile = this.resolution.isMobileResolution;
   protected readonly showLayouts = computed(() => this.isLarge() && !this.isMobile);
@@ -54,12 +54,12 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   protected readonly toolbar = signal<SectionToolbar | undefined>(undefined);
   private readonly isAdministrator = computed(() => this.rights().clubAdmin);
   protected readonly noSelectionManager = computed(() => {
-    const { clubSectionsIManage = [] } = this.toolbar() ?? {};
-    const manages = clubSectionsIManage.length > 0 || this.isAdministrator();
-    return this.rights().noTeamAdmin || !manages;
+    const managedSections = this.toolbar()?.clubSectionsIManage ?? [];
+    const canSelectTeams = managedSections.length > 0 || this.isAdministrator();
+    return this.rights().noTeamAdmin || !canSelectTeams;
   });
 
-  private readonly url = toSignal(
+  private readonly currentUrl = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
       map(({ urlAfterRedirects }) => urlAfterRedirects),
@@ -67,17 +67,18 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
     ),
     { requireSync: true },
   );
-  /** The id of the event beside the list. */
-  protected readonly openId = computed(() =>
-    Number(/\/(?:open|details)-md\/(\d+)/.exec(this.url())?.[1] ?? 0),
-  );
+  /** The id of the event that is open beside the list, or 0. */
+  protected readonly openEventId = computed(() => {
+    const [, eventId] = /\/(?:open|details)-md\/(\d+)/.exec(this.currentUrl()) ?? [];
+    return Number(eventId ?? 0);
+  });
 
   ionViewDidEnter(): void {
-    this.list()?.checkDates();
+    this.eventsList()?.checkDates();
   }
 
   async filterCal(tap: Event): Promise<void> {
-    await this.list()?.filter(tap);
+    await this.eventsList()?.filter(tap);
   }
 
   protected setToolbar(toolbar: SectionToolbar): void {
@@ -90,14 +91,15 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
     }
   }
 
-  protected async refresh({ target }: RefresherCustomEvent): Promise<void> {
-    await this.list()?.refresh();
-    await target.complete();
+  protected async refresh({ target: refresher }: RefresherCustomEvent): Promise<void> {
+    await this.eventsList()?.refresh();
+    await refresher.complete();
   }
 
   protected async calendarOptions(tap: Event): Promise<void> {
     if (this.noSelectionManager()) return this.changeCalendar(tap);
-    const offered = {
+
+    const availableOptions = {
       showAdd: false,
       showVimbly: false,
       showSectionMenu: true,
@@ -105,7 +107,7 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
       showLocations: false,
       hideRefresh: true,
     };
-    const choice = await this.modals.open(calendarOptions, offered, { openedBy: tap });
+    const choice = await this.modals.open(calendarOptions, availableOptions, { openedBy: tap });
     if (choice === 'selectionManager') {
       await this.navigation.navigateForward('/app/manage/selectionManager');
     }
@@ -117,6 +119,6 @@ export class SectionCalendarPage extends ShownCalendar implements ViewDidEnter {
   private async changeCalendar(anchor: Event): Promise<void> {
     const toolbar = this.toolbar();
     const sections = toolbar ? calendarsFor(toolbar.currentUser, toolbar.contactLabels) : [];
-    await this.pickers.openClubSectionMenu(sections, { current: this.id(), anchor });
+    await this.pickers.openClubSectionMenu(sections, { current: this.calendarLabelId(), anchor });
   }
 }

@@ -18,9 +18,20 @@ import { Info } from 'luxon';
 import { type DateMonth, dateTable } from '../data/date-table';
 import type { ChosenDates } from '../events.screens';
 
-/** The number of months to show: enough for a season. */
-const AHEAD = 12;
-const EARLIER = 3;
+/** The number of months after today that can be chosen. This is enough for a season. */
+const MONTHS_AHEAD = 12;
+/** The number of earlier months that the button adds. */
+const EARLIER_MONTHS = 3;
+
+/** How many days each arrow key moves the focus. */
+const daysByKey: Partial<Record<string, number>> = {
+  ArrowUp: -7,
+  ArrowDown: 7,
+  ArrowLeft: -1,
+  ArrowRight: 1,
+};
+
+const inOrder = (days: readonly number[]) => [...days].sort((first, second) => first - second);
 
 /** A calendar in which the person chooses one day or several. */
 @Component({
@@ -28,7 +39,7 @@ const EARLIER = 3;
   imports: [ionic, ModalHeadComponent, DateTimePipe, TranslatePipe],
   templateUrl: './select-dates.page.html',
   styleUrl: './select-dates.page.css',
-  host: { '(keydown)': 'moveOn($event)' },
+  host: { '(keydown)': 'moveFocus($event)' },
 })
 export class SelectDatesComponent extends ModalScreen<ChosenDates> {
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -39,113 +50,127 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
   /** Whether the form has suggested this day, and the person hasn't chosen it. */
   readonly proposed = input(false);
 
-  /** The starts of the chosen days, in their order. */
-  protected readonly theDates = linkedSignal(() =>
-    [this.dates()]
-      .flat()
-      .filter((time) => time > 0)
-      .map((time) => this.clock.fromMillis(time).startOf('day').toMillis())
-      .sort((a, b) => a - b),
-  );
+  /** The beginning of each chosen day, from the earliest to the latest. */
+  protected readonly theDates = linkedSignal(() => {
+    const times = [this.dates()].flat().filter((time) => time > 0);
+    return inOrder(times.map((time) => this.clock.fromMillis(time).startOf('day').toMillis()));
+  });
   protected readonly changes = signal(false);
   /** The only day that the Tab key reaches. The arrow keys move on from there. */
-  protected readonly reached = signal(0);
-  private readonly earlier = signal(0);
-  private readonly span = computed(() => {
+  protected readonly focusableDay = signal(0);
+  private readonly earlierMonths = signal(0);
+  private readonly monthRange = computed(() => {
     const today = this.clock.getLocal();
-    const chosen = [this.dates()].flat().filter((time) => time > 0);
-    const first = this.clock.fromMillis(Math.min(...chosen, today.toMillis())).startOf('month');
-    const last = this.clock.fromMillis(Math.max(...chosen, today.plus({ months: AHEAD }).toMillis()));
-    return { today, first, months: Math.ceil(last.diff(first, 'months').months) + 1 };
+    const lastMonth = today.plus({ months: MONTHS_AHEAD });
+    const chosenDays = [this.dates()].flat().filter((time) => time > 0);
+    const start = this.clock.fromMillis(Math.min(...chosenDays, today.toMillis())).startOf('month');
+    const end = this.clock.fromMillis(Math.max(...chosenDays, lastMonth.toMillis()));
+    return { today, first: start, months: Math.ceil(end.diff(start, 'months').months) + 1 };
   });
   protected readonly dateTable = computed(() => {
-    const { today, first, months } = this.span();
-    return dateTable(first.minus({ months: this.earlier() }), months + this.earlier(), today);
+    const { today, first, months } = this.monthRange();
+    return dateTable(first.minus({ months: this.earlierMonths() }), months + this.earlierMonths(), today);
   });
   protected readonly daysOfWeek = computed(() => {
     const { locale } = this.clock.formatSettings();
-    const names = Info.weekdays('long', { locale });
-    return Info.weekdays('short', { locale }).map((short, day) => ({ short, long: names[day] }));
+    const longNames = Info.weekdays('long', { locale });
+    const shortNames = Info.weekdays('short', { locale });
+    return shortNames.map((short, index) => ({ short, long: longNames[index] }));
   });
 
   constructor() {
     super();
     afterNextRender(() => {
-      const [first] = this.theDates();
-      this.reached.set(first ?? this.clock.getLocal().startOf('day').toMillis());
-      const months = this.dateTable().filter(({ start }) => start <= (first ?? Date.now()));
-      const month = this.host.querySelector(`#month${months.length - 1}`);
-      // The calendar can only scroll once the modal is visible.
-      const shown = new ResizeObserver(() => {
-        if (!month?.clientHeight) return;
-        month.scrollIntoView();
-        shown.disconnect();
-      });
-      if (month) {
-        shown.observe(month);
-      }
+      const [firstChosenDay] = this.theDates();
+      this.focusableDay.set(firstChosenDay ?? this.clock.getLocal().startOf('day').toMillis());
+      this.scrollToMonthOf(firstChosenDay ?? Date.now());
     });
   }
 
-  /** The keys for up and down move by a week. From the first week, up leads to the heading of the weekday. */
-  protected moveOn(event: KeyboardEvent): void {
+  private scrollToMonthOf(day: number): void {
+    const monthsUntilDay = this.dateTable().filter(({ start }) => start <= day);
+    const month = this.host.querySelector(`#month${monthsUntilDay.length - 1}`);
+    if (!month) return;
+
+    // The calendar can only scroll once the modal is visible.
+    const visibilityObserver = new ResizeObserver(() => {
+      if (!month.clientHeight) return;
+      month.scrollIntoView();
+      visibilityObserver.disconnect();
+    });
+    visibilityObserver.observe(month);
+  }
+
+  /**
+   * Moves the focus with the arrow keys. Up and down move it by a week, and from the first week to the button for the
+   * weekday.
+   */
+  protected moveFocus(event: KeyboardEvent): void {
     const cells = [...this.host.querySelectorAll<HTMLElement>('.week > *')];
-    const from = cells.indexOf(event.target as HTMLElement);
-    const step = { ArrowUp: -7, ArrowDown: 7, ArrowLeft: -1, ArrowRight: 1 }[event.key];
-    if (!step || from < 0) return;
+    const focusedIndex = cells.indexOf(event.target as HTMLElement);
+    const step = daysByKey[event.key];
+    if (!step || focusedIndex < 0) return;
 
     event.preventDefault();
-    const passed = Math.abs(step) === 1 && !cells[from]?.matches('.every') ? 'span, .every' : 'span';
-    let to = from + step;
-    while (cells[to]?.matches(passed)) {
-      to += step;
+    // When the focus moves from day to day, it also skips the buttons for weekdays.
+    const isOnWeekday = cells[focusedIndex]?.matches('.every');
+    const skipsWeekdays = Math.abs(step) === 1 && !isOnWeekday;
+    const skippedCells = skipsWeekdays ? 'span, .every' : 'span';
+    let newIndex = focusedIndex + step;
+    while (cells[newIndex]?.matches(skippedCells)) {
+      newIndex += step;
     }
-    cells[to]?.focus();
+    cells[newIndex]?.focus();
   }
 
-  protected choose(millis: number): void {
+  /** Chooses a day, or removes it if it was chosen before. */
+  protected chooseDay(chosenDay: number): void {
     if (!this.multiple()) {
       this.changes.set(true);
-      return this.theDates.set([millis]);
+      this.theDates.set([chosenDay]);
+      return;
     }
 
-    const before = this.kept(millis);
-    const others = before.filter((day) => day !== millis);
-    const isNew = others.length === before.length;
+    const days = this.remainingDays(chosenDay);
+    const isAlreadyChosen = days.includes(chosenDay);
     this.changes.set(true);
-    this.theDates.set(isNew ? [...others, millis].sort((a, b) => a - b) : others);
+    this.theDates.set(
+      isAlreadyChosen ? days.filter((day) => day !== chosenDay) : inOrder([...days, chosenDay]),
+    );
   }
 
-  /** The chosen days that stay. A suggested day is dropped when the person first chooses another. */
-  private kept(...chosen: number[]): number[] {
+  /** Returns the chosen days that stay. A suggested day is dropped when the person first chooses another. */
+  private remainingDays(...newDays: number[]): number[] {
     const days = this.theDates();
-    const goes = this.proposed() && !this.changes() && !chosen.some((day) => days.includes(day));
-    return goes ? [] : days;
+    const isOnlySuggested = this.proposed() && !this.changes();
+    const isSuggestionChosen = newDays.some((day) => days.includes(day));
+    return isOnlySuggested && !isSuggestionChosen ? [] : days;
   }
 
   /** Chooses all future days of a month with this weekday. If all are already chosen, removes them. */
-  protected chooseEvery(month: DateMonth, weekday: number): void {
-    const days = this.aheadOn(month, weekday);
-    const isEvery = this.isEvery(month, weekday);
-    const others = this.kept(...days).filter((day) => !days.includes(day));
+  protected toggleWeekday(month: DateMonth, weekday: number): void {
+    const weekdays = this.futureDaysOn(month, weekday);
+    const areAllChosen = this.isWeekdayChosen(month, weekday);
+    const otherDays = this.remainingDays(...weekdays).filter((day) => !weekdays.includes(day));
     this.changes.set(true);
-    this.theDates.set(isEvery ? others : [...others, ...days].sort((a, b) => a - b));
+    this.theDates.set(areAllChosen ? otherDays : inOrder([...otherDays, ...weekdays]));
   }
 
-  protected isEvery(month: DateMonth, weekday: number): boolean {
-    const days = this.aheadOn(month, weekday);
-    return days.length > 0 && days.every((day) => this.theDates().includes(day));
+  protected isWeekdayChosen(month: DateMonth, weekday: number): boolean {
+    const weekdays = this.futureDaysOn(month, weekday);
+    return weekdays.length > 0 && weekdays.every((day) => this.theDates().includes(day));
   }
 
-  private aheadOn({ weeks }: DateMonth, weekday: number): number[] {
+  private futureDaysOn({ weeks }: DateMonth, weekday: number): number[] {
     return weeks.flatMap(({ days }) => {
       const day = days[weekday];
-      return day && !day.previous ? day.millis : [];
+      const isInFuture = day && !day.previous;
+      return isInFuture ? day.millis : [];
     });
   }
 
-  protected addEarlier(): void {
-    this.earlier.update((months) => months + EARLIER);
+  protected showEarlierMonths(): void {
+    this.earlierMonths.update((months) => months + EARLIER_MONTHS);
   }
 
   protected async done(): Promise<void> {

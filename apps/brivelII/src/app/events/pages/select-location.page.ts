@@ -32,55 +32,63 @@ export class SelectLocationComponent extends ModalScreen<VenueChoice> {
   protected readonly searchTerm = signal('');
   protected readonly editing = linkedSignal(() => this.isAdminEdit());
   protected readonly venues = resource({ loader: () => this.events.getEventFixtureAddresses() });
-  private readonly all = computed(() => (this.venues.hasValue() && this.venues.value()) || []);
-  /** Without any venues, there is nothing to edit. */
-  protected readonly hasVenues = computed(() => this.all().length > 0);
-  private readonly found = computed(() => {
-    const term = normaliseForSearch(this.searchTerm().trim());
-    return this.all()
-      .filter(
-        ({ venueName, city = '', postCode = '', kestroUrl }) =>
-          (!this.kestro() || kestroUrl) &&
-          [venueName, city, postCode].some((text) => normaliseForSearch(text).includes(term)),
-      )
-      .sort((a, b) => a.venueName.localeCompare(b.venueName));
+  private readonly allVenues = computed(() => (this.venues.hasValue() && this.venues.value()) || []);
+  protected readonly hasVenues = computed(() => this.allVenues().length > 0);
+  private readonly matchingVenues = computed(() => {
+    const searchTerm = normaliseForSearch(this.searchTerm().trim());
+    const isFound = ({ venueName, city = '', postCode = '' }: EventVenue) =>
+      [venueName, city, postCode].some((text) => normaliseForSearch(text).includes(searchTerm));
+    const offeredVenues = this.kestro()
+      ? this.allVenues().filter(({ kestroUrl }) => kestroUrl)
+      : this.allVenues();
+    return offeredVenues
+      .filter(isFound)
+      .sort((first, second) => first.venueName.localeCompare(second.venueName));
   });
-  protected readonly lists = computed(() =>
-    [
-      { heading: 'homeVenues', venues: this.found().filter(({ homeFixture }) => homeFixture === 'Home') },
-      { heading: 'awayVenues', venues: this.found().filter(({ homeFixture }) => homeFixture !== 'Home') },
-    ].filter(({ venues }) => venues.length),
-  );
+  protected readonly venueLists = computed(() => {
+    const venues = this.matchingVenues();
+    const lists = [
+      { heading: 'homeVenues', venues: venues.filter(({ homeFixture }) => homeFixture === 'Home') },
+      { heading: 'awayVenues', venues: venues.filter(({ homeFixture }) => homeFixture !== 'Home') },
+    ];
+    return lists.filter((list) => list.venues.length);
+  });
 
-  protected readonly remove = new Task(async (venue: EventVenue) => {
+  protected readonly deleteOrRestore = new Task(async (venue: EventVenue) => {
     const isDeleted = this.isDeleted(venue);
-    const text = 'events.editEvent.selectLocation.deleteText';
-    if (
-      !isDeleted &&
-      !(await this.alerts.confirm(venue.venueName, text, 'events.editEvent.selectLocation.delete'))
-    )
-      return;
+    if (!isDeleted && !(await this.confirmDeletion(venue))) return;
 
-    const saved = await this.events.saveAddress(venue, { deleted: isDeleted ? -1 : Date.now() });
-    if (!saved) return;
-    this.venues.update((all) => all && all.map((one) => (one.addressId === saved.addressId ? saved : one)));
+    const savedVenue = await this.events.saveAddress(venue, { deleted: isDeleted ? -1 : Date.now() });
+    if (!savedVenue) return;
+    this.venues.update(
+      (venues) =>
+        venues && venues.map((other) => (other.addressId === savedVenue.addressId ? savedVenue : other)),
+    );
   });
+
+  private confirmDeletion({ venueName }: EventVenue): Promise<boolean> {
+    return this.alerts.confirm(
+      venueName,
+      'events.editEvent.selectLocation.deleteText',
+      'events.editEvent.selectLocation.delete',
+    );
+  }
 
   protected isDeleted({ deleted = -1 }: EventVenue): boolean {
     return deleted > -1;
   }
 
-  protected async addNew(): Promise<void> {
+  protected async addVenue(): Promise<void> {
     await this.close({ new: true });
   }
 
-  protected async edit(venue: EventVenue): Promise<void> {
+  protected async editVenue(venue: EventVenue): Promise<void> {
     await this.close({ venue, edit: true });
   }
 
   protected async selectVenue(venue: EventVenue): Promise<void> {
     if (this.editing()) {
-      await this.edit(venue);
+      await this.editVenue(venue);
     } else if (!this.isDeleted(venue)) {
       await this.close({ venue });
     }

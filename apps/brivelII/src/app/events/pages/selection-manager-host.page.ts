@@ -22,9 +22,9 @@ import { type PaneStop, SelectionManagerPage } from './selection-manager.page';
  * The heights at which the sheet can stop, as parts of the screen. When a finger releases it, it moves to the nearest
  * one.
  */
-const STOPS: Record<PaneStop, number> = { size_small: 0.15, size_medium: 0.5, size_big: 0.8 };
+const SHEET_HEIGHTS: Record<PaneStop, number> = { size_small: 0.15, size_medium: 0.5, size_big: 0.8 };
 /** A shorter movement counts as a tap, in pixels. */
-const TAP = 6;
+const MAX_TAP_MOVEMENT = 6;
 
 /** The selection manager with its pane. On a narrow screen, the pane is a sheet at the bottom of the page. */
 @Component({
@@ -43,14 +43,14 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
   /** Whether to say first that this page is made for large screens. */
   protected readonly isMobile = signal(!this.resolution.isLarge.value);
   protected readonly pane = viewChild(IonNav);
-  protected readonly stop = signal<PaneStop>('size_big');
+  protected readonly sheetStop = signal<PaneStop>('size_big');
   /** The height of the sheet while a finger moves it. */
-  protected readonly height = signal<number | undefined>(undefined);
-  private from = 0;
+  protected readonly draggedHeight = signal<number | undefined>(undefined);
+  private dragStart = 0;
   private readonly guard = inject(SelectionManagerLeaveGuard);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly rights = inject(RightsService).rights;
-  protected readonly back = createListBackHandler(() =>
+  protected readonly goBack = createListBackHandler(() =>
     this.rights().clubAdmin ? '/app/manage' : '/app/events',
   );
 
@@ -67,32 +67,29 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
   }
 
   protected toggle(): void {
-    this.stop.update((stop) => (stop === 'size_small' ? 'size_big' : 'size_small'));
+    this.sheetStop.update((stop) => (stop === 'size_small' ? 'size_big' : 'size_small'));
   }
 
-  protected hold(event: PointerEvent): void {
-    (event.target as Element).setPointerCapture(event.pointerId);
-    this.from = event.clientY;
+  protected startDragging(event: PointerEvent): void {
+    const handle = event.target as Element;
+    handle.setPointerCapture(event.pointerId);
+    this.dragStart = event.clientY;
   }
 
-  protected drag({ clientY, buttons }: PointerEvent): void {
-    const isMoved = this.height() !== undefined || Math.abs(clientY - this.from) > TAP;
-    if (buttons && isMoved) {
-      this.height.set(clamp(1 - clientY / innerHeight));
+  protected dragSheet({ clientY, buttons }: PointerEvent): void {
+    const isAlreadyDragging = this.draggedHeight() !== undefined;
+    const isDragging = isAlreadyDragging || Math.abs(clientY - this.dragStart) > MAX_TAP_MOVEMENT;
+    if (buttons && isDragging) {
+      this.draggedHeight.set(limitHeight(1 - clientY / innerHeight));
     }
   }
 
-  protected release(): void {
-    const height = this.height();
-    this.height.set(undefined);
+  protected stopDragging(): void {
+    const height = this.draggedHeight();
+    this.draggedHeight.set(undefined);
     if (height === undefined) return;
 
-    const stops = Object.entries(STOPS) as [PaneStop, number][];
-    const away = ([, place]: [PaneStop, number]) => Math.abs(place - height);
-    const [nearest] = stops.sort((a, b) => away(a) - away(b));
-    if (nearest) {
-      this.stop.set(nearest[0]);
-    }
+    this.sheetStop.set(nearestStop(height));
     // The finger has moved the sheet, so this wasn't a tap.
     ignoreNextClick();
   }
@@ -106,4 +103,11 @@ export class SelectionManagerHostPage implements AsksBeforeLeaving {
   }
 }
 
-const clamp = (height: number) => Math.min(STOPS.size_big, Math.max(STOPS.size_small, height));
+const limitHeight = (height: number) =>
+  Math.min(SHEET_HEIGHTS.size_big, Math.max(SHEET_HEIGHTS.size_small, height));
+
+function nearestStop(height: number): PaneStop {
+  const distanceTo = (stop: PaneStop) => Math.abs(SHEET_HEIGHTS[stop] - height);
+  const stops: PaneStop[] = ['size_small', 'size_medium', 'size_big'];
+  return stops.reduce((nearest, stop) => (distanceTo(stop) < distanceTo(nearest) ? stop : nearest));
+}

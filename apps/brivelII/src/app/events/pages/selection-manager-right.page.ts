@@ -11,7 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MatchFilterService } from '../data/match-filter.service';
 
 /** Leaves time to see the page before the filter covers it. */
-const BEFORE_FILTER = 500;
+const FILTER_DELAY_MS = 500;
 
 /** The pane while nobody is marked, with a short guide and the filter. */
 @Component({
@@ -93,7 +93,7 @@ export class SelectionManagerRightComponent {
     ['confirm', 'save-outline'],
   ] as const;
   protected readonly matches = signal<MatchFilterEntry[]>([]);
-  private readonly filter = viewChild('filter', { read: ElementRef<HTMLElement> });
+  private readonly filterButton = viewChild('filter', { read: ElementRef<HTMLElement> });
   private openOnce = false;
   private timer?: ReturnType<typeof setTimeout>;
 
@@ -101,28 +101,33 @@ export class SelectionManagerRightComponent {
     this.paneMessages.selectionManagerMsg.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (message.action !== 'matchesLoaded') return;
       this.matches.set(message.data);
-      this.openItself();
+      this.openFilterOnce();
     });
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
   }
 
   /** Opens the filter once, because a phone shows no teams until some are chosen. */
-  private openItself(): void {
-    if (this.openOnce || this.matches().length < 2) return;
+  private openFilterOnce(): void {
+    const hasChoice = this.matches().length > 1;
+    if (this.openOnce || !hasChoice) return;
+
     this.openOnce = true;
-    this.timer = setTimeout(() => {
-      const filter = this.filter()?.nativeElement;
-      // Don't open the filter if the person has already gone to another page.
-      if (filter && isElementVisible(filter) && !this.router.currentNavigation()) {
-        filter.click();
-      }
-    }, BEFORE_FILTER);
+    this.timer = setTimeout(() => this.clickFilterButton(), FILTER_DELAY_MS);
+  }
+
+  private clickFilterButton(): void {
+    const button = this.filterButton()?.nativeElement;
+    // Don't open the filter if the person has already gone to another page.
+    const isPageVisible = button && isElementVisible(button) && !this.router.currentNavigation();
+    if (isPageVisible) {
+      button.click();
+    }
   }
 
   protected async checkFilter(tap: Event): Promise<void> {
-    const data = await this.filters.chooseVisibleMatches(this.matches(), tap);
-    if (data) {
-      this.paneMessages.rightBarMessages.next({ action: 'applyFilter', data });
+    const chosenEntries = await this.filters.chooseVisibleMatches(this.matches(), tap);
+    if (chosenEntries) {
+      this.paneMessages.rightBarMessages.next({ action: 'applyFilter', data: chosenEntries });
     }
   }
 

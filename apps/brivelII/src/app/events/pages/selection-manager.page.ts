@@ -27,7 +27,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { RightBarMessage } from '@app/shared/data/pane-messages';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
-import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
+import type { MatchFilterEntry, SelectedInvitee, SelectionUpdate } from '@app/shared/data/selection-changes';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -56,8 +56,8 @@ import { MultiSelectComponent } from './multi-select.page';
 import { SelectionManagerRightComponent } from './selection-manager-right.page';
 
 /** The invited people are loaded first, and their memberships after this time. */
-const BEFORE_MEMBERSHIPS = 3000;
-const MEMBERSHIPS_AGAIN = 6000;
+const MEMBERSHIPS_DELAY_MS = 3000;
+const MEMBERSHIPS_RETRY_MS = 6000;
 
 /** The position of the pane on a phone: nearly closed, half open, or almost completely open. */
 export type PaneStop = 'size_small' | 'size_medium' | 'size_big';
@@ -78,7 +78,7 @@ export class SelectionManagerPage {
   private readonly userActions = inject(UserActionService);
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
-  private readonly centre = inject(PaymentCenterService);
+  private readonly paymentCenter = inject(PaymentCenterService);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly dates = inject(DateTimeService);
   private readonly everybody = inject(EverybodyService);
@@ -100,32 +100,32 @@ export class SelectionManagerPage {
   readonly leaves = output();
 
   protected readonly clubSectionsIManage = signal<ContactLabel[]>([]);
-  protected readonly currentSections = toSignal(this.centre.getCurrentClubSection());
-  protected readonly sectionNames = computed(
-    () =>
-      this.board
-        .currentSections()
-        .map(({ name }) => name)
-        .join(', ') || this.language.text(`selectionManager.${this.isNarrow() ? 'all' : 'wholeClub'}`),
-  );
+  protected readonly currentSections = toSignal(this.paymentCenter.getCurrentClubSection());
+  protected readonly sectionNames = computed(() => {
+    const sections = this.board.currentSections();
+    const allSections = this.isNarrow() ? 'selectionManager.all' : 'selectionManager.wholeClub';
+    return sections.map(({ name }) => name).join(', ') || this.language.text(allSections);
+  });
   /** Whether marked people are being moved. */
   protected readonly editSelection = this.paneMessages.isEditingSelection;
-  protected readonly closed = signal<ReadonlySet<number | string>>(new Set());
-  protected readonly failed = signal(false);
+  protected readonly closedColumnIds = signal<ReadonlySet<number | string>>(new Set());
+  protected readonly hasLoadFailed = signal(false);
   protected readonly pendingCount = computed(() =>
     this.board.pendingUpdates().reduce((sum, { updates }) => sum + updates.length, 0),
   );
-  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
-  private timer?: ReturnType<typeof setTimeout>;
-  /** Resolves when the pane has followed the last change, so that the next one can begin. */
-  private following: Promise<unknown> = Promise.resolve();
+  private readonly dayStrip = viewChild<ElementRef<HTMLElement>>('strip');
+  private membershipsTimer?: ReturnType<typeof setTimeout>;
+  /** Resolves when the pane shows the people who were marked last. The next update of the pane waits for this. */
+  private paneUpdate: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => this.hear(message));
+    this.paneMessages.rightBarMessages
+      .pipe(takeUntilDestroyed())
+      .subscribe((message) => this.handlePaneMessage(message));
     effect(() => this.board.hidesAll.set(this.isNarrow()));
     effect(() => {
-      const isClean = !this.board.pendingUpdates().length;
-      this.paneMessages.selectionManagerHasNotPending = isClean;
+      const hasNoChanges = !this.board.pendingUpdates().length;
+      this.paneMessages.selectionManagerHasNotPending = hasNoChanges;
     });
     effect(() => {
       const data = this.board.matches();
@@ -138,17 +138,18 @@ export class SelectionManagerPage {
     effect(() => {
       const sections = this.currentSections();
       if (sections) {
-        untracked(() => void this.load(sections));
+        untracked(() => void this.loadSections(sections));
       }
     });
     afterRenderEffect(() => {
+      // Scroll again when another day is chosen.
       this.board.currentIndex();
-      const chosen = this.strip()?.nativeElement.querySelector('[aria-current]');
-      chosen?.scrollIntoView({ inline: 'center', block: 'nearest' });
+      const chosenDay = this.dayStrip()?.nativeElement.querySelector('[aria-current]');
+      chosenDay?.scrollIntoView({ inline: 'center', block: 'nearest' });
     });
     void this.findSections();
     inject(DestroyRef).onDestroy(() => {
-      clearTimeout(this.timer);
+      clearTimeout(this.membershipsTimer);
       this.editSelection.set(false);
       this.paneMessages.selectionManagerHasNotPending = true;
     });
@@ -162,50 +163,65 @@ export class SelectionManagerPage {
 
   /** Finds the sections that the person manages. Managers of single teams get those teams. */
   private async findSections(): Promise<void> {
-    const managed = await this.centre.getClubSectionsIManage();
+    const managedSections = await this.paymentCenter.getClubSectionsIManage();
     const user = this.account.getCurrentUser();
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const sections = managed.length ? managed : clubSectionsIManage(user, labels);
-    this.clubSectionsIManage.set(managed);
-    if (!this.currentSections()?.length) {
-      this.centre.setCurrentClubSection(this.rights().clubAdmin ? [] : sections);
+    this.clubSectionsIManage.set(managedSections);
+    if (this.currentSections()?.length) return;
+
+    if (this.rights().clubAdmin) {
+      const wholeClub: ContactLabel[] = [];
+      this.paymentCenter.setCurrentClubSection(wholeClub);
+    } else {
+      const managedTeams = clubSectionsIManage(user, labels);
+      this.paymentCenter.setCurrentClubSection(managedSections.length ? managedSections : managedTeams);
     }
   }
 
-  protected async load(sections = this.currentSections() ?? []): Promise<void> {
-    this.failed.set(false);
+  protected async loadSections(sections = this.currentSections() ?? []): Promise<void> {
+    this.hasLoadFailed.set(false);
     await this.board.showSections(sections);
-    if (sections !== this.board.currentSections()) return;
-    this.failed.set(!this.board.loadedRange());
+    const isStillOpen = sections === this.board.currentSections();
+    if (!isStillOpen) return;
+
+    this.hasLoadFailed.set(!this.board.loadedRange());
     this.scheduleMemberships();
   }
 
   protected async showClubSectionMenu(): Promise<void> {
-    if (this.refuses('section')) return;
-    const [isAboutMoney, canExclude] = [false, false];
-    await this.centre.clubSectionMenu(isAboutMoney, canExclude);
+    if (this.refuseIfUnsaved('section')) return;
+
+    const isAboutMoney = false;
+    const canExclude = false;
+    await this.paymentCenter.clubSectionMenu(isAboutMoney, canExclude);
   }
 
-  protected readonly extending = new Task(async (direction: 1 | -1) => {
-    if (this.refuses(direction > 0 ? 'later' : 'earlier')) return;
+  protected readonly loadMoreDays = new Task(async (direction: 1 | -1) => {
+    const isLater = direction > 0;
+    if (this.refuseIfUnsaved(isLater ? 'later' : 'earlier')) return;
 
-    const answer = await this.board.loadMoreWeeks(direction);
-    if (!answer) return;
-    if (answer.found > 0) {
-      const strip = this.strip()?.nativeElement;
-      if (direction > 0) {
-        strip?.scrollTo({ left: strip.clientWidth, behavior: 'smooth' });
-      }
-      return this.scheduleMemberships();
+    const result = await this.board.loadMoreWeeks(direction);
+    if (!result) return;
+
+    const hasFoundEvents = result.found > 0;
+    if (!hasFoundEvents) {
+      const date = this.dates.toFormat(result.end, 'dd/MM/yyyy');
+      const textKey = isLater ? 'selectionManager.noneLater' : 'selectionManager.noneEarlier';
+      await this.toasts.presentToast(this.language.text(textKey, { date }));
+      return;
     }
-
-    const date = this.dates.toFormat(answer.end, 'dd/MM/yyyy');
-    const key = `selectionManager.${direction > 0 ? 'noneLater' : 'noneEarlier'}`;
-    await this.toasts.presentToast(this.language.text(key, { date }));
+    if (isLater) {
+      const dayStrip = this.dayStrip()?.nativeElement;
+      dayStrip?.scrollTo({ left: dayStrip.clientWidth, behavior: 'smooth' });
+    }
+    this.scheduleMemberships();
   });
 
   protected async selectDay(index: number): Promise<void> {
-    if (this.refuses('day') || !(await this.mayDropMoves())) return;
+    if (this.refuseIfUnsaved('day')) return;
+    const canDropMoves = await this.confirmDroppingMoves();
+    if (!canDropMoves) return;
+
     const day = this.board.viewClubEventDayBuckets()?.[index];
     if (day) {
       this.board.selectDay(day.theDayTimeStamp);
@@ -213,92 +229,120 @@ export class SelectionManagerPage {
     this.checkSelectedInviteUsers();
   }
 
-  /** While there are unsaved changes, the page can't show another day or section. */
-  private refuses(what: 'section' | 'earlier' | 'later' | 'day'): boolean {
-    if (!this.pendingCount()) return false;
-    void this.toasts.presentToast(`selectionManager.refused.${what}`);
-    return true;
+  /**
+   * Shows a message and returns true if there are unsaved changes. They belong to the current day and section, so the
+   * page can't show others.
+   */
+  private refuseIfUnsaved(request: 'section' | 'earlier' | 'later' | 'day'): boolean {
+    const hasUnsavedChanges = this.pendingCount() > 0;
+    if (hasUnsavedChanges) {
+      void this.toasts.presentToast(`selectionManager.refused.${request}`);
+    }
+    return hasUnsavedChanges;
   }
 
   /** Marks a person in all columns, or removes the mark. */
   protected async inviteItemClicked(row: SelectionRow, column: SelectionColumn): Promise<void> {
-    if (!(await this.mayDropMoves())) return;
+    const canDropMoves = await this.confirmDroppingMoves();
+    if (!canDropMoves) return;
+
     this.board.toggleMark({ row, column });
     this.checkSelectedInviteUsers();
   }
 
   /** Asks before the pane shows somebody else, because it would forget moves that aren't confirmed. */
-  private async mayDropMoves(): Promise<boolean> {
-    return !this.paneMessages.hasUnconfirmedChanges() || this.alerts.confirmDiscard();
+  private async confirmDroppingMoves(): Promise<boolean> {
+    const hasUnconfirmedMoves = this.paneMessages.hasUnconfirmedChanges();
+    return hasUnconfirmedMoves ? this.alerts.confirmDiscard() : true;
   }
 
   /** Shows the marked people in the pane. */
   private checkSelectedInviteUsers(): void {
-    if (!this.board.selectedInviteUsers().length) {
+    const isAnybodyMarked = this.board.selectedInviteUsers().length > 0;
+    if (!isAnybodyMarked) {
       this.editSelection.set(false);
     }
-    this.following = this.following.then(() => this.follow()).catch(console.error);
+    this.paneUpdate = this.paneUpdate.then(() => this.updatePane()).catch(console.error);
   }
 
-  private async follow(): Promise<void> {
+  /** Shows the one marked person, the list of several marked people, or the pane's first page. */
+  private async updatePane(): Promise<void> {
     const pane = this.pane();
-    const selectedInviteUsers = this.board.markedInvitees();
-    const [only] = selectedInviteUsers;
-    const active = await pane.getActive();
-    if (selectedInviteUsers.length > 1 && active?.component === MultiSelectComponent) {
-      this.paneMessages.selectionManagerMsg.next({ action: 'listUpdated', selectedInviteUsers });
+    const markedPeople = this.board.markedInvitees();
+    const [firstPerson] = markedPeople;
+    const hasSeveral = markedPeople.length > 1;
+    const activePage = await pane.getActive();
+    if (hasSeveral && activePage?.component === MultiSelectComponent) {
+      this.paneMessages.selectionManagerMsg.next({
+        action: 'listUpdated',
+        selectedInviteUsers: markedPeople,
+      });
       return;
     }
 
     if (await pane.canGoBack()) {
       await pane.popToRoot({ animated: false });
     }
-    if (selectedInviteUsers.length > 1) {
-      await pane.push(MultiSelectComponent, { selectedInviteUsers });
-    } else if (only) {
-      const { contact, selections, invited } = only;
-      await pane.push(await contactDetail(), {
-        contactId: contact.userAccountId,
-        adminView: true,
-        adminSource: 'selectionManager',
-        selection: { selections, invited },
-      });
+    if (hasSeveral) {
+      await pane.push(MultiSelectComponent, { selectedInviteUsers: markedPeople });
+    } else if (firstPerson) {
+      await this.showMember(pane, firstPerson);
     }
     if (!this.editSelection()) {
-      this.paneMoves.emit(only ? 'size_medium' : 'size_small');
+      this.paneMoves.emit(firstPerson ? 'size_medium' : 'size_small');
     }
   }
 
-  private hear(message: RightBarMessage): void {
+  private async showMember(pane: IonNav, { contact, selections, invited }: SelectedInvitee): Promise<void> {
+    await pane.push(await contactDetail(), {
+      contactId: contact.userAccountId,
+      adminView: true,
+      adminSource: 'selectionManager',
+      selection: { selections, invited },
+    });
+  }
+
+  private handlePaneMessage(message: RightBarMessage): void {
     switch (message.action) {
       case 'startEditSelection':
         this.editSelection.set(true);
-        return this.paneMoves.emit('size_small');
+        this.paneMoves.emit('size_small');
+        break;
       case 'confirmInidividualChanges':
         this.editSelection.set(false);
         this.board.processIndividualChanges(message.contact, message.selection);
-        this.paneMessages.selectionManagerMsg.next({ action: 'selectionEnd' });
-        return this.checkSelectedInviteUsers();
+        this.endSelection();
+        break;
       case 'confirmMultipleChanges':
         this.editSelection.set(false);
         for (const { contact, selection } of message.selections) {
           this.board.processIndividualChanges(contact, selection);
         }
         this.clearSelection();
-        this.paneMessages.selectionManagerMsg.next({ action: 'selectionEnd' });
-        return this.checkSelectedInviteUsers();
+        this.endSelection();
+        break;
       case 'clearSelection':
-        return this.clearSelection();
-      case 'unselect': {
-        const { userAccountId } = message.inviteUser.contact;
-        this.board.selectedInviteUsers.update((marked) =>
-          marked.filter(({ row }) => row.eventUser.userAccountId !== userAccountId),
-        );
-        return this.checkSelectedInviteUsers();
-      }
+        this.clearSelection();
+        break;
+      case 'unselect':
+        this.unmark(message.inviteUser.contact.userAccountId);
+        break;
       case 'applyFilter':
-        return this.applyFilter(message.data);
+        this.applyFilter(message.data);
+        break;
     }
+  }
+
+  private endSelection(): void {
+    this.paneMessages.selectionManagerMsg.next({ action: 'selectionEnd' });
+    this.checkSelectedInviteUsers();
+  }
+
+  private unmark(userAccountId: number): void {
+    this.board.selectedInviteUsers.update((markedPeople) =>
+      markedPeople.filter(({ row }) => row.eventUser.userAccountId !== userAccountId),
+    );
+    this.checkSelectedInviteUsers();
   }
 
   private clearSelection(): void {
@@ -312,47 +356,47 @@ export class SelectionManagerPage {
   }
 
   /** Tells the page in the pane where to move the marked people. */
-  protected move(action: Move, { event }: SelectionColumn): void {
+  protected chooseTarget(action: Move, { event }: SelectionColumn): void {
     if (!event) return;
 
-    const marked = this.board.selectedInviteUsers();
-    const [only] = marked.length === 1 ? marked : [];
-    const inviteUser = event.eventUsersData?.data.find(
-      ({ userAccountId }) => userAccountId === only?.row.eventUser.userAccountId,
-    );
+    const markedPeople = this.board.selectedInviteUsers();
+    const onlyPerson = markedPeople.length === 1 ? markedPeople[0] : undefined;
+    const onlyPersonId = onlyPerson?.row.eventUser.userAccountId;
+    const inviteUser = event.eventUsersData?.data.find(({ userAccountId }) => userAccountId === onlyPersonId);
     this.paneMessages.selectionManagerMsg.next({ action, event, inviteUser });
     this.paneMoves.emit('size_medium');
   }
 
   protected async chooseMatches(tap: Event): Promise<void> {
-    const data = await this.filters.chooseVisibleMatches(this.board.matches(), tap);
-    if (data) {
-      this.applyFilter(data);
+    const chosenEntries = await this.filters.chooseVisibleMatches(this.board.matches(), tap);
+    if (chosenEntries) {
+      this.applyFilter(chosenEntries);
     }
   }
 
-  private applyFilter(data: MatchFilterEntry[]): void {
-    this.board.applyFilter(data);
+  private applyFilter(entries: MatchFilterEntry[]): void {
+    this.board.applyFilter(entries);
     this.paneMoves.emit('size_small');
   }
 
   protected toggleOpen({ id }: SelectionColumn): void {
-    this.closed.update((before) => {
-      const closed = new Set(before);
-      if (!closed.delete(id)) {
-        closed.add(id);
-      }
-      return closed;
-    });
+    const closedColumnIds = new Set(this.closedColumnIds());
+    if (closedColumnIds.has(id)) {
+      closedColumnIds.delete(id);
+    } else {
+      closedColumnIds.add(id);
+    }
+    this.closedColumnIds.set(closedColumnIds);
   }
 
   protected async openEvent({ event }: SelectionColumn): Promise<void> {
     if (!event) return;
+
     const { eventFixtureId } = event;
-    const match = await eventModal();
+    const eventPage = await eventModal();
     // Open the pane first, so that it doesn't open again if the person goes back at once.
     this.paneMoves.emit('size_big');
-    await this.pane().push(match, { eventFixtureId, selectionManager: true });
+    await this.pane().push(eventPage, { eventFixtureId, selectionManager: true });
   }
 
   protected async editPosition({ tap, row, currentValue }: PositionEdit, column: SelectionColumn) {
@@ -362,15 +406,17 @@ export class SelectionManagerPage {
       return this.toasts.presentToast('selectionManager.cantEdit');
     }
 
-    const newPosition = (await this.modals.open(editPosition, { currentValue }, { openedBy: tap }))?.trim();
+    const typedPosition = await this.modals.open(editPosition, { currentValue }, { openedBy: tap });
+    const newPosition = typedPosition?.trim();
     if (!newPosition) return;
 
     const now = Date.now();
-    const update = {
+    const update: SelectionUpdate = {
       userAccountId: contact.userAccountId,
       eventFixtureId: event.eventFixtureId,
       newPosition,
-      ...({ action: 'positionChange', actionCategory: 'eventUser' } as const),
+      action: 'positionChange',
+      actionCategory: 'eventUser',
       // A little earlier, so that it comes before a move at the same moment.
       timeStamp: now - 1,
       eventTitle: `${column.contactLabel?.name ?? ''} ${event.title}`,
@@ -382,14 +428,14 @@ export class SelectionManagerPage {
   protected async setLive({ event, id }: SelectionColumn): Promise<void> {
     if (!event) return;
 
-    // People whose name isn't loaded yet are missing in the column, and would stay in the draft.
+    // Load all members first. People without a name are missing in the column, and would stay in the draft.
     await this.everybody.loadAllMembers();
-    const team = this.teamOf(id);
-    const how = await this.teamsheets.askToSetLive(event, team);
-    if (!how) return;
+    const players = this.selectedPlayers(id);
+    const answer = await this.teamsheets.askToSetLive(event, players);
+    if (!answer) return;
 
-    const work = () => this.teamsheets.setTeamsheetList(how === 'notify', team, event);
-    await this.loader.withLoader(work);
+    const notifiesPlayers = answer === 'notify';
+    await this.loader.withLoader(() => this.teamsheets.setTeamsheetList(notifiesPlayers, players, event));
     this.clearSelection();
     this.checkSelectedInviteUsers();
     await this.board.loadInvited();
@@ -402,28 +448,34 @@ export class SelectionManagerPage {
     const choice = await this.modals.open(draftEventPopover, { alreadyDraft }, { openedBy: tap });
     if (!choice) return;
 
-    const question = `selectionManager.draft.${choice.makeDraft ? 'make' : 'undo'}`;
-    if (!(await this.alerts.confirm('selectionManager.draft.confirm', question, 'events.detail.yes'))) return;
-    await this.loader.withLoader(() => this.teamsheets.setDraft(event, choice.makeDraft));
+    const { makeDraft } = choice;
+    const question = makeDraft ? 'selectionManager.draft.make' : 'selectionManager.draft.undo';
+    const isSure = await this.alerts.confirm('selectionManager.draft.confirm', question, 'events.detail.yes');
+    if (isSure) {
+      await this.loader.withLoader(() => this.teamsheets.setDraft(event, makeDraft));
+    }
   }
 
   protected async matchDayChat({ event, id }: SelectionColumn): Promise<void> {
     if (!event) return;
     await this.everybody.loadAllMembers();
-    await this.messages.matchDayChat(this.teamOf(id), event);
+    await this.messages.matchDayChat(this.selectedPlayers(id), event);
   }
 
   /** Shows the unsaved changes, to save or to discard them. */
   protected async saveReview(): Promise<void> {
     this.userActions.record('hasUsedSelectionManager');
     const pendingUpdates = this.board.pendingUpdates();
-    const { result, left } = (await this.modals.open(saveReview, { pendingUpdates })) ?? {};
-    // Some changes may have been saved before the person cancelled.
-    this.board.pendingUpdates.set(result ? [] : (left ?? pendingUpdates));
-    if (!result) return;
+    const review = await this.modals.open(saveReview, { pendingUpdates });
+    if (!review?.result) {
+      // Some changes may have been saved before the person cancelled.
+      this.board.pendingUpdates.set(review?.left ?? pendingUpdates);
+      return;
+    }
 
+    this.board.pendingUpdates.set([]);
     this.clearSelection();
-    if (result === 'exit') {
+    if (review.result === 'exit') {
       this.paneMessages.selectionManagerHasNotPending = true;
       this.leaves.emit();
     } else {
@@ -432,20 +484,24 @@ export class SelectionManagerPage {
     }
   }
 
-  private teamOf(id: number | string) {
-    const column = this.board.currentDay()?.daysEvents.find((one) => one.id === id);
+  private selectedPlayers(columnId: number | string) {
+    const column = this.board.currentDay()?.daysEvents.find(({ id }) => id === columnId);
     const rows = (column && this.board.rowsOf(column)) ?? [];
-    return rows.filter(({ eventStatus }) => eventStatus === 'selected').map(({ eventUser }) => eventUser);
+    const selectedRows = rows.filter(({ eventStatus }) => eventStatus === 'selected');
+    return selectedRows.map(({ eventUser }) => eventUser);
   }
 
-  private scheduleMemberships(after = BEFORE_MEMBERSHIPS, isLast = false): void {
-    clearTimeout(this.timer);
-    this.timer = setTimeout(async () => {
-      if (await this.board.checkMemberships()) {
-        void this.toasts.presentAtBottom('selectionManager.membershipsLoaded');
-      } else if (!isLast) {
-        this.scheduleMemberships(MEMBERSHIPS_AGAIN, true);
-      }
-    }, after);
+  private scheduleMemberships(delay = MEMBERSHIPS_DELAY_MS, isLastAttempt = false): void {
+    clearTimeout(this.membershipsTimer);
+    this.membershipsTimer = setTimeout(() => void this.loadMemberships(isLastAttempt), delay);
+  }
+
+  private async loadMemberships(isLastAttempt: boolean): Promise<void> {
+    const areLoaded = await this.board.checkMemberships();
+    if (areLoaded) {
+      void this.toasts.presentAtBottom('selectionManager.membershipsLoaded');
+    } else if (!isLastAttempt) {
+      this.scheduleMemberships(MEMBERSHIPS_RETRY_MS, true);
+    }
   }
 }

@@ -18,14 +18,14 @@ import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../d
   imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe],
   template: `
     <app-modal-head
-      [title]="group() ? name(group()!) : ('teamPayments.review.byTeam' | translate)"
-      [showBackButton]="!!group()"
-      (backClicked)="selected.set(-1)"
+      [title]="selectedGroup() ? groupName(selectedGroup()!) : ('teamPayments.review.byTeam' | translate)"
+      [showBackButton]="!!selectedGroup()"
+      (backClicked)="selectedTeamId.set(-1)"
     />
     <ion-content>
       <div class="card list">
         <table class="grid">
-          @if (group(); as group) {
+          @if (selectedGroup(); as group) {
             <thead>
               <tr>
                 <th>{{ 'teamPayments.review.columns.name' | translate }}</th>
@@ -42,12 +42,12 @@ import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../d
                   <td class="sum">{{ ticket?.invoice?.stripeInvoiceItems?.length }}</td>
                   <td class="sum">
                     @if (ticket?.eventStatus === 'paid') {
-                      {{ asked(ticket!) | money: ticket!.invoice.currency : true }}
+                      {{ chargedAmountOf(ticket!) | money: ticket!.invoice.currency : true }}
                     }
                   </td>
                   <td class="sum">
                     @if (ticket && ticket.eventStatus !== 'paid') {
-                      {{ asked(ticket) | money: ticket.invoice.currency : true }}
+                      {{ chargedAmountOf(ticket) | money: ticket.invoice.currency : true }}
                     }
                   </td>
                 </tr>
@@ -66,8 +66,8 @@ import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../d
               @for (team of groups(); track team.contactLabelId) {
                 <tr>
                   <td>
-                    <button type="button" class="clip" (click)="selected.set(team.contactLabelId)">
-                      {{ name(team) }}
+                    <button type="button" class="clip" (click)="selectedTeamId.set(team.contactLabelId)">
+                      {{ groupName(team) }}
                     </button>
                   </td>
                   <td class="sum">{{ team.attendeesPaidLength }}</td>
@@ -104,22 +104,27 @@ export class TicketsByTeamPage extends ModalScreen<void> {
   readonly invited = input.required<EventUser[]>();
   readonly rows = input.required<PaymentReviewRow[]>();
 
-  protected readonly groups = computed(() =>
-    ticketsByTeam(this.event(), this.invited(), this.rows(), this.labels.flattenLabelTree(), (id) =>
-      this.addressBook.getContactSync(id),
-    ),
-  );
+  protected readonly groups = computed(() => {
+    const findMember = (userAccountId: number) => this.addressBook.getContactSync(userAccountId);
+    return ticketsByTeam(
+      this.event(),
+      this.invited(),
+      this.rows(),
+      this.labels.flattenLabelTree(),
+      findMember,
+    );
+  });
   /** The id of the chosen team, or -1 while all teams are listed. */
-  protected readonly selected = signal(-1);
-  protected readonly group = computed(() =>
-    this.groups().find(({ contactLabelId }) => contactLabelId === this.selected()),
+  protected readonly selectedTeamId = signal(-1);
+  protected readonly selectedGroup = computed(() =>
+    this.groups().find(({ contactLabelId }) => contactLabelId === this.selectedTeamId()),
   );
 
-  protected name({ name }: TeamTicketGroup): string {
+  protected groupName({ name }: TeamTicketGroup): string {
     return name || this.language.text('teamPayments.byTeam.others');
   }
 
-  protected asked({ invoice }: PaymentReviewRow): number {
+  protected chargedAmountOf({ invoice }: PaymentReviewRow): number {
     return chargedAmount(invoice);
   }
 }

@@ -16,6 +16,8 @@ import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { upcomingFamilyEvents } from '../data/upcoming';
 
+const MAX_DAYS_AHEAD = 365;
+
 /** The next events of a family, or of one person in it. */
 @Component({
   selector: 'app-upcoming-events-modal',
@@ -52,26 +54,32 @@ export class UpcomingEventsPage extends LinkedModalScreen {
   /** The id of the person whose events are shown first, or 0 for all. */
   readonly selection = input.required<number>();
 
-  protected readonly selected = linkedSignal(this.selection);
-  private readonly upcoming = computed(() => {
-    const [me, club, labels] = [
-      this.eventRights.currentUser(),
-      this.currentClub(),
-      this.eventRights.allLabels() ?? [],
-    ];
-    const answersFor = (event: EventFixture) =>
-      this.eventUtils.buildAvailabilityViews(event, me, club, labels);
-    const shown = this.eventUtils.filterDraftEvents((this.events() ?? []).filter(isExistingEvent), me);
-    const always = this.eventUtils.activeFamilyMembers(me, club);
+  protected readonly selectedPersonId = linkedSignal(this.selection);
+  private readonly upcomingEvents = computed(() => {
+    const currentUser = this.eventRights.currentUser();
+    const club = this.currentClub();
+    const labels = this.eventRights.allLabels() ?? [];
+    const existingEvents = (this.events() ?? []).filter(isExistingEvent);
+    const visibleEvents = this.eventUtils.filterDraftEvents(existingEvents, currentUser);
+    const familyMembers = this.eventUtils.activeFamilyMembers(currentUser, club);
     const clock = { today: this.dates.startOfToday(), now: this.dates.now() };
-    return upcomingFamilyEvents(shown, clock, { me, always }, answersFor, 365);
+    const peopleFor = (event: EventFixture) =>
+      this.eventUtils.buildAvailabilityViews(event, currentUser, club, labels);
+    return upcomingFamilyEvents(
+      visibleEvents,
+      clock,
+      { me: currentUser, always: familyMembers },
+      peopleFor,
+      MAX_DAYS_AHEAD,
+    );
   });
-  protected readonly family = computed(() => this.upcoming().family);
-  protected readonly shown = computed(() => {
-    const id = this.selected();
-    return this.upcoming().nearEvents.flatMap(({ event, people }) => {
-      const found = people.find(({ person }) => person.userAccountId === id);
-      return !id || found ? { event, person: found?.person } : [];
+  protected readonly family = computed(() => this.upcomingEvents().family);
+  protected readonly visibleEvents = computed(() => {
+    const selectedPersonId = this.selectedPersonId();
+    return this.upcomingEvents().nearEvents.flatMap(({ event, people }) => {
+      if (!selectedPersonId) return { event, person: undefined };
+      const selectedPerson = people.find(({ person }) => person.userAccountId === selectedPersonId);
+      return selectedPerson ? { event, person: selectedPerson.person } : [];
     });
   });
 }
