@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
-import { invoiceName } from '@app/payments/accounts/data/statements';
+import { getInvoiceName } from '@app/payments/accounts/data/statements';
 import { autoPayStatementReview } from '@app/payments/invoices/invoices.screens';
 import { LoaderService } from '@app/platform/data/loader.service';
 import '@app/shared/icons';
@@ -88,7 +88,7 @@ export class DisputeMessageComponent {
       disputeData?.stripeInvoiceIds.includes(stripeInvoiceId),
     );
   });
-  protected readonly nameOf = invoiceName;
+  protected readonly nameOf = getInvoiceName;
 
   protected readonly review = new Task(async () => {
     // Loads the statement again, as somebody else may have settled the dispute in the meantime.

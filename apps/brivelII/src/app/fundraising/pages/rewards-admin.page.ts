@@ -154,7 +154,7 @@ export class RewardsAdminPage {
     this.entered = club.club;
     this.figures.set(undefined);
     this.ticks.set(new Set());
-    const hasCurrency = await this.currency.ensure();
+    const hasCurrency = await this.currency.ensureCurrency();
     // The user has opened another club meanwhile.
     if (club.club !== this.entered) return;
     if (!hasCurrency) {

@@ -160,7 +160,7 @@ export class ManageClubPage {
   protected readonly open = new Task(async ({ name, link }: ClubTool) => {
     if (link) return this.pageOpener.open(link);
     const own: Partial<Record<ToolName, () => Promise<unknown>>> = {
-      brivelPay: async () => (await this.paySetup.open()) || this.manage.setChildOpen(''),
+      brivelPay: async () => (await this.paySetup.openSetupPage()) || this.manage.setChildOpen(''),
       pages: () => this.articles.openPageFinder(this.club(), this.account.getCurrentUser()),
       ticker: () => this.modals.open(alertBannerSettings, {}),
     };

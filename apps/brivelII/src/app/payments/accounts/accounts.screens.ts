@@ -34,7 +34,10 @@ export const autoPay: ModalLoader<
     autoPayAccount: string;
     targetUser: CurrentUser | Contact;
     targetContact?: Contact;
-    /** The children for whom the user is asked. Without this list, it is all of them. */
+    /**
+     * The children whose payments the user is asked about. Without this list, the user is asked about all of their
+     * children.
+     */
     children?: number[];
   },
   true
@@ -44,9 +47,7 @@ export const autoPay: ModalLoader<
 export const confirmCurrency: ModalLoader<{ currentClub: ClubRecord }, ClubRecord> = () =>
   import('./pages/confirm-currency.page').then((m) => m.ConfirmCurrencyComponent);
 
-/**
- * Sets up monthly payments for a club. Open it with `stack: true`. Closes with true when they are set up.
- */
+/** Sets up monthly payments for a club. Open it with `hasPageStack: true`. Closes with true when they are set up. */
 export const autoPaySetUp: ModalLoader<{ currentClub: ClubRecord }, boolean> = () =>
   import('./pages/auto-pay-setup.page').then((m) => m.AutoPaySetupComponent);
 

@@ -8,12 +8,12 @@ import type { CardOutcome } from './data/card-provider.service';
 
 // The modals that other areas can open.
 
-/** The payment that a new card is used for at once, for example "£45.00" for "Junior membership". */
-export interface Paying {
+/** A payment that is made as soon as the user has entered a new card, for example "£45.00" for "Junior membership". */
+export interface PaymentToConfirm {
   amount: string;
-  /** The text of the button, including the amount. */
-  yes: string;
-  what: string;
+  /** The translation key of the button's text. The text contains the amount. */
+  buttonTextKey: string;
+  invoiceNames: string;
   /** Further notes, for example that the money isn't taken yet. */
   remarks: string[];
 }
@@ -25,13 +25,13 @@ export interface Paying {
 export const cardEntry: ModalLoader<
   {
     billing: CardBillingDetails;
-    paying?: Paying;
+    payment?: PaymentToConfirm;
     save: (card: CardDetails, billing: CardBillingDetails) => Promise<string | undefined>;
   },
   boolean
 > = () => import('./pages/card-entry.page').then((m) => m.CardEntryPage);
 
-/** Shows the page on which the bank checks that the user owns the card. Closes when they have answered. */
+/** Shows the bank's page, where the user proves that the card is theirs. Closes with the result. */
 export const bankCheck: ModalLoader<{ intent: IntentRequest; address: string }, CardOutcome> = () =>
   import('./pages/bank-check.page').then((m) => m.BankCheckPage);
 

@@ -9,7 +9,7 @@ import { combineLatest, map, take } from 'rxjs';
  * Opens the payments for people who follow the link in an emailed invoice. If they don't want to be remembered on this
  * device, they only see their payments, and are signed out afterwards. Otherwise, the payments open in the app.
  */
-export const payOnly: CanActivateFn = ({ queryParamMap }, { url }) => {
+export const payOnlyGuard: CanActivateFn = ({ queryParamMap }, { url }) => {
   const account = inject(UserAccountService);
   const platform = inject(PlatformService);
   const router = inject(Router);

@@ -12,8 +12,8 @@ import { AutoPayService } from '../data/auto-pay.service';
   selector: 'app-auto-pay-card',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (kind(); as kind) {
-      <button type="button" class="card" (click)="open()">
+    @if (promptType(); as kind) {
+      <button type="button" class="card" (click)="openPrompt()">
         <ion-icon [name]="kind === 'agree' ? 'sync-outline' : 'card-outline'" aria-hidden="true" />
         <span>
           <b>{{ 'autoPay.card.' + kind + '.title' | translate }}</b>
@@ -41,12 +41,12 @@ import { AutoPayService } from '../data/auto-pay.service';
 export class AutoPayCardComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly clubs = inject(ClubService);
-  private readonly payment = inject(AutoPayPaymentService);
+  private readonly autoPayPayment = inject(AutoPayPaymentService);
 
   private readonly showAutoPayCard = toSignal(this.autoPay.showNewsfeedCardObs);
-  private readonly showAutoPayPaymentCard = toSignal(this.payment.showNewsfeedCardObs);
+  private readonly showAutoPayPaymentCard = toSignal(this.autoPayPayment.showNewsfeedCardObs);
 
-  protected readonly kind = computed(() => {
+  protected readonly promptType = computed(() => {
     if (this.showAutoPayCard()) return 'agree';
     const missing = this.showAutoPayPaymentCard();
     return missing === 'isAutoPayer' || missing === 'notAutoPayer' ? missing : undefined;
@@ -58,12 +58,12 @@ export class AutoPayCardComponent {
       .subscribe((club) => void this.autoPay.checkClubAutoPay(club));
   }
 
-  protected async open(): Promise<void> {
-    const kind = this.kind();
+  protected async openPrompt(): Promise<void> {
+    const kind = this.promptType();
     if (kind === 'agree') {
       await this.autoPay.launchModal(this.clubs.getCurrentClub());
     } else {
-      await this.payment.launchAlert(kind === 'isAutoPayer');
+      await this.autoPayPayment.launchAlert(kind === 'isAutoPayer');
     }
   }
 }

@@ -11,7 +11,7 @@ import { ClubCurrencyService } from '../data/club-currency.service';
   template: `
     <p>{{ 'manageClub.accounts.manage.noCountry' | translate }}</p>
     @if (rights().canEditProducts) {
-      <ion-button fill="outline" (click)="currencies.change()">{{
+      <ion-button fill="outline" (click)="currencies.chooseCurrency()">{{
         'manageClub.accounts.manage.setCountry' | translate
       }}</ion-button>
     }

@@ -14,7 +14,7 @@ import { InAppAdvertService } from '../data/in-app-advert.service';
     </p>
     <p>
       {{ 'partnerPromo.more' | translate }}
-      <button type="button" (click)="read()">{{ 'partnerPromo.here' | translate }}</button>.
+      <button type="button" (click)="openPartnerNews()">{{ 'partnerPromo.here' | translate }}</button>.
     </p>
   `,
   styles: `
@@ -34,7 +34,7 @@ export class ExplainPartnerPromoComponent {
   private readonly adverts = inject(InAppAdvertService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  protected read(): void {
+  protected openPartnerNews(): void {
     this.adverts.recordClick('xero');
     this.generalUtils.openTab(Environment.partnerNews);
   }

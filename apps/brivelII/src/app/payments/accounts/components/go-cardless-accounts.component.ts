@@ -14,8 +14,8 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../data/auto-pay.service';
 import { GoCardlessService } from '../data/go-cardless.service';
-import { chooseReplacement } from '../data/replacement';
-import { toolAddress } from '../data/tool-address';
+import { chooseReplacementAccount } from '../data/replacement';
+import { createToolUrlGetter } from '../data/tool-address';
 
 /** Lists the club's accounts for direct debits. */
 @Component({
@@ -31,10 +31,10 @@ export class GoCardlessAccountsComponent {
   private readonly debits = inject(GoCardlessService);
   private readonly navigation = inject(NavController);
   private readonly sheets = inject(SheetsService);
-  private readonly addressOf = toolAddress();
+  private readonly getToolUrl = createToolUrlGetter();
 
   readonly currentClub = input.required<ClubRecord>();
-  readonly changed = output();
+  readonly accountsChanged = output();
 
   /** The accounts, or false if they couldn't be loaded. */
   readonly accounts = resource({
@@ -61,7 +61,7 @@ export class GoCardlessAccountsComponent {
   }
 
   protected async connectNew(): Promise<void> {
-    await this.navigation.navigateForward(this.addressOf('accounts/goCardlessSetup'));
+    await this.navigation.navigateForward(this.getToolUrl('accounts/goCardlessSetup'));
   }
 
   protected isVerified({ verificationRecorded, verificationStatus }: GoCardlessAccount): boolean {
@@ -81,30 +81,30 @@ export class GoCardlessAccountsComponent {
       this.reload();
     }
     if (way === 'default' && (await this.debits.defaultGoCardlessAccount(id))) {
-      this.changed.emit();
+      this.accountsChanged.emit();
     }
     if (way === 'remove') {
-      await this.remove(account);
+      await this.removeAccount(account);
     }
   }
 
-  private async remove({ goCardlessAccountId }: GoCardlessAccount): Promise<void> {
+  private async removeAccount({ goCardlessAccountId }: GoCardlessAccount): Promise<void> {
     const others = (this.accounts.value() || []).filter(
       (one) => one.goCardlessAccountId !== goCardlessAccountId,
     );
-    const replacement = await chooseReplacement(
+    const replacement = await chooseReplacementAccount(
       this.alerts,
       others.map((one) => ({
         id: one.goCardlessAccountId,
         label: `${one.email} - ${one.goCardlessAccountId}`,
       })),
-      await this.autoPay.collectsInto('GOCARDLESS', goCardlessAccountId, this.currentClub()),
+      await this.autoPay.isAutoPayAccount('GOCARDLESS', goCardlessAccountId, this.currentClub()),
     );
     if (replacement === undefined) return;
     if (!(await this.debits.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;
 
     this.reload();
     await this.account.getLatestDravoVoucher(this.currentClub().club, { forceReload: true });
-    this.changed.emit();
+    this.accountsChanged.emit();
   }
 }

@@ -14,7 +14,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { newStripeSetup } from '../accounts.screens';
 import { AutoPayService } from '../data/auto-pay.service';
-import { chooseReplacement } from '../data/replacement';
+import { chooseReplacementAccount } from '../data/replacement';
 import { StripeAccountService } from '../data/stripe-account.service';
 
 /** Lists the club's accounts for card payments. */
@@ -33,7 +33,7 @@ export class StripeAccountsComponent {
   private readonly cardAccounts = inject(StripeAccountService);
 
   readonly currentClub = input.required<ClubRecord>();
-  readonly changed = output();
+  readonly accountsChanged = output();
 
   /** The accounts, or false if they couldn't be loaded. */
   readonly accounts = resource({
@@ -57,7 +57,7 @@ export class StripeAccountsComponent {
     // Loads the accounts in any case, because the user may have closed the modal after connecting one.
     await this.modals.open(newStripeSetup, { onBoarding: false, inModal: true });
     this.accounts.reload();
-    await this.renew();
+    await this.reloadClub();
   }
 
   protected async showOptions(account: StripeConnectedAccount): Promise<void> {
@@ -65,23 +65,23 @@ export class StripeAccountsComponent {
     if (!(await this.sheets.ask(account.stripeDisplayName, { remove }))) return;
 
     const others = (this.accounts.value() || []).filter((one) => one !== account);
-    const replacement = await chooseReplacement(
+    const replacement = await chooseReplacementAccount(
       this.alerts,
       others.map((one) => ({
         id: one.stripeConnectedAccountId,
         label: `${one.stripeDisplayName}: ${one.stripeEmail}`,
       })),
-      await this.autoPay.collectsInto('STRIPE', account.stripeConnectedAccountId, this.currentClub()),
+      await this.autoPay.isAutoPayAccount('STRIPE', account.stripeConnectedAccountId, this.currentClub()),
     );
     if (replacement === undefined) return;
     if (!(await this.cardAccounts.deleteAccount(account.stripeConnectedAccountId, replacement))) return;
 
     this.accounts.reload();
-    await this.renew();
+    await this.reloadClub();
   }
 
-  private async renew(): Promise<void> {
+  private async reloadClub(): Promise<void> {
     await this.account.getLatestDravoVoucher(this.currentClub().club, { forceReload: true });
-    this.changed.emit();
+    this.accountsChanged.emit();
   }
 }

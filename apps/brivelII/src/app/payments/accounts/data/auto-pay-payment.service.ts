@@ -35,12 +35,12 @@ export class AutoPayPaymentService {
 
   /** The club's account that receives the monthly payments, such as "STRIPE:5". */
   autoPayAccount = '';
-  /** Undefined until it has been checked. */
+  /** Who still has to add a card or direct debit. Undefined until this has been checked. */
   readonly showNewsfeedCardObs = this.clubs.createClubState<MissingMethod>();
 
-  async check(club: ClubRecord, account: string): Promise<void> {
+  async checkPaymentMethod(club: ClubRecord, account: string): Promise<void> {
     this.autoPayAccount = account;
-    const missing = account ? await this.findMissing(club) : 'hideCard';
+    const missing = account ? await this.findMissingMethod(club) : 'hideCard';
     if (this.clubs.getCurrentClub().club === club.club) {
       this.showNewsfeedCardObs.next(missing);
     }
@@ -66,31 +66,31 @@ export class AutoPayPaymentService {
       isCard ? 'autoPay.method.byCard' : 'autoPay.method.byDebit',
       'autoPay.method.yes',
     );
-    if (!isSure || !(isCard ? await this.hasCard() : await this.hasMandate())) return;
-    if (await this.setMethod(club, handler)) {
+    if (!isSure || !(isCard ? await this.ensureCard() : await this.ensureMandate())) return;
+    if (await this.savePaymentMethod(club, handler)) {
       void this.toasts.presentToast('autoPay.method.saved');
     }
   }
 
   /**
-   * Offers to use a new card or direct debit for the monthly payment. After deleting the old one, users may expect
-   * this.
+   * Offers to use a new card or direct debit for the monthly payment. Users expect this after they have replaced the
+   * old one.
    */
-  async offerNew(handler: 'STRIPE' | 'GOCARDLESS'): Promise<void> {
+  async offerNewMethod(handler: 'STRIPE' | 'GOCARDLESS'): Promise<void> {
     const club = this.clubs.getCurrentClub();
     if (!(await this.autoPay.checkClubAutoPay(club))) return;
-    if (autoPayAccount(this.autoPay.accountOf(club))?.handler !== handler) return;
+    if (autoPayAccount(this.autoPay.getAutoPayAccountKey(club))?.handler !== handler) return;
 
-    await this.renew(club);
+    await this.reloadPayments(club);
     if (this.showNewsfeedCardObs.value !== 'isAutoPayer') return;
 
-    const { self } = this;
-    const children = relativeIds(self.dependants, club.addressBookId).map((id) =>
+    const { currentMember } = this;
+    const children = relativeIds(currentMember.dependants, club.addressBookId).map((id) =>
       this.addressBook.getContactSync(id),
     );
     // If an officer has made the user the payer, the user has to agree to an amount first.
-    const hasAgreed = [self, ...children].some(
-      (one) => one?.address?.autoPayerId === self.userAccountId && agreedMonthlyLimit(club, one) > 0,
+    const hasAgreed = [currentMember, ...children].some(
+      (one) => one?.address?.autoPayerId === currentMember.userAccountId && agreedMonthlyLimit(club, one) > 0,
     );
     if (hasAgreed) {
       await this.alertActions();
@@ -98,39 +98,40 @@ export class AutoPayPaymentService {
   }
 
   /** Stops the monthly payments until the user adds a card or direct debit again. */
-  async stop(): Promise<void> {
+  async stopMonthlyPayments(): Promise<void> {
     const isSure = await this.alerts.confirm(
       'autoPay.method.stop',
       'autoPay.method.stopText',
       'autoPay.method.stop',
     );
     if (isSure) {
-      await this.setMethod(this.clubs.getCurrentClub(), null);
+      await this.savePaymentMethod(this.clubs.getCurrentClub(), null);
     }
   }
 
   /**
-   * Updates the payments after a change. Without a card or direct debit, invoices of the monthly payment are due now.
+   * Loads the payments again after the user's card or direct debit has changed. Without one, the invoices of the
+   * monthly payment are due now.
    */
-  async renew(club = this.clubs.getCurrentClub()): Promise<void> {
+  async reloadPayments(club = this.clubs.getCurrentClub()): Promise<void> {
     await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId, true);
-    await this.check(club, this.autoPay.accountOf(club));
+    await this.checkPaymentMethod(club, this.autoPay.getAutoPayAccountKey(club));
     this.invoices.refreshInvoices();
   }
 
-  private get self() {
+  private get currentMember() {
     const user = this.account.getCurrentUser();
     return this.addressBook.getContactSync(user.userAccountId, true) ?? user;
   }
 
-  private async findMissing({ addressBookId }: ClubRecord): Promise<MissingMethod> {
-    const { self } = this;
-    const { userAccountId, address } = self;
+  private async findMissingMethod({ addressBookId }: ClubRecord): Promise<MissingMethod> {
+    const { currentMember } = this;
+    const { userAccountId, address } = currentMember;
     // If the club changes from direct debits to cards, or back, its members have to agree again.
     const handler = autoPayAccount(this.autoPayAccount)?.handler;
     const hasMethod = (one?: ContactAddress | null) => one?.clubData?.autoPay?.paymentMethod === handler;
     const [children, guardians] = await Promise.all(
-      [self.dependants, self.guardians].map(async (relations) =>
+      [currentMember.dependants, currentMember.guardians].map(async (relations) =>
         (
           await Promise.all(
             relativeIds(relations, addressBookId).map((id) => this.addressBook.getMissingContact(id)),
@@ -138,14 +139,16 @@ export class AutoPayPaymentService {
         ).flat(),
       ),
     );
-    const pays = [self, ...(children ?? [])].some((one) => one.address?.autoPayerId === userAccountId);
+    const pays = [currentMember, ...(children ?? [])].some(
+      (one) => one.address?.autoPayerId === userAccountId,
+    );
     if (pays) return hasMethod(address) ? 'hideCard' : 'isAutoPayer';
 
     const payer = guardians?.find((guardian) => guardian.userAccountId === address?.autoPayerId);
     return payer && !hasMethod(payer.address) ? 'notAutoPayer' : 'hideCard';
   }
 
-  private async hasCard(): Promise<boolean> {
+  private async ensureCard(): Promise<boolean> {
     const cards = await this.cardAccounts.getAccountDetails(this.account.getCurrentUser().userAccountId);
     if (!cards) return false;
     // An expired card can't be charged.
@@ -153,16 +156,16 @@ export class AutoPayPaymentService {
     return (!!paying && !hasExpired(paying.expiry)) || !!(await this.cardAccounts.addNewStripeAccount());
   }
 
-  /** If the user has no active direct debit, an external form opens to set one up. */
-  private async hasMandate(): Promise<boolean> {
+  /** Returns whether the user has an active direct debit. If not, it opens an external form to set one up. */
+  private async ensureMandate(): Promise<boolean> {
     const mandates = await this.debits.getMandateDetails(undefined, true);
     if (!mandates) return false;
     const isActive = mandates.some(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
     return isActive || this.debits.addMandate();
   }
 
-  private async setMethod(club: ClubRecord, paymentMethod: string | null = null): Promise<boolean> {
-    const { userAccountId, address } = this.self;
+  private async savePaymentMethod(club: ClubRecord, paymentMethod: string | null = null): Promise<boolean> {
+    const { userAccountId, address } = this.currentMember;
     if (!address) return false;
 
     const { addressId, addressBookId } = address;
@@ -173,7 +176,7 @@ export class AutoPayPaymentService {
       updateFields: { address: { clubData: { autoPay: { paymentMethod } } } },
     });
     if (saved) {
-      await this.renew(club);
+      await this.reloadPayments(club);
     }
     return !!saved;
   }

@@ -12,9 +12,9 @@ import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { AutoPayService } from './auto-pay.service';
-import { hasOpenLines } from './statements';
+import { hasUncollectedInvoices } from './statements';
 
-const AUTO_PAY = 'AUTO_PAY';
+const AUTO_PAY_ATTRIBUTE = 'AUTO_PAY';
 
 export interface AutoPaySettings {
   /** The officer who answers members' questions about monthly payments. */
@@ -33,24 +33,24 @@ export class AutoPaySetUpService {
   private readonly clubAttributes = inject(ClubAttributesService);
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);
-  private readonly store = inject(ActionsAndAttributesService);
+  private readonly attributeStore = inject(ActionsAndAttributesService);
   private readonly toasts = inject(ToastService);
 
   /** The account that receives the monthly payments, or undefined if the club has none. */
-  async current(): Promise<AutoPayAccount | undefined> {
-    return autoPayAccount((await this.row())?.value);
+  async loadAutoPayAccount(): Promise<AutoPayAccount | undefined> {
+    return autoPayAccount((await this.findAutoPayAttribute())?.value);
   }
 
   /** Checks the monthly payments again after the club's accounts have changed. */
-  async renew(): Promise<void> {
-    await this.store.refresh();
+  async refreshAutoPay(): Promise<void> {
+    await this.attributeStore.refresh();
     await this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub());
   }
 
   /**
    * Saves the settings. Monthly payments are only turned on in the last step, so they stay off if an earlier one fails.
    */
-  async save(
+  async saveSettings(
     { autoPaySections, ...limits }: AutoPaySettings,
     { handler, accountId }: AutoPayAccount,
     products: { product: Product; autoPay: boolean }[],
@@ -64,7 +64,7 @@ export class AutoPaySetUpService {
       ...limits,
       clientSettings: { ...clientSettings, autoPaySections },
     }));
-    return !!saved && this.mark(`${handler}:${accountId}`, club);
+    return !!saved && this.saveAutoPayAttribute(`${handler}:${accountId}`, club);
   }
 
   /** Turns monthly payments off, unless there are payments that still have to be collected. */
@@ -72,27 +72,27 @@ export class AutoPaySetUpService {
     const club = this.clubs.getCurrentClub();
     const pending = await toastOnError(this.toasts, this.autoPay.getAutoPay(-1, true, false, true, false));
     if (!pending) return false;
-    if (pending.some(hasOpenLines)) {
+    if (pending.some(hasUncollectedInvoices)) {
       void this.toasts.presentToastWithOptions('autoPay.setUp.outstanding');
       return false;
     }
-    return this.mark('', club);
+    return this.saveAutoPayAttribute('', club);
   }
 
-  private async row({ dravoVoucherId } = this.clubs.getCurrentClub()) {
-    const rows = await firstDefinedValue(this.clubAttributes.hasAttribute(AUTO_PAY));
+  private async findAutoPayAttribute({ dravoVoucherId } = this.clubs.getCurrentClub()) {
+    const rows = await firstDefinedValue(this.clubAttributes.hasAttribute(AUTO_PAY_ATTRIBUTE));
     return rows.find((row) => row.dravoVoucherId === dravoVoucherId);
   }
 
-  private async mark(value: string, club: ClubRecord): Promise<boolean> {
-    const known = await this.row(club);
+  private async saveAutoPayAttribute(value: string, club: ClubRecord): Promise<boolean> {
+    const known = await this.findAutoPayAttribute(club);
     const saved = await this.attributes.record({
       attributeId: known?.attributeId ?? -1,
       userAccountId: 0,
       dravoVoucherId: club.dravoVoucherId,
       created: -1,
       edited: -1,
-      name: AUTO_PAY,
+      name: AUTO_PAY_ATTRIBUTE,
       value,
     });
     const now = this.clubs.getCurrentClub();

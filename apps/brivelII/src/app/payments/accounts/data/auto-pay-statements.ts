@@ -7,12 +7,12 @@ import type { AutoPayDisputesSummary, AutoPayStatement, DisputeData } from '@com
 import type { Invoice } from '@common/wire/payments/invoices';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
-import { hasFailed, hasOpenLines } from './statements';
+import { hasFailed, hasUncollectedInvoices } from './statements';
 
 /** The invoices that a member disputes, or "another" if the problem is something else. */
 export type DisputeIds = number[] | ['another'];
 
-const summaryLasts = 300_000;
+const SUMMARY_CACHE_MS = 300_000;
 
 /** The monthly statements of members, and what treasurers and members can do with them. */
 export abstract class AutoPayStatements {
@@ -23,10 +23,10 @@ export abstract class AutoPayStatements {
 
   private readonly disputeIds = new BehaviorSubject<DisputeIds>([]);
   private readonly summary = this.clubs.createClubState<AutoPayDisputesSummary>();
-  private readonly summaryAsked = this.clubs.createClubState<number>();
-  private counting: Promise<void> = Promise.resolve();
+  private readonly summaryRequestedAt = this.clubs.createClubState<number>();
+  private summaryUpdate: Promise<void> = Promise.resolve();
 
-  /** The invoices that were selected on one screen, for the next screen to send. */
+  /** The invoices that a member wants to dispute. They are selected on one screen, and sent on the next. */
   readonly autoPayDisputeIdsObs: Observable<DisputeIds> = this.disputeIds;
 
   updateDisputeIds(ids: DisputeIds): void {
@@ -63,7 +63,7 @@ export abstract class AutoPayStatements {
     paymentDue = due,
   ): Promise<AutoPayStatement | false> {
     const request = this.wss.request('resolveAutoPayStatement', { autoPayStatementId, paymentDue });
-    return this.changed(await toastOnError(this.toasts, request));
+    return this.applyStatementChange(await toastOnError(this.toasts, request));
   }
 
   /** Removes all invoices from a statement, so that the member pays them separately. Returns these invoices. */
@@ -72,7 +72,7 @@ export abstract class AutoPayStatements {
       this.toasts,
       this.wss.request('detachAutoPayInvoices', { autoPayStatementId }),
     );
-    this.count();
+    this.updateSummary();
     return (answer && answer.stripeInvoices) || [];
   }
 
@@ -87,53 +87,58 @@ export abstract class AutoPayStatements {
       livemode: this.stripeKeys.checkLiveMode(),
       makeCharges: true,
     } as const;
-    return this.changed(await toastOnError(this.toasts, this.wss.request('retryAutoPayStatement', request)));
+    return this.applyStatementChange(
+      await toastOnError(this.toasts, this.wss.request('retryAutoPayStatement', request)),
+    );
   }
 
   /**
-   * The number of statements that need a treasurer. It is updated after changes, or else at most every five minutes.
+   * Returns the number of disputed and failed statements. It is updated after changes, or else at most every five
+   * minutes.
    */
   getAutoPayDisputesFailedSummary(): Observable<AutoPayDisputesSummary | undefined> {
-    if (Date.now() - (this.summaryAsked.value ?? 0) > summaryLasts) {
-      this.count();
+    if (Date.now() - (this.summaryRequestedAt.value ?? 0) > SUMMARY_CACHE_MS) {
+      this.updateSummary();
     }
     return this.summary;
   }
 
-  /** Returns the same numbers once they are up to date, or undefined if they can't be loaded. */
-  async countedSummary(): Promise<AutoPayDisputesSummary | undefined> {
+  /** Returns the number of disputed and failed statements once it is up to date, or undefined if it can't be loaded. */
+  async getLatestSummary(): Promise<AutoPayDisputesSummary | undefined> {
     this.getAutoPayDisputesFailedSummary();
-    await this.counting;
+    await this.summaryUpdate;
     return this.summary.value;
   }
 
-  private changed(answer: { autoPayStatement: AutoPayStatement } | false): AutoPayStatement | false {
+  private applyStatementChange(
+    answer: { autoPayStatement: AutoPayStatement } | false,
+  ): AutoPayStatement | false {
     // Updates the badges on the tabs.
-    this.count();
+    this.updateSummary();
     return answer && answer.autoPayStatement;
   }
 
-  private count(): void {
-    this.counting = this.countSummary();
+  private updateSummary(): void {
+    this.summaryUpdate = this.loadSummary();
   }
 
-  private async countSummary(): Promise<void> {
+  private async loadSummary(): Promise<void> {
     const asked = Date.now();
     const { club } = this.clubs.getCurrentClub();
-    this.summaryAsked.next(asked);
+    this.summaryRequestedAt.next(asked);
     try {
       const disputes = await this.getAutoPay(-1, true, true, true, false);
       const failures = await this.getAutoPay(-1, true, false, false, false, true);
       if (this.clubs.getCurrentClub().club !== club) return;
       const disputed = disputes.filter(({ resolved }) => resolved <= 0).length;
       const failedOnes = failures.filter(hasFailed);
-      const failed = failedOnes.filter(hasOpenLines).length;
+      const failed = failedOnes.filter(hasUncollectedInvoices).length;
       const has = { hasFailed: failedOnes.length > 0, hasDisputed: disputed > 0 };
       this.summary.next({ disputed, failed, ...has, count: disputed + failed, lastUpdated: Date.now() });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (this.summaryAsked.value === asked) {
-        this.summaryAsked.next(undefined);
+      if (this.summaryRequestedAt.value === asked) {
+        this.summaryRequestedAt.next(undefined);
       }
     }
   }

@@ -24,14 +24,14 @@ export class AutoPayUtilsService {
 
   /** Checks whether a member has a card or direct debit for the monthly payment, and shows the result. */
   async checkSinglePaymentMethod(member: Contact, club: ClubRecord): Promise<void> {
-    const method = await this.methodOf(member, club);
+    const method = await this.findPaymentMethod(member, club);
     if (method === undefined) return;
 
     const hasAgreed = !!member.address.clubData?.autoPay?.paymentMethod;
     const found = !method ? 'hasNot' : hasAgreed ? 'has' : 'notAgreed';
     const name = fullName(member);
     void this.toasts.presentToast(this.language.text(`autoPay.check.${found}`, { name }));
-    await this.note(member, method);
+    await this.recordMissingMethod(member, method);
   }
 
   /**
@@ -49,9 +49,9 @@ export class AutoPayUtilsService {
     await this.progress.runWithProgress('autoPay.check.running', live, async (member) => {
       if (!(await this.autoPay.contactInAutoPaySection(member, club))) return;
 
-      const payerId = payerOf(member, club, known);
+      const payerId = choosePayer(member, club, known);
       if (authorises && !member.address.autoPayerId) {
-        const saved = await this.save(member, { autoPayerId: payerId });
+        const saved = await this.saveAddress(member, { autoPayerId: payerId });
         if (saved) {
           changed.set(member.userAccountId, saved);
         }
@@ -59,8 +59,8 @@ export class AutoPayUtilsService {
       if (!checksMethods) return;
 
       const now = { ...member, address: changed.get(member.userAccountId) ?? member.address };
-      const method = await this.methodOf(now, club);
-      const saved = method === undefined ? undefined : await this.note(now, method);
+      const method = await this.findPaymentMethod(now, club);
+      const saved = method === undefined ? undefined : await this.recordMissingMethod(now, method);
       if (saved) {
         changed.set(member.userAccountId, saved);
       }
@@ -73,8 +73,8 @@ export class AutoPayUtilsService {
    * The type of payment that the member can use: "STRIPE", "GOCARDLESS" or an empty text. Undefined if the request
    * failed.
    */
-  private async methodOf({ userAccountId }: Contact, club: ClubRecord): Promise<string | undefined> {
-    const handler = autoPayAccount(this.autoPay.accountOf(club))?.handler ?? '';
+  private async findPaymentMethod({ userAccountId }: Contact, club: ClubRecord): Promise<string | undefined> {
+    const handler = autoPayAccount(this.autoPay.getAutoPayAccountKey(club))?.handler ?? '';
     if (handler === 'STRIPE') {
       const cards = await this.cardAccounts.getAccountDetails(userAccountId);
       return cards ? (cards.length ? handler : '') : undefined;
@@ -84,14 +84,14 @@ export class AutoPayUtilsService {
     return mandates.some(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1) ? handler : '';
   }
 
-  private async note(member: Contact, method: string): Promise<ContactAddress | undefined> {
+  private async recordMissingMethod(member: Contact, method: string): Promise<ContactAddress | undefined> {
     if ((member.address.clubData?.autoPay?.paymentMethod || '') === method) return undefined;
     // A saved card alone doesn't allow monthly payments, so the member has to agree first. Only a missing one is
     // recorded.
-    return method ? undefined : this.save(member, { clubData: { autoPay: { paymentMethod: null } } });
+    return method ? undefined : this.saveAddress(member, { clubData: { autoPay: { paymentMethod: null } } });
   }
 
-  private async save(
+  private async saveAddress(
     { userAccountId, address: before }: Contact,
     address: Partial<ContactAddress>,
   ): Promise<ContactAddress | undefined> {
@@ -109,7 +109,7 @@ export class AutoPayUtilsService {
  * Who pays for a member: an adult pays for themselves, and a guardian for a child. Guardians with a card or direct
  * debit come first.
  */
-function payerOf(
+function choosePayer(
   member: Contact,
   { addressBookId }: ClubRecord,
   members: ReadonlyMap<number, Contact>,

@@ -28,12 +28,12 @@ import { distinctUntilChanged, filter, firstValueFrom, map, type Observable, rac
 import { autoPay } from '../accounts.screens';
 import { AutoPayStatements } from './auto-pay-statements';
 
-const AUTO_PAY = 'AUTO_PAY';
-const week = 7 * DAY_MS;
+const AUTO_PAY_ATTRIBUTE = 'AUTO_PAY';
+const WEEK_MS = 7 * DAY_MS;
 /** The longest wait for the user's record, which the server creates a little after they join. */
-const patience = 30_000;
+const USER_TIMEOUT_MS = 30_000;
 /** Pages on which users aren't asked about monthly payments, because they are still joining the club. */
-const quietPages = ['welcome/create', '/registrationForm/membership', '/club/waiting'];
+const joiningPages = ['welcome/create', '/registrationForm/membership', '/club/waiting'];
 
 /** Monthly payments: who takes part, how much can be collected, and who still has to agree. */
 @Injectable({ providedIn: 'root' })
@@ -52,75 +52,77 @@ export class AutoPayService extends AutoPayStatements {
   /**
    * The account that receives the monthly payments, by the club's code. Clubs without monthly payments aren't included.
    */
-  private readonly accounts = signal<ReadonlyMap<string, string>>(new Map());
-  /** The members' limits depend on their records, which may load later on a new device. */
-  private readonly known = toSignal(inject(StoredContactsService).contacts);
-  private readonly checked = this.clubs.createClubState<Promise<void>>();
-  private readonly card = this.clubs.createClubState<boolean>();
-  private isLaunching = false;
+  private readonly accountsByClub = signal<ReadonlyMap<string, string>>(new Map());
+  /** The stored members, on which the monthly limits depend. On a new device, they may load later. */
+  private readonly storedContacts = toSignal(inject(StoredContactsService).contacts);
+  private readonly userCheck = this.clubs.createClubState<Promise<void>>();
+  private readonly isCardShown = this.clubs.createClubState<boolean>();
+  private isModalLaunching = false;
 
   /** Whether the newsfeed asks the user to agree to monthly payments. */
-  readonly showNewsfeedCardObs: Observable<boolean> = this.card.pipe(map(Boolean));
+  readonly showNewsfeedCardObs: Observable<boolean> = this.isCardShown.pipe(map(Boolean));
 
   /** Whether the club has monthly payments and the user has agreed to them. */
   async gotAutoPay(club: ClubRecord): Promise<boolean> {
     return (await this.checkClubAutoPay(club)) && this.hasAgreed(club);
   }
 
-  /** Checks whether the club has monthly payments. Call this before using the rules for invoices below. */
+  /**
+   * Checks whether the club has monthly payments. Call this before `isInvoiceAutoPayAble` or `checkUserAutoPayLimit`.
+   */
   async checkClubAutoPay(club: ClubRecord): Promise<boolean> {
     if (!club.club || !club.dravoVoucherId) return false;
 
     const rows = await firstValueFrom(
-      this.clubAttributes.hasAttribute(AUTO_PAY).pipe(filter((known) => known !== undefined)),
+      this.clubAttributes.hasAttribute(AUTO_PAY_ATTRIBUTE).pipe(filter((known) => known !== undefined)),
       { defaultValue: false as const },
     );
     const row = rows && rows.find((one) => one.dravoVoucherId === club.dravoVoucherId && one.value);
-    if (this.accounts().get(club.club) !== (row ? row.value : undefined)) {
-      const accounts = new Map(this.accounts());
+    if (this.accountsByClub().get(club.club) !== (row ? row.value : undefined)) {
+      const accounts = new Map(this.accountsByClub());
       if (row) {
         accounts.set(club.club, row.value);
       } else {
         accounts.delete(club.club);
       }
-      this.accounts.set(accounts);
+      this.accountsByClub.set(accounts);
     }
-    if (!this.isCurrent(club)) return !!row;
+    if (!this.isCurrentClub(club)) return !!row;
 
     if (!row) {
       this.hideCard();
     }
     // The user is only checked once after they open the club. Later changes call the check themselves.
-    else if (!this.checked.value) {
-      this.checked.next(this.checkUserAutoPay(club));
+    else if (!this.userCheck.value) {
+      this.userCheck.next(this.checkUserAutoPay(club));
     }
     return !!row;
   }
 
   /** Whether the user has agreed to monthly payments. Emits when this is known, and after each change. */
-  agreement({ dravoVoucherId }: ClubRecord): Observable<boolean | undefined> {
+  observeAgreement({ dravoVoucherId }: ClubRecord): Observable<boolean | undefined> {
     const isMeant = (row: UserAttribute) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId;
-    return this.attributes.hasAttribute(AUTO_PAY).pipe(
+    return this.attributes.hasAttribute(AUTO_PAY_ATTRIBUTE).pipe(
       map((rows) => rows && rows.some(isMeant)),
       distinctUntilChanged(),
     );
   }
 
   /** The club's account that receives the monthly payments, such as "STRIPE:5". */
-  accountOf({ club }: Pick<ClubRecord, 'club'>): string {
-    return this.accounts().get(club) ?? '';
+  getAutoPayAccountKey({ club }: Pick<ClubRecord, 'club'>): string {
+    return this.accountsByClub().get(club) ?? '';
   }
 
-  async collectsInto(handler: string, accountId: number, club: ClubRecord): Promise<boolean> {
+  async isAutoPayAccount(handler: string, accountId: number, club: ClubRecord): Promise<boolean> {
     await this.checkClubAutoPay(club);
-    const account = autoPayAccount(this.accountOf(club));
+    const account = autoPayAccount(this.getAutoPayAccountKey(club));
     return account?.handler === handler && account.accountId === accountId;
   }
 
   /** Whether the monthly payment will include this invoice, so that it doesn't have to be paid now. */
   isInvoiceAutoPayAble(club: ClubRecord, invoice: Invoice, member?: Contact): boolean {
     const limit = this.checkUserAutoPayLimit(club, member, invoice.userAccountId);
-    return isAutoPayable(invoice, club, autoPayAccount(this.accountOf(club)), limit);
+    return isAutoPayable(invoice, club, autoPayAccount(this.getAutoPayAccountKey(club)), limit);
   }
 
   /**
@@ -128,18 +130,18 @@ export class AutoPayService extends AutoPayStatements {
    * collected.
    */
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
-    this.known();
+    this.storedContacts();
     const target = userAccountId ? this.addressBook.getContactSync(userAccountId, true) : member;
-    return autoPayLimit(club, autoPayAccount(this.accountOf(club)), target, this.payerOf(target));
+    return autoPayLimit(club, autoPayAccount(this.getAutoPayAccountKey(club)), target, this.getPayer(target));
   }
 
   /** Whether somebody pays monthly for the member, even if they still have to agree to an amount. */
   isPaidMonthly(member: Contact): boolean {
-    this.known();
-    return !!this.payerOf(member)?.address.clubData?.autoPay?.paymentMethod;
+    this.storedContacts();
+    return !!this.getPayer(member)?.address.clubData?.autoPay?.paymentMethod;
   }
 
-  private payerOf(member?: Contact): Contact | undefined {
+  private getPayer(member?: Contact): Contact | undefined {
     const payerId = member?.address.autoPayerId;
     // Most members have no payer, and a search for a missing member would go through the whole club.
     if (!payerId) return undefined;
@@ -168,40 +170,47 @@ export class AutoPayService extends AutoPayStatements {
 
   /** Asks the user to agree to monthly payments, after all other modals have been closed. */
   async launchModal(club: ClubRecord): Promise<void> {
-    if (this.isLaunching) return;
-    this.isLaunching = true;
+    if (this.isModalLaunching) return;
+    this.isModalLaunching = true;
     try {
       for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
         await top.onDidDismiss();
         await this.delay(1000);
       }
-      const isQuiet = quietPages.some((page) => location.href.includes(page));
-      if (isQuiet || !this.isCurrent(club) || !this.card.value) return;
+      const isQuiet = joiningPages.some((page) => location.href.includes(page));
+      if (isQuiet || !this.isCurrentClub(club) || !this.isCardShown.value) return;
       const targetUser = await firstDefinedValue(this.addressBook.getCurrentUserAddressLabels());
-      const children = (await this.coveredChildren(targetUser, club)).map((child) => child.userAccountId);
-      const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser, children };
+      const children = (await this.getChildrenWithAutoPay(targetUser, club)).map(
+        (child) => child.userAccountId,
+      );
+      const inputs = {
+        currentClub: club,
+        autoPayAccount: this.getAutoPayAccountKey(club),
+        targetUser,
+        children,
+      };
       const result = await this.modals.open(autoPay, inputs, { backdropDismiss: false });
       if (!result) return this.userActions.record('dismissAutoPay');
       this.hideCard();
       await this.checkUserPayment();
     } finally {
-      this.isLaunching = false;
+      this.isModalLaunching = false;
     }
   }
 
   /** Lets an administrator change a member's monthly limit and payer. */
   async editAutoPay(club: ClubRecord, member: Contact): Promise<void> {
-    const inputs = { currentClub: club, autoPayAccount: this.accountOf(club), targetUser: member };
+    const inputs = { currentClub: club, autoPayAccount: this.getAutoPayAccountKey(club), targetUser: member };
     await this.modals.open(autoPay, { ...inputs, targetContact: member }, { backdropDismiss: false });
   }
 
   /** Checks whether the user has a card or direct debit for the monthly payment. */
   async checkUserPayment(): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    // Imported here, because that service itself depends on this one.
+    // Imported only when it is needed, because that file imports this one.
     const { AutoPayPaymentService } = await import('./auto-pay-payment.service');
     if (this.destroyRef.destroyed) return;
-    await this.injector.get(AutoPayPaymentService).check(club, this.accountOf(club));
+    await this.injector.get(AutoPayPaymentService).checkPaymentMethod(club, this.getAutoPayAccountKey(club));
   }
 
   delay(milliseconds: number): Promise<void> {
@@ -211,11 +220,11 @@ export class AutoPayService extends AutoPayStatements {
   private async checkUserAutoPay(club: ClubRecord): Promise<void> {
     const hasAgreed = await this.hasAgreed(club);
     const user = await this.waitForUser();
-    if (!user || !this.isCurrent(club)) return;
+    if (!user || !this.isCurrentClub(club)) return;
     // The guardians of a child decide about monthly payments.
     if (guardianIdsOf(user, club.addressBookId).length) return this.hideCard();
 
-    const children = await this.coveredChildren(user, club);
+    const children = await this.getChildrenWithAutoPay(user, club);
     // Each child needs a payer, who has to agree to the club's current limit.
     const isOpen = (member: Pick<CurrentUser, 'address'>) =>
       !member.address?.autoPayerId ||
@@ -224,7 +233,7 @@ export class AutoPayService extends AutoPayStatements {
     const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && isOpen(child));
     const isCovered = await this.contactInAutoPaySection(user, club);
     const isAsked = isCovered && (!hasAgreed || isOpen(user));
-    if (!this.isCurrent(club)) return;
+    if (!this.isCurrentClub(club)) return;
     if (!isAsked && !hasUnpaidChild) {
       this.hideCard();
       if (isCovered || children.length) {
@@ -233,26 +242,29 @@ export class AutoPayService extends AutoPayStatements {
       return;
     }
 
-    this.card.next(true);
+    this.isCardShown.next(true);
     const dismissed = await firstDefinedValue(this.userActions.hasAction('dismissAutoPay'));
-    if (!dismissed || Date.now() - dismissed.latestDate > week) {
+    if (!dismissed || Date.now() - dismissed.latestDate > WEEK_MS) {
       await this.launchModal(club);
     }
   }
 
   private hasAgreed(club: ClubRecord): Promise<boolean> {
-    return firstDefinedValue(this.agreement(club));
+    return firstDefinedValue(this.observeAgreement(club));
   }
 
   private waitForUser(): Promise<CurrentUser | undefined> {
     const user = this.account.member.pipe(filter((member) => !!member?.address));
-    return firstValueFrom(race(user, timer(patience).pipe(map(() => undefined))), {
+    return firstValueFrom(race(user, timer(USER_TIMEOUT_MS).pipe(map(() => undefined))), {
       defaultValue: undefined,
     });
   }
 
   /** The user's children who are in a section with monthly payments. */
-  private async coveredChildren(user: Pick<CurrentUser, 'dependants'>, club: ClubRecord): Promise<Contact[]> {
+  private async getChildrenWithAutoPay(
+    user: Pick<CurrentUser, 'dependants'>,
+    club: ClubRecord,
+  ): Promise<Contact[]> {
     const ids = dependantIdsOf(user, club.addressBookId).sort((one, other) => one - other);
     const children = (await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)))).flat();
     const covered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
@@ -260,10 +272,10 @@ export class AutoPayService extends AutoPayStatements {
   }
 
   private hideCard(): void {
-    this.card.next(false);
+    this.isCardShown.next(false);
   }
 
-  private isCurrent({ club }: ClubRecord): boolean {
+  private isCurrentClub({ club }: ClubRecord): boolean {
     return this.clubs.getCurrentClub().club === club;
   }
 }

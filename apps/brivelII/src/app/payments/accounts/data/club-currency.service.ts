@@ -19,17 +19,17 @@ export class ClubCurrencyService {
   private readonly rights = inject(RightsService);
 
   /** Asks for the currency if the club has none. Returns whether it has one now. */
-  async ensure(): Promise<boolean> {
+  async ensureCurrency(): Promise<boolean> {
     if (hasCurrency(this.clubs.getCurrentClub())) return true;
 
     const text = 'manageClub.accounts.setupStripe.missingCurrencyMessage';
     const mayChoose = await this.rights.hasAnyRight('canEditProducts');
     const message = mayChoose ? text : `${text}Others`;
     await this.alerts.showMessage(`${text}Title`, message, 'Ok', { backdropDismiss: false });
-    return mayChoose && this.change();
+    return mayChoose && this.chooseCurrency();
   }
 
-  async change(): Promise<boolean> {
+  async chooseCurrency(): Promise<boolean> {
     const inputs = { currentClub: this.clubs.getCurrentClub() };
     return !!(await this.modals.open(confirmCurrency, inputs, { cssClass: 'inset-modal' }));
   }

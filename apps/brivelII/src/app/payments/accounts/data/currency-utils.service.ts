@@ -6,7 +6,7 @@ import type { CountrySpecs } from './payment-availability';
 export class CurrencyUtilsService {
   /** The codes of the countries with card payments, in capital letters. */
   async getStripeCountrySpecs(): Promise<string[]> {
-    return (await import('./country-specs')).cardCountries;
+    return (await import('./country-specs')).countriesWithCardPayments;
   }
 
   async getOtherCountrySpecs(): Promise<CountrySpecs[]> {

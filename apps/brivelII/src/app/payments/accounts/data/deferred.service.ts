@@ -24,7 +24,7 @@ export class DeferredService {
   }
 
   /** Whether the member can pay later and has to do it themselves. Nobody is reminded of such an invoice yet. */
-  isPutOff(invoice: Invoice, club: ClubRecord): boolean {
+  isDeferredByMember(invoice: Invoice, club: ClubRecord): boolean {
     return this.isDeferred(invoice, club) && !this.autoPay.isInvoiceAutoPayAble(club, invoice);
   }
 }

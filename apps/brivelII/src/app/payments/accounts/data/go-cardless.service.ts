@@ -17,7 +17,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { Reply } from '@common/wire/wire';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
-import { PaymentWordsService } from './payment-words.service';
+import { PaymentMessagesService } from './payment-messages.service';
 import { ProviderPagesService } from './provider-pages.service';
 
 /** Manages the direct debits of members and the clubs' accounts for them, and pays with them. */
@@ -32,15 +32,15 @@ export class GoCardlessService {
   private readonly pages = inject(ProviderPagesService);
   private readonly payments = inject(MakePaymentsService);
   private readonly account = inject(UserAccountService);
-  private readonly words = inject(PaymentWordsService);
+  private readonly paymentMessages = inject(PaymentMessagesService);
   private readonly toasts = inject(ToastService);
 
   /** The name that the user has entered for their bank account. It is kept in case the external form doesn't open. */
-  private readonly typedName = this.account.clubService.createClubState<string>();
+  private readonly typedAccountName = this.account.clubService.createClubState<string>();
 
   /**
    * Returns a member's direct debits, or by default the user's own. With `updateStatus`, the server first checks their
-   * current status. Like the methods below, it returns false after a failed request, which shows a message.
+   * current status. If the request fails, it shows a message and returns false.
    */
   async getMandateDetails(
     targetUserAccountId = this.account.getCurrentUser().userAccountId,
@@ -48,7 +48,7 @@ export class GoCardlessService {
   ): Promise<GoCardlessMandate[] | false> {
     const sandbox = Environment.sandboxClubs.includes(this.currentClub.club);
     const request = this.wss.request('usersMandates', { targetUserAccountId, sandbox, updateStatus });
-    const answer = await this.told(request);
+    const answer = await this.stickyToastOnError(request);
     return answer && answer.goCardlessMandates;
   }
 
@@ -56,24 +56,26 @@ export class GoCardlessService {
    * Opens the provider's form for a new direct debit. Always returns false, because the direct debit isn't active yet.
    */
   async addMandate(goCardlessAccountId = this.currentClub.goCardlessAccountId ?? 0): Promise<false> {
-    await this.beginMandate(goCardlessAccountId);
+    await this.openMandateForm(goCardlessAccountId);
     return false;
   }
 
-  /** Returns whether the form was opened. */
-  private async beginMandate(goCardlessAccountId: number): Promise<boolean> {
-    const name = await this.askName();
+  /**
+   * Opens the provider's form for a new direct debit. Returns false if the user cancels or the form can't be opened.
+   */
+  private async openMandateForm(goCardlessAccountId: number): Promise<boolean> {
+    const name = await this.askForAccountName();
     if (name === undefined) return false;
 
-    this.typedName.next(name);
+    this.typedAccountName.next(name);
     const title = name.trim() || this.language.text('payments.goCardlessService.myAccount');
     const { title: clubName } = this.currentClub;
     const description = this.language.text('payments.goCardlessService.paymentsTo', { clubName });
     try {
-      const request = { title, goCardlessAccountId, description, address: this.address() };
+      const request = { title, goCardlessAccountId, description, address: this.getPostalAddress() };
       const { mandateUrl } = await this.wss.request('mandateUrl', request);
-      this.typedName.next(undefined);
-      await this.pages.openWithTap(mandateUrl, 'payments.goCardlessService.leaveAppToSetup');
+      this.typedAccountName.next(undefined);
+      await this.pages.openPageAfterTap(mandateUrl, 'payments.goCardlessService.leaveAppToSetup');
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -85,7 +87,9 @@ export class GoCardlessService {
   }
 
   async deleteGoCardlessMandate(goCardlessMandateId: number): Promise<GoCardlessMandate | false> {
-    const answer = await this.told(this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId }));
+    const answer = await this.stickyToastOnError(
+      this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId }),
+    );
     // Payments that were to be collected by this direct debit are due again.
     if (answer) {
       this.invoices.refreshInvoices();
@@ -94,12 +98,12 @@ export class GoCardlessService {
   }
 
   async getClubConnectedAccounts(): Promise<GoCardlessAccount[] | false> {
-    const answer = await this.told(this.wss.request('goCardlessAccounts', {}));
+    const answer = await this.stickyToastOnError(this.wss.request('goCardlessAccounts', {}));
     return answer && answer.goCardlessAccounts;
   }
 
   getVerificationStatus(goCardlessAccountId: number): Promise<Reply<'verificationStatus'> | false> {
-    return this.told(this.wss.request('verificationStatus', { goCardlessAccountId }));
+    return this.stickyToastOnError(this.wss.request('verificationStatus', { goCardlessAccountId }));
   }
 
   /** Deletes an account. Its products and payments move to the replacement. */
@@ -108,14 +112,16 @@ export class GoCardlessService {
     replacementId: number,
   ): Promise<GoCardlessAccount | false> {
     const request = this.wss.request('deleteGoCardlessAccount', { goCardlessAccountId, replacementId });
-    const answer = await this.told(request);
+    const answer = await this.stickyToastOnError(request);
     return answer && answer.goCardlessAccount;
   }
 
   /** Makes an account the club's default, and returns the updated club. */
   async defaultGoCardlessAccount(goCardlessAccountId: number): Promise<ClubRecord | false> {
     const { club } = this.currentClub;
-    const answer = await this.told(this.wss.request('defaultGoCardlessAccount', { goCardlessAccountId }));
+    const answer = await this.stickyToastOnError(
+      this.wss.request('defaultGoCardlessAccount', { goCardlessAccountId }),
+    );
     if (!answer) return false;
     this.account.updateClub(answer.dravoVoucher, club);
     return answer.dravoVoucher;
@@ -123,7 +129,9 @@ export class GoCardlessService {
 
   /** The URL where the club connects its account. */
   async getOAuthUrl(): Promise<string | false> {
-    const answer = await this.told(this.wss.request('oauthUrl', { sandbox: !Environment.production }));
+    const answer = await this.stickyToastOnError(
+      this.wss.request('oauthUrl', { sandbox: !Environment.production }),
+    );
     return answer && answer.oauthUrl;
   }
 
@@ -140,25 +148,25 @@ export class GoCardlessService {
     // Offline, the payment isn't kept to be sent later, when the user may have forgotten it.
     if ((await this.offlineCheck.checkNow()).offline) return false;
 
-    const active = await this.activeMandates(shown, payer);
+    const active = await this.getActiveMandates(shown, payer);
     if (!active.length) return false;
 
     let goCardlessMandateId = 0;
-    const invoices = await this.payments.agreed(shown, async (now, before) => {
+    const invoices = await this.payments.confirmWithUser(shown, async (now, before) => {
       goCardlessMandateId = (await this.chooseMandate(active, now, before)) ?? 0;
       return goCardlessMandateId > 0;
     });
     if (!invoices) return false;
 
     const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
-    return this.words.celebrated(outcome, needsReload);
+    return this.paymentMessages.showPaymentResult(outcome, needsReload);
   }
 
   /**
    * Returns the payer's active direct debits. If there are none, it opens the form for one, and continues when the user
    * returns.
    */
-  private async activeMandates(invoices: Invoice[], payer: number): Promise<GoCardlessMandate[]> {
+  private async getActiveMandates(invoices: Invoice[], payer: number): Promise<GoCardlessMandate[]> {
     const [goal = {}] = invoices;
     const { goCardlessAccountId } = receivingAccounts(goal, this.currentClub);
     for (let isLed = false; ; isLed = true) {
@@ -168,7 +176,7 @@ export class GoCardlessService {
       if (active.length) return active;
       if (isLed) {
         void this.toasts.presentToast('payments.goCardlessService.notYet');
-      } else if (!(await this.beginMandate(goCardlessAccountId))) return [];
+      } else if (!(await this.openMandateForm(goCardlessAccountId))) return [];
       const isBack = await this.alerts.confirm(
         'payments.goCardlessService.isSetUp',
         'payments.goCardlessService.isSetUpText',
@@ -184,20 +192,20 @@ export class GoCardlessService {
     return this.account.clubService.getCurrentClub();
   }
 
-  private address() {
+  private getPostalAddress() {
     const user = this.account.getCurrentUser();
     const address = user.address ?? this.addressBook.getContactSync(user.userAccountId)?.address;
     const { address1: addressLine1 = '', city = '', postCode = '' } = address ?? {};
     return { addressLine1, city, postCode };
   }
 
-  private askName(): Promise<string | undefined> {
+  private askForAccountName(): Promise<string | undefined> {
     return this.alerts.prompt(
       'payments.goCardlessService.mandateName',
       'payments.goCardlessService.explainMandateName',
       {
         placeholder: 'payments.goCardlessService.mandateNameTitlePlaceholder',
-        value: this.typedName.value,
+        value: this.typedAccountName.value,
       },
       'payments.goCardlessService.continue',
       { backdropDismiss: false },
@@ -210,11 +218,11 @@ export class GoCardlessService {
     invoices: Invoice[],
     shown: Invoice[],
   ): Promise<number | undefined> {
-    const asked = await this.words.askedFor(invoices, shown, 'goCardlessAccountId');
+    const asked = await this.paymentMessages.describePayment(invoices, shown, 'goCardlessAccountId');
     if (!asked) return undefined;
 
-    const { amount, remarks, yes } = asked;
-    const pay = this.language.text(yes, { amount });
+    const { amount, remarks, buttonTextKey } = asked;
+    const pay = this.language.text(buttonTextKey, { amount });
     const list = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
       label: title || mandate,
       value: goCardlessMandateId,
@@ -225,7 +233,7 @@ export class GoCardlessService {
     return this.alerts.choose(pay, message, list, pay);
   }
 
-  private told<T>(answer: Promise<T>): Promise<T | false> {
+  private stickyToastOnError<T>(answer: Promise<T>): Promise<T | false> {
     return stickyToastOnError(this.toasts, 'debit-refused', answer);
   }
 }

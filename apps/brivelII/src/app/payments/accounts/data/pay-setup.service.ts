@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { NavController } from '@ionic/angular/nav-controller';
 import { StripeAccountService } from './stripe-account.service';
-import { toolAddress } from './tool-address';
+import { createToolUrlGetter } from './tool-address';
 
 /** Opens the page on which a club connects an account to receive payments. */
 @Injectable({ providedIn: 'root' })
@@ -12,19 +12,19 @@ export class PaySetupService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
   private readonly navigation = inject(NavController);
-  private readonly addressOf = toolAddress();
+  private readonly getToolUrl = createToolUrlGetter();
 
   /** Prefers card payments, or else direct debits. Returns false if neither is available in the club's country. */
-  async open(): Promise<boolean> {
+  async openSetupPage(): Promise<boolean> {
     // The page of accounts first asks for the country.
     if (!this.clubs.getCurrentClub().countryCode) {
-      await this.navigation.navigateForward(this.addressOf('accounts/manage'));
+      await this.navigation.navigateForward(this.getToolUrl('accounts/manage'));
       return true;
     }
     const { stripeAvailable, goCardlessAvailable } = await this.cardAccounts.getStripeGoCardlessAvailable();
     if (stripeAvailable || goCardlessAvailable) {
       const page = stripeAvailable ? 'manage' : 'goCardlessSetup';
-      await this.navigation.navigateForward(this.addressOf(`accounts/${page}`));
+      await this.navigation.navigateForward(this.getToolUrl(`accounts/${page}`));
       return true;
     }
     await this.alerts.showMessage('clubTools.noBrivelPay', 'clubTools.noBrivelPayMessage', 'Ok', {

@@ -233,7 +233,7 @@ it('asks members to agree again if the club changes from cards to direct debits 
   await TestBed.inject(AddressBookService).getMissingContact(userAccountId, true);
   const monthly = TestBed.inject(AutoPayPaymentService);
   const missing = async (account: string) => {
-    await monthly.check(TestBed.inject(ClubService).getCurrentClub(), account);
+    await monthly.checkPaymentMethod(TestBed.inject(ClubService).getCurrentClub(), account);
     return monthly.showNewsfeedCardObs.value;
   };
   expect(await missing('GOCARDLESS:1')).toBe('hideCard');
@@ -444,7 +444,7 @@ it('asks again if the club changes the amount while the user enters their card',
   });
   ways.alerts.push({ role: 'cancel' });
   expect(await pay(invoices)).toBe(false);
-  expect(add).toHaveBeenCalledWith(expect.objectContaining({ what: 'Another ball' }));
+  expect(add).toHaveBeenCalledWith(expect.objectContaining({ invoiceNames: 'Another ball' }));
   expect(ways.said.at(-1)).toContain('payments.stripeService.changed');
   expect(kept(invoices)).toMatchObject({ amount: 40, paidTimestamp: -1 });
 });

@@ -1,7 +1,7 @@
 import { countries } from '@common/countries';
 import { expect, it } from 'vitest';
-import { cardCountries, countrySpecs } from './country-specs';
-import { availabilityIn } from './payment-availability';
+import { countriesWithCardPayments, countrySpecs } from './country-specs';
+import { getPaymentAvailability } from './payment-availability';
 
 it.each([
   ['gb', 'GBP', true, true, '1.5%', '20p'],
@@ -10,7 +10,7 @@ it.each([
   ['je', undefined, false, false, '2.9%', '30¢'],
   ['zz', undefined, false, false, '2.9%', '30¢'],
 ])('knows the types of payment and their fees in %s', (code, currency, cards, debits, share, fee) => {
-  expect(availabilityIn(code, cardCountries, countrySpecs)).toMatchObject({
+  expect(getPaymentAvailability(code, countriesWithCardPayments, countrySpecs)).toMatchObject({
     countryChecked: code,
     currency,
     stripeAvailable: cards,

@@ -20,9 +20,9 @@ export interface CountrySpecs {
 }
 
 /** The currencies in which direct debits are available. */
-const directDebit = ['GBP', 'SEK', 'DKK', 'AUD', 'NZD', 'CAD', 'EUR'];
+const directDebitCurrencies = ['GBP', 'SEK', 'DKK', 'AUD', 'NZD', 'CAD', 'EUR'];
 
-export function availabilityIn(
+export function getPaymentAvailability(
   countryChecked: string,
   supported: readonly string[],
   countries: readonly CountrySpecs[],
@@ -38,7 +38,7 @@ export function availabilityIn(
     currency,
     isEurope,
     stripeAvailable: !!country && supported.includes(code),
-    goCardlessAvailable: directDebit.includes(currency?.toUpperCase() ?? ''),
+    goCardlessAvailable: directDebitCurrencies.includes(currency?.toUpperCase() ?? ''),
     stripePercentage: isEurope ? '1.5%' : '2.9%',
     fixedRate: isEurope ? (isBritish ? '20p' : '€0.25') : '30¢',
     goCardlessPercentage: '1.0%',

@@ -9,16 +9,16 @@ export class ProviderPagesService {
   private readonly generalUtils = inject(GeneralUtilsService);
 
   /** Opens the page in a new tab. Browsers only allow this shortly after a tap, so the user may have to tap again. */
-  async open(address: string): Promise<void> {
+  async openPage(address: string): Promise<void> {
     if (navigator.userActivation.isActive) {
       this.generalUtils.openTab(address);
     } else {
-      await this.openWithTap(address, 'payments.providerPage');
+      await this.openPageAfterTap(address, 'payments.providerPage');
     }
   }
 
   /** Explains first what the page is for. Ends when the user has opened it. */
-  async openWithTap(address: string, message: string): Promise<void> {
+  async openPageAfterTap(address: string, message: string): Promise<void> {
     const alert = await this.alerts.create({
       message,
       backdropDismiss: false,

@@ -4,7 +4,7 @@ import type { AlertsService } from '@app/platform/data/alerts.service';
  * Before an account is removed, lets the user choose the one that replaces it. Returns 0 if there is no other account,
  * and undefined if the user cancels.
  */
-export async function chooseReplacement(
+export async function chooseReplacementAccount(
   alerts: AlertsService,
   others: { id: number; label: string }[],
   /** Whether the account receives the club's monthly payments. */

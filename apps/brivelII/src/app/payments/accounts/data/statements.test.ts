@@ -2,20 +2,26 @@ import { ProductType } from '@common/product-type';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { hasOpenLines, invoiceName, lineOption, lineTitle, sortDisputed } from './statements';
+import {
+  getInvoiceName,
+  getProductTitle,
+  getSelectedOption,
+  hasUncollectedInvoices,
+  sortDisputed,
+} from './statements';
 
 it.each([
   [ProductType.Merchandise, 'Club Hoodie Fixed', 'Club Hoodie'],
   [ProductType.Merchandise, 'Club Hoodie', 'Club Hoodie'],
   [ProductType.Membership, 'Price Fixed', 'Price Fixed'],
 ])('names a product of type %i with the title “%s”', (stripeProductTypeId, title, name) => {
-  expect(invoiceName({ invoiceProducts: [{ stripeProductTypeId, title }] } as Invoice)).toBe(name);
+  expect(getInvoiceName({ invoiceProducts: [{ stripeProductTypeId, title }] } as Invoice)).toBe(name);
 });
 
 it('includes the size that was ordered', () => {
   const hoodie = { stripeProductTypeId: ProductType.Merchandise, title: 'Club Hoodie' };
   const concession = { stripeConcessionId: 4, concessionType: 'Large' };
-  const named = (line: object) => invoiceName({ invoiceProducts: [{ ...hoodie, ...line }] } as Invoice);
+  const named = (line: object) => getInvoiceName({ invoiceProducts: [{ ...hoodie, ...line }] } as Invoice);
   expect([named({ displayName: 'Medium' }), named({ concession })]).toEqual([
     'Club Hoodie (Medium)',
     'Club Hoodie (Large)',
@@ -38,7 +44,7 @@ it.each([
   ['a match that was cancelled', { paidTimestamp: -1, invoiceEvent: { cancelledDate: 7 } }, false],
 ])('knows whether there is anything left to collect of %s', (_, line, isOpen) => {
   const invoiceProducts = [{ stripeProductTypeId: ProductType.MatchFee }];
-  expect(hasOpenLines({ stripeInvoices: [{ invoiceProducts, ...line } as Invoice] })).toBe(isOpen);
+  expect(hasUncollectedInvoices({ stripeInvoices: [{ invoiceProducts, ...line } as Invoice] })).toBe(isOpen);
 });
 
 const sibling = { stripeConcessionId: 1, concessionType: 'Sibling' };
@@ -49,5 +55,5 @@ it.each([
   [{ concession: sibling, title: 'Sibling membership' }, 'Sibling membership', ''],
 ])('splits %j into a title and an option', (fields, title, option) => {
   const line = { stripeProductTypeId: 1001, title: 'Junior membership', ...fields } as InvoiceProduct;
-  expect([lineTitle(line), lineOption(line)]).toEqual([title, option]);
+  expect([getProductTitle(line), getSelectedOption(line)]).toEqual([title, option]);
 });

@@ -21,19 +21,19 @@ import type { DeferredBalance, StripeCard, StripeCustomer, UserTeams } from '@co
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply, Request } from '@common/wire/wire';
 import { BehaviorSubject, type Observable } from 'rxjs';
-import type { Paying } from '../../checkout/checkout.screens';
+import type { PaymentToConfirm } from '../../checkout/checkout.screens';
 import { cardName, hasExpired } from '../../checkout/data/card-details';
 import { CardProviderService } from '../../checkout/data/card-provider.service';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { CurrencyUtilsService } from './currency-utils.service';
-import { availabilityIn, type PaymentAvailability } from './payment-availability';
-import { PaymentWordsService } from './payment-words.service';
-import { invoiceName } from './statements';
+import { getPaymentAvailability, type PaymentAvailability } from './payment-availability';
+import { PaymentMessagesService } from './payment-messages.service';
+import { getInvoiceName } from './statements';
 
 /** These countries share the code "GB". */
-const british = ['England', 'Wales', 'Scotland'];
+const countriesInGB = ['England', 'Wales', 'Scotland'];
 
 const emailPattern =
   /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([\p{L}\d-]+\.)+\p{L}{2,})$/u;
@@ -58,52 +58,57 @@ export class StripeAccountService {
   private readonly sheets = inject(SheetsService);
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
-  private readonly words = inject(PaymentWordsService);
+  private readonly paymentMessages = inject(PaymentMessagesService);
 
   private STRIPE_MK_II = true;
   private readonly stripeAddedSuccess = new BehaviorSubject(false);
   /** The cached answers, by club and country. */
-  private readonly stripeGoCardlessAnswers = new Map<string, PaymentAvailability>();
+  private readonly availabilityCache = new Map<string, PaymentAvailability>();
 
   /**
    * Lets the user add a card, which becomes their default. With `paying`, it is used for that payment at once. Returns
    * undefined if the user cancels or the card is refused.
    */
-  addNewStripeAccount(paying?: Paying): Promise<StripeCustomer | undefined> {
+  addNewStripeAccount(paying?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
     return this.STRIPE_MK_II ? this.openScaModal(paying) : this.openCheckoutModal(paying);
   }
 
   /** Asks for an email address first if the user has none, because receipts are sent there. */
-  async openScaModal(paying?: Paying): Promise<StripeCustomer | undefined> {
-    return this.user.email || (await this.askEmail()) ? this.getCardMkii(paying) : undefined;
+  async openScaModal(paying?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
+    return this.currentUser.email || (await this.askForEmail()) ? this.getCardMkii(paying) : undefined;
   }
 
-  async getCardMkii(paying?: Paying): Promise<StripeCustomer | undefined> {
+  async getCardMkii(paying?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
     const intent = await toastOnError(this.toasts, this.cards.createSetupIntent());
     if (!intent) return undefined;
 
-    const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.billing(), paying);
+    const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.getBillingDetails(), paying);
     if (saved === 'canceled') return undefined;
     if (!saved) {
-      await this.say('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
+      await this.showMessage('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
       return undefined;
     }
 
     const { currency } = this.account.clubService.getCurrentClub();
     // If the card is used for a payment, the user sees the result of the payment instead.
-    return this.cards.registerCustomerDetails(intent.setupIntentId, currency, this.user.email, !!paying);
+    return this.cards.registerCustomerDetails(
+      intent.setupIntentId,
+      currency,
+      this.currentUser.email,
+      !!paying,
+    );
   }
 
   /** The older way to add a card, with a token. */
-  async openCheckoutModal(paying?: Paying): Promise<StripeCustomer | undefined> {
+  async openCheckoutModal(paying?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
     const { publishableKey, livemode } = this.stripeKeys.getKeys();
-    const token = await this.provider.createToken(publishableKey, this.billing(), paying);
+    const token = await this.provider.createToken(publishableKey, this.getBillingDetails(), paying);
     if (!token) return undefined;
 
     const { card } = token;
     const request = this.wss.request('registerCustomerDetails', {
       stripeToken: token.id,
-      stripeEmail: this.user.email,
+      stripeEmail: this.currentUser.email,
       description: 'brivel customer',
       livemode,
       currency: this.account.clubService.getCurrentClub().currency,
@@ -111,7 +116,7 @@ export class StripeAccountService {
         cardType: card.brand,
         lastFourDigits: card.last4,
         description: card.funding,
-        expiry: expiryOf(card),
+        expiry: formatExpiry(card),
         defaultCard: true,
         stripeId: card.id,
       },
@@ -122,7 +127,10 @@ export class StripeAccountService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
-        void this.toasts.presentToastWithOptions(cardError(error), 'payments.stripeService.stripeError');
+        void this.toasts.presentToastWithOptions(
+          getCardErrorKey(error),
+          'payments.stripeService.stripeError',
+        );
       }
       return undefined;
     }
@@ -130,16 +138,16 @@ export class StripeAccountService {
 
   /** Saves the user's email address. Returns whether it was saved; if not, a message says why. */
   async updateEmailFull(email: string, password?: string): Promise<boolean> {
-    // The request contains the whole profile, so it begins with the latest version. It may have changed on another
+    // The request replaces the whole profile, so it needs the latest version. The profile may have changed on another
     // device.
-    const known = (await this.addressBook.requestContact(this.user.userAccountId)) ?? this.user;
+    const known = (await this.addressBook.requestContact(this.currentUser.userAccountId)) ?? this.currentUser;
     const { firstName, lastName, gender, dob, occupation, address } = known;
     const profile = {
       firstName,
       lastName,
       gender,
       occupation,
-      email: email || this.user.email,
+      email: email || this.currentUser.email,
       dob: dob || null,
       ...(address && { address: { ...address, contactAccount: false } }),
       ...(password && { password }),
@@ -154,7 +162,11 @@ export class StripeAccountService {
       return 'unknownError' as const;
     });
     if (result === 'continue') {
-      this.account.updateContactIsMe({ ...this.user, email: email || this.user.email }, false, true);
+      this.account.updateContactIsMe(
+        { ...this.currentUser, email: email || this.currentUser.email },
+        false,
+        true,
+      );
       return true;
     }
 
@@ -168,10 +180,7 @@ export class StripeAccountService {
     return emailPattern.test(text.toLowerCase());
   }
 
-  /**
-   * Returns the saved cards of a member. Like the methods below, it returns false after a failed request, which shows a
-   * message.
-   */
+  /** Returns the saved cards of a member. If the request fails, it shows a message and returns false. */
   async getAccountDetails(targetUserAccountId: number): Promise<StripeCard[] | false> {
     const request = this.wss.request('getUsersCards', { targetUserAccountId, livemode: this.livemode });
     const answer = await toastOnError(this.toasts, request);
@@ -179,17 +188,21 @@ export class StripeAccountService {
   }
 
   makeDefaultStripeCard(stripeCardId: number): Promise<Reply<'makeCardDefault'> | false> {
-    return this.insistent(this.wss.request('makeCardDefault', { stripeCardId, livemode: this.livemode }));
+    return this.stickyToastOnError(
+      this.wss.request('makeCardDefault', { stripeCardId, livemode: this.livemode }),
+    );
   }
 
   deleteStripeCard(stripeCardId: number): Promise<Reply<'deleteUsersCard'> | false> {
-    return this.insistent(this.wss.request('deleteUsersCard', { stripeCardId, livemode: this.livemode }));
+    return this.stickyToastOnError(
+      this.wss.request('deleteUsersCard', { stripeCardId, livemode: this.livemode }),
+    );
   }
 
   /** Returns the club's accounts, without those that were removed. */
   async getClubConnectedAccounts(): Promise<StripeConnectedAccount[] | false> {
     const request = this.wss.request('getClubConnectedAccounts', { livemode: this.livemode });
-    const answer = await this.insistent(request);
+    const answer = await this.stickyToastOnError(request);
     const isLive = ({ deletedTimestamp }: { deletedTimestamp: number }) => deletedTimestamp === -1;
     return (
       answer &&
@@ -208,7 +221,7 @@ export class StripeAccountService {
     const accounts = { stripeConnectedAccountId, replacementStripeConnectedAccountId };
     const request = this.wss.request('deleteStripeConnectedAccount', { ...accounts, deauthorise: true });
     if (!(await toastOnError(this.toasts, request))) return false;
-    void this.say('payments.stripeService.accountDeleted');
+    void this.showMessage('payments.stripeService.accountDeleted');
     return true;
   }
 
@@ -225,7 +238,7 @@ export class StripeAccountService {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
-        void this.say(error.message, 'payments.stripeService.pleaseTryAgain');
+        void this.showMessage(error.message, 'payments.stripeService.pleaseTryAgain');
       }
       return false;
     }
@@ -236,12 +249,16 @@ export class StripeAccountService {
     const { club, countryCode } = this.account.clubService.getCurrentClub();
     const checked = country ?? countryCode;
     const key = `${club} ${checked}`;
-    const known = this.stripeGoCardlessAnswers.get(key);
+    const known = this.availabilityCache.get(key);
     if (known) return known;
 
     const supported = await this.currencyUtils.getStripeCountrySpecs();
-    const answer = availabilityIn(checked, supported, await this.currencyUtils.getOtherCountrySpecs());
-    this.stripeGoCardlessAnswers.set(key, answer);
+    const answer = getPaymentAvailability(
+      checked,
+      supported,
+      await this.currencyUtils.getOtherCountrySpecs(),
+    );
+    this.availabilityCache.set(key, answer);
     return answer;
   }
 
@@ -273,7 +290,7 @@ export class StripeAccountService {
     deferredInvoices: Invoice[],
     paymentsMade: Invoice[],
   ): Promise<void> {
-    return this.words.payDeferredModal(balances, deferredInvoices, paymentsMade);
+    return this.paymentMessages.payDeferredModal(balances, deferredInvoices, paymentsMade);
   }
 
   /**
@@ -288,26 +305,33 @@ export class StripeAccountService {
   ): Promise<PaymentOutcome | false> {
     // Offline, the payment isn't kept to be sent later, when the user may have forgotten it.
     if ((await this.offlineCheck.checkNow()).offline) return false;
-    const invoices = await this.payments.agreed(shown, async (now, before) => {
+    const invoices = await this.payments.confirmWithUser(shown, async (now, before) => {
       const known = await this.getAccountDetails(payer);
-      return !!known && this.agrees(now, known, before);
+      return !!known && this.confirmCardPayment(now, known, before);
     });
-    return invoices && this.words.celebrated(await this.payments.pay(invoices, { userTeams }), needsReload);
+    return (
+      invoices &&
+      this.paymentMessages.showPaymentResult(await this.payments.pay(invoices, { userTeams }), needsReload)
+    );
   }
 
   /**
    * Shows the amount and the card, and lets the user confirm the payment. Entering a new card counts as a confirmation.
    */
-  private async agrees(invoices: Invoice[], cards: StripeCard[], shown: Invoice[]): Promise<boolean> {
+  private async confirmCardPayment(
+    invoices: Invoice[],
+    cards: StripeCard[],
+    shown: Invoice[],
+  ): Promise<boolean> {
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
-    const asked = await this.words.askedFor(invoices, shown, 'stripeConnectedAccountId');
+    const asked = await this.paymentMessages.describePayment(invoices, shown, 'stripeConnectedAccountId');
     if (!asked) return false;
 
-    const { amount, remarks, yes } = asked;
-    const paying = { ...asked, what: [...new Set(invoices.map(invoiceName))].join(', ') };
+    const { amount, remarks, buttonTextKey } = asked;
+    const paying = { ...asked, invoiceNames: [...new Set(invoices.map(getInvoiceName))].join(', ') };
     if (!card) return !!(await this.addNewStripeAccount(paying));
 
-    const pay = this.language.text(yes, { amount });
+    const pay = this.language.text(buttonTextKey, { amount });
     const isOver = hasExpired(card.expiry);
     const from = this.language.text(`payments.stripeService.${isOver ? 'cardExpired' : 'payFrom'}`, {
       card: cardName(card),
@@ -315,11 +339,15 @@ export class StripeAccountService {
     const message = [from, ...remarks].join('\n');
     const ways = { pay: isOver ? undefined : pay, another: 'payments.stripeService.anotherCard' };
     const way = await this.alerts.ask(pay, message, ways);
-    return way === 'pay' || (way === 'another' && (await this.takesAnother(cards, card, paying)));
+    return way === 'pay' || (way === 'another' && (await this.useAnotherCard(cards, card, paying)));
   }
 
   /** Lets the user choose another saved card or add a new one. It becomes their default card. */
-  private async takesAnother(cards: StripeCard[], now: StripeCard, paying: Paying): Promise<boolean> {
+  private async useAnotherCard(
+    cards: StripeCard[],
+    now: StripeCard,
+    paying: PaymentToConfirm,
+  ): Promise<boolean> {
     const others = cards.filter((card) => card !== now && !hasExpired(card.expiry));
     const chosen = others.length
       ? await this.sheets.choose('payments.stripeService.anotherCard', [
@@ -370,11 +398,11 @@ export class StripeAccountService {
       problem = error.message;
     }
     console.warn('The payment was not simulated', problem);
-    void this.say(problem ?? '', 'payments.stripeService.pleaseTryAgain');
+    void this.showMessage(problem ?? '', 'payments.stripeService.pleaseTryAgain');
     return [];
   }
 
-  private get user() {
+  private get currentUser() {
     return this.account.getCurrentUser();
   }
 
@@ -382,8 +410,8 @@ export class StripeAccountService {
     return this.stripeKeys.checkLiveMode();
   }
 
-  private billing(): CardBillingDetails {
-    const { firstName, lastName, address } = this.user;
+  private getBillingDetails(): CardBillingDetails {
+    const { firstName, lastName, address } = this.currentUser;
     const country = address?.country ?? '';
     return {
       userName: fullName({ firstName, lastName }),
@@ -392,12 +420,12 @@ export class StripeAccountService {
       city: address?.city ?? '',
       postCode: address?.postCode ?? '',
       state: address?.state ?? '',
-      countryCode: british.includes(country) ? 'GB' : country,
+      countryCode: countriesInGB.includes(country) ? 'GB' : country,
     };
   }
 
   /** Asks for the user's email address, until it is saved or the user cancels. */
-  private async askEmail(): Promise<boolean> {
+  private async askForEmail(): Promise<boolean> {
     const save = async (text: string) => {
       const email = text.trim().toLowerCase();
       if (!this.validateEmail(email)) {
@@ -427,21 +455,21 @@ export class StripeAccountService {
   }
 
   /** Shows a message if the request fails. It stays until the user closes it. */
-  private insistent<T>(answer: Promise<T>): Promise<T | false> {
+  private stickyToastOnError<T>(answer: Promise<T>): Promise<T | false> {
     return stickyToastOnError(this.toasts, 'card-refused', answer);
   }
 
-  private say(message: string, header?: string): Promise<void> {
+  private showMessage(message: string, header?: string): Promise<void> {
     return this.alerts.showMessage(header, message, 'Ok', { backdropDismiss: false });
   }
 }
 
 /** Formats an expiry date, such as "03/2030". */
-export function expiryOf({ expMonth, expYear }: { expMonth: number; expYear: number }): string {
+export function formatExpiry({ expMonth, expYear }: { expMonth: number; expYear: number }): string {
   return `${String(expMonth).padStart(2, '0')}/${expYear}`;
 }
 
-function cardError({ message, serverMessage }: RequestError): string {
+function getCardErrorKey({ message, serverMessage }: RequestError): string {
   if (serverMessage.includes('card') && serverMessage.includes('declined')) {
     return 'payments.stripeService.payError.cardDeclined';
   }

@@ -11,7 +11,7 @@ import type { Reply } from '@common/wire/wire';
 import { ProviderPagesService } from './provider-pages.service';
 
 /** The accounting system reserves these codes for itself, so the user can't choose them. */
-const ownCodes = ['970', '980'];
+const reservedAccountCodes = ['970', '980'];
 
 /** Connects the club to its accounting system, where the server records what members pay. */
 @Injectable({ providedIn: 'root' })
@@ -32,8 +32,8 @@ export class XeroApiService {
     paymentAccountId = 0,
   ): Promise<PartnerAccountCode | undefined> {
     const needsAccount = paymentType === 'STRIPE' || paymentType === 'GOCARDLESS';
-    if (paymentType === 'BRIVEL_FEE' && !transactionFee) return this.refuse('accounting.onlyFee');
-    if (needsAccount && !paymentAccountId) return this.refuse('accounting.needsAccount');
+    if (paymentType === 'BRIVEL_FEE' && !transactionFee) return this.showError('accounting.onlyFee');
+    if (needsAccount && !paymentAccountId) return this.showError('accounting.needsAccount');
 
     const account = paymentAccountId > 0 ? { paymentAccountId } : {};
     const request = { partnerType: 'XERO', accountCode, ...account, paymentType, transactionFee } as const;
@@ -41,7 +41,7 @@ export class XeroApiService {
       return (await this.wss.request('upsertPartnerAccountCode', request)).partnerAccountCode;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      return isWorthReporting(error) ? this.refuse(error.message) : undefined;
+      return isWorthReporting(error) ? this.showError(error.message) : undefined;
     }
   }
 
@@ -61,7 +61,7 @@ export class XeroApiService {
     getBankAccounts: boolean,
     promptReconnect: boolean,
   ): Promise<XeroConnectedAccount[] | false> {
-    const answer = await this.quietly(this.wss.request('getXeroConnectedAccounts', { getBankAccounts }));
+    const answer = await this.falseOnError(this.wss.request('getXeroConnectedAccounts', { getBankAccounts }));
     if (!answer) return false;
 
     const { xeroAuthUrl, xeroConnectedAccounts = [] } = answer;
@@ -71,7 +71,7 @@ export class XeroApiService {
     }
     return xeroConnectedAccounts.map((account) => ({
       ...account,
-      bankAccounts: account.bankAccounts.filter(({ code }) => !ownCodes.includes(code)),
+      bankAccounts: account.bankAccounts.filter(({ code }) => !reservedAccountCodes.includes(code)),
     }));
   }
 
@@ -84,7 +84,7 @@ export class XeroApiService {
   }
 
   getXeroStatus(): Promise<Reply<'getXeroStatus'> | false> {
-    return this.quietly(this.wss.request('getXeroStatus', {}));
+    return this.falseOnError(this.wss.request('getXeroStatus', {}));
   }
 
   /**
@@ -92,7 +92,7 @@ export class XeroApiService {
    * none.
    */
   async syncTokenNew(): Promise<string | undefined | false> {
-    const answer = await this.quietly(this.wss.request('xeroSyncToken', {}));
+    const answer = await this.falseOnError(this.wss.request('xeroSyncToken', {}));
     return answer && answer.tokenStatus;
   }
 
@@ -101,7 +101,7 @@ export class XeroApiService {
     const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts: false });
     const answer = await toastOnError(this.toasts, request);
     if (answer && answer.xeroAuthUrl) {
-      await this.pages.open(answer.xeroAuthUrl);
+      await this.pages.openPage(answer.xeroAuthUrl);
     }
   }
 
@@ -131,12 +131,12 @@ export class XeroApiService {
     return (await alert.onDidDismiss()).role === 'confirm';
   }
 
-  private async refuse(message: string): Promise<undefined> {
+  private async showError(message: string): Promise<undefined> {
     void this.alerts.showMessage('checkout.error', message, 'validate.okButton');
     return undefined;
   }
 
-  private async quietly<T>(answer: Promise<T>): Promise<T | false> {
+  private async falseOnError<T>(answer: Promise<T>): Promise<T | false> {
     try {
       return await answer;
     } catch (error) {

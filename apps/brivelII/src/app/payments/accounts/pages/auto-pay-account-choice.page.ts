@@ -23,7 +23,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
       <p>{{ 'autoPay.setUp.account' | translate }}</p>
       @if (accounts.value(); as list) {
         @if (list.length) {
-          <ion-radio-group [value]="selected()" (ionChange)="selected.set($any($event.detail.value))">
+          <ion-radio-group [value]="selectedKey()" (ionChange)="selectedKey.set($any($event.detail.value))">
             <ion-list>
               @for (account of list; track account.key) {
                 <ion-item>
@@ -44,7 +44,7 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!chosen()" (click)="next()">{{
+        <ion-button expand="block" [disabled]="!selectedAccount()" (click)="openProductChoice()">{{
           'payments.goCardlessService.continue' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -54,8 +54,8 @@ import { AutoPayProductsComponent } from './auto-pay-products.page';
 export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
   private readonly cardAccounts = inject(StripeAccountService);
   private readonly debits = inject(GoCardlessService);
-  private readonly nav = inject(IonNav);
-  private readonly setUp = inject(AutoPaySetUpService);
+  private readonly stack = inject(IonNav);
+  private readonly autoPaySettings = inject(AutoPaySetUpService);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly settings = input.required<AutoPaySettings>();
@@ -70,31 +70,33 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
       if (!cards || !debits) return false;
       return [
         ...cards.map(({ stripeConnectedAccountId: id, stripeDisplayName: name, stripeEmail: email }) =>
-          option('STRIPE', id, `${name}: ${email}`),
+          createAccountOption('STRIPE', id, `${name}: ${email}`),
         ),
         ...debits
           .filter(({ deleted }) => deleted < 1)
-          .map(({ goCardlessAccountId: id, email }) => option('GOCARDLESS', id, `${email} - ${id}`)),
+          .map(({ goCardlessAccountId: id, email }) =>
+            createAccountOption('GOCARDLESS', id, `${email} - ${id}`),
+          ),
       ];
     },
   });
-  private readonly before = resource({ loader: () => this.setUp.current() });
+  private readonly currentAccount = resource({ loader: () => this.autoPaySettings.loadAutoPayAccount() });
   /** Selects the current account, or else the first one. */
-  protected readonly selected = linkedSignal(() => {
-    const before = this.before.value();
+  protected readonly selectedKey = linkedSignal(() => {
+    const before = this.currentAccount.value();
     const keys = (this.accounts.value() || []).map(({ key }) => key);
     const key = before && `${before.handler}:${before.accountId}`;
     return key && keys.includes(key) ? key : (keys[0] ?? '');
   });
-  protected readonly chosen = computed(() =>
-    (this.accounts.value() || []).find(({ key }) => key === this.selected()),
+  protected readonly selectedAccount = computed(() =>
+    (this.accounts.value() || []).find(({ key }) => key === this.selectedKey()),
   );
 
-  protected async next(): Promise<void> {
-    const chosen = this.chosen();
+  protected async openProductChoice(): Promise<void> {
+    const chosen = this.selectedAccount();
     if (!chosen) return;
     const selectedPaymentAccount: AutoPayAccount = { handler: chosen.handler, accountId: chosen.accountId };
-    await this.nav.push(AutoPayProductsComponent, {
+    await this.stack.push(AutoPayProductsComponent, {
       currentClub: this.currentClub(),
       settings: this.settings(),
       selectedPaymentAccount,
@@ -102,7 +104,7 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
   }
 }
 
-const option = (handler: 'STRIPE' | 'GOCARDLESS', accountId: number, name: string) => ({
+const createAccountOption = (handler: 'STRIPE' | 'GOCARDLESS', accountId: number, name: string) => ({
   handler,
   accountId,
   name,

@@ -42,8 +42,8 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
               <ion-item>
                 <ion-checkbox
                   justify="space-between"
-                  [checked]="selected().has(product.stripeProductId)"
-                  (ionChange)="choose(product.stripeProductId, $event.detail.checked)"
+                  [checked]="selectedProductIds().has(product.stripeProductId)"
+                  (ionChange)="setProductSelected(product.stripeProductId, $event.detail.checked)"
                 >
                   <ng-container [ngTemplateOutlet]="name" [ngTemplateOutletContext]="{ product }" />
                 </ion-checkbox>
@@ -74,7 +74,10 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
       <ion-label>
         {{ product.title }}
         <p>
-          {{ 'productEditor.kinds.' + (kinds().get(product.stripeProductTypeId) ?? 'other') | translate }}
+          {{
+            'productEditor.kinds.' + (productTypeKeys().get(product.stripeProductTypeId) ?? 'other')
+              | translate
+          }}
           · {{ product.cost | money: currentClub().currency : true
           }}{{ product | paymentString: currentClub().currency }}
         </p>
@@ -96,21 +99,22 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
 })
 export class AutoPayProductsComponent extends ModalScreen<boolean> {
   private readonly cps = inject(ClubProductsService);
-  private readonly nav = inject(IonNav);
-  private readonly setUp = inject(AutoPaySetUpService);
+  private readonly stack = inject(IonNav);
+  private readonly autoPaySettings = inject(AutoPaySetUpService);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly settings = input.required<AutoPaySettings>();
   readonly selectedPaymentAccount = input.required<AutoPayAccount>();
 
   protected readonly products = resource({ loader: () => this.cps.getCurrentClubSeasonProducts() });
-  private readonly types = resource({ loader: () => this.cps.getProductTypes(true) });
-  protected readonly kinds = computed(
-    () => new Map((this.types.value() || []).map((type) => [type.stripeProductTypeId, type.key] as const)),
+  private readonly productTypes = resource({ loader: () => this.cps.getProductTypes(true) });
+  protected readonly productTypeKeys = computed(
+    () =>
+      new Map((this.productTypes.value() || []).map((type) => [type.stripeProductTypeId, type.key] as const)),
   );
-  protected readonly availableProducts = computed(() => this.sorted(true));
-  protected readonly unavailableProducts = computed(() => this.sorted(false));
-  protected readonly selected = linkedSignal<ReadonlySet<number>>(
+  protected readonly availableProducts = computed(() => this.filterProducts(true));
+  protected readonly unavailableProducts = computed(() => this.filterProducts(false));
+  protected readonly selectedProductIds = linkedSignal<ReadonlySet<number>>(
     () =>
       new Set(
         this.availableProducts()
@@ -118,29 +122,29 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
           .map(({ stripeProductId }) => stripeProductId),
       ),
   );
-  protected readonly atLeastOneSelected = computed(() => this.selected().size > 0);
+  protected readonly atLeastOneSelected = computed(() => this.selectedProductIds().size > 0);
 
   protected readonly productsNeedSaving = new Task(async () => {
     const products = this.availableProducts().map((product) => ({
       product,
-      autoPay: this.selected().has(product.stripeProductId),
+      autoPay: this.selectedProductIds().has(product.stripeProductId),
     }));
-    if (await this.setUp.save(this.settings(), this.selectedPaymentAccount(), products)) {
+    if (await this.autoPaySettings.saveSettings(this.settings(), this.selectedPaymentAccount(), products)) {
       await this.close(true);
     }
   });
 
-  protected choose(id: number, isChosen: boolean): void {
-    const next = new Set(this.selected());
+  protected setProductSelected(id: number, isChosen: boolean): void {
+    const next = new Set(this.selectedProductIds());
     if (isChosen) {
       next.add(id);
     } else {
       next.delete(id);
     }
-    this.selected.set(next);
+    this.selectedProductIds.set(next);
   }
 
-  private sorted(isAvailable: boolean): Product[] {
+  private filterProducts(isAvailable: boolean): Product[] {
     const { autoPayLimit } = this.settings();
     return (this.products.value() || []).filter(
       (product) =>

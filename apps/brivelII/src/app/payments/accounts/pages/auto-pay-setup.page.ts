@@ -20,7 +20,7 @@ import type { AutoPaySettings } from '../data/auto-pay-set-up.service';
 import { AutoPayAccountChoiceComponent } from './auto-pay-account-choice.page';
 
 /** The lowest monthly limit. Smaller payments wouldn't be worth their fees. */
-const least = 30;
+const MIN_MONTHLY_LIMIT = 30;
 
 /** The first step to set up monthly payments: the officer who answers questions, the limit and the sections. */
 @Component({
@@ -37,7 +37,7 @@ const least = 30;
               <app-user-image slot="start" [contact]="handler" />
               <ion-label>
                 <p>{{ 'autoPay.setUp.handler' | translate }}</p>
-                {{ nameOf(handler) }}
+                {{ fullName(handler) }}
               </ion-label>
             </ion-item>
             <ion-button
@@ -65,14 +65,17 @@ const least = 30;
           type="number"
           inputmode="decimal"
           labelPlacement="stacked"
-          [min]="least"
+          [min]="minMonthlyLimit"
           [label]="'autoPay.edit.limit' | translate: { currency: currentClub().currency.toUpperCase() }"
           [value]="monthlyLimit() || undefined"
-          (ionInput)="monthlyLimit.set(number($event.detail.value))"
+          (ionInput)="monthlyLimit.set(toNumber($event.detail.value))"
         />
-        @if (monthlyLimit() < least) {
+        @if (monthlyLimit() < minMonthlyLimit) {
           <p class="soft">
-            {{ 'autoPay.edit.tooLow' | translate: { least: (least | money: currentClub().currency : true) } }}
+            {{
+              'autoPay.edit.tooLow'
+                | translate: { least: (minMonthlyLimit | money: currentClub().currency : true) }
+            }}
           </p>
         }
       </section>
@@ -95,8 +98,8 @@ const least = 30;
                 <ion-item>
                   <ion-checkbox
                     justify="space-between"
-                    [checked]="sections().has(section.contactLabelId)"
-                    (ionChange)="choose(section.contactLabelId, $event.detail.checked)"
+                    [checked]="selectedSectionIds().has(section.contactLabelId)"
+                    (ionChange)="setSectionSelected(section.contactLabelId, $event.detail.checked)"
                     >{{ section.name }}</ion-checkbox
                   >
                 </ion-item>
@@ -119,55 +122,59 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly nav = inject(IonNav);
+  private readonly stack = inject(IonNav);
 
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
-  protected readonly least = least;
-  protected readonly nameOf = fullName;
-  /** Members who can manage payments, because they will answer questions about them. */
-  protected readonly candidates = computed(() =>
+  private readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
+  protected readonly minMonthlyLimit = MIN_MONTHLY_LIMIT;
+  protected readonly fullName = fullName;
+  /**
+   * The members who can be chosen to answer questions about monthly payments. They must be allowed to manage payments.
+   */
+  protected readonly possibleHandlers = computed(() =>
     (this.members() ?? []).filter((member) => !isDeletedMember(member) && canManagePayments(member)),
   );
   protected readonly handlerId = linkedSignal(() => this.currentClub().autoPayManagerId ?? 0);
   protected readonly selectedHandler = computed(() =>
-    this.candidates().find(({ userAccountId }) => userAccountId === this.handlerId()),
+    this.possibleHandlers().find(({ userAccountId }) => userAccountId === this.handlerId()),
   );
   protected readonly monthlyLimit = linkedSignal(() => this.currentClub().autoPayLimit ?? 0);
   protected readonly displayClubSections = computed(() =>
-    (this.labels() ?? []).filter(
+    (this.contactLabels() ?? []).filter(
       (label) => isLive(label) && isInCurrentSeason(label) && label.displayAddressBook,
     ),
   );
-  protected readonly sections = linkedSignal<ReadonlySet<number>>(
+  protected readonly selectedSectionIds = linkedSignal<ReadonlySet<number>>(
     () => new Set(this.currentClub().clientSettings?.autoPaySections),
   );
   /** The selected sections that still exist. */
-  private readonly chosenSections = computed(() =>
-    this.displayClubSections().flatMap(({ contactLabelId: id }) => (this.sections().has(id) ? id : [])),
+  private readonly existingSectionIds = computed(() =>
+    this.displayClubSections().flatMap(({ contactLabelId: id }) =>
+      this.selectedSectionIds().has(id) ? id : [],
+    ),
   );
-  protected readonly wholeClub = linkedSignal(() => !this.sections().size);
+  protected readonly wholeClub = linkedSignal(() => !this.selectedSectionIds().size);
   protected readonly canContinue = computed(
     () =>
       !!this.selectedHandler() &&
-      this.monthlyLimit() >= least &&
-      (this.wholeClub() || this.chosenSections().length > 0 || this.displayClubSections().length < 2),
+      this.monthlyLimit() >= MIN_MONTHLY_LIMIT &&
+      (this.wholeClub() || this.existingSectionIds().length > 0 || this.displayClubSections().length < 2),
   );
 
   protected readonly continue = new Task(async () => {
     const settings: AutoPaySettings = {
       autoPayManagerId: this.handlerId(),
       autoPayLimit: this.monthlyLimit(),
-      autoPaySections: this.wholeClub() ? [] : this.chosenSections(),
+      autoPaySections: this.wholeClub() ? [] : this.existingSectionIds(),
     };
-    await this.nav.push(AutoPayAccountChoiceComponent, { currentClub: this.currentClub(), settings });
+    await this.stack.push(AutoPayAccountChoiceComponent, { currentClub: this.currentClub(), settings });
   });
 
   protected async selectHandler(): Promise<void> {
     const handler = await this.modals.open(selectContact, {
-      members: this.candidates(),
+      members: this.possibleHandlers(),
       title: this.language.text('autoPay.setUp.selectHandler'),
     });
     if (handler && handler !== 'none') {
@@ -175,19 +182,19 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
     }
   }
 
-  protected number(value: unknown): number {
+  protected toNumber(value: unknown): number {
     return Number(value) || 0;
   }
 
-  protected choose(id: number, isChosen: boolean): void {
-    const next = new Set(this.sections());
+  protected setSectionSelected(id: number, isChosen: boolean): void {
+    const next = new Set(this.selectedSectionIds());
     if (isChosen) {
       next.add(id);
     } else {
       next.delete(id);
     }
     const isWhole = this.wholeClub();
-    this.sections.set(next);
+    this.selectedSectionIds.set(next);
     this.wholeClub.set(isWhole);
   }
 }

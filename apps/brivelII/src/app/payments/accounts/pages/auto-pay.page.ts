@@ -16,7 +16,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The lowest monthly limit. Smaller payments wouldn't be worth their fees. */
-const least = 30;
+const MIN_MONTHLY_LIMIT = 30;
 
 /** Asks a user to agree to the club's monthly payments, or lets an administrator change those of a member. */
 @Component({
@@ -35,23 +35,23 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   readonly children = input<number[]>();
 
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  protected readonly least = least;
+  protected readonly minMonthlyLimit = MIN_MONTHLY_LIMIT;
   protected readonly currency = computed(() => this.currentClub().currency);
   protected readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
 
   protected readonly dependants = computed(() =>
-    this.relativesOf('dependants').filter(
+    this.getRelatives('dependants').filter(
       ({ userAccountId }) => this.children()?.includes(userAccountId) ?? true,
     ),
   );
-  protected readonly people = computed(() => [this.targetUser(), ...this.dependants()]);
-  private readonly guardians = computed(() => this.relativesOf('guardians'));
+  protected readonly family = computed(() => [this.targetUser(), ...this.dependants()]);
+  private readonly guardians = computed(() => this.getRelatives('guardians'));
 
-  private readonly wasChecked = computed<ReadonlySet<number>>(() => this.startChecked());
+  private readonly wasChecked = computed<ReadonlySet<number>>(() => this.getInitiallyChecked());
   /** The people for whom the user or the member pays. The selection stays when other data of these people changes. */
   protected readonly checked = linkedSignal({
     source: computed(() =>
-      this.people()
+      this.family()
         .map(({ userAccountId }) => userAccountId)
         .join(),
     ),
@@ -62,10 +62,10 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   private readonly onlyOneGuardian = computed(() =>
     this.dependants().filter((child) => guardianIdsOf(child, this.currentClub().addressBookId).length === 1),
   );
-  /** The names of those who have to be selected before the user can agree. */
-  protected readonly missing = computed(() =>
+  /** The names of the people who still have to be selected before the user can agree. */
+  protected readonly namesToSelect = computed(() =>
     [this.targetUser(), ...this.onlyOneGuardian()]
-      .filter((member) => !this.checked().has(member.userAccountId) && !this.payerOf(member))
+      .filter((member) => !this.checked().has(member.userAccountId) && !this.getOtherPayer(member))
       .map(({ firstName }) => firstName)
       .join(', '),
   );
@@ -78,24 +78,26 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   protected readonly limitEdited = signal(false);
   /** The id of the person who pays for the member: a guardian, or the member. */
   protected readonly payerId = linkedSignal(() => this.targetContact()?.address.autoPayerId ?? 0);
-  protected readonly payers = computed(() => {
+  protected readonly possiblePayers = computed(() => {
     const contact = this.targetContact();
     return contact ? [contact, ...this.guardians()] : [];
   });
   /** The monthly total for all selected people. */
   protected readonly agreedTotal = computed(() =>
     sumAmounts(
-      this.people().flatMap((one) => (this.checked().has(one.userAccountId) ? this.wanted(one) : [])),
+      this.family().flatMap((one) =>
+        this.checked().has(one.userAccountId) ? this.getRequestedLimit(one) : [],
+      ),
     ),
   );
   protected readonly userTotal = computed(() =>
     [this.targetContact(), ...this.dependants()]
       .filter((member) => member && this.checked().has(member.userAccountId))
-      .reduce((total, member) => total + (member ? this.limitOf(member) : 0), 0),
+      .reduce((total, member) => total + (member ? this.getMemberLimit(member) : 0), 0),
   );
 
   protected readonly acknowledging = new Task(async () => {
-    if (!(await this.save(this.agreements()))) return;
+    if (!(await this.saveChanges(this.createAgreements()))) return;
     if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) {
       await this.close(true);
     } else {
@@ -109,7 +111,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
 
     const { userAccountId } = contact;
     const limit = this.limitEdited() ? { autoPayLimit: this.monthlyLimit() } : {};
-    const changes = this.changedPayers(userAccountId);
+    const changes = this.getChangedPayers(userAccountId);
     const own = changes.get(userAccountId) ?? {};
     if (this.payerId() !== (contact.address.autoPayerId ?? 0)) {
       own.autoPayerId = this.payerId();
@@ -120,12 +122,12 @@ export class AutoPayModalComponent extends ModalScreen<true> {
         changes.set(id, { ...changes.get(id), ...limit });
       }
     }
-    if (await this.save(changes)) {
+    if (await this.saveChanges(changes)) {
       await this.close(true);
     }
   });
 
-  protected check(userAccountId: number, isChecked: boolean): void {
+  protected setChecked(userAccountId: number, isChecked: boolean): void {
     const next = new Set(this.checked());
     if (isChecked) {
       next.add(userAccountId);
@@ -140,7 +142,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
 
   protected setAutoPayerId(payerId: number): void {
     const own = this.targetContact()?.userAccountId ?? 0;
-    this.check(own, payerId === own);
+    this.setChecked(own, payerId === own);
     this.payerId.set(payerId);
   }
 
@@ -149,12 +151,12 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     this.limitEdited.set(true);
   }
 
-  protected wanted(member: CurrentUser | Contact): number {
+  protected getRequestedLimit(member: CurrentUser | Contact): number {
     return requestedMonthlyLimit(this.currentClub(), member);
   }
 
   /** The other person who already pays for this member. Users can always choose to pay for themselves. */
-  protected payerOf(member: CurrentUser | Contact): Contact | undefined {
+  protected getOtherPayer(member: CurrentUser | Contact): Contact | undefined {
     const { userAccountId, address } = member;
     const payerId = address?.autoPayerId ?? 0;
     const own = this.targetUser().userAccountId;
@@ -163,15 +165,18 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     return isOpen || payerId < 1 ? undefined : this.addressBook.getContactSync(payerId);
   }
 
-  protected limitOf({ userAccountId, address }: Contact): number {
+  protected getMemberLimit({ userAccountId, address }: Contact): number {
     const { autoPayLimit = 0 } = address;
     if (userAccountId === this.targetContact()?.userAccountId) return this.monthlyLimit();
     if (this.limitEdited() && this.checked().has(userAccountId)) return this.monthlyLimit();
     return this.limitEdited() ? autoPayLimit : autoPayLimit || this.monthlyLimit();
   }
 
-  /** If an officer has made the user the payer, nothing is selected until the user has agreed. */
-  private startChecked(): ReadonlySet<number> {
+  /**
+   * Returns the ids of the people for whom the user already pays. If an officer has made the user the payer, this only
+   * counts after the user has agreed.
+   */
+  private getInitiallyChecked(): ReadonlySet<number> {
     const { userAccountId } = this.targetUser();
     const contact = this.targetContact();
     const paid = [contact ?? this.targetUser(), ...this.dependants()].filter(
@@ -180,7 +185,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     return new Set(paid.map((member) => member.userAccountId));
   }
 
-  private relativesOf(kind: 'dependants' | 'guardians'): Contact[] {
+  private getRelatives(kind: 'dependants' | 'guardians'): Contact[] {
     this.members();
     const idsOf = kind === 'dependants' ? dependantIdsOf : guardianIdsOf;
     return idsOf(this.targetUser(), this.currentClub().addressBookId)
@@ -188,10 +193,8 @@ export class AutoPayModalComponent extends ModalScreen<true> {
       .filter((member) => !isDeletedMember(member));
   }
 
-  /**
-   * The changes of payers: the given person for all newly selected people, and nobody for those who were deselected.
-   */
-  private changedPayers(payerId: number): Map<number, Partial<ContactAddress>> {
+  /** Returns the changes to save: the given payer for all newly selected people, and no payer for deselected people. */
+  private getChangedPayers(payerId: number): Map<number, Partial<ContactAddress>> {
     const now = this.checked();
     const before = this.wasChecked();
     return new Map([
@@ -201,11 +204,11 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   }
 
   /** Records the amounts that the user has agreed to. If the club raises its limit later, these still apply. */
-  private agreements(): Map<number, Partial<ContactAddress>> {
+  private createAgreements(): Map<number, Partial<ContactAddress>> {
     const { userAccountId: autoPayerId } = this.targetUser();
-    const changes = this.people().flatMap((member): [number, Partial<ContactAddress>][] => {
+    const changes = this.family().flatMap((member): [number, Partial<ContactAddress>][] => {
       const { userAccountId, address } = member;
-      const autoPayAgreed = { upTo: this.wanted(member), currency: this.currency() };
+      const autoPayAgreed = { upTo: this.getRequestedLimit(member), currency: this.currency() };
       if (this.checked().has(userAccountId)) return [[userAccountId, { autoPayerId, autoPayAgreed }]];
       return address?.autoPayerId === autoPayerId ? [[userAccountId, { autoPayerId: 0 }]] : [];
     });
@@ -213,7 +216,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   }
 
   /** Saves the changes one after the other. Stops and returns false if one is refused, which shows a message. */
-  private async save(changes: Map<number, Partial<ContactAddress>>): Promise<boolean> {
+  private async saveChanges(changes: Map<number, Partial<ContactAddress>>): Promise<boolean> {
     for (const [targetUserAccountId, address] of changes) {
       const [contact] = await this.addressBook.getMissingContact(targetUserAccountId);
       if (!contact || !Object.keys(address).length) continue;

@@ -15,7 +15,7 @@ import { CurrencyUtilsService } from '../data/currency-utils.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 
 /** The ids of the countries that are listed first, because most clubs are there. */
-const BRITISH = [1000, 1015, 1002];
+const TOP_COUNTRY_IDS = [1000, 1015, 1002];
 
 /** Lets a club choose its country and its currency. */
 @Component({
@@ -32,7 +32,7 @@ const BRITISH = [1000, 1015, 1002];
             {{ countryName() || ('chooseCountry.choose' | translate) }}
           </ion-label>
         </ion-item>
-        @if (specs.isLoading()) {
+        @if (countrySpecs.isLoading()) {
           <ion-item><ion-spinner [attr.aria-label]="'Loading...' | translate" /></ion-item>
         } @else {
           <ion-item button detail [disabled]="!currencyList().length" (click)="chooseCurrency()">
@@ -43,9 +43,9 @@ const BRITISH = [1000, 1015, 1002];
           </ion-item>
         }
       </ion-list>
-      @if (available.isLoading()) {
+      @if (paymentAvailability.isLoading()) {
         <ion-spinner [attr.aria-label]="'Loading...' | translate" />
-      } @else if (available.hasValue() && available.value(); as can) {
+      } @else if (paymentAvailability.hasValue() && paymentAvailability.value(); as can) {
         @if (!can.stripeAvailable && !can.goCardlessAvailable) {
           <p>{{ 'manageClub.confirmCurrency.brivelPayNotAvailable' | translate }}</p>
         }
@@ -75,30 +75,32 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   private readonly currencyUtils = inject(CurrencyUtilsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly stripe = inject(StripeAccountService);
+  private readonly cardAccounts = inject(StripeAccountService);
 
   readonly currentClub = input.required<ClubRecord>();
 
   protected readonly countryCode = linkedSignal(() => (this.currentClub().countryCode ?? '').toLowerCase());
-  private readonly chosenCurrency = signal('');
-  /** Suggests the currency of the selected country. */
+  private readonly selectedCurrency = signal('');
+  /** The selected currency. If the user hasn't selected any, it is the club's own currency or that of its country. */
   protected readonly currency = computed(() => {
     const known = hasCurrency(this.currentClub()) ? this.currentClub().currency.toLowerCase() : '';
-    return this.chosenCurrency() || known || (this.ofCountry()[0] ?? '');
+    return this.selectedCurrency() || known || (this.countryCurrencies()[0] ?? '');
   });
   /** The selected name, because for example Wales and Scotland share a country code. */
-  private readonly chosenCountry = signal('');
+  private readonly selectedCountryName = signal('');
   protected readonly countryName = computed(() => {
     const code = this.countryCode().toUpperCase();
     const names = new Intl.DisplayNames([this.language.locale()], { type: 'region', fallback: 'none' });
-    return this.chosenCountry() || (/^[A-Z]{2}$/.test(code) ? (names.of(code) ?? '') : '');
+    return this.selectedCountryName() || (/^[A-Z]{2}$/.test(code) ? (names.of(code) ?? '') : '');
   });
-  protected readonly specs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
-  private readonly countries = computed(() => (this.specs.hasValue() ? this.specs.value() : []));
-  private readonly ofCountry = computed(() => this.currenciesOf(this.countryCode()));
+  protected readonly countrySpecs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
+  private readonly loadedCountries = computed(() =>
+    this.countrySpecs.hasValue() ? this.countrySpecs.value() : [],
+  );
+  private readonly countryCurrencies = computed(() => this.getCurrencies(this.countryCode()));
   protected readonly currencyList = computed(() => {
-    const isNear = ({ value }: { value: string }) => Number(this.ofCountry().includes(value));
-    const codes = new Set(this.countries().flatMap(({ currency }) => currency));
+    const isNear = ({ value }: { value: string }) => Number(this.countryCurrencies().includes(value));
+    const codes = new Set(this.loadedCountries().flatMap(({ currency }) => currency));
     const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
     return [...codes]
       .map((code) => ({ value: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))
@@ -107,9 +109,9 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   protected readonly currencyName = computed(
     () => this.currencyList().find(({ value }) => value === this.currency())?.name,
   );
-  protected readonly available = resource({
+  protected readonly paymentAvailability = resource({
     params: shallowEqualComputed(() => this.countryCode() || undefined),
-    loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
+    loader: ({ params }) => this.cardAccounts.getStripeGoCardlessAvailable(params),
   });
 
   protected readonly saving = new Task(async () => {
@@ -121,9 +123,9 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   });
 
   protected async chooseCountry(): Promise<void> {
-    const country = await this.modals.open(chooseCountry, { topCountryIds: BRITISH });
+    const country = await this.modals.open(chooseCountry, { topCountryIds: TOP_COUNTRY_IDS });
     if (!country) return;
-    this.chosenCountry.set(countryNameFormatter(this.language)(country));
+    this.selectedCountryName.set(countryNameFormatter(this.language)(country));
     this.valueChanged(country.code.toLowerCase(), 'countryCode');
   }
 
@@ -135,16 +137,16 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
 
   protected valueChanged(value: unknown, field: 'countryCode' | 'currency'): void {
     if (typeof value !== 'string') return;
-    if (field === 'currency') return this.chosenCurrency.set(value);
+    if (field === 'currency') return this.selectedCurrency.set(value);
     this.countryCode.set(value);
-    const [own] = this.currenciesOf(value);
+    const [own] = this.getCurrencies(value);
     if (own) {
-      this.chosenCurrency.set(own);
+      this.selectedCurrency.set(own);
     }
   }
 
-  private currenciesOf(countryCode: string): string[] {
-    const spec = this.countries().find(({ cca2 }) => cca2.toLowerCase() === countryCode);
+  private getCurrencies(countryCode: string): string[] {
+    const spec = this.loadedCountries().find(({ cca2 }) => cca2.toLowerCase() === countryCode);
     return (spec?.currency ?? []).map((code) => code.toLowerCase());
   }
 }

@@ -32,7 +32,7 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
 
   protected readonly totalPaid = computed(() => sumAmounts(this.paymentsMade().map(({ amount }) => amount)));
   /** Whether a direct debit is still being processed, which takes a few days. */
-  protected readonly isOnItsWay = computed(() =>
+  protected readonly isInProgress = computed(() =>
     this.paymentsMade().some(({ paidTimestamp }) => paidTimestamp <= 0),
   );
   /** The total of all deferred payments, including earlier ones. */
@@ -42,11 +42,11 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
       : sumAmounts(this.deferredInvoices().map(({ amount }) => amount)),
   );
   /** If the balances are missing, the page still shows the total and the club's limit. */
-  protected readonly balances = computed<Partial<DeferredBalance>[]>(() =>
+  protected readonly shownBalances = computed<Partial<DeferredBalance>[]>(() =>
     this.deferredBalances().length ? this.deferredBalances() : [{ balance: this.totalOutstanding() }],
   );
 
-  protected async explain(event: Event): Promise<void> {
+  protected async explainDeferral(event: Event): Promise<void> {
     const heading = this.language.text('deferredPayments.explain.title');
     await this.moreInfo.moreInfo(event, {
       heading,

@@ -14,7 +14,7 @@ import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service'
 import { GoCardlessService } from '../data/go-cardless.service';
 import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
-import { toolAddress } from '../data/tool-address';
+import { createToolUrlGetter } from '../data/tool-address';
 
 /** Connects the club's account for direct debits on the provider's own page. */
 @Component({
@@ -31,21 +31,21 @@ import { toolAddress } from '../data/tool-address';
     <ion-content>
       <ion-icon class="picture" name="business-outline" aria-hidden="true" />
       <p>{{ 'manageClub.accounts.setupGoCardless.confirmDetails' | translate }}</p>
-      @if (hasMoney()) {
+      @if (hasClubCurrency()) {
         <p>
           {{ 'manageClub.confirmCurrency.currency' | translate }}:
-          <b>{{ symbol() }} {{ currentClub().currency.toUpperCase() }}</b>
+          <b>{{ currencySymbol() }} {{ currentClub().currency.toUpperCase() }}</b>
         </p>
       }
       @if (currentClub().addressBookId && !currentClub().countryCode) {
         <app-country-first />
       }
-      @if (available.value()?.goCardlessAvailable === false) {
+      @if (paymentAvailability.value()?.goCardlessAvailable === false) {
         <p>{{ 'manageClub.accounts.setupGoCardless.goCardlessNotAvailable' | translate }}</p>
       }
       <ion-button
         expand="block"
-        [disabled]="!available.value()?.goCardlessAvailable || doGoCardless.running()"
+        [disabled]="!paymentAvailability.value()?.goCardlessAvailable || doGoCardless.running()"
         (click)="doGoCardless.run()"
         >{{ 'manageClub.accounts.setupGoCardless.connectToGoCardless' | translate }}</ion-button
       >
@@ -64,27 +64,27 @@ export class GocardlessSetupPage {
   private readonly debits = inject(GoCardlessService);
   private readonly navigation = inject(NavController);
   private readonly pages = inject(ProviderPagesService);
-  private readonly stripe = inject(StripeAccountService);
-  private readonly addressOf = toolAddress();
+  private readonly cardAccounts = inject(StripeAccountService);
+  private readonly getToolUrl = createToolUrlGetter();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
-  protected readonly symbol = computed(() => {
+  protected readonly hasClubCurrency = computed(() => hasCurrency(this.currentClub()));
+  protected readonly currencySymbol = computed(() => {
     const { currency } = this.currentClub();
     const sign = currencySymbol(currency);
     return sign === currency.toUpperCase() ? '' : sign;
   });
-  protected readonly available = resource({
+  protected readonly paymentAvailability = resource({
     params: shallowEqualComputed(() => this.currentClub().countryCode || undefined),
-    loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
+    loader: ({ params }) => this.cardAccounts.getStripeGoCardlessAvailable(params),
   });
 
   protected readonly doGoCardless = new Task(async () => {
-    if (!(await this.currencies.ensure())) return;
+    if (!(await this.currencies.ensureCurrency())) return;
     const address = await this.debits.getOAuthUrl();
     if (!address) return;
-    await this.pages.open(address);
+    await this.pages.openPage(address);
     // When the user returns, this page shows the new account.
-    await this.navigation.navigateBack(this.addressOf('accounts/manage'));
+    await this.navigation.navigateBack(this.getToolUrl('accounts/manage'));
   });
 }

@@ -26,7 +26,7 @@ import { GoCardlessAccountsComponent } from '../components/go-cardless-accounts.
 import { StripeAccountsComponent } from '../components/stripe-accounts.component';
 import { AutoPaySetUpService } from '../data/auto-pay-set-up.service';
 import { StripeAccountService } from '../data/stripe-account.service';
-import { toolAddress } from '../data/tool-address';
+import { createToolUrlGetter } from '../data/tool-address';
 
 /** Manages the accounts that receive the club's money, and its monthly payments. */
 @Component({
@@ -56,15 +56,15 @@ export class ManageAccountsPage {
   private readonly navigation = inject(NavController);
   private readonly products = inject(ClubProductsService);
   protected readonly rights = inject(RightsService).rights;
-  private readonly setUp = inject(AutoPaySetUpService);
-  private readonly stripe = inject(StripeAccountService);
-  protected readonly addressOf = toolAddress();
+  private readonly autoPaySettings = inject(AutoPaySetUpService);
+  private readonly cardAccounts = inject(StripeAccountService);
+  protected readonly getToolUrl = createToolUrlGetter();
   protected readonly generalUtils = inject(GeneralUtilsService);
   protected readonly resources = Object.entries(Environment.autoPayResources)
     .filter(([, address]) => address)
     .map(([name, address]) => ({ name, address }));
-  private readonly cards = viewChild(StripeAccountsComponent);
-  private readonly debits = viewChild(GoCardlessAccountsComponent);
+  private readonly cardAccountList = viewChild(StripeAccountsComponent);
+  private readonly debitAccountList = viewChild(GoCardlessAccountsComponent);
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
@@ -73,24 +73,29 @@ export class ManageAccountsPage {
       club: this.currentClub().club,
       country: this.currentClub().countryCode,
     })),
-    loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params.country),
+    loader: ({ params }) => this.cardAccounts.getStripeGoCardlessAvailable(params.country),
   });
-  /** The parts below the accounts are shown when these have loaded, so that no button moves while the user taps it. */
-  protected readonly knowsAccounts = computed(
+  /**
+   * Whether the lists of accounts have loaded. Only then, the page shows the parts below them, so that no button moves
+   * while the user taps it.
+   */
+  protected readonly hasLoadedAccounts = computed(
     () =>
       this.viewData.status() !== 'loading' &&
-      [this.cards(), this.debits()].every((one) => one?.accounts.status() !== 'loading'),
+      [this.cardAccountList(), this.debitAccountList()].every((one) => one?.accounts.status() !== 'loading'),
   );
-  protected readonly hasMoney = computed(() => {
+  protected readonly hasPaymentAccount = computed(() => {
     const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.currentClub();
     return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
   });
-  private readonly account = resource({
+  private readonly autoPayAccount = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
-    loader: () => this.setUp.current(),
+    loader: () => this.autoPaySettings.loadAutoPayAccount(),
   });
-  protected readonly loadingAutoPay = this.account.isLoading;
-  protected readonly hasAutoPay = computed(() => this.account.hasValue() && !!this.account.value());
+  protected readonly loadingAutoPay = this.autoPayAccount.isLoading;
+  protected readonly hasAutoPay = computed(
+    () => this.autoPayAccount.hasValue() && !!this.autoPayAccount.value(),
+  );
   /** The officer who answers questions about monthly payments, as long as they can manage payments. */
   protected readonly autoPayHandler = computed(() =>
     this.members()?.find(
@@ -108,39 +113,39 @@ export class ManageAccountsPage {
       'autoPay.setUp.switchOffText',
       'autoPay.setUp.switchOff',
     );
-    if (isSure && (await this.setUp.switchOff())) {
-      this.account.reload();
+    if (isSure && (await this.autoPaySettings.switchOff())) {
+      this.autoPayAccount.reload();
     }
   });
 
   constructor() {
     effect(() => {
-      // An account may have been connected on the provider's page.
+      // The club has a new default account, which was connected on the provider's page. So the list is loaded again.
       if (this.currentClub().goCardlessAccountId) {
-        untracked(() => this.debits()?.reload());
+        untracked(() => this.debitAccountList()?.reload());
       }
     });
   }
 
   ionViewDidEnter(): void {
-    this.debits()?.reload();
+    this.debitAccountList()?.reload();
   }
 
-  protected async renewAutoPay(): Promise<void> {
-    await this.setUp.renew();
-    this.account.reload();
+  protected async refreshAutoPay(): Promise<void> {
+    await this.autoPaySettings.refreshAutoPay();
+    this.autoPayAccount.reload();
   }
 
   protected async launchAutoPay(): Promise<void> {
-    if (!this.hasAutoPay() && (await this.sellsNothing())) return;
+    if (!this.hasAutoPay() && (await this.suggestProductsIfNone())) return;
     const inputs = { currentClub: this.currentClub() };
     if (await this.modals.open(autoPaySetUp, inputs, { ...sidePanel, hasPageStack: true })) {
-      this.account.reload();
+      this.autoPayAccount.reload();
     }
   }
 
   /** Checks whether the club sells anything yet. Without products, monthly payments can't be set up. */
-  private async sellsNothing(): Promise<boolean> {
+  private async suggestProductsIfNone(): Promise<boolean> {
     const products = await this.products.getCurrentClubSeasonProducts();
     if (!products || products.some(({ deletedTimestamp }) => deletedTimestamp === -1)) return false;
     const isGoing = await this.alerts.confirm(
@@ -149,7 +154,7 @@ export class ManageAccountsPage {
       'autoPay.setUp.toProducts',
     );
     if (isGoing) {
-      await this.navigation.navigateForward(this.addressOf('products'));
+      await this.navigation.navigateForward(this.getToolUrl('products'));
     }
     return true;
   }

@@ -28,7 +28,7 @@ import { CountryFirstComponent } from '../components/country-first.component';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
 import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
-import { toolAddress } from '../data/tool-address';
+import { createToolUrlGetter } from '../data/tool-address';
 
 /** Connects an account for card payments. The provider asks for the details on its own page. */
 @Component({
@@ -38,7 +38,7 @@ import { toolAddress } from '../data/tool-address';
     <app-modal-head
       [title]="'manageClub.accounts.setupStripe.heading' | translate"
       [showBackButton]="isInModal ? undefined : true"
-      (backClicked)="end(false)"
+      (backClicked)="leavePage(false)"
     />
     <ion-content>
       <p>{{ 'manageClub.accounts.setupStripe.intro' | translate }}</p>
@@ -48,10 +48,10 @@ import { toolAddress } from '../data/tool-address';
         labelPlacement="stacked"
         [label]="'manageClub.accounts.setupStripe.email' | translate"
         [errorText]="'manageClub.accounts.setupStripe.emailWrong' | translate"
-        [appInvalid]="isLeft() && !isSound()"
+        [appInvalid]="hasLeftEmailField() && !isEmailValid()"
         [value]="emailAddress()"
         (ionInput)="emailAddress.set($event.detail.value ?? '')"
-        (ionBlur)="isLeft.set(true)"
+        (ionBlur)="hasLeftEmailField.set(true)"
       />
       @if (country(); as country) {
         <ion-input
@@ -61,7 +61,7 @@ import { toolAddress } from '../data/tool-address';
           [value]="country"
         />
       }
-      @if (hasMoney()) {
+      @if (hasClubCurrency()) {
         <p>
           <b>{{
             'manageClub.accounts.setupStripe.allIn'
@@ -72,7 +72,7 @@ import { toolAddress } from '../data/tool-address';
       @if (currentClub().addressBookId && !currentClub().countryCode) {
         <app-country-first />
       }
-      @if (available.value()?.stripeAvailable === false) {
+      @if (paymentAvailability.value()?.stripeAvailable === false) {
         <p class="refusal">{{ 'manageClub.accounts.setupStripe.stripeNotAvailable' | translate }}</p>
       }
       @if (goneToStripe()) {
@@ -82,13 +82,13 @@ import { toolAddress } from '../data/tool-address';
     <ion-footer>
       <ion-toolbar>
         @if (goneToStripe()) {
-          <ion-button expand="block" (click)="look()">{{
+          <ion-button expand="block" (click)="checkForNewAccount()">{{
             'manageClub.accounts.setupStripe.done' | translate
           }}</ion-button>
           <ion-button
             expand="block"
             fill="clear"
-            [disabled]="!isSound() || doStripe.running()"
+            [disabled]="!isEmailValid() || doStripe.running()"
             (click)="doStripe.run()"
             >{{ 'manageClub.accounts.setupStripe.again' | translate }}</ion-button
           >
@@ -96,10 +96,12 @@ import { toolAddress } from '../data/tool-address';
           <p class="soft">{{ 'manageClub.accounts.setupStripe.savedWhen' | translate }}</p>
           <ion-button
             expand="block"
-            [disabled]="!isSound() || !available.value()?.stripeAvailable || doStripe.running()"
+            [disabled]="
+              !isEmailValid() || !paymentAvailability.value()?.stripeAvailable || doStripe.running()
+            "
             (click)="doStripe.run()"
           >
-            @if (doStripe.running() || available.isLoading()) {
+            @if (doStripe.running() || paymentAvailability.isLoading()) {
               <ion-spinner [attr.aria-label]="'Loading...' | translate" />
             } @else {
               {{ 'manageClub.accounts.setupStripe.connect' | translate }}
@@ -134,8 +136,8 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
   private readonly pages = inject(ProviderPagesService);
-  private readonly stripe = inject(StripeAccountService);
-  private readonly addressOf = toolAddress();
+  private readonly cardAccounts = inject(StripeAccountService);
+  private readonly getToolUrl = createToolUrlGetter();
   private readonly toasts = inject(ToastService);
 
   /** Whether the page is part of creating a club. */
@@ -147,32 +149,34 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
     localisedCountryName(this.language, this.currentUser().countryName ?? ''),
   );
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
-  protected readonly hasMoney = computed(() => hasCurrency(this.currentClub()));
+  protected readonly hasClubCurrency = computed(() => hasCurrency(this.currentClub()));
   protected readonly emailAddress = linkedSignal(computed(() => this.currentUser().email));
-  protected readonly isLeft = signal(false);
+  protected readonly hasLeftEmailField = signal(false);
   protected readonly logo = 'url(./assets/icon/stripe-white.svg)';
-  protected readonly isSound = computed(() => this.stripe.validateEmail(this.emailAddress().trim()));
+  protected readonly isEmailValid = computed(() =>
+    this.cardAccounts.validateEmail(this.emailAddress().trim()),
+  );
   protected readonly goneToStripe = signal(false);
-  protected readonly available = resource({
+  protected readonly paymentAvailability = resource({
     params: shallowEqualComputed(() => this.currentClub().countryCode || undefined),
-    loader: ({ params }) => this.stripe.getStripeGoCardlessAvailable(params),
+    loader: ({ params }) => this.cardAccounts.getStripeGoCardlessAvailable(params),
   });
-  private readonly isAdded = toSignal(this.stripe.getStripeAddedSuccess());
-  private known = new Set<number>();
+  private readonly isAccountAdded = toSignal(this.cardAccounts.getStripeAddedSuccess());
+  private knownAccountIds = new Set<number>();
 
   protected readonly doStripe = new Task(async () => {
-    if (!(await this.currencies.ensure())) return;
+    if (!(await this.currencies.ensureCurrency())) return;
 
-    const before = await this.stripe.getClubConnectedAccounts();
+    const before = await this.cardAccounts.getClubConnectedAccounts();
     if (!before) return;
 
-    // After the first visit to the provider's page, the list isn't updated. So an account that was connected there
-    // still counts as new.
+    // After the first visit to the provider's page, the known accounts stay as they are. So an account that was
+    // connected there still counts as new.
     if (!this.goneToStripe()) {
-      this.known = new Set(before.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
+      this.knownAccountIds = new Set(before.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
     }
     const { club, currency } = this.currentClub();
-    const answer = await this.stripe.sendConnectEmail(
+    const answer = await this.cardAccounts.sendConnectEmail(
       { stripeEmail: this.emailAddress().trim(), currency },
       club,
     );
@@ -180,34 +184,34 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
 
     this.goneToStripe.set(true);
     if (answer.url) {
-      await this.pages.open(answer.url);
+      await this.pages.openPage(answer.url);
     }
   });
 
   constructor() {
     super();
     effect(() => {
-      if (this.isAdded()) {
-        untracked(() => void this.end(true));
+      if (this.isAccountAdded()) {
+        untracked(() => void this.leavePage(true));
       }
     });
   }
 
   /** Checks whether the account was connected, because the provider's page doesn't report it. */
-  protected async look(): Promise<void> {
-    const accounts = await this.stripe.getClubConnectedAccounts();
+  protected async checkForNewAccount(): Promise<void> {
+    const accounts = await this.cardAccounts.getClubConnectedAccounts();
     if (!accounts) return;
-    const isNew = accounts.some(({ stripeConnectedAccountId: id }) => !this.known.has(id));
-    if (isNew) return this.end(true);
+    const isNew = accounts.some(({ stripeConnectedAccountId: id }) => !this.knownAccountIds.has(id));
+    if (isNew) return this.leavePage(true);
     // The provider may need a moment.
     void this.toasts.presentToast('manageClub.accounts.setupStripe.notYet');
   }
 
-  protected async end(accountCreated: boolean): Promise<void> {
+  protected async leavePage(accountCreated: boolean): Promise<void> {
     if (this.inModal() || this.onBoarding()) {
       await this.close({ accountCreated });
     } else {
-      await this.navigation.navigateBack(this.addressOf('accounts/manage'));
+      await this.navigation.navigateBack(this.getToolUrl('accounts/manage'));
     }
   }
 }

@@ -16,15 +16,15 @@ import { StripeAccountService } from '../data/stripe-account.service';
 import { XeroApiService } from '../data/xero-api.service';
 
 /** A type of payment, or an account, that can have its own accounting code. */
-interface Flow {
+interface PaymentSource {
   key: string;
   paymentType: string;
   paymentAccountId?: number;
-  email: string;
+  label: string;
 }
 
-const handlers = ['STRIPE', 'GOCARDLESS'];
-const withoutAccount = ['CASH', 'BACS', 'POS'];
+const providerPaymentTypes = ['STRIPE', 'GOCARDLESS'];
+const paymentTypesWithoutAccount = ['CASH', 'BACS', 'POS'];
 
 /** Sets the accounting codes for the club's payments, or for their fees. */
 @Component({
@@ -33,14 +33,14 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
   template: `
     <app-modal-head [title]="(transFees() ? 'accounting.mapFees' : 'accounting.mapPayments') | translate" />
     <ion-content>
-      @if (!loaded()) {
-        <app-loading-state [value]="loading" (retry)="loading.reload()" />
-      } @else if (rows().length) {
+      @if (!loadedData()) {
+        <app-loading-state [value]="mappingData" (retry)="mappingData.reload()" />
+      } @else if (codeRows().length) {
         <ion-list>
-          @for (row of rows(); track row.code.partnerAccountCodeId) {
+          @for (row of codeRows(); track row.code.partnerAccountCodeId) {
             <ion-item>
               <ion-label>
-                {{ row.email }}
+                {{ row.label }}
                 <p>{{ 'accounting.accountName' | translate }}: {{ row.name }}</p>
                 <p>{{ 'accounting.accountCode' | translate }}: {{ row.code.accountCode }}</p>
               </ion-label>
@@ -48,7 +48,7 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
                 slot="end"
                 fill="clear"
                 [attr.aria-label]="'accounting.why' | translate"
-                (click)="reason($event, row.email, row.name)"
+                (click)="reason($event, row.label, row.name)"
               >
                 <ion-icon slot="icon-only" name="information-circle-outline" />
               </ion-button>
@@ -63,16 +63,18 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
             </ion-item>
           }
         </ion-list>
-      } @else if (!isMapping()) {
+      } @else if (!isAddingFirstCode()) {
         <div class="empty">
           <h2>{{ 'accounting.noMappings' | translate }}</h2>
           <p>{{ 'accounting.toMap' | translate }}</p>
-          <ion-button (click)="isMapping.set(true)">{{ 'accounting.addMapping' | translate }}</ion-button>
+          <ion-button (click)="isAddingFirstCode.set(true)">{{
+            'accounting.addMapping' | translate
+          }}</ion-button>
         </div>
       }
-      @if (loaded()?.xeroAccounts === false) {
-        <app-not-loaded (retry)="loading.reload()" />
-      } @else if (newPartnerAccountCodes().length && (rows().length || isMapping())) {
+      @if (loadedData()?.xeroAccounts === false) {
+        <app-not-loaded (retry)="mappingData.reload()" />
+      } @else if (newPartnerAccountCodes().length && (codeRows().length || isAddingFirstCode())) {
         <section class="card">
           <h2 class="head">{{ 'accounting.add' | translate }}</h2>
           <ion-select
@@ -83,7 +85,7 @@ const withoutAccount = ['CASH', 'BACS', 'POS'];
             (ionChange)="paymentAccount.set($any($event.detail.value))"
           >
             @for (flow of newPartnerAccountCodes(); track flow.key) {
-              <ion-select-option [value]="flow.key">{{ flow.email }}</ion-select-option>
+              <ion-select-option [value]="flow.key">{{ flow.label }}</ion-select-option>
             }
           </ion-select>
           <ion-select
@@ -126,7 +128,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
   /** Whether the codes are for the fees. */
   readonly transFees = input.required<boolean>();
 
-  protected readonly loading = resource({
+  protected readonly mappingData = resource({
     loader: async () => {
       const [accounts, debits, cards, status] = await Promise.all([
         this.xeroApiService.getXeroConnectedAccounts(true, false),
@@ -144,49 +146,49 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
       };
     },
   });
-  protected readonly loaded = computed(() => this.loading.value() || undefined);
-  protected readonly xeroAccounts = computed(() => this.loaded()?.xeroAccounts || []);
+  protected readonly loadedData = computed(() => this.mappingData.value() || undefined);
+  protected readonly xeroAccounts = computed(() => this.loadedData()?.xeroAccounts || []);
   /** Whether the user has started to choose the first code. */
-  protected readonly isMapping = signal(false);
+  protected readonly isAddingFirstCode = signal(false);
   protected readonly paymentAccount = signal('');
   protected readonly xeroAccountCode = signal('');
 
-  private readonly flows = computed<Flow[]>(() => {
-    const { cards = [], debits = [] } = this.loaded() ?? {};
-    const types = this.transFees() ? ['BRIVEL_FEE'] : withoutAccount;
+  private readonly paymentSources = computed<PaymentSource[]>(() => {
+    const { cards = [], debits = [] } = this.loadedData() ?? {};
+    const types = this.transFees() ? ['BRIVEL_FEE'] : paymentTypesWithoutAccount;
     const text = (type: string) => this.language.text(`accounting.types.${type}`);
     return [
-      ...types.map((type) => ({ key: type, paymentType: type, email: text(type) })),
+      ...types.map((type) => ({ key: type, paymentType: type, label: text(type) })),
       ...debits.map(({ goCardlessAccountId: id, email }) => ({
         key: `GOCARDLESS ${id}`,
         paymentType: 'GOCARDLESS',
         paymentAccountId: id,
-        email: `${text('GOCARDLESS')}: ${email}`,
+        label: `${text('GOCARDLESS')}: ${email}`,
       })),
       ...cards.map(({ stripeConnectedAccountId: id, stripeEmail }) => ({
         key: `STRIPE ${id}`,
         paymentType: 'STRIPE',
         paymentAccountId: id,
-        email: `${text('STRIPE')}: ${stripeEmail}`,
+        label: `${text('STRIPE')}: ${stripeEmail}`,
       })),
     ];
   });
-  private readonly codes = computed(() =>
-    (this.loaded()?.codes ?? []).filter(({ transactionFee }) => transactionFee === this.transFees()),
+  private readonly savedCodes = computed(() =>
+    (this.loadedData()?.codes ?? []).filter(({ transactionFee }) => transactionFee === this.transFees()),
   );
-  protected readonly rows = computed(() =>
-    this.codes().map((code) => ({
+  protected readonly codeRows = computed(() =>
+    this.savedCodes().map((code) => ({
       code,
-      email: this.flows().find((flow) => isOf(code, flow))?.email ?? code.paymentType,
+      label: this.paymentSources().find((flow) => isCodeForSource(code, flow))?.label ?? code.paymentType,
       name: this.xeroAccounts().find((one) => one.code === code.accountCode)?.name ?? '',
     })),
   );
   protected readonly newPartnerAccountCodes = computed(() =>
-    this.flows().filter((flow) => !this.codes().some((code) => isOf(code, flow))),
+    this.paymentSources().filter((flow) => !this.savedCodes().some((code) => isCodeForSource(code, flow))),
   );
 
   protected readonly addPartnerAccountCode = new Task(async () => {
-    const flow = this.flows().find(({ key }) => key === this.paymentAccount());
+    const flow = this.paymentSources().find(({ key }) => key === this.paymentAccount());
     if (!flow) return;
 
     const { paymentType, paymentAccountId } = flow;
@@ -196,7 +198,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
 
     this.paymentAccount.set('');
     this.xeroAccountCode.set('');
-    this.loading.reload();
+    this.mappingData.reload();
   });
 
   protected async deletePartnerAccountCode(
@@ -206,7 +208,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     const question = this.language.text('accounting.deleteQuestion', { name });
     if (!(await this.alerts.confirm('accounting.deleteHeader', question, 'accounting.deleteNow'))) return;
     await this.xeroApiService.deletePartnerAccountCode(partnerAccountCodeId);
-    this.loading.reload();
+    this.mappingData.reload();
   }
 
   protected reason(event: Event, flow: string, account: string): Promise<void> {
@@ -220,22 +222,29 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
    * without a code only cause a reminder.
    */
   protected override async canLeave(): Promise<boolean> {
-    if (!this.codes().length) return true;
+    if (!this.savedCodes().length) return true;
 
-    const has = (types: string[]) => this.codes().some(({ paymentType }) => types.includes(paymentType));
+    const has = (types: string[]) => this.savedCodes().some(({ paymentType }) => types.includes(paymentType));
     if (this.transFees()) {
-      const missing = has(['BRIVEL_FEE']) === has(handlers) ? '' : has(handlers) ? 'brivelFee' : 'handlerFee';
+      const missing =
+        has(['BRIVEL_FEE']) === has(providerPaymentTypes)
+          ? ''
+          : has(providerPaymentTypes)
+            ? 'brivelFee'
+            : 'handlerFee';
       if (missing) {
         await this.alerts.showMessage(`accounting.${missing}Header`, `accounting.${missing}`);
       }
       return !missing;
     }
 
-    const { cards = [], debits = [] } = this.loaded() ?? {};
+    const { cards = [], debits = [] } = this.loadedData() ?? {};
     const left = new Set(this.newPartnerAccountCodes().map(({ key }) => key));
     const unmapped = {
       GoCardless: debits.filter((one) => one.active && left.has(`GOCARDLESS ${one.goCardlessAccountId}`)),
-      Stripe: cards.filter((one) => isEnabled(one) && left.has(`STRIPE ${one.stripeConnectedAccountId}`)),
+      Stripe: cards.filter(
+        (one) => canReceiveMoney(one) && left.has(`STRIPE ${one.stripeConnectedAccountId}`),
+      ),
     };
     const found = Object.entries(unmapped).find(([, accounts]) => accounts.length);
     if (found) {
@@ -247,10 +256,10 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
 }
 
 /** Whether the account can receive money. */
-const isEnabled = (account: StripeConnectedAccount) =>
+const canReceiveMoney = (account: StripeConnectedAccount) =>
   account.detailsSubmittedTimestamp > 0 &&
   account.transfersEnabledTimestamp > 0 &&
   account.deauthorisedTimestamp < 1;
 
-const isOf = (code: PartnerAccountCode, { paymentType, paymentAccountId }: Flow) =>
+const isCodeForSource = (code: PartnerAccountCode, { paymentType, paymentAccountId }: PaymentSource) =>
   code.paymentType === paymentType && (code.paymentAccountId ?? 0) === (paymentAccountId ?? 0);

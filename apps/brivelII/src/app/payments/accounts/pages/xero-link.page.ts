@@ -35,7 +35,7 @@ export class XeroLinkPage {
   protected readonly rights = inject(RightsService).rights;
   private readonly xeroApiService = inject(XeroApiService);
 
-  protected readonly loading = resource({
+  protected readonly linkData = resource({
     loader: async () => {
       const [status, xeroToken, accounts, products] = await Promise.all([
         this.xeroApiService.getXeroStatus(),
@@ -49,47 +49,47 @@ export class XeroLinkPage {
       return { ...status, xeroToken, account: accounts ? accounts[0] : undefined, products };
     },
   });
-  protected readonly link = computed(() => {
-    const loaded = this.loading.value();
+  protected readonly currentLink = computed(() => {
+    const loaded = this.linkData.value();
     return loaded && loaded.xeroStatus && loaded.xeroToken ? loaded : undefined;
   });
-  protected readonly isInvalid = computed(() => this.link()?.xeroToken === 'INVALID');
-  protected readonly isLive = computed(() => {
-    const { unlinkedDate = -1 } = this.link()?.xeroStatus ?? {};
-    return !!this.link() && unlinkedDate <= 0 && !this.isInvalid();
+  protected readonly isLinkExpired = computed(() => this.currentLink()?.xeroToken === 'INVALID');
+  protected readonly isLinkActive = computed(() => {
+    const { unlinkedDate = -1 } = this.currentLink()?.xeroStatus ?? {};
+    return !!this.currentLink() && unlinkedDate <= 0 && !this.isLinkExpired();
   });
-  protected readonly bankAccounts = computed(() => this.link()?.account?.bankAccounts ?? []);
+  protected readonly bankAccounts = computed(() => this.currentLink()?.account?.bankAccounts ?? []);
   /** The codes that the user has chosen but not saved yet. */
-  protected readonly codes = signal<ReadonlyMap<number, string>>(new Map());
+  protected readonly selectedCodes = signal<ReadonlyMap<number, string>>(new Map());
   protected readonly noAccountCodeProducts = computed(() =>
-    (this.link()?.products || []).filter(
+    (this.currentLink()?.products || []).filter(
       ({ accountCode, deletedTimestamp }) => !accountCode && deletedTimestamp === -1,
     ),
   );
 
   protected readonly saveAccountCodes = new Task(async () => {
     for (const product of this.noAccountCodeProducts()) {
-      const accountCode = this.codes().get(product.stripeProductId);
+      const accountCode = this.selectedCodes().get(product.stripeProductId);
       if (accountCode && !(await this.cps.changeProduct(product, { accountCode }))) return;
     }
-    this.codes.set(new Map());
-    this.loading.reload();
+    this.selectedCodes.set(new Map());
+    this.linkData.reload();
   });
 
   constructor() {
     // The accounting system is linked on an external page, so the status is checked when the user returns.
     onReturnToWindow(() => {
-      if (this.loading.hasValue() && !this.isLive()) {
-        this.loading.reload();
+      if (this.linkData.hasValue() && !this.isLinkActive()) {
+        this.linkData.reload();
       }
     });
   }
 
   ionViewDidEnter(): void {
-    if (this.loading.value()) {
-      this.loading.reload();
+    if (this.linkData.value()) {
+      this.linkData.reload();
     }
-    if (!this.link()) {
+    if (!this.currentLink()) {
       this.adverts.recordView('xero');
     }
   }
@@ -97,11 +97,11 @@ export class XeroLinkPage {
   protected async connect(): Promise<void> {
     if (!(await this.modals.open(xeroStepOne, {}, sidePanel))) return;
     await this.xeroApiService.connect();
-    this.loading.reload();
+    this.linkData.reload();
   }
 
   protected assignAccountCodes(code: unknown, { stripeProductId }: Product): void {
-    this.codes.update((codes) => new Map(codes).set(stripeProductId, String(code)));
+    this.selectedCodes.update((codes) => new Map(codes).set(stripeProductId, String(code)));
   }
 
   protected openXeroChartOfAccountsTab(): void {

@@ -25,7 +25,7 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 })
 export class MandatesComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
-  private readonly autoPay = inject(AutoPayPaymentService);
+  private readonly autoPayPayment = inject(AutoPayPaymentService);
   private readonly debits = inject(GoCardlessService);
   private readonly language = inject(LanguageService);
   private readonly account = inject(UserAccountService);
@@ -37,15 +37,15 @@ export class MandatesComponent implements OnInit {
 
   /** Undefined while the direct debits load. */
   protected readonly mandates = signal<GoCardlessMandate[] | undefined>(undefined);
-  protected readonly failed = signal(false);
+  protected readonly hasFailedLoading = signal(false);
   /** Whether these are the user's own direct debits. Nobody else can sign them. */
-  protected readonly isOwn = computed(
+  protected readonly isForCurrentUser = computed(
     () =>
       (this.targetUserAccountId() ?? this.currentUser().userAccountId) ===
       this.account.getCurrentUser().userAccountId,
   );
 
-  protected readonly refreshing = new Task(() => this.load(true));
+  protected readonly refreshTask = new Task(() => this.loadMandates(true));
 
   constructor() {
     // Direct debits are signed on an external page. When the user returns from it, the list is updated.
@@ -60,25 +60,25 @@ export class MandatesComponent implements OnInit {
   }
 
   ngOnInit(): void {
-    void this.load(false);
+    void this.loadMandates(false);
   }
 
   protected async addMandate(): Promise<void> {
     await this.debits.addMandate();
-    await this.load(false);
+    await this.loadMandates(false);
   }
 
   protected async refreshMandates(): Promise<void> {
     const countActive = () => this.mandates()?.filter(({ status }) => status === 'ACTIVE').length ?? 0;
     const before = countActive();
-    await this.refreshing.run();
-    if (this.isOwn() && countActive() > before) {
-      await this.autoPay.offerNew('GOCARDLESS');
+    await this.refreshTask.run();
+    if (this.isForCurrentUser() && countActive() > before) {
+      await this.autoPayPayment.offerNewMethod('GOCARDLESS');
     }
   }
 
   protected async mandateOptions(mandate: GoCardlessMandate): Promise<void> {
-    if (!this.isOwn() || mandate.cancelled !== -1) return;
+    if (!this.isForCurrentUser() || mandate.cancelled !== -1) return;
 
     const name = mandate.title || mandate.mandate || this.language.text('payments.details.noReference');
     const remove = { text: 'payments.details.deleteMandate', role: 'destructive' } as const;
@@ -92,19 +92,19 @@ export class MandatesComponent implements OnInit {
     );
     if (!isSure) return;
     if (!(await this.debits.deleteGoCardlessMandate(mandate.goCardlessMandateId))) return;
-    await Promise.all([this.load(false), this.autoPay.renew()]);
+    await Promise.all([this.loadMandates(false), this.autoPayPayment.reloadPayments()]);
   }
 
-  protected colourOf({ status }: GoCardlessMandate): 'active' | 'ended' | 'soft' {
+  protected getStatusClass({ status }: GoCardlessMandate): 'active' | 'ended' | 'soft' {
     if (status === 'ACTIVE') return 'active';
     return status === 'CANCELLED' || status === 'EXPIRED' ? 'ended' : 'soft';
   }
 
-  protected async load(updateStatus: boolean): Promise<void> {
-    this.failed.set(false);
+  protected async loadMandates(updateStatus: boolean): Promise<void> {
+    this.hasFailedLoading.set(false);
     const target = this.targetUserAccountId() ?? this.currentUser().userAccountId;
     const mandates = await this.debits.getMandateDetails(target, updateStatus);
-    this.failed.set(!mandates);
+    this.hasFailedLoading.set(!mandates);
     if (mandates) {
       this.mandates.set(mandates);
     }

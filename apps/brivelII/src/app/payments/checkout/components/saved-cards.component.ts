@@ -24,7 +24,7 @@ import { cardName, hasExpired } from '../data/card-details';
 })
 export class SavedCardsComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
-  private readonly autoPay = inject(AutoPayPaymentService);
+  private readonly autoPayPayment = inject(AutoPayPaymentService);
   private readonly language = inject(LanguageService);
   private readonly sheets = inject(SheetsService);
   private readonly cardAccounts = inject(StripeAccountService);
@@ -35,20 +35,20 @@ export class SavedCardsComponent implements OnInit {
 
   /** Undefined while the cards load. */
   protected readonly stripeCards = signal<StripeCard[] | undefined>(undefined);
-  protected readonly failed = signal(false);
+  protected readonly hasFailedLoading = signal(false);
   protected readonly hasExpired = hasExpired;
   /** The card brands for which the app has no picture. */
-  protected readonly unknownBrands = signal<readonly string[]>([]);
+  protected readonly brandsWithoutPicture = signal<readonly string[]>([]);
 
   ngOnInit(): void {
-    void this.load();
+    void this.loadCards();
   }
 
-  protected async load(): Promise<void> {
-    this.failed.set(false);
+  protected async loadCards(): Promise<void> {
+    this.hasFailedLoading.set(false);
     const { userAccountId } = this.currentUser();
     const cards = await this.cardAccounts.getAccountDetails(this.targetUserAccountId() ?? userAccountId);
-    this.failed.set(!cards);
+    this.hasFailedLoading.set(!cards);
     if (cards) {
       this.stripeCards.set(cards);
     }
@@ -56,8 +56,8 @@ export class SavedCardsComponent implements OnInit {
 
   protected async addCard(): Promise<void> {
     if (!(await this.cardAccounts.addNewStripeAccount())) return;
-    await this.load();
-    await this.autoPay.offerNew('STRIPE');
+    await this.loadCards();
+    await this.autoPayPayment.offerNewMethod('STRIPE');
   }
 
   protected async cardMenu(card: StripeCard): Promise<void> {
@@ -66,7 +66,7 @@ export class SavedCardsComponent implements OnInit {
       remove: { text: 'payments.details.deleteCard', role: 'destructive' },
     });
     if (way === 'default') {
-      await this.change(this.cardAccounts.makeDefaultStripeCard(card.stripeCardId));
+      await this.showChangedCards(this.cardAccounts.makeDefaultStripeCard(card.stripeCardId));
     }
     if (way !== 'remove') return;
 
@@ -78,15 +78,15 @@ export class SavedCardsComponent implements OnInit {
     );
     if (!isSure) return;
 
-    await this.change(this.cardAccounts.deleteStripeCard(card.stripeCardId));
-    await this.autoPay.renew();
+    await this.showChangedCards(this.cardAccounts.deleteStripeCard(card.stripeCardId));
+    await this.autoPayPayment.reloadPayments();
   }
 
-  protected noPicture(brand: string): void {
-    this.unknownBrands.update((known) => [...known, brand]);
+  protected addBrandWithoutPicture(brand: string): void {
+    this.brandsWithoutPicture.update((known) => [...known, brand]);
   }
 
-  private async change(answer: Promise<{ stripeCards: StripeCard[] } | false>): Promise<void> {
+  private async showChangedCards(answer: Promise<{ stripeCards: StripeCard[] } | false>): Promise<void> {
     const changed = await answer;
     if (changed) {
       this.stripeCards.set(changed.stripeCards);

@@ -1,11 +1,17 @@
 import { expect, it } from 'vitest';
-import { cardFaults, groupDigits, groupExpiry, hasExpired, readExpiry } from './card-details';
+import {
+  findInvalidCardFields,
+  formatCardNumber,
+  formatTypedExpiry,
+  hasExpired,
+  parseExpiry,
+} from './card-details';
 
 it.each([
   ['4242424242424242', '4242 4242 4242 4242'],
   ['4242-4', '4242 4'],
   ['3782 822463 10005', '3782 8224 6310 005'],
-])('writes a card number in groups: %s', (typed, shown) => expect(groupDigits(typed)).toBe(shown));
+])('writes a card number in groups: %s', (typed, shown) => expect(formatCardNumber(typed)).toBe(shown));
 
 it.each([
   [['0', '04', '04/2', '04/29'], '04/29'],
@@ -17,7 +23,7 @@ it.each([
 ])('formats a date while it is typed: %j', (steps, shown) => {
   let text = '';
   for (const step of steps) {
-    text = groupExpiry(step, text);
+    text = formatTypedExpiry(step, text);
   }
   expect(text).toBe(shown);
 });
@@ -29,8 +35,8 @@ it.each([
   ['4242424242424242', '13/28', '1234', ['expiry']],
   ['4242424242424242', '', '1234', ['expiry']],
 ])('finds the mistakes in %s, %s, %s', (number, expiry, cvc, faults) => {
-  const card = { number, ...readExpiry(expiry), cvc };
-  expect(cardFaults(card, new Date(2026, 11, 23))).toEqual(faults);
+  const card = { number, ...parseExpiry(expiry), cvc };
+  expect(findInvalidCardFields(card, new Date(2026, 11, 23))).toEqual(faults);
 });
 
 it.each([

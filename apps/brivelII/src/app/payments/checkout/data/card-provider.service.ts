@@ -10,7 +10,7 @@ import type {
 } from '@common/card-provider';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
-import { bankCheck, cardEntry, type Paying } from '../checkout.screens';
+import { bankCheck, cardEntry, type PaymentToConfirm } from '../checkout.screens';
 
 /**
  * The result of a request about a card. If it is `unknown`, check the result again instead of repeating the request.
@@ -32,26 +32,26 @@ export class CardProviderService {
     key: string,
     clientSecret: string,
     owner: CardBillingDetails,
-    paying?: Paying,
+    paying?: PaymentToConfirm,
   ): Promise<CardOutcome> {
     const save = async (card: CardDetails, billing: CardBillingDetails) => {
-      const { status, error } = await this.confirm({ key, clientSecret, billing, card });
+      const { status, error } = await this.confirmIntent({ key, clientSecret, billing, card });
       if (status === 'unknown') throw new Error('The provider did not answer');
       return status === 'completed' ? undefined : (error ?? 'cardEntry.notTaken');
     };
-    const saved = await this.modals.open(cardEntry, { billing: owner, paying, save });
+    const saved = await this.modals.open(cardEntry, { billing: owner, payment: paying, save });
     return { status: saved === undefined ? 'canceled' : saved ? 'completed' : 'unknown' };
   }
 
   /** Pays with a saved card. The bank may ask the owner to confirm the payment. */
   confirmPayment(intent: IntentRequest): Promise<CardOutcome> {
-    return this.confirm(intent);
+    return this.confirmIntent(intent);
   }
 
   /** Checks the result of an earlier request whose answer got lost. */
-  async retrieve({ key, clientSecret }: IntentRequest): Promise<CardOutcome> {
+  async checkIntent({ key, clientSecret }: IntentRequest): Promise<CardOutcome> {
     try {
-      return outcome(await this.ask<IntentState>('retrieve', { key, clientSecret }));
+      return toCardOutcome(await this.postToProvider<IntentState>('retrieve', { key, clientSecret }));
     } catch {
       return { status: 'unknown' };
     }
@@ -61,37 +61,37 @@ export class CardProviderService {
   async createToken(
     key: string,
     billing: CardBillingDetails,
-    paying?: Paying,
+    paying?: PaymentToConfirm,
   ): Promise<CardToken | undefined> {
     let token: CardToken | undefined;
     const save = async (card: CardDetails) => {
-      const answer = await this.ask<CardToken | { error: string }>('tokens', { key, card });
+      const answer = await this.postToProvider<CardToken | { error: string }>('tokens', { key, card });
       if ('error' in answer) return answer.error;
       token = answer;
       return undefined;
     };
-    return (await this.modals.open(cardEntry, { billing, paying, save })) ? token : undefined;
+    return (await this.modals.open(cardEntry, { billing, payment: paying, save })) ? token : undefined;
   }
 
-  private async confirm(intent: IntentRequest): Promise<CardOutcome> {
+  private async confirmIntent(intent: IntentRequest): Promise<CardOutcome> {
     let state: IntentState;
     try {
-      state = await this.ask('confirm', intent);
+      state = await this.postToProvider('confirm', intent);
     } catch {
       // The request may have arrived, although its answer got lost.
-      return this.retrieve(intent);
+      return this.checkIntent(intent);
     }
-    if (state.status !== 'requires_action' || !state.challenge) return outcome(state);
+    if (state.status !== 'requires_action' || !state.challenge) return toCardOutcome(state);
 
     const { key, clientSecret } = intent;
     const question = { intent: { key, clientSecret }, address: state.challenge };
-    return (await this.modals.open(bankCheck, question)) ?? this.retrieve(intent);
+    return (await this.modals.open(bankCheck, question)) ?? this.checkIntent(intent);
   }
 
-  private ask<Answer>(action: string, body: Partial<IntentRequest>): Promise<Answer> {
+  private postToProvider<Answer>(action: string, body: Partial<IntentRequest>): Promise<Answer> {
     return firstValueFrom(this.http.post<Answer>(`${Environment.cardPayments.host}/${action}`, body));
   }
 }
 
-const outcome = ({ status, error }: IntentState): CardOutcome =>
+const toCardOutcome = ({ status, error }: IntentState): CardOutcome =>
   status === 'succeeded' ? { status: 'completed' } : { status: 'failed', error };

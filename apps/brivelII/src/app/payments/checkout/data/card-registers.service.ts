@@ -9,7 +9,7 @@ export class CardRegistersService {
   private readonly wss = inject(WebsocketService);
   private readonly stripeKeys = inject(StripeService);
 
-  /** Returns false if the request fails. */
+  /** Returns the member's recent attempts to save a card, or false if the request fails. */
   async userCardRegisters(targetUserAccountId: number): Promise<CardSetup[] | false> {
     const request = { targetUserAccountId, livemode: this.stripeKeys.checkLiveMode() };
     try {

@@ -18,15 +18,18 @@ import {
   type StripeCustomer,
 } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Paying } from '../checkout.screens';
+import type { PaymentToConfirm } from '../checkout.screens';
 import { type CardOutcome, CardProviderService } from './card-provider.service';
 import { StripeService } from './stripe.service';
 
-const successLasts = 2500;
+const SUCCESS_DURATION_MS = 2500;
 /** How often the user can check again whether a card was saved. */
-const mostRetries = 10;
-/** After this time, the device keeps sending the confirmation in the background. */
-const patience = 20_000;
+const MAX_RETRIES = 10;
+/**
+ * After this time, the app stops waiting for the server. The device continues to send the confirmation in the
+ * background.
+ */
+const CONFIRMATION_TIMEOUT_MS = 20_000;
 
 /** Saves cards and pays with them. If the bank requires it, the owner has to confirm the payment. */
 @Injectable({ providedIn: 'root' })
@@ -44,14 +47,14 @@ export class StripeMkIIService {
 
   /** Begins to save a card. Throws an error if the server refuses. */
   createSetupIntent(): Promise<SetupIntentInfo> {
-    return this.wss.request('createSetupIntentMkII', { livemode: this.livemode, ...sent() });
+    return this.wss.request('createSetupIntentMkII', { livemode: this.livemode, ...createSentTimeField() });
   }
 
   /** Asks for the details of a card, and saves it with the payment provider. */
   async createPaymentFlow(
     clientSecret: string,
     billing: CardBillingDetails,
-    paying?: Paying,
+    paying?: PaymentToConfirm,
   ): Promise<'saved' | 'canceled' | false> {
     const { publishableKey } = this.stripeKeys.getKeys();
     const { status } = await this.provider.saveCard(publishableKey, clientSecret, billing, paying);
@@ -74,13 +77,13 @@ export class StripeMkIIService {
     );
     if (!triesAgain) return undefined;
 
-    const { status } = await this.provider.retrieve({
+    const { status } = await this.provider.checkIntent({
       key: this.stripeKeys.getKeys().publishableKey,
       clientSecret,
     });
     console.info('The provider says of the card', status);
     if (status === 'completed') return success;
-    return attempt > mostRetries ? undefined : this.retrieveSetupIntent(clientSecret, success, attempt + 1);
+    return attempt > MAX_RETRIES ? undefined : this.retrieveSetupIntent(clientSecret, success, attempt + 1);
   }
 
   /** Makes a saved card the one that the member pays with, and shows the result. */
@@ -97,7 +100,7 @@ export class StripeMkIIService {
       stripeCard: { defaultCard: true },
       stripeEmail,
       intentId,
-      ...sent(),
+      ...createSentTimeField(),
     });
     const { stripeCustomer } = await request.catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;
@@ -119,7 +122,7 @@ export class StripeMkIIService {
       livemode: this.livemode,
       stripesCustomerId,
       stripeCard: { defaultCard: true },
-      ...sent(),
+      ...createSentTimeField(),
     });
     const answer = await toastOnError(this.toasts, request);
     if (answer && answer.responseMessage) {
@@ -164,7 +167,7 @@ export class StripeMkIIService {
     }
 
     const intent = await this.getPaymentIntent(stripeTransactionId, stripeConnectedAccountId);
-    const { status } = await this.askBank(intent);
+    const { status } = await this.confirmWithBank(intent);
     if (status !== 'completed' && status !== 'unknown') return undefined;
 
     // If the bank's answer got lost, the server asks the payment provider.
@@ -178,19 +181,23 @@ export class StripeMkIIService {
     if (!paid?.length) return paid;
 
     // The payment is complete, so an error in the next steps doesn't matter.
-    this.renewMembers(paid).catch((error: unknown) => console.warn('The members stay as they were', error));
+    this.reloadMembers(paid).catch((error: unknown) => console.warn('The members stay as they were', error));
     void this.paymentDone();
     return paid;
   }
 
   getPaymentIntent(intentId: string, stripeConnectedAccountId: number): Promise<PaymentIntentInfo> {
     const account = { intentId, stripeConnectedAccountId };
-    return this.wss.request('getPaymentIntent', { ...account, livemode: this.livemode, ...sent() });
+    return this.wss.request('getPaymentIntent', {
+      ...account,
+      livemode: this.livemode,
+      ...createSentTimeField(),
+    });
   }
 
   /** Returns the payment's id if the bank accepts it. Otherwise, it shows a message. */
   async stripeCsPay(intent: PaymentIntentInfo): Promise<string | undefined> {
-    const { status } = await this.askBank(intent);
+    const { status } = await this.confirmWithBank(intent);
     return status === 'completed' ? intent.paymentIntentId : undefined;
   }
 
@@ -214,11 +221,11 @@ export class StripeMkIIService {
       intentId,
       paidById,
       stripeInvoiceIds: invoices.map(({ stripeInvoiceId }) => stripeInvoiceId),
-      ...sent(),
+      ...createSentTimeField(),
     };
     const { club } = this.account.clubService.getCurrentClub();
     try {
-      const options = { club, persisted: true, timeLimit: patience };
+      const options = { club, persisted: true, timeLimit: CONFIRMATION_TIMEOUT_MS };
       const { stripeInvoices } = await this.wss.request('confirmPaidViaClient', request, options);
       void this.toasts.presentToast('checkout.paymentCompleted');
       return stripeInvoices ?? invoices;
@@ -240,7 +247,7 @@ export class StripeMkIIService {
 
   /** Shows a tick for a moment. */
   async paymentDone(text = this.language.text('checkout.paymentCompleted')): Promise<void> {
-    const shown = wait(successLasts);
+    const shown = wait(SUCCESS_DURATION_MS);
     await this.loader.withLoader(() => shown, undefined, {
       offline: true,
       spinner: null,
@@ -254,19 +261,19 @@ export class StripeMkIIService {
     return this.stripeKeys.checkLiveMode();
   }
 
-  private async askBank(intent: PaymentIntentInfo): Promise<CardOutcome> {
+  private async confirmWithBank(intent: PaymentIntentInfo): Promise<CardOutcome> {
     const { clientSecret, paymentMethodId, accountId: account } = intent;
     const key = this.stripeKeys.getKeys().publishableKey;
     let outcome: CardOutcome;
     try {
       outcome = await this.provider.confirmPayment({ key, clientSecret, paymentMethodId, account });
     } catch (error) {
-      this.note('confirmPaymentIntentCatch', error instanceof Error ? error.message : undefined);
+      this.recordEvent('confirmPaymentIntentCatch', error instanceof Error ? error.message : undefined);
       outcome = { status: 'unknown' };
     }
     if (outcome.status === 'completed') return outcome;
 
-    this.note('confirmPaymentIntentError', outcome.error);
+    this.recordEvent('confirmPaymentIntentError', outcome.error);
     if (outcome.status === 'unknown') return outcome;
 
     await this.alerts.showMessage(
@@ -278,7 +285,7 @@ export class StripeMkIIService {
   }
 
   /** Loads the members again, because they have joined teams with their payment. */
-  private async renewMembers(paid: Invoice[]): Promise<void> {
+  private async reloadMembers(paid: Invoice[]): Promise<void> {
     const members = paid.flatMap(({ userTeams = [] }) => userTeams.map(({ userAccountId }) => userAccountId));
     for (const userAccountId of new Set(members)) {
       const contacts = await this.addressBook.getMissingContact(userAccountId, true);
@@ -289,7 +296,7 @@ export class StripeMkIIService {
   }
 
   /** Records an event for the statistics. An error there must not stop the payment. */
-  private note(event: string, error = 'Generic error'): void {
+  private recordEvent(event: string, error = 'Generic error'): void {
     try {
       this.analytics.emitEvent('payments', event, error);
     } catch (failure) {
@@ -298,4 +305,4 @@ export class StripeMkIIService {
   }
 }
 
-const sent = () => ({ objectData: { sentTime: Date.now() } });
+const createSentTimeField = () => ({ objectData: { sentTime: Date.now() } });

@@ -21,9 +21,9 @@ export class StripeService {
   forceLive = Environment.cardPayments.forceLive;
   /** Shows an alert whenever the app switches to test payments. */
   debugAlerts = false;
-  private keys = liveKeys();
+  private keys = getLiveKeys();
 
-  /** Decides again between real and test payments. Call this after changing a setting above. */
+  /** Decides again between real and test payments. Call this after changing `appIsDebug` or `forceLive`. */
   makeChecks(): void {
     const isDebug = this.isNative ? this.appIsDebug : location.host === Environment.cardPayments.debugHost;
     if (isDebug && !this.forceLive) {
@@ -44,7 +44,7 @@ export class StripeService {
   }
 
   makeLive(): void {
-    this.keys = liveKeys();
+    this.keys = getLiveKeys();
   }
 
   makeDev(): void {
@@ -65,4 +65,4 @@ export class StripeService {
   }
 }
 
-const liveKeys = (): StripeKeys => ({ ...Environment.cardPayments.live, livemode: true });
+const getLiveKeys = (): StripeKeys => ({ ...Environment.cardPayments.live, livemode: true });

@@ -15,7 +15,7 @@ export interface TestCard {
   };
 }
 
-const testCard = (cardNumber: string, cardholderName: string, name: string): TestCard => ({
+const createTestCard = (cardNumber: string, cardholderName: string, name: string): TestCard => ({
   name,
   card: {
     cardNumber,
@@ -30,12 +30,12 @@ const testCard = (cardNumber: string, cardholderName: string, name: string): Tes
 });
 
 const cards = [
-  testCard('4000582600000094', 'Out of band', 'The bank asks in its own app'),
-  testCard('4000582600000045', 'One time passcode', 'The bank asks for a code'),
-  testCard('4000582600000102', 'Single select', 'The bank asks on every payment, with one choice'),
-  testCard('4000582600000110', 'Multi select', 'The bank asks on every payment, with several choices'),
-  testCard('4000000000003220', 'Web view', 'The bank asks on a page of its own, which then closes'),
-  testCard('4000008400001629', 'Declined', 'The bank asks, and then declines the card'),
+  createTestCard('4000582600000094', 'Out of band', 'The bank asks in its own app'),
+  createTestCard('4000582600000045', 'One time passcode', 'The bank asks for a code'),
+  createTestCard('4000582600000102', 'Single select', 'The bank asks on every payment, with one choice'),
+  createTestCard('4000582600000110', 'Multi select', 'The bank asks on every payment, with several choices'),
+  createTestCard('4000000000003220', 'Web view', 'The bank asks on a page of its own, which then closes'),
+  createTestCard('4000008400001629', 'Declined', 'The bank asks, and then declines the card'),
 ];
 
 /** The payment provider's test cards. Each makes the bank ask in a different way. */

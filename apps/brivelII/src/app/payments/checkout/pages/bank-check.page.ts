@@ -7,11 +7,11 @@ import type { IntentRequest } from '@common/card-provider';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type CardOutcome, CardProviderService } from '../data/card-provider.service';
 
-const betweenLooks = 1000;
+const CHECK_INTERVAL_MS = 1000;
 
 /**
- * Shows the bank's own page, where the user confirms a payment. It doesn't report the result, so this page keeps asking
- * the payment provider.
+ * Shows the bank's own page, where the user confirms a payment. The bank's page doesn't report the result, so this
+ * component asks the payment provider again and again.
  */
 @Component({
   selector: 'app-bank-check',
@@ -46,15 +46,15 @@ export class BankCheckPage extends ModalScreen<CardOutcome> {
   constructor() {
     super();
     const page = inject(DestroyRef);
-    let timer = setTimeout(() => void look(), betweenLooks);
+    let timer = setTimeout(() => void look(), CHECK_INTERVAL_MS);
     const look = async () => {
-      const outcome = await this.provider.retrieve(this.intent());
+      const outcome = await this.provider.checkIntent(this.intent());
       if (outcome.status === 'completed' || outcome.error) {
         await this.close(outcome);
       }
       // The user may have closed the page while the provider answered.
       else if (!page.destroyed) {
-        timer = setTimeout(() => void look(), betweenLooks);
+        timer = setTimeout(() => void look(), CHECK_INTERVAL_MS);
       }
     };
     page.onDestroy(() => clearTimeout(timer));

@@ -6,7 +6,9 @@ import { BankCheckPage } from './bank-check.page';
 it('stops asking the provider when the user has closed the page', async () => {
   vi.useFakeTimers();
   const retrieve = vi.fn(() => new Promise((answer) => setTimeout(answer, 500, { status: 'unknown' })));
-  TestBed.configureTestingModule({ providers: [{ provide: CardProviderService, useValue: { retrieve } }] });
+  TestBed.configureTestingModule({
+    providers: [{ provide: CardProviderService, useValue: { checkIntent: retrieve } }],
+  });
   TestBed.overrideComponent(BankCheckPage, { set: { template: '', imports: [] } });
   const page = TestBed.createComponent(BankCheckPage);
   Object.assign(page.componentInstance, { intent: () => ({}) });

@@ -6,8 +6,13 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { CardBillingDetails, CardDetails } from '@common/card-provider';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { Paying } from '../checkout.screens';
-import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-details';
+import type { PaymentToConfirm } from '../checkout.screens';
+import {
+  findInvalidCardFields,
+  formatCardNumber,
+  formatTypedExpiry,
+  parseExpiry,
+} from '../data/card-details';
 
 /** Asks for the details of a card. They are sent to the payment provider, and never stored in the app. */
 @Component({
@@ -18,7 +23,7 @@ import { cardFaults, groupDigits, groupExpiry, readExpiry } from '../data/card-d
 })
 export class CardEntryPage extends ModalScreen<boolean> {
   readonly billing = input.required<CardBillingDetails>();
-  readonly paying = input<Paying>();
+  readonly payment = input<PaymentToConfirm>();
   readonly save =
     input.required<(card: CardDetails, billing: CardBillingDetails) => Promise<string | undefined>>();
 
@@ -29,18 +34,20 @@ export class CardEntryPage extends ModalScreen<boolean> {
 
   private readonly card = computed<CardDetails>(() => ({
     number: this.number().replace(/ /g, ''),
-    ...readExpiry(this.expiry()),
+    ...parseExpiry(this.expiry()),
     cvc: this.cvc().trim(),
   }));
   /** Whether the user has tried to save. Mistakes are only shown after that. */
-  protected readonly isTried = signal(false);
-  protected readonly faults = computed(() => (this.isTried() ? cardFaults(this.card()) : []));
+  protected readonly hasTriedToSave = signal(false);
+  protected readonly invalidFields = computed(() =>
+    this.hasTriedToSave() ? findInvalidCardFields(this.card()) : [],
+  );
   /** The provider's reason for refusing the card. It disappears when the user changes the details. */
   protected readonly refusal = linkedSignal({ source: this.card, computation: () => '' });
 
-  protected readonly done = new Task(async () => {
-    this.isTried.set(true);
-    if (this.faults().length) return;
+  protected readonly saveCard = new Task(async () => {
+    this.hasTriedToSave.set(true);
+    if (this.invalidFields().length) return;
     try {
       const refusal = await this.save()(this.card(), {
         ...this.billing(),
@@ -60,10 +67,10 @@ export class CardEntryPage extends ModalScreen<boolean> {
   /**
    * Formats the number or the date while it is typed. Ionic's input only shows the result if its value is set directly.
    */
-  protected typed(field: 'number' | 'expiry', event: Event): void {
+  protected formatTypedText(field: 'number' | 'expiry', event: Event): void {
     const entry = event.target as HTMLIonInputElement;
     const text = String(entry.value ?? '');
-    const grouped = field === 'number' ? groupDigits(text) : groupExpiry(text, this.expiry());
+    const grouped = field === 'number' ? formatCardNumber(text) : formatTypedExpiry(text, this.expiry());
     this[field].set(grouped);
     if (grouped !== text) {
       entry.value = grouped;

@@ -45,8 +45,8 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
   /** The other member, if an administrator has opened the page. */
   readonly targetUserAccountId = input<number>();
 
-  private readonly self = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
-  private readonly target = toSignal(
+  private readonly signedInUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  private readonly targetMember = toSignal(
     toObservable(this.targetUserAccountId).pipe(
       switchMap(async (id) =>
         id
@@ -57,7 +57,7 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
   );
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly currentUser = computed(() => {
-    const user = (this.targetUserAccountId() && this.target()) || this.self();
+    const user = (this.targetUserAccountId() && this.targetMember()) || this.signedInUser();
     return user.userAccountId > 0 ? user : undefined;
   });
   protected readonly showNoAppPayments = computed(() => {
@@ -70,7 +70,7 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
     await this.navigation.navigateForward('/app/manage/accounts/manage');
   }
 
-  protected async leave(): Promise<void> {
+  protected async returnToPayments(): Promise<void> {
     await this.navigation.navigateBack('/app/payments');
   }
 }

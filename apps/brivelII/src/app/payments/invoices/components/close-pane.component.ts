@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 
-/** Closes the pane with the tools where it covers the table. */
+/** A button that closes the pane of tools on screens where the pane covers the table. */
 @Component({
   selector: 'app-close-pane',
   imports: [ionic, TranslatePipe],

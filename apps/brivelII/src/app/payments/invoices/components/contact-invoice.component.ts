@@ -39,7 +39,7 @@ import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { lineOption, lineTitle } from '../../accounts/data/statements';
+import { getProductTitle, getSelectedOption } from '../../accounts/data/statements';
 import { confirmPayments } from '../../checkout/checkout.screens';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
@@ -49,8 +49,8 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 import { memberShownOnInvoice } from '../data/shown-member';
 import { invoiceDetail } from '../invoices.screens';
 
-/** The types of products whose invoices can have a description of their own, such as the reason for a fine. */
-const described: number[] = [
+/** The types of products whose invoices can have their own description, such as the reason for a fine. */
+const typesWithDescription: number[] = [
   ProductType.Membership,
   ProductType.MatchFee,
   ProductType.Fine,
@@ -81,11 +81,11 @@ export class ContactInvoiceComponent {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly options = inject(InvoiceOptionsService);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly sheets = inject(SheetsService);
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
-  private readonly teams = inject(JoinedTeamsService);
+  private readonly joinedTeams = inject(JoinedTeamsService);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
 
   readonly invoice = input.required<Invoice>();
@@ -93,58 +93,63 @@ export class ContactInvoiceComponent {
   readonly currentUser = input.required<CurrentUser>();
   readonly contactLabels = input<ContactLabel[]>([]);
   readonly clubSeasons = input<ClubSeason[]>([]);
-  /** The member whose invoices are listed. Without it, they are the user's own. */
+  /** The member whose invoices are listed. Without an id, the list shows the user's own invoices. */
   readonly targetUserAccountId = input<number>();
   readonly adminView = input(false, { transform: booleanAttribute });
   readonly selectable = input(false, { transform: booleanAttribute });
   /** The id of the invoice that is selected in the list. */
   readonly selected = input(0);
-  /** Moves the payment to the menu, because nobody has to pay this invoice now. */
+  /**
+   * Hides the payment button, because the invoice doesn't have to be paid yet. Members can still pay it from the menu.
+   */
   readonly showSmallPay = input(false, { transform: booleanAttribute });
   /**
-   * Whether a future monthly payment will include the invoice. If the list doesn't say so, the invoice's own data
-   * decide.
+   * Whether a future monthly payment will include this invoice. If this input isn't set, the card finds it out from the
+   * invoice.
    */
   readonly futureAutoPay = input<boolean | undefined, unknown>(undefined, { transform: booleanAttribute });
   readonly inAutoPayHistory = input(false, { transform: booleanAttribute });
   readonly inUpcoming = input(false, { transform: booleanAttribute });
-  /** Whether the card is at the top of the checkout. */
+  /** Whether the card is shown at the top of the checkout page. */
   readonly forConfirmPayments = input(false, { transform: booleanAttribute });
   readonly showEdit = input(false, { transform: booleanAttribute });
 
-  // No field in the card fires a native `select` event.
+  // This name is safe, because no field in the card fires a native `select` event.
   // eslint-disable-next-line @angular-eslint/no-output-native
   readonly select = output<number>();
   readonly reload = output();
 
-  protected readonly kinds = ProductType;
+  protected readonly productTypes = ProductType;
   protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
   protected readonly product = computed(() => this.invoice().invoiceProducts[0]);
-  protected readonly kind = computed(() => this.product()?.stripeProductTypeId);
-  protected readonly asked = computed(() =>
+  protected readonly productType = computed(() => this.product()?.stripeProductTypeId);
+  protected readonly shownAmount = computed(() =>
     this.isPaid() ? chargedAmount(this.invoice()) : amountDue(this.invoice()),
   );
   protected readonly isCashOnly = computed(() => !this.isPaid() && isCashOnly(this.invoice()));
-  protected readonly status = computed(() => paymentStatusKey(this.invoice()));
+  protected readonly statusTextKey = computed(() => paymentStatusKey(this.invoice()));
   protected readonly season = computed(
     () =>
       this.invoice().season ??
       this.clubSeasons().find(({ clubSeasonId }) => clubSeasonId === this.invoice().clubSeasonId),
   );
-  /** Shows the season if it isn't the current one, because memberships often have the same name every year. */
-  protected readonly isOfOtherSeason = computed(() => {
+  /**
+   * Whether the invoice belongs to another season. The card then names the season, because memberships often have the
+   * same name every year.
+   */
+  protected readonly isOfAnotherSeason = computed(() => {
     const { startTimestamp = 0, endTimestamp = -1, archived = -1 } = this.season() ?? {};
     const now = Date.now();
     return startTimestamp > now || (endTimestamp > 0 && endTimestamp < now) || isArchivedSeason({ archived });
   });
-  protected readonly dayFormat = computed(() =>
+  protected readonly dueDateFormat = computed(() =>
     new Date(this.invoice().paymentDueTimestamp).getFullYear() === new Date().getFullYear()
       ? 'd MMM'
       : 'd MMM yyyy',
   );
-  /** Hides the payment button until the list has been loaded again. */
+  /** Hides the payment button after a payment, until the list has been loaded again. */
   private readonly hasJustPaid = linkedSignal({ source: this.invoice, computation: () => false });
-  protected readonly isWorking = computed(
+  protected readonly isBusy = computed(
     () =>
       this.pay.running() ||
       this.hasJustPaid() ||
@@ -153,21 +158,24 @@ export class ContactInvoiceComponent {
   );
   protected readonly isPaid = computed(() => this.invoice().paidTimestamp > -1);
   protected readonly isRefunded = computed(() => this.invoice().refundedTimestamp > -1);
-  /** Whether the invoice is part of a monthly statement. It is collected on a fixed day, so it can't be overdue. */
+  /**
+   * Whether the invoice is part of a monthly statement. Statements are collected on a fixed day, so their invoices
+   * can't be overdue.
+   */
   protected readonly isOnStatement = computed(() => {
     const { autoPayStatementId = 0, goCardlessStatus } = this.invoice();
     return autoPayStatementId > 0 && !goCardlessStatus;
   });
-  protected readonly isOverdue = computed(() => isPastDue(this.invoice()) && this.isPayable());
+  protected readonly isOverdue = computed(() => isPastDue(this.invoice()) && this.canBePaidNow());
   protected readonly instalment = computed(() => {
     const count = this.product()?.instalmentCount ?? 1;
     return count > 1 && { number: instalmentNumber(this.invoice()), count };
   });
-  protected readonly planTotal = computed(() => {
+  protected readonly totalOfAllInstalments = computed(() => {
     return sumAmounts(invoiceLines(this.invoice()).map(planTotal));
   });
-  /** The quantity and the price of one item, if the invoice is for several at the same price. */
-  protected readonly quantity = computed(() => {
+  /** The quantity and the price of one item, if the invoice is for several items at the same price. */
+  protected readonly quantityAndPrice = computed(() => {
     const { firstInstalmentInvoiceId, stripeInvoiceItems: items } = this.invoice();
     const { cost = 0, instalmentCost = cost } = items[0]?.stripeInvoiceProduct ?? {};
     return (
@@ -180,21 +188,21 @@ export class ContactInvoiceComponent {
   });
   protected readonly title = computed(() => {
     const product = this.product();
-    return product ? lineTitle(product) : this.invoice().description;
+    return product ? getProductTitle(product) : this.invoice().description;
   });
-  protected readonly concession = computed(() => {
+  protected readonly selectedOption = computed(() => {
     const product = this.product();
-    return product && hasSinglePrice(this.invoice()) ? lineOption(product) : '';
+    return product && hasSinglePrice(this.invoice()) ? getSelectedOption(product) : '';
   });
   protected readonly description = computed(() => {
     const { description } = this.invoice();
-    const says = described.includes(this.kind() ?? 0);
+    const says = typesWithDescription.includes(this.productType() ?? 0);
     const isEvents = description === this.invoice().invoiceEvent?.title;
     return says && !isEvents && !this.product()?.title.includes(description) ? description : '';
   });
   /** Whether the amount was changed. The card then shows who changed it. */
   protected readonly isAmended = computed(() => (this.invoice().amendedAmountTimestamp ?? -1) > 1);
-  protected readonly hasCashPrice = computed(() => {
+  protected readonly hasDifferentCashPrice = computed(() => {
     const { amount, amountCash = amount } = this.invoice();
     return !this.isPaid() && amountCash > 0 && amountCash !== amount;
   });
@@ -220,114 +228,116 @@ export class ContactInvoiceComponent {
     });
     return id === undefined ? undefined : this.addressBook.getContactSync(id);
   });
-  protected readonly people = computed(() => {
+  protected readonly shownMembers = computed(() => {
     const { showRelative, guestsPaidFor } = this.invoice();
     if (guestsPaidFor?.length) return guestsPaidFor.flatMap(({ user }) => user?.contact ?? []);
-    if (this.kind() === ProductType.Donation && !showRelative) return [];
+    if (this.productType() === ProductType.Donation && !showRelative) return [];
     return [this.targetUser() ?? showRelative?.contact].flatMap((contact) => contact ?? []);
   });
-  protected readonly guests = computed(() => {
+  protected readonly guestNames = computed(() => {
     const { guestsPaidFor, stripeInvoiceItems } = this.invoice();
     if (guestsPaidFor?.length) return guestsPaidFor.flatMap(({ name }) => name || []).join(', ');
     return stripeInvoiceItems[0]?.notes ?? '';
   });
   protected readonly amendedBy = computed(() => {
-    const contact = this.find(this.invoice().amendById);
+    const contact = this.findMember(this.invoice().amendById);
     return contact && fullName(contact);
   });
   protected readonly createdBy = computed(() => {
     const { creatorId, userAccountId } = this.invoice();
-    return creatorId === userAccountId ? undefined : this.find(creatorId);
+    return creatorId === userAccountId ? undefined : this.findMember(creatorId);
   });
 
   /** Whether the invoice still has to be paid. A deferred payment only counts if it couldn't be collected. */
-  private readonly isToPay = computed(() => {
+  private readonly isStillOwed = computed(() => {
     const { goCardlessStatus, failNotes } = this.invoice();
     const isWaiting = goCardlessStatus === 'DEFERRED' && !failNotes && isPaymentExpected(this.invoice());
     return isOwed(this.invoice()) && !isWaiting;
   });
-  private readonly isPayable = computed(() => this.isToPay() && !this.invoice().firstInvoiceNotPaid);
-  private readonly isForPayer = computed(
+  private readonly canBePaidNow = computed(() => this.isStillOwed() && !this.invoice().firstInvoiceNotPaid);
+  private readonly mustBePaidByUser = computed(
     () =>
-      this.isPayable() &&
+      this.canBePaidNow() &&
       !this.isCashOnly() &&
-      !this.isOther() &&
+      !this.isForAnotherMember() &&
       !this.adminView() &&
       !this.forConfirmPayments() &&
       !this.selectable(),
   );
-  private readonly mayPay = computed(
-    () => this.isForPayer() && isPayableInApp(this.invoice(), this.currentClub()),
+  private readonly canPayInApp = computed(
+    () => this.mustBePaidByUser() && isPayableInApp(this.invoice(), this.currentClub()),
   );
   /** Whether the member has to pay the club directly, because it has no account for payments in the app. */
-  protected readonly isPaidToClub = computed(() => this.isForPayer() && !this.mayPay());
-  private readonly isOther = computed(() => {
+  protected readonly mustPayClubDirectly = computed(() => this.mustBePaidByUser() && !this.canPayInApp());
+  private readonly isForAnotherMember = computed(() => {
     const target = this.targetUserAccountId() || 0;
     return target > 0 && target !== this.currentUser().userAccountId;
   });
-  protected readonly showsPay = computed(() => {
+  protected readonly showsPayButton = computed(() => {
     const { overdueScanned = 0, goCardlessStatus } = this.invoice();
     const hasFailed = overdueScanned > 0 && goCardlessStatus === 'FAILED';
-    return this.mayPay() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
+    return this.canPayInApp() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
   });
   /**
-   * Whether the member can choose another membership, or another price, in place of this one. That's possible until a
-   * payment has begun.
+   * Whether the member can replace this membership with another one, or change its price. This is only possible before
+   * the first payment.
    */
-  protected readonly canChooseAnother = computed(() => {
+  protected readonly canChooseAnotherMembership = computed(() => {
     const season = this.season();
     return (
-      this.isForPayer() &&
+      this.mustBePaidByUser() &&
       !this.inUpcoming() &&
-      this.kind() === ProductType.Membership &&
+      this.productType() === ProductType.Membership &&
       !this.invoice().firstInstalmentInvoiceId &&
-      // If this season has ended, the member would owe a membership of the next season as well.
+      // Members can only choose a membership of the current season. If this invoice is for an earlier one, they would
+      // owe both.
       !(season && isArchivedSeason(season))
     );
   });
-  protected readonly showsEdit = computed(
-    () => this.isToPay() && (this.showEdit() || this.adminView()) && !this.selectable(),
+  protected readonly showsEditButton = computed(
+    () => this.isStillOwed() && (this.showEdit() || this.adminView()) && !this.selectable(),
   );
   private readonly canDelete = computed(
     () =>
-      this.isPayable() &&
-      !this.isOther() &&
+      this.canBePaidNow() &&
+      !this.isForAnotherMember() &&
       canWithdrawOrder(this.invoice(), this.currentUser().userAccountId),
   );
-  /** Whether the card has a menu. Tapping the card itself shows the invoice. */
+  /** Whether the card has a button that opens a menu. A tap on the card itself shows the invoice. */
   protected readonly hasMenu = computed(
     () =>
       !this.adminView() &&
       !this.selectable() &&
       !this.forConfirmPayments() &&
-      ((this.showSmallPay() && this.mayPay()) || this.canDelete()),
+      ((this.showSmallPay() && this.canPayInApp()) || this.canDelete()),
   );
 
   /** Treasurers can open paid invoices, for example to undo a payment that was recorded by mistake. */
-  protected readonly canCorrect = computed(
-    () => this.adminView() && !this.selectable() && !this.showsEdit() && !this.forConfirmPayments(),
+  protected readonly hasTreasurerMenu = computed(
+    () => this.adminView() && !this.selectable() && !this.showsEditButton() && !this.forConfirmPayments(),
   );
 
   /**
-   * Pays the invoice, after the member has chosen teams or added products. Further taps do nothing until that is done.
+   * Lets the member choose teams and add products, and then pays the invoice. Further taps do nothing until this has
+   * ended.
    */
   protected readonly pay = new Task(async () => {
-    if (!this.mayPay()) return;
+    if (!this.canPayInApp()) return;
 
-    const extras = await this.checkoutProducts();
-    const invoice = await this.teams.addJoinedTeams(this.invoice());
+    const extras = await this.loadCheckoutProducts();
+    const invoice = await this.joinedTeams.addJoinedTeams(this.invoice());
     if (!invoice) return;
     if (extras.length) return this.popConfirmPayment(invoice, extras);
 
-    this.hasJustPaid.set(!!(await this.payments.payNow(invoice, true)));
+    this.hasJustPaid.set(!!(await this.paymentUtils.payNow(invoice, true)));
     // The list is also loaded after a failed payment, because the invoice may have changed.
     this.reload.emit();
   });
 
-  protected async showMemberships(): Promise<void> {
+  protected async openMembershipChoice(): Promise<void> {
     const { stripeInvoiceItems, userAccountId } = this.invoice();
     const memberId = stripeInvoiceItems[0]?.userAccountId || userAccountId;
-    // Somebody who has just joined pays outside the tabs.
+    // People who have just joined a club pay before they enter the app. There, URLs don't begin with `/app`.
     const prefix = this.router.url.startsWith('/app/') ? '/app' : '';
     await this.navigation.navigateForward(`${prefix}/payments/membership/${memberId}`);
   }
@@ -337,7 +347,7 @@ export class ContactInvoiceComponent {
     await this.modals.open(invoiceDetail, inputs, { cssClass: 'invoice-modal' });
   }
 
-  /** Treasurers get a menu with everything that they can do with the invoice. */
+  /** Shows the invoice. Treasurers get a menu with everything that they can do with it. */
   protected async edit(): Promise<void> {
     if (this.selectable()) return this.select.emit(this.invoice().stripeInvoiceId);
     if (!this.adminView() && !this.showEdit()) return this.infoModal();
@@ -346,9 +356,9 @@ export class ContactInvoiceComponent {
     }
   }
 
-  protected async more(): Promise<void> {
+  protected async openMenu(): Promise<void> {
     const way = await this.sheets.ask(undefined, {
-      pay: this.showSmallPay() && this.mayPay() ? 'payments.payNow' : undefined,
+      pay: this.showSmallPay() && this.canPayInApp() ? 'payments.payNow' : undefined,
       show: 'invoiceMenu.show',
       delete: this.canDelete() ? { text: 'teamPayments.delete', role: 'destructive' } : undefined,
     });
@@ -382,16 +392,16 @@ export class ContactInvoiceComponent {
     this.reload.emit();
   }
 
-  /** The products that the club offers together with this membership. */
-  private async checkoutProducts(): Promise<Product[]> {
+  /** Loads the products that the club offers together with this membership. */
+  private async loadCheckoutProducts(): Promise<Product[]> {
     const { firstInstalmentInvoiceId = 0, stripeInvoiceItems, clubSeasonId, userAccountId } = this.invoice();
     const line = stripeInvoiceItems[0]?.stripeInvoiceProduct;
-    if (this.kind() !== ProductType.Membership || firstInstalmentInvoiceId || !line) return [];
+    if (this.productType() !== ProductType.Membership || firstInstalmentInvoiceId || !line) return [];
     const buyer = { userAccountId, contactLabels: this.contactLabels() };
-    return this.payments.checkForCheckoutProducts(line, clubSeasonId, buyer);
+    return this.paymentUtils.checkForCheckoutProducts(line, clubSeasonId, buyer);
   }
 
-  private find(userAccountId: number | undefined): Contact | undefined {
+  private findMember(userAccountId: number | undefined): Contact | undefined {
     this.members();
     return userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
   }

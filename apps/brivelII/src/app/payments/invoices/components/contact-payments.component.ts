@@ -25,7 +25,7 @@ import { donationFine, paymentTools } from '../invoices.screens';
 import { AutoPayStatementsComponent } from './payment-history.component';
 import { PaymentsDueComponent } from './payments-due.component';
 
-type Section = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory';
+type PaymentsSection = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory';
 
 /** The payments of a member: what they owe and what they have paid. Administrators can also assign fees and credits. */
 @Component({
@@ -40,7 +40,7 @@ type Section = 'paymentsDue' | 'deferredPayments' | 'autoPay' | 'paymentsHistory
       } @else {
         <h2>{{ 'contactPayments.title' | translate }}</h2>
       }
-      @if (tools().length) {
+      @if (availableTools().length) {
         <ion-button fill="outline" size="small" (click)="openTools($event)">{{
           'contactPayments.tools' | translate
         }}</ion-button>
@@ -107,21 +107,23 @@ export class ContactPaymentsComponent {
   readonly adminSource = input<AdminSource>();
   readonly invoices = input<Invoice[]>();
 
-  protected readonly currentSection = signal<Section>('paymentsDue');
+  protected readonly currentSection = signal<PaymentsSection>('paymentsDue');
   protected readonly hasDeferredPayments = signal(false);
-  private readonly paidMonthly = resource({
+  private readonly autoPayCheck = resource({
     params: shallowEqualComputed(() => ({ club: this.currentClub(), member: this.userAccount() })),
     loader: async ({ params: { club, member } }) =>
       (await this.autoPay.checkClubAutoPay(club)) && this.autoPay.isPaidMonthly(member),
   });
-  protected readonly userHasAutoPay = computed(() => this.paidMonthly.hasValue() && this.paidMonthly.value());
-  protected readonly sections = computed<Section[]>(() => [
+  protected readonly userHasAutoPay = computed(
+    () => this.autoPayCheck.hasValue() && this.autoPayCheck.value(),
+  );
+  protected readonly sections = computed<PaymentsSection[]>(() => [
     'paymentsDue',
     ...(this.hasDeferredPayments() ? (['deferredPayments'] as const) : []),
     ...(this.userHasAutoPay() ? (['autoPay'] as const) : []),
     'paymentsHistory',
   ]);
-  protected readonly tools = computed(() => {
+  protected readonly availableTools = computed(() => {
     const isFromCentre = this.adminSource() === 'paymentsCenter';
     if (!this.rights().clubAdmin) return [];
     return [
@@ -133,7 +135,7 @@ export class ContactPaymentsComponent {
   });
 
   protected segmentChanged(section: unknown): void {
-    this.currentSection.set(section as Section);
+    this.currentSection.set(section as PaymentsSection);
   }
 
   protected assignMembership(): void {
@@ -144,9 +146,13 @@ export class ContactPaymentsComponent {
   }
 
   protected async openTools(event: Event): Promise<void> {
-    const choice = await this.modals.open(paymentTools, { tools: this.tools() }, { openedBy: event });
+    const choice = await this.modals.open(
+      paymentTools,
+      { tools: this.availableTools() },
+      { openedBy: event },
+    );
     if (choice === 'chase') {
-      await this.paymentLink();
+      await this.sendPaymentLink();
     }
     if (choice === 'methods') {
       await this.openPaymentDetails();
@@ -160,7 +166,7 @@ export class ContactPaymentsComponent {
   }
 
   /** Emails a link with which the member can pay, even if they don't use the app. */
-  private async paymentLink(): Promise<void> {
+  private async sendPaymentLink(): Promise<void> {
     const member = this.userAccount();
     const due = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
     if (!due) return;
@@ -168,7 +174,7 @@ export class ContactPaymentsComponent {
     const isDue = (invoice: Invoice) =>
       isOwed(invoice) &&
       invoice.paymentDueTimestamp <= Date.now() &&
-      !this.deferred.isPutOff(invoice, this.currentClub());
+      !this.deferred.isDeferredByMember(invoice, this.currentClub());
     if (!due.some(isDue)) return this.toasts.presentToast('payments.nothingDue');
 
     const question = this.language.text('contactPayments.chaseAsk', { name: member.firstName });
@@ -191,8 +197,7 @@ export class ContactPaymentsComponent {
   }
 
   /**
-   * Gives the member a credit that isn't for a certain invoice. Credits for one invoice are in the menu of that
-   * invoice.
+   * Gives the member a credit for any future payment. A credit for one invoice is given in the menu of that invoice.
    */
   private async assignCreditNote(): Promise<void> {
     if (!(await this.options.giveCredit(this.userAccount(), this.currentUser()))) return;

@@ -3,8 +3,9 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 export interface DateRange {
-  /** The start of the first day, and the end of the last one. */
+  /** The start of the first day. */
   startDate: number;
+  /** The end of the last day. */
   endDate: number;
 }
 
@@ -15,18 +16,18 @@ export interface DateRange {
   template: `
     <input
       type="date"
-      [value]="start()"
-      [max]="end()"
+      [value]="startText()"
+      [max]="endText()"
       [attr.aria-label]="'paymentCentre.from' | translate"
-      (change)="choose($any($event.target).value, end())"
+      (change)="changeDates($any($event.target).value, endText())"
     />
     –
     <input
       type="date"
-      [value]="end()"
-      [min]="start()"
+      [value]="endText()"
+      [min]="startText()"
       [attr.aria-label]="'paymentCentre.to' | translate"
-      (change)="choose(start(), $any($event.target).value)"
+      (change)="changeDates(startText(), $any($event.target).value)"
     />
   `,
   styles: `
@@ -44,7 +45,7 @@ export interface DateRange {
       font: var(--text-small);
     }
   `,
-  host: { '(focusout)': 'typed.set(undefined)' },
+  host: { '(focusout)': 'typedDates.set(undefined)' },
 })
 export class DateRangeComponent {
   private readonly dates = inject(DateTimeService);
@@ -56,13 +57,17 @@ export class DateRangeComponent {
    * The typed dates, until the user leaves the fields. While somebody types, the dates change with each key and may be
    * in the wrong order.
    */
-  protected readonly typed = signal<{ start: string; end: string } | undefined>(undefined);
-  protected readonly start = computed(() => this.typed()?.start ?? this.iso(this.range().startDate));
-  protected readonly end = computed(() => this.typed()?.end ?? this.iso(this.range().endDate));
+  protected readonly typedDates = signal<{ start: string; end: string } | undefined>(undefined);
+  protected readonly startText = computed(
+    () => this.typedDates()?.start ?? this.formatForDateField(this.range().startDate),
+  );
+  protected readonly endText = computed(
+    () => this.typedDates()?.end ?? this.formatForDateField(this.range().endDate),
+  );
 
-  protected choose(start: string, end: string): void {
+  protected changeDates(start: string, end: string): void {
     if (!start || !end) return;
-    this.typed.set({ start, end });
+    this.typedDates.set({ start, end });
     // The earlier date is always the first day.
     const [first, last] = [start, end].sort() as [string, string];
     this.rangeChange.emit({
@@ -71,13 +76,13 @@ export class DateRangeComponent {
     });
   }
 
-  private iso(time: number): string {
+  private formatForDateField(time: number): string {
     return this.dates.fromMillis(time).toISODate() ?? '';
   }
 }
 
-/** The range from some days ago until today. */
-export function lastDays(dates: DateTimeService, days: number): DateRange {
+/** Returns the range that begins this number of days ago and ends today. */
+export function getRangeOfLastDays(dates: DateTimeService, days: number): DateRange {
   const today = dates.getLocal();
   return {
     startDate: today.minus({ days }).startOf('day').toMillis(),

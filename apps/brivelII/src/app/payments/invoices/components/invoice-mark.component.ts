@@ -6,7 +6,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type InvoiceState, invoiceStateOf } from '../data/holders';
 
-const icons: Record<InvoiceState, string> = {
+const iconByState: Record<InvoiceState, string> = {
   paid: 'checkmark-circle',
   refunded: 'arrow-undo-outline',
   moved: 'swap-horizontal-outline',
@@ -26,7 +26,7 @@ const icons: Record<InvoiceState, string> = {
       role="img"
       size="small"
       [class]="state()"
-      [name]="icons[state()]"
+      [name]="iconByState[state()]"
       [attr.aria-label]="word"
       [tooltip]="word"
     />
@@ -46,6 +46,6 @@ const icons: Record<InvoiceState, string> = {
 export class InvoiceMarkComponent {
   readonly invoice = input.required<Invoice>();
 
-  protected readonly icons = icons;
+  protected readonly iconByState = iconByState;
   protected readonly state = computed(() => invoiceStateOf(this.invoice()));
 }

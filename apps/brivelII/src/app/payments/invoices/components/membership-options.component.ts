@@ -58,15 +58,18 @@ export class MembershipOptionsComponent {
   private readonly cps = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly groups = inject(ProductGroupService);
-  private readonly memberships = inject(MembershipsNeededService);
+  private readonly membershipsNeeded = inject(MembershipsNeededService);
   private readonly navigation = inject(NavController);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
 
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
   readonly contactLabels = input.required<ContactLabel[]>();
-  /** Whether the list above already shows an error, with a button that loads both lists again. */
-  readonly isToldAbove = input<boolean>();
+  /**
+   * Whether the list of payments above this component already shows an error. Its button also loads the memberships
+   * again.
+   */
+  readonly isErrorShownAbove = input<boolean>();
 
   /** Emits how many people still need a membership. */
   readonly hasMembershipsDue = output<number>();
@@ -75,17 +78,17 @@ export class MembershipOptionsComponent {
   /** Whether the memberships couldn't be loaded. */
   protected readonly hasFailed = signal(false);
   protected readonly peopleNeedingMembership = signal<PersonNeedingMembership[]>([]);
-  private readonly groupsOfSeason = signal<ProductGroup[]>([]);
+  private readonly seasonProductGroups = signal<ProductGroup[]>([]);
   protected readonly passesToPromote = signal<Product[]>([]);
   protected readonly productGroupPassesToPromote = signal<ProductGroup[]>([]);
-  private readonly passes = computed(() => [
+  private readonly allPassesToPromote = computed(() => [
     ...this.passesToPromote(),
     ...this.productGroupPassesToPromote().flatMap(({ linkedProducts }) =>
       linkedProducts.flatMap(({ product }) => product ?? []),
     ),
   ]);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  /** The user and their children. Only changes of these people or their teams load the memberships again. */
+  /** The user and their children. The memberships are only loaded again if one of these people has changed. */
   private readonly family = computed(
     () => {
       const { userAccountId, dependants } = this.currentUser();
@@ -95,15 +98,15 @@ export class MembershipOptionsComponent {
     },
     {
       equal: (one, other) =>
-        one.length === other.length && one.every((contact, at) => isSame(contact, other[at])),
+        one.length === other.length && one.every((contact, at) => isSameVersion(contact, other[at])),
     },
   );
-  private looks = 0;
+  private loadCount = 0;
 
   constructor() {
     effect(() => {
       const family = this.family();
-      // The season may have ended at midnight.
+      // Reading the day loads the memberships again at midnight, because a new season may begin then.
       this.dates.startOfToday();
       const { club } = this.currentClub();
       if (club && family.length) {
@@ -111,26 +114,25 @@ export class MembershipOptionsComponent {
       }
     });
     effect(() => {
-      if (this.isToldAbove() || !untracked(this.hasFailed)) return;
+      if (this.isErrorShownAbove() || !untracked(this.hasFailed)) return;
       this.hasFailed.set(false);
       untracked(() => void this.refresh());
     });
-    // The needed memberships change when the user orders one on another page, even if it isn't paid yet, and when the
-    // club begins a new season.
+    // Loads the memberships again when the user has ordered one on another page, or when the club begins a new season.
     merge(inject(ClubInvoicesService).invoiceChanges, this.cps.productChanges)
-      .pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .pipe(debounceTime(RELOAD_DELAY_MS), takeUntilDestroyed())
       .subscribe(() => void this.refresh());
   }
 
   /** Loads the memberships and passes again. */
   async refresh(): Promise<void> {
-    const look = ++this.looks;
+    const look = ++this.loadCount;
     const { club } = this.currentClub();
     const [needed] = await Promise.all([
-      this.memberships.getMembershipsNeeded(this.family()),
-      this.findPasses(look),
+      this.membershipsNeeded.getMembershipsNeeded(this.family()),
+      this.loadPasses(look),
     ]);
-    if (look !== this.looks || club !== this.currentClub().club) return;
+    if (look !== this.loadCount || club !== this.currentClub().club) return;
 
     this.hasFailed.set(!needed);
     if (!needed) return;
@@ -146,37 +148,39 @@ export class MembershipOptionsComponent {
     group?: ProductGroup,
   ): Promise<void> {
     const [only, ...others] = person?.productsRequired ?? [];
-    const way = `${this.start()}payments/membership/${userAccountId}`;
+    const way = `${this.getPathPrefix()}payments/membership/${userAccountId}`;
     if (only && !others.length) {
       await this.navigation.navigateForward(`${way}/${only.stripeProductId}`);
       return;
     }
-    this.cps.personNeedingProduct.next(this.needOf(person, group));
+    this.cps.personNeedingProduct.next(this.getPersonNeedingProduct(person, group));
     await this.navigation.navigateForward(way);
   }
 
   protected async openPass({ stripeProductId }: Product): Promise<void> {
-    await this.navigation.navigateForward(`${this.start()}payments/pass/${stripeProductId}`);
+    await this.navigation.navigateForward(`${this.getPathPrefix()}payments/pass/${stripeProductId}`);
   }
 
-  /** The group that contains all of the person's options, if there is one. */
-  protected groupOf({ productsRequired = [] }: PersonNeedingMembership): ProductGroup | undefined {
-    const folded = removeMatchingProducts(this.groupsOfSeason(), productsRequired, { trim: true });
+  /** Returns the product group that contains all memberships that the person can choose from, if there is one. */
+  protected findGroupWithAllOptions({
+    productsRequired = [],
+  }: PersonNeedingMembership): ProductGroup | undefined {
+    const folded = removeMatchingProducts(this.seasonProductGroups(), productsRequired, { trim: true });
     return folded.matchedGroups.length === 1 && !folded.newProductList.length
       ? folded.matchedGroups[0]
       : undefined;
   }
 
-  protected picture(media: ClubMedia | null | undefined): string | undefined {
+  protected getPictureUrl(media: ClubMedia | null | undefined): string | undefined {
     return media && media.totalStorageSize > 0 ? getProductPictureUrl([media]) : undefined;
   }
 
-  /** Shows for whom a membership is, unless it can only be for the user. */
-  protected showsName({ id }: PersonNeedingMembership): boolean {
+  /** Whether the list names the person who needs the membership. The name is left out if only the user needs one. */
+  protected isNameShown({ id }: PersonNeedingMembership): boolean {
     return this.peopleNeedingMembership().length > 1 || id !== this.currentUser().userAccountId;
   }
 
-  private needOf(person?: PersonNeedingMembership, group?: ProductGroup) {
+  private getPersonNeedingProduct(person?: PersonNeedingMembership, group?: ProductGroup) {
     if (person) {
       const { id, contact, productsRequired } = person;
       return productsRequired ? { id, contact, productsRequired } : undefined;
@@ -186,26 +190,28 @@ export class MembershipOptionsComponent {
     if (!contact) return undefined;
 
     const ids = new Set(group.linkedProducts.map(({ stripeProductId }) => stripeProductId));
-    const productsRequired = this.passes().filter(({ stripeProductId }) => ids.has(stripeProductId));
+    const productsRequired = this.allPassesToPromote().filter(({ stripeProductId }) =>
+      ids.has(stripeProductId),
+    );
     return { id: contact.userAccountId, contact, productsRequired };
   }
 
-  private async findPasses(look: number): Promise<void> {
+  private async loadPasses(look: number): Promise<void> {
     const [self] = this.family();
     const season = self && (await this.cps.getCurrentClubSeason());
     if (!season) return;
 
     const [products, answer] = await Promise.all([
-      this.payments.getProductsToDisplay(self, 'membershipOptions'),
+      this.paymentUtils.getProductsToDisplay(self, 'membershipOptions'),
       this.groups.getClubProductGroups(season.clubSeasonId),
     ]);
-    if (look !== this.looks) return;
+    if (look !== this.loadCount) return;
 
-    this.groupsOfSeason.set((answer && answer.productGroups) || []);
+    this.seasonProductGroups.set((answer && answer.productGroups) || []);
     const passes = products.filter(
       (product) => product.stripeProductTypeId === ProductType.Pass && isOnSale(product),
     );
-    const folded = removeMatchingProducts(this.groupsOfSeason(), passes, {
+    const folded = removeMatchingProducts(this.seasonProductGroups(), passes, {
       trim: true,
       onlyPasses: true,
     });
@@ -213,14 +219,14 @@ export class MembershipOptionsComponent {
     this.productGroupPassesToPromote.set(folded.matchedGroups);
   }
 
-  /** Somebody who has just joined pays outside the tabs. */
-  private start(): string {
+  /** People who have just joined a club pay before they enter the app. There, URLs don't begin with `/app`. */
+  private getPathPrefix(): string {
     return this.account.justRegistered ? '/' : '/app/';
   }
 }
 
-/** Several changes within this time cause only one reload. */
-const SETTLED = 300;
+/** Several changes within this time only cause one reload. */
+const RELOAD_DELAY_MS = 300;
 
-const isSame = (one: Contact, other?: Contact) =>
+const isSameVersion = (one: Contact, other?: Contact) =>
   one.userAccountId === other?.userAccountId && one.lastEditedTimestamp === other.lastEditedTimestamp;

@@ -21,16 +21,16 @@ import type { InvoicedMembership } from '../data/buy-product.service';
   imports: [ionic, DateTimePipe, MoneyPipe, PaymentStringPipe, SafePipe, StoreImageComponent, TranslatePipe],
   template: `
     @let sold = product();
-    @if (picture(); as address) {
+    @if (pictureUrl(); as address) {
       <app-store-image [notAvatar]="true" [liveSourceChanger]="address" />
     }
     <div>
       <h3 [innerHTML]="groupDisplayName() || sold.title | safe: 'html'"></h3>
       <p class="soft">
-        @if (prices() === 1) {
-          {{ sold.cost | money: currency() : true }}{{ plan() | paymentString: currency() }}
+        @if (priceCount() === 1) {
+          {{ sold.cost | money: currency() : true }}{{ paymentPlan() | paymentString: currency() }}
         } @else {
-          {{ 'payments.memberships.from' | translate: { price: least() | money: currency() : true } }}
+          {{ 'payments.memberships.from' | translate: { price: lowestTotal() | money: currency() : true } }}
         }
         @if (sold.availableUntilTimestamp > 1) {
           ·
@@ -40,7 +40,7 @@ import type { InvoicedMembership } from '../data/buy-product.service';
           }}
         }
       </p>
-      @if (held(); as membership) {
+      @if (existingMembership(); as membership) {
         <span
           class="chip"
           [class.paid]="!membership.dueInvoice && !membership.pendingStatusKey"
@@ -55,11 +55,15 @@ import type { InvoicedMembership } from '../data/buy-product.service';
         @if (sold.treasurerProduct) {
           <span class="chip">{{ 'payments.memberships.treasurerOnly' | translate }}</span>
         }
-        @if (teams().length) {
-          <p class="soft">{{ 'payments.memberships.forTeams' | translate: { teams: teams().join(', ') } }}</p>
+        @if (teamNames().length) {
+          <p class="soft">
+            {{ 'payments.memberships.forTeams' | translate: { teams: teamNames().join(', ') } }}
+          </p>
         }
-        @if (joins().length) {
-          <p class="soft">{{ 'payments.memberships.joins' | translate: { teams: joins().join(', ') } }}</p>
+        @if (joinedTeamNames().length) {
+          <p class="soft">
+            {{ 'payments.memberships.joins' | translate: { teams: joinedTeamNames().join(', ') } }}
+          </p>
         }
         @if (sold.availableFromTimestamp > 1) {
           <p class="soft">
@@ -112,22 +116,22 @@ export class MembershipProductCardComponent {
   readonly groupDisplayName = input('');
 
   /** The membership that the person already has, or still has to pay for. */
-  readonly held = input<InvoicedMembership>();
+  readonly existingMembership = input<InvoicedMembership>();
 
   protected readonly currency = computed(() => this.currentClub().currency || 'gbp');
-  private readonly rows = computed(() =>
+  private readonly concessions = computed(() =>
     this.product().concessionaryProducts.filter(
       ({ deletedTimestamp, treasurerProduct }) =>
         deletedTimestamp === -1 && (this.adminView() || !treasurerProduct),
     ),
   );
   /** The number of prices that a member can choose from. */
-  protected readonly prices = computed(() => 1 + this.rows().length);
-  /** The lowest total of all instalments. A single instalment would look too cheap. */
-  protected readonly least = computed(() => {
+  protected readonly priceCount = computed(() => 1 + this.concessions().length);
+  /** The lowest price, with all instalments added up. The amount of one instalment would look too cheap. */
+  protected readonly lowestTotal = computed(() => {
     const { cost, instalmentCost, instalmentCount } = this.product();
     return Math.min(
-      ...[{ cost, instalmentCost }, ...this.rows()].map((price) =>
+      ...[{ cost, instalmentCost }, ...this.concessions()].map((price) =>
         planTotal({
           cost: price.cost,
           instalmentCost: price.instalmentCost ?? instalmentCost,
@@ -136,15 +140,17 @@ export class MembershipProductCardComponent {
       ),
     );
   });
-  protected readonly plan = computed(() => {
+  protected readonly paymentPlan = computed(() => {
     const product = this.product();
     return { ...product, displayOptions: product.displayOptions ?? undefined };
   });
-  protected readonly picture = computed(() => getProductPictureUrl(this.product().clubMedias));
-  protected readonly teams = computed(() => this.namesOf(this.product().contactLabelIds));
-  protected readonly joins = computed(() => this.namesOf(this.product().boughtContactLabelIds ?? []));
+  protected readonly pictureUrl = computed(() => getProductPictureUrl(this.product().clubMedias));
+  protected readonly teamNames = computed(() => this.getTeamNames(this.product().contactLabelIds));
+  protected readonly joinedTeamNames = computed(() =>
+    this.getTeamNames(this.product().boughtContactLabelIds ?? []),
+  );
 
-  private namesOf(ids: readonly number[]): string[] {
+  private getTeamNames(ids: readonly number[]): string[] {
     const labels = this.contactLabels();
     return ids.flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? []);
   }

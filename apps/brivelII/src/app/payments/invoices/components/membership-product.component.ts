@@ -28,8 +28,8 @@ import type { InvoicedMembership } from '../data/buy-product.service';
 import { isAllowedTeamCount, joinedTeamIds, teamChoiceRule } from '../data/join-choice';
 import type { MembershipOption } from '../data/membership-options';
 
-const SHORT = 80;
-const none: number[] = [];
+const SHORT_DESCRIPTION_LENGTH = 80;
+const noTeamIds: number[] = [];
 
 /** The teams that a buyer has selected, and whether the selection is valid. */
 export interface TeamChoice {
@@ -38,8 +38,8 @@ export interface TeamChoice {
 }
 
 /**
- * One price of a product, with the teams that a buyer joins. As a modal, it only asks for the teams, and closes with
- * them.
+ * A card with one price of a product, and with the teams that buyers can join. As a modal, it asks for the teams, and
+ * returns the product with the selected ones.
  */
 @Component({
   selector: 'app-membership-product-option',
@@ -65,7 +65,7 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   readonly currentClub = input.required<ClubRecord>();
   readonly contactLabels = input<ContactLabel[]>([]);
   readonly adminView = input(false, { transform: booleanAttribute });
-  /** The teams are chosen first, on a page of their own. */
+  /** Whether buyers first choose their teams on another page. The card then has a button that leads there. */
   readonly selectNotBuy = input(false, { transform: booleanAttribute });
   readonly inModal = input<boolean>();
   readonly alreadyShowingDescription = input(false, { transform: booleanAttribute });
@@ -74,75 +74,87 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   readonly joinLabelOptions = input<ContactLabel[]>();
   readonly inProgress = input(false);
   /** The membership that the person already has, or still has to pay for. */
-  readonly held = input<InvoicedMembership>();
+  readonly existingMembership = input<InvoicedMembership>();
 
   /** Whether the amount due can be paid in the app. */
-  protected readonly isDueHere = computed(() => {
-    const due = this.held()?.dueInvoice;
+  protected readonly canPayDueInApp = computed(() => {
+    const due = this.existingMembership()?.dueInvoice;
     return !!due && isPayableInApp(due, this.currentClub());
   });
 
-  /** The amount due. It can differ from the current price, because the price has changed or a part has been paid. */
-  protected readonly price = computed(() => {
-    const due = this.held()?.dueInvoice;
+  /** The amount to pay. It can differ from the current price, because the price has changed or a part has been paid. */
+  protected readonly amountToPay = computed(() => {
+    const due = this.existingMembership()?.dueInvoice;
     return due ? amountDue(due) : this.product().cost;
   });
 
   readonly payNow = output<MembershipOption>();
   readonly setMembership = output<MembershipOption>();
-  /** Emitted when the teams have to be chosen first. */
+  /** Emits when the buyer wants to choose their teams. */
   readonly chooseTeam = output();
   readonly updateSelectedTeamIds = output<TeamChoice>();
 
-  protected readonly rule = computed(() =>
+  protected readonly choiceRule = computed(() =>
     teamChoiceRule(this.product().displayOptions, this.joinLabelOptions()?.length),
   );
-  protected readonly isExact = computed(() => {
-    const { minJoinTeams, maxJoinTeams } = this.rule();
+  protected readonly needsExactTeamCount = computed(() => {
+    const { minJoinTeams, maxJoinTeams } = this.choiceRule();
     return maxJoinTeams > 0 && minJoinTeams === maxJoinTeams;
   });
-  /** The selected teams. They only reset when the product's own selection changes. */
-  private readonly chosenIds = linkedSignal(computed(() => this.product().selectedContactLabelIds ?? none));
-  protected readonly chosen = computed(
-    () => this.joinLabelOptions()?.filter((label) => this.chosenIds().includes(label.contactLabelId)) ?? [],
+  /** The ids of the selected teams. They are only reset when the product's own selection changes. */
+  private readonly selectedTeamIds = linkedSignal(
+    computed(() => this.product().selectedContactLabelIds ?? noTeamIds),
   );
-  protected readonly keepsRule = computed(() => isAllowedTeamCount(this.chosen().length, this.rule()));
-  protected readonly isFull = computed(() => {
-    const { maxJoinTeams } = this.rule();
-    return maxJoinTeams > 0 && this.chosen().length >= maxJoinTeams;
+  protected readonly selectedTeams = computed(
+    () =>
+      this.joinLabelOptions()?.filter((label) => this.selectedTeamIds().includes(label.contactLabelId)) ?? [],
+  );
+  protected readonly isValidSelection = computed(() =>
+    isAllowedTeamCount(this.selectedTeams().length, this.choiceRule()),
+  );
+  protected readonly hasMaximumTeams = computed(() => {
+    const { maxJoinTeams } = this.choiceRule();
+    return maxJoinTeams > 0 && this.selectedTeams().length >= maxJoinTeams;
   });
-  protected readonly name = computed(() => {
+  protected readonly optionName = computed(() => {
     const { displayName, concession, title } = this.product();
     return displayName || concession?.concessionType || title;
   });
   protected readonly readFullDescription = signal(false);
-  protected readonly description = computed(() => {
+  protected readonly shownDescription = computed(() => {
     const { description = '' } = this.product();
-    const isLong = description.length > SHORT && !this.readFullDescription();
-    return { text: isLong ? `${description.slice(0, SHORT)}... ` : linkText(description), isLong };
+    const isLong = description.length > SHORT_DESCRIPTION_LENGTH && !this.readFullDescription();
+    return {
+      text: isLong ? `${description.slice(0, SHORT_DESCRIPTION_LENGTH)}... ` : linkText(description),
+      isLong,
+    };
   });
 
-  protected isChosen({ contactLabelId }: ContactLabel): boolean {
-    return this.chosen().some((label) => label.contactLabelId === contactLabelId);
+  protected isSelected({ contactLabelId }: ContactLabel): boolean {
+    return this.selectedTeams().some((label) => label.contactLabelId === contactLabelId);
   }
 
   protected checkboxChange(label: ContactLabel, isChosen: boolean): void {
-    const others = this.chosen().filter(({ contactLabelId }) => contactLabelId !== label.contactLabelId);
-    const kept = this.rule().selectMultiple ? others : isChosen ? [] : others;
-    this.chosenIds.set((isChosen ? [...kept, label] : kept).map(({ contactLabelId }) => contactLabelId));
+    const others = this.selectedTeams().filter(
+      ({ contactLabelId }) => contactLabelId !== label.contactLabelId,
+    );
+    const kept = this.choiceRule().selectMultiple ? others : isChosen ? [] : others;
+    this.selectedTeamIds.set(
+      (isChosen ? [...kept, label] : kept).map(({ contactLabelId }) => contactLabelId),
+    );
     this.updateSelectedTeamIds.emit({
-      selectedTeamIds: joinedTeamIds(this.chosen(), this.rule()),
-      disableButtonInfo: !this.keepsRule(),
+      selectedTeamIds: joinedTeamIds(this.selectedTeams(), this.choiceRule()),
+      disableButtonInfo: !this.isValidSelection(),
     });
   }
 
-  protected async buy(): Promise<void> {
+  protected async buyOption(): Promise<void> {
     const bought = this.product().boughtContactLabelIds;
     const only =
       bought.length === 1
         ? this.contactLabels().filter(({ contactLabelId }) => contactLabelId === bought[0])
-        : this.chosen();
-    const ids = joinedTeamIds(only, this.rule());
+        : this.selectedTeams();
+    const ids = joinedTeamIds(only, this.choiceRule());
     const selectedContactLabelIds = ids.length || bought.length !== 1 ? ids : bought;
     const product = {
       ...this.product(),

@@ -42,7 +42,9 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
         @if (data.due) {
           <p class="sum">
             <strong>{{ data.due | money: data.currency : true }}</strong>
-            <span class="soft">{{ 'outstandingFees.out' | translate: { percent: out() } }}</span>
+            <span class="soft">{{
+              'outstandingFees.out' | translate: { percent: outstandingPercentage() }
+            }}</span>
           </p>
         } @else {
           <p class="none">{{ 'outstandingFees.none' | translate }}</p>
@@ -69,8 +71,8 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
           {{ data.currentSeason.title }}
         </p>
         @if (data.due) {
-          <ion-button expand="block" fill="outline" (click)="view()">{{
-            'outstandingFees.view' | translate: { amount: (left() | money: data.currency : true) }
+          <ion-button expand="block" fill="outline" (click)="openMembersWhoOwe()">{{
+            'outstandingFees.view' | translate: { amount: (amountToCollect() | money: data.currency : true) }
           }}</ion-button>
         }
         <p class="soft updated">
@@ -131,24 +133,24 @@ import { OutstandingFeesService } from '../data/outstanding-fees.service';
   `,
 })
 export class OutstandingFeesComponent implements OnInit {
-  private readonly fees = inject(OutstandingFeesService);
-  private readonly nav = inject(NavController);
+  private readonly outstandingFees = inject(OutstandingFeesService);
+  private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);
 
-  /** Calculates the amount at once. Otherwise, the card shows the last result. */
+  /** Whether to calculate the amount when the card opens. Otherwise, it shows the last result. */
   readonly doCalc = input(false, { transform: booleanAttribute });
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly summaryData = toSignal(this.fees.paymentDataObs);
-  protected readonly out = computed(() => {
+  protected readonly summaryData = toSignal(this.outstandingFees.paymentDataObs);
+  protected readonly outstandingPercentage = computed(() => {
     const { due = 0, totalProgress = 0 } = this.summaryData() || {};
     return due ? Math.round(100 - totalProgress) : 0;
   });
-  protected readonly left = computed(() => {
+  protected readonly amountToCollect = computed(() => {
     const { due = 0, caughtByAutoPay = 0, caughtByDeferred = 0 } = this.summaryData() || {};
     return sumAmounts([due, -caughtByAutoPay, -caughtByDeferred]);
   });
-  protected readonly recalc = new Task(() => this.fees.getPayments(true));
+  protected readonly recalc = new Task(() => this.outstandingFees.getPayments(true));
 
   constructor() {
     // Calculates the amount again after payments and new invoices.
@@ -163,12 +165,12 @@ export class OutstandingFeesComponent implements OnInit {
 
   ngOnInit(): void {
     if (this.doCalc()) {
-      void this.fees.getPayments();
+      void this.outstandingFees.getPayments();
     }
   }
 
-  protected async view(): Promise<void> {
+  protected async openMembersWhoOwe(): Promise<void> {
     const device = this.resolution.isMobileResolution ? '' : 'md/';
-    await this.nav.navigateForward(`/app/teamPayments/${device}individuals/-1`);
+    await this.navigation.navigateForward(`/app/teamPayments/${device}individuals/-1`);
   }
 }

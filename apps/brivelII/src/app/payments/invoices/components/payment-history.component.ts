@@ -37,7 +37,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, map } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { hasFailed, hasOpenLines, isRemoved } from '../../accounts/data/statements';
+import { hasFailed, hasUncollectedInvoices, isRemovedFromStatement } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import {
@@ -50,7 +50,7 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 import { autoPayDispute } from '../invoices.screens';
 import { ContactInvoiceComponent } from './contact-invoice.component';
 
-function refused(error: unknown): false {
+function returnFalseIfRefused(error: unknown): false {
   if (error instanceof RequestError) return false;
   throw error;
 }
@@ -105,7 +105,7 @@ export class AutoPayStatementsComponent {
   /** Emits the id of the selected invoice. */
   readonly selectThis = output<number>();
 
-  protected readonly form = computed(() => {
+  protected readonly listType = computed(() => {
     if (this.isDeferredPayments()) return 'deferred';
     return this.inAutoPaySection() ? 'autoPay' : 'history';
   });
@@ -113,7 +113,7 @@ export class AutoPayStatementsComponent {
   protected readonly selectedInvoiceId = signal(-1);
   /** The keys of the expanded statements, months and balances. */
   protected readonly expanded = signal<ReadonlySet<string>>(new Set());
-  protected readonly retrying = signal(0);
+  protected readonly retriedStatementId = signal(0);
 
   protected readonly loading = signal(true);
   protected readonly hasFailedLoading = signal(false);
@@ -121,10 +121,11 @@ export class AutoPayStatementsComponent {
   protected readonly pendingInvoices = signal<Invoice[]>([]);
   private readonly allInvoices = signal<Invoice[]>([]);
   /**
-   * The invoices that aren't shown within a statement. If the user has to select an invoice, all of them are listed.
+   * The invoices to list. Invoices of monthly statements are only listed if the user has to select an invoice, because
+   * otherwise they are shown with their statement.
    */
   protected readonly invoices = computed(() => {
-    // Coaches don't get statements, so for them the list includes these invoices.
+    // Only statements that are shown count. Coaches don't get any, so their list includes all invoices.
     const listedStatements = new Set(
       this.autoPayHistory().map(({ statement }) => statement.autoPayStatementId),
     );
@@ -132,7 +133,7 @@ export class AutoPayStatementsComponent {
       (invoice) =>
         (this.selectable() || !listedStatements.has(invoice.autoPayStatementId ?? 0)) &&
         !(this.hideCreditNotes() && this.isCredit(invoice)) &&
-        (!this.selectable() || this.hasMoney(invoice)),
+        (!this.selectable() || this.isPaidByMember(invoice)),
     );
   });
   protected readonly autoPayHistory = signal<MemberStatement[]>([]);
@@ -140,51 +141,51 @@ export class AutoPayStatementsComponent {
   protected readonly autoPayPending = signal<MemberStatement[]>([]);
   protected readonly autoPayOutstanding = signal<NextStatement[]>([]);
   private readonly allDeferred = signal<DeferredPayments[]>([]);
-  /** The deferred payments of this member. Those of a child are deferred by the person who pays for it. */
+  /** The deferred payments of this member. For a child, these are payments that a parent has deferred. */
   protected readonly sortedDeferred = computed(() =>
     this.allDeferred().filter((balance) =>
-      [balance, ...balance.invoices].some(({ userAccountId }) => userAccountId === this.target()),
+      [balance, ...balance.invoices].some(({ userAccountId }) => userAccountId === this.targetId()),
     ),
   );
 
-  protected readonly isOwn = computed(() => this.target() === this.currentUser().userAccountId);
+  protected readonly isForCurrentUser = computed(() => this.targetId() === this.currentUser().userAccountId);
   protected readonly hasDependentStatement = computed(() =>
     [
       ...[...this.autoPayHistory(), ...this.failedAutoPay(), ...this.autoPayPending()].map(
         ({ statement }) => statement.userAccountId,
       ),
       ...this.autoPayOutstanding().map(({ user }) => user.userAccountId),
-    ].some((id) => id !== this.target()),
+    ].some((id) => id !== this.targetId()),
   );
-  private readonly target = computed(() => this.targetUserAccountId() || this.currentUser().userAccountId);
-  private loads = 0;
+  private readonly targetId = computed(() => this.targetUserAccountId() || this.currentUser().userAccountId);
+  private loadCount = 0;
 
   constructor() {
     effect(() => {
-      this.form();
-      this.target();
+      this.listType();
+      this.targetId();
       if (this.currentClub().club) {
         untracked(() => void this.setUp());
       }
     });
-    // Loads the list again even after a failed request, because the server may have done it anyway.
+    // Loads the list again after changes. This includes failed requests, because the server may have done them anyway.
     this.clubInvoices.invoiceChanges
       .pipe(
-        map(() => this.loads),
-        debounceTime(SETTLED),
+        map(() => this.loadCount),
+        debounceTime(RELOAD_DELAY_MS),
         takeUntilDestroyed(),
       )
       .subscribe((loads) => {
-        if (loads === this.loads) {
+        if (loads === this.loadCount) {
           void this.setUp(true);
         }
       });
   }
 
   async setUp(force = false): Promise<void> {
-    const load = ++this.loads;
-    const isLatest = () => load === this.loads;
-    const target = this.target();
+    const load = ++this.loadCount;
+    const isLatest = () => load === this.loadCount;
+    const target = this.targetId();
     // The old list stays visible until the new one has loaded.
     if (!force || this.hasFailedLoading()) {
       this.loading.set(true);
@@ -199,8 +200,8 @@ export class AutoPayStatementsComponent {
       autoPay: () => this.loadAutoPay(target, isLatest, force),
       deferred: () => this.loadDeferred(target, isLatest),
     }
-      [this.form()]()
-      .catch(refused);
+      [this.listType()]()
+      .catch(returnFalseIfRefused);
     if (!isLatest()) return;
 
     this.loading.set(false);
@@ -208,8 +209,8 @@ export class AutoPayStatementsComponent {
   }
 
   /** Whether the member has paid the invoice themselves, and the money wasn't refunded. */
-  private hasMoney(invoice: Invoice): boolean {
-    return isPaid(invoice) && invoice.paymentType !== 'CREDIT' && invoice.userAccountId === this.target();
+  private isPaidByMember(invoice: Invoice): boolean {
+    return isPaid(invoice) && invoice.paymentType !== 'CREDIT' && invoice.userAccountId === this.targetId();
   }
 
   protected isCredit(invoice: Invoice): boolean {
@@ -222,15 +223,15 @@ export class AutoPayStatementsComponent {
 
   /** Whether a failed statement was settled, because everything in it was paid in another way or cancelled. */
   protected isSettled(statement: AutoPayStatement): boolean {
-    return hasFailed(statement) && statement.stripeInvoices.length > 0 && !hasOpenLines(statement);
+    return hasFailed(statement) && statement.stripeInvoices.length > 0 && !hasUncollectedInvoices(statement);
   }
 
   /** The invoices of a statement, without those that were removed from it. */
-  protected linesOf({ stripeInvoices }: AutoPayStatement): Invoice[] {
-    return stripeInvoices.filter((line) => !isRemoved(line));
+  protected getInvoices({ stripeInvoices }: AutoPayStatement): Invoice[] {
+    return stripeInvoices.filter((line) => !isRemovedFromStatement(line));
   }
 
-  protected toggle(key: string): void {
+  protected toggleExpanded(key: string): void {
     const next = new Set(this.expanded());
     if (!next.delete(key)) {
       next.add(key);
@@ -243,16 +244,16 @@ export class AutoPayStatementsComponent {
     this.selectThis.emit(id);
   }
 
-  /** The status as a text, because the colours alone aren't enough for everybody. */
-  protected markOf({ disputed, resolved }: AutoPayStatement): 'open' | 'disputed' | 'resolved' {
+  /** Whether the member disputes the statement, and whether the club has resolved the dispute. */
+  protected getDisputeState({ disputed, resolved }: AutoPayStatement): 'open' | 'disputed' | 'resolved' {
     if (disputed <= 0) return 'open';
     return resolved > 0 ? 'resolved' : 'disputed';
   }
 
   /** Tries again to collect a payment. The button is disabled meanwhile, so that nobody pays twice. */
   protected async retryPayment(statement: AutoPayStatement): Promise<void> {
-    if (this.retrying()) return;
-    this.retrying.set(statement.autoPayStatementId);
+    if (this.retriedStatementId()) return;
+    this.retriedStatementId.set(statement.autoPayStatementId);
     try {
       const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
       const isSure = await this.alerts.confirm(
@@ -271,14 +272,14 @@ export class AutoPayStatementsComponent {
         );
         return;
       }
-      this.replace(answer);
+      this.updateStatement(answer);
       this.clubInvoices.refreshInvoices();
     } finally {
-      this.retrying.set(0);
+      this.retriedStatementId.set(0);
     }
   }
 
-  protected async dispute(statement: AutoPayStatement): Promise<void> {
+  protected async openDispute(statement: AutoPayStatement): Promise<void> {
     const result = await this.modals.open(
       autoPayDispute,
       {
@@ -287,19 +288,19 @@ export class AutoPayStatementsComponent {
         currentUser: this.currentUser(),
         contactLabels: this.contactLabels() ?? [],
         clubSeasons: this.clubSeasons(),
-        targetUserAccountId: this.target(),
+        targetUserAccountId: this.targetId(),
       },
       { ...sidePanel, hasPageStack: true },
     );
     if (result === 'reload') {
       await this.setUp(true);
     } else if (result) {
-      this.replace(result);
+      this.updateStatement(result);
     }
   }
 
   /** When the deferred payments will be collected. If an instalment is due earlier, everything is collected with it. */
-  protected takenOn({ dueDate, nextInstalment }: DeferredPayments): number {
+  protected getCollectionDate({ dueDate, nextInstalment }: DeferredPayments): number {
     const times = [dueDate, nextInstalment].filter((time) => time > 0);
     return times.length ? Math.min(...times) : 0;
   }
@@ -314,7 +315,7 @@ export class AutoPayStatementsComponent {
   }
 
   /** Opens a chat with the officer who answers questions about monthly payments. */
-  protected async openChatWith(): Promise<void> {
+  protected async openChatWithOfficer(): Promise<void> {
     const treasurer = await this.history.getAutoPayOfficerId(this.currentClub());
     if (treasurer) {
       await this.chatOpener.findAndOpenStandardChat(treasurer);
@@ -323,7 +324,7 @@ export class AutoPayStatementsComponent {
     }
   }
 
-  private replace(changed: AutoPayStatement): void {
+  private updateStatement(changed: AutoPayStatement): void {
     const renewed = (list: MemberStatement[]) =>
       list.map((one) =>
         one.statement.autoPayStatementId === changed.autoPayStatementId
@@ -373,5 +374,5 @@ export class AutoPayStatementsComponent {
   }
 }
 
-/** Several changes within this time cause only one reload. */
-const SETTLED = 300;
+/** Several changes within this time only cause one reload. */
+const RELOAD_DELAY_MS = 300;

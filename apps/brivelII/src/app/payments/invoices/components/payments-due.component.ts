@@ -25,7 +25,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { invoiceName } from '../../accounts/data/statements';
+import { getInvoiceName } from '../../accounts/data/statements';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 import type { PaymentsDueSummary } from '../data/payments-due';
@@ -49,12 +49,12 @@ export class PaymentsDueComponent {
   private readonly account = inject(UserAccountService);
   private readonly autoPay = inject(AutoPayService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly payments = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
 
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
-  /** The member whose payments are listed. Without it, they are the user's own. */
+  /** The member whose payments are listed. Without an id, the list shows the user's own payments. */
   readonly targetUserAccountId = input<number>();
   readonly contactLabels = input<ContactLabel[]>();
   /** How many people still need a membership, or undefined until that is known. */
@@ -66,50 +66,52 @@ export class PaymentsDueComponent {
   readonly hasPaymentsDue = output<number>();
   /** Emits whether there are deferred payments that are still open. */
   readonly checkDeferredPayments = output<boolean>();
-  /** Emits the section of the page to open next: "paymentsHistory" after a purchase. */
+  /** Emits "paymentsHistory" when the user wants to see past payments instead. */
   readonly goToHistory = output<string>();
 
   protected readonly summary = signal<PaymentsDueSummary | undefined>(undefined);
   readonly hasFailed = signal(false);
   protected readonly dueInvoices = computed(() => this.summary()?.dueInvoices ?? []);
   protected readonly upcomingInvoices = computed(() => this.summary()?.upcomingInvoices ?? []);
-  private readonly whose = computed(() => {
+  private readonly listOwnerKey = computed(() => {
     const { club } = this.currentClub();
     return club && `${club} ${this.targetUserAccountId() || 0}`;
   });
-  /** The invoices that somebody still has to pay. Payments in progress and deferred or monthly ones don't count. */
-  private readonly open = computed(() =>
+  /** The invoices that the member still has to pay. Payments in progress, deferred and monthly payments don't count. */
+  private readonly openInvoices = computed(() =>
     this.dueInvoices().filter(
       (invoice) =>
-        isOwed(invoice) && !this.payments.isGoCardlessPaid(invoice) && !this.isTakenMonthly(invoice),
+        isOwed(invoice) && !this.paymentUtils.isGoCardlessPaid(invoice) && !this.isPaidMonthly(invoice),
     ),
   );
-  protected readonly openCount = computed(() => this.open().length);
-  private looks = 0;
-  protected readonly total = computed(() => sumAmounts(this.open().map(amountDue)));
-  protected readonly names = computed(() => {
+  protected readonly openInvoiceCount = computed(() => this.openInvoices().length);
+  private loadCount = 0;
+  protected readonly openTotal = computed(() => sumAmounts(this.openInvoices().map(amountDue)));
+  protected readonly payerNames = computed(() => {
     this.members();
-    const ids = new Set(this.open().map(({ userAccountId }) => userAccountId));
+    const ids = new Set(this.openInvoices().map(({ userAccountId }) => userAccountId));
     return [...ids].flatMap((id) => this.addressBook.getContactSync(id)?.firstName ?? []);
   });
-  /** Members with monthly payments only see this list if it contains something that these don't include. */
-  protected readonly showsDue = computed(() =>
-    this.dueInvoices().some((invoice) => !this.hasAutoPayPayment() || !this.isTakenMonthly(invoice)),
+  /** Whether the list of invoices is shown. It is hidden if the monthly payment will include all of them. */
+  protected readonly hasDueInvoicesToShow = computed(() =>
+    this.dueInvoices().some((invoice) => !this.hasAutoPayPayment() || !this.isPaidMonthly(invoice)),
   );
   /** The invoices that can be paid in the app. */
-  private readonly payable = computed(() =>
-    this.open().filter((invoice) => isPayableInApp(invoice, this.currentClub())),
+  private readonly payableInvoices = computed(() =>
+    this.openInvoices().filter((invoice) => isPayableInApp(invoice, this.currentClub())),
   );
   /** The names of the invoices that can't be paid in the app. */
-  protected readonly left = computed(() => {
-    const left = this.open().filter((invoice) => !this.payable().includes(invoice));
-    return [...new Set(left.map(invoiceName))].join(', ');
+  protected readonly namesOfUnpayableInvoices = computed(() => {
+    const left = this.openInvoices().filter((invoice) => !this.payableInvoices().includes(invoice));
+    return [...new Set(left.map(getInvoiceName))].join(', ');
   });
-  protected readonly payableTotal = computed(() => sumAmounts(this.payable().map(({ amount }) => amount)));
+  protected readonly payableTotal = computed(() =>
+    sumAmounts(this.payableInvoices().map(({ amount }) => amount)),
+  );
   /** The types of payment with which all invoices can be paid at once. */
-  private readonly ways = computed(() => {
-    const open = this.payable();
-    // With a single team, there is nothing to choose.
+  private readonly commonPaymentMethods = computed(() => {
+    const open = this.payableInvoices();
+    // If a product is for several teams, the member first has to choose theirs.
     const needsTeams = open.some(
       ({ userTeams, invoiceProducts: [line] }) =>
         !userTeams?.length && (line?.boughtContactLabelIds?.length ?? 0) > 1,
@@ -117,27 +119,30 @@ export class PaymentsDueComponent {
     if (open.length < 2 || needsTeams) return { card: false, debit: false };
     const accounts = open.map((invoice) => receivingAccounts(invoice, this.currentClub()));
     return {
-      card: sameAccount(accounts.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId)),
-      debit: sameAccount(accounts.map(({ goCardlessAccountId }) => goCardlessAccountId)),
+      card: isSameAccount(accounts.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId)),
+      debit: isSameAccount(accounts.map(({ goCardlessAccountId }) => goCardlessAccountId)),
     };
   });
-  protected readonly sameSeller = computed(() => this.ways().card || this.ways().debit);
-  protected readonly mayPay = computed(() => {
+  protected readonly canPayAllAtOnce = computed(
+    () => this.commonPaymentMethods().card || this.commonPaymentMethods().debit,
+  );
+  protected readonly canPay = computed(() => {
     const target = this.targetUserAccountId() || 0;
     return !this.adminView() && (!target || target === this.currentUser().userAccountId);
   });
 
   /** Pays all invoices together. */
   protected readonly payMultiple = new Task(async () => {
-    if (!this.sameSeller() || !this.mayPay()) return;
+    if (!this.canPayAllAtOnce() || !this.canPay()) return;
 
-    const [invoices, { card, debit }] = [this.payable(), this.ways()];
-    const way = await this.payments.askForPaymentMethod(card, debit);
+    const [invoices, { card, debit }] = [this.payableInvoices(), this.commonPaymentMethods()];
+    const way = await this.paymentUtils.askForPaymentMethod(card, debit);
     if (!way) return;
 
-    const isPaid = await this.payments.payInvoices(way, invoices, true);
+    const isPaid = await this.paymentUtils.payInvoices(way, invoices, true);
     const reading = this.getPayments(true);
-    // If nothing was paid, the button is ready again at once. Otherwise, it would look as if a payment was in progress.
+    // After a failed payment, the button doesn't wait for the list. Otherwise, it would look as if a payment was in
+    // progress.
     if (isPaid) {
       await reading;
     }
@@ -145,17 +150,17 @@ export class PaymentsDueComponent {
 
   constructor() {
     effect(() => {
-      if (!this.whose()) return;
+      if (!this.listOwnerKey()) return;
       // Clears the list when the user opens another member or club.
       this.summary.set(undefined);
       untracked(() => void this.getPayments());
     });
-    // Another part of the screen, such as a table beside the list, may have changed a payment.
+    // Another part of the screen, such as a table beside this list, may have changed a payment.
     inject(ClubInvoicesService)
-      .invoiceChanges.pipe(debounceTime(SETTLED), takeUntilDestroyed())
+      .invoiceChanges.pipe(debounceTime(RELOAD_DELAY_MS), takeUntilDestroyed())
       .subscribe(() => void this.getPayments());
     effect(() => {
-      const [summary, count] = [this.summary(), this.openCount()];
+      const [summary, count] = [this.summary(), this.openInvoiceCount()];
       if (summary) {
         this.hasPaymentsDue.emit(count);
       }
@@ -164,25 +169,27 @@ export class PaymentsDueComponent {
 
   /** Loads the list. Use `force` after a payment. */
   async getPayments(force = false): Promise<void> {
-    const look = ++this.looks;
-    const whose = this.whose();
+    const look = ++this.loadCount;
+    const whose = this.listOwnerKey();
     this.hasFailed.set(false);
-    const summary = await this.payments.getPaymentsDue(this.targetUserAccountId() || 0, { force });
-    // The list was requested before a newer one, so it may be out of date.
-    if (look !== this.looks || whose !== this.whose()) return;
+    const summary = await this.paymentUtils.getPaymentsDue(this.targetUserAccountId() || 0, { force });
+    // The list has been requested again meanwhile, or the user has opened another member, so this answer is out of
+    // date.
+    if (look !== this.loadCount || whose !== this.listOwnerKey()) return;
 
     this.hasFailed.set(!summary);
     if (!summary) return;
 
     this.summary.set(summary);
-    // Other components wait for these events.
-    this.hasPaymentsDue.emit(this.openCount());
+    // Emits even if the number is the same, because other components wait for it.
+    this.hasPaymentsDue.emit(this.openInvoiceCount());
     this.checkDeferredPayments.emit(summary.outstandingDeferredPayments);
     const club = this.currentClub();
-    // The club may have connected its first account since the app was started.
+    // Loads the club again if some invoices can't be paid in the app. It may have connected its first account since the
+    // app was started.
     if (
-      this.mayPay() &&
-      this.open().some((invoice) => !isCashOnly(invoice) && !isPayableInApp(invoice, club))
+      this.canPay() &&
+      this.openInvoices().some((invoice) => !isCashOnly(invoice) && !isPayableInApp(invoice, club))
     ) {
       void this.account.getLatestDravoVoucher(club.club, { hideError: true });
     }
@@ -192,12 +199,12 @@ export class PaymentsDueComponent {
     return this.getPayments(true);
   }
 
-  protected isTakenMonthly(invoice: Invoice): boolean {
+  protected isPaidMonthly(invoice: Invoice): boolean {
     return this.autoPay.isInvoiceAutoPayAble(this.currentClub(), invoice);
   }
 }
 
-/** Several changes within this time cause only one reload. */
-const SETTLED = 300;
+/** Several changes within this time only cause one reload. */
+const RELOAD_DELAY_MS = 300;
 
-const sameAccount = (accounts: number[]) => new Set(accounts).size === 1 && !!accounts[0];
+const isSameAccount = (accounts: number[]) => new Set(accounts).size === 1 && !!accounts[0];

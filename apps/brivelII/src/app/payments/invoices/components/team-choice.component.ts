@@ -4,7 +4,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
 
 /**
- * Selects the team whose payments are shown. It is hidden if there is only one. Other controls can be placed inside.
+ * Selects the team whose payments are shown. The list of teams is hidden if there is only one. Other controls can be
+ * placed beside it.
  */
 @Component({
   selector: 'app-team-choice',
@@ -17,9 +18,9 @@ import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-paym
         [label]="'teamPayments.team' | translate"
         [interfaceOptions]="{ header: 'teamPayments.team' | translate }"
         [value]="contactLabelId()"
-        (ionChange)="choose($event.detail.value)"
+        (ionChange)="changeTeam($event.detail.value)"
       >
-        <ion-select-option [value]="all">{{
+        <ion-select-option [value]="wholeClubId">{{
           (isTreasurer() ? 'teamPayments.wholeClub' : 'teamPayments.myTeams') | translate
         }}</ion-select-option>
         @for (team of teams(); track team.contactLabelId) {
@@ -47,17 +48,17 @@ import { type FeeKind, TeamPaymentsService, WHOLE_CLUB } from '../data/team-paym
 export class TeamChoiceComponent {
   private readonly teamPayments = inject(TeamPaymentsService);
 
-  readonly kind = input.required<FeeKind>();
+  readonly feeKind = input.required<FeeKind>();
   readonly contactLabelId = input.required<number>();
 
   protected readonly teams = this.teamPayments.teamsIManage;
-  protected readonly all = WHOLE_CLUB;
+  protected readonly wholeClubId = WHOLE_CLUB;
   protected readonly isTreasurer = this.teamPayments.isTreasurer;
 
-  protected async choose(value: unknown): Promise<void> {
+  protected async changeTeam(value: unknown): Promise<void> {
     const id = Number(value);
     if (id !== this.contactLabelId()) {
-      await this.teamPayments.changeTeam(this.kind(), id);
+      await this.teamPayments.changeTeam(this.feeKind(), id);
     }
   }
 }

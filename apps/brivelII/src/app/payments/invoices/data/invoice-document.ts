@@ -2,7 +2,7 @@ import { chargedAmount, includedTax, invoiceLines } from '@common/invoices';
 import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
-import { lineOption, lineTitle } from '../../accounts/data/statements';
+import { getProductTitle, getSelectedOption } from '../../accounts/data/statements';
 
 export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED' | 'MOVED';
 
@@ -83,10 +83,10 @@ function documentLine(line: InvoiceProduct, invoice: Invoice, isCredit: boolean)
   const amount = wasPaidInCash ? cashPrice : onlinePrice;
   const vat = roundToPayableAmount(includedTax(amount, line.vat), invoice.currency);
   return {
-    title: lineTitle(line),
+    title: getProductTitle(line),
     description: line.description ?? '',
     amount,
     vat: isCredit ? 0 : vat,
-    concession: lineOption(line),
+    concession: getSelectedOption(line),
   };
 }

@@ -2,7 +2,7 @@ import { firstInstalments, hasBankPayment, isOwed, isPastDue } from '@common/inv
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product } from '@common/wire/payments/products';
-import { lineTitle } from '../../accounts/data/statements';
+import { getProductTitle } from '../../accounts/data/statements';
 
 /** Returns the invoices that prove a membership: those that were paid, or whose payment is arranged. */
 export function invoiceFilter(invoices: readonly Invoice[]): Invoice[] {
@@ -47,13 +47,13 @@ export function checkMembership(
       product.concessionaryProducts.some((concession) => boughtIds.has(concession.stripeProductId)),
   );
   const boughtProductIds = boughtProducts.map((product) => product.stripeProductId);
-  const titles = validInvoices.flatMap(({ invoiceProducts: [line] }) => (line ? lineTitle(line) : []));
+  const titles = validInvoices.flatMap(({ invoiceProducts: [line] }) => (line ? getProductTitle(line) : []));
   return {
     hasMembership: validInvoices.length > 0,
     overdue: isOverdue,
     notRequired: !isRequired,
     productIds: [...new Set([...boughtIds, ...boughtProductIds])],
-    productTitle: lines[0] && lineTitle(lines[0]),
+    productTitle: lines[0] && getProductTitle(lines[0]),
     titles: [...new Set(titles)],
     products: boughtProducts,
     clubSeason,

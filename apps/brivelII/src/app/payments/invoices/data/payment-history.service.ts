@@ -15,7 +15,7 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { hasFailed, hasOpenLines } from '../../accounts/data/statements';
+import { hasFailed, hasUncollectedInvoices } from '../../accounts/data/statements';
 import { ClubInvoicesService } from './club-invoices.service';
 import { PaymentUtilsService } from './payment-utils.service';
 import type { PaymentsDueSummary } from './payments-due';
@@ -124,11 +124,11 @@ export class PaymentHistoryService {
       this.requestStatements(userAccountId, { onlyFailed: true }),
     ]);
     const openFailedStatements = failedStatements.filter(
-      (statement) => hasFailed(statement) && hasOpenLines(statement),
+      (statement) => hasFailed(statement) && hasUncollectedInvoices(statement),
     );
     const openPendingStatements = pendingStatements.filter((statement) => {
       const hasFailedBefore = statement.failed >= 1;
-      return !hasFailedBefore && hasOpenLines(statement);
+      return !hasFailedBefore && hasUncollectedInvoices(statement);
     });
     return {
       failedAutoPay: await this.addMembers(openFailedStatements),

@@ -164,7 +164,7 @@ export class TeamFeesService {
       return hasProductType && isVisible(invoice);
     };
     const isDueNow = (invoice: Invoice) =>
-      invoice.paymentDueTimestamp <= Date.now() && !this.deferred.isPutOff(invoice, club);
+      invoice.paymentDueTimestamp <= Date.now() && !this.deferred.isDeferredByMember(invoice, club);
     const memberInvoices = [...paymentsDue, ...history.stripeInvoices];
     const otherInvoices = this.isWholeClub(contactLabelId)
       ? await this.getInvoicesOfFormerMembers(memberInvoices, productType)

@@ -9,7 +9,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { DisputeIds } from '../../accounts/data/auto-pay-statements';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { invoiceName, isRemoved } from '../../accounts/data/statements';
+import { getInvoiceName, isRemovedFromStatement } from '../../accounts/data/statements';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 
 /**
@@ -103,7 +103,7 @@ export class AutoPayDisputeInvoicesComponent {
   readonly initialDisputeIds = input.required<DisputeIds>();
 
   protected readonly disputableInvoices = computed(() =>
-    this.statement().stripeInvoices.filter((line) => !isRemoved(line)),
+    this.statement().stripeInvoices.filter((line) => !isRemovedFromStatement(line)),
   );
   protected readonly selectedIds = linkedSignal<ReadonlySet<unknown>>(
     () => new Set<unknown>(this.initialDisputeIds().filter((id) => id !== 'another')),
@@ -115,7 +115,7 @@ export class AutoPayDisputeInvoicesComponent {
   protected readonly somethingIsChecked = computed(
     () => this.selectedAnother() || this.selectedIds().size > 0,
   );
-  protected readonly invoiceName = invoiceName;
+  protected readonly invoiceName = getInvoiceName;
 
   protected setInvoiceSelected(stripeInvoiceId: number, isSelected: boolean): void {
     if (isSelected === this.selectedIds().has(stripeInvoiceId)) return;

@@ -26,7 +26,7 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, merge } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { hasFailed, hasOpenLines } from '../../accounts/data/statements';
+import { hasFailed, hasUncollectedInvoices } from '../../accounts/data/statements';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { autoPayDisputesInfo, autoPayStatementReview } from '../invoices.screens';
 
@@ -93,7 +93,7 @@ export class AutoPayDisputesPage {
   private readonly initialTab = resource({
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async (): Promise<DisputesTab> => {
-      const summary = await withTimeout(this.autoPay.countedSummary(), SUMMARY_TIMEOUT_MS);
+      const summary = await withTimeout(this.autoPay.getLatestSummary(), SUMMARY_TIMEOUT_MS);
       const hasOnlyFailures = !!summary && summary.hasFailed && !summary.hasDisputed;
       return hasOnlyFailures ? 'Failed' : 'Disputes';
     },
@@ -190,7 +190,7 @@ export class AutoPayDisputesPage {
     if (!statement.stripeInvoices.length) return 'relisted';
     if (this.currentPage() !== 'Failed') return statement.resolved > 0 ? 'resolved' : 'disputed';
     if (!hasFailed(statement)) return 'paid';
-    if (!hasOpenLines(statement)) return 'settled';
+    if (!hasUncollectedInvoices(statement)) return 'settled';
 
     const hasOpenDispute = statement.disputed > 0 && statement.resolved <= 0;
     return hasOpenDispute ? 'disputed' : 'failed';

@@ -24,10 +24,10 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import {
-  invoiceName,
-  isDisputedLine,
-  isOpenLine,
-  isRemoved,
+  getInvoiceName,
+  isDisputedInvoice,
+  isRemovedFromStatement,
+  isUncollectedInvoice,
   sortDisputed,
 } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
@@ -112,7 +112,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   });
   /** The name of the invoice with its event, because a statement can contain several match fees. */
   protected readonly invoiceLabel = (invoice: Invoice): string =>
-    [invoiceName(invoice), invoice.invoiceEvent?.title].filter(Boolean).join(', ');
+    [getInvoiceName(invoice), invoice.invoiceEvent?.title].filter(Boolean).join(', ');
   protected readonly markIcons: Record<string, string> = {
     removed: 'remove-circle-outline',
     disputed: 'alert-circle-outline',
@@ -168,7 +168,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
       invoice.stripeInvoiceId === changedInvoice.stripeInvoiceId ? changedInvoice : invoice,
     );
     const openAmounts = stripeInvoices
-      .filter(isOpenLine)
+      .filter(isUncollectedInvoice)
       .map((invoice) => (isCredit(invoice) ? -invoice.amount : invoice.amount));
     const invoiceTotal = toMinorUnits(Math.max(0, sumAmounts(openAmounts)));
     this.editedStatement.set({ ...statement, stripeInvoices, invoiceTotal });
@@ -199,6 +199,6 @@ function invoiceMark(
   invoice: StatementInvoice,
   statement: AutoPayStatement,
 ): 'removed' | 'disputed' | 'fine' {
-  if (isRemoved(invoice)) return 'removed';
-  return isDisputedLine(invoice, statement) ? 'disputed' : 'fine';
+  if (isRemovedFromStatement(invoice)) return 'removed';
+  return isDisputedInvoice(invoice, statement) ? 'disputed' : 'fine';
 }

@@ -197,7 +197,7 @@ export class PaymentCentreMembershipsPage {
 
   private async openTable(): Promise<void> {
     await this.table.pane.setRootPage(membershipTools, {});
-    const hasCurrency = await this.currencies.ensure();
+    const hasCurrency = await this.currencies.ensureCurrency();
     if (!hasCurrency) {
       void this.toasts.presentToast('manageClub.editProduct.currencyRequired');
       await this.navigation.navigateRoot('/app/manage');

@@ -42,7 +42,7 @@ import { GoCardlessService } from '../../accounts/data/go-cardless.service';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { getSellableIds } from '../../products/data/ordered-options';
-import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
+import { type DateRange, DateRangeComponent, getRangeOfLastDays } from '../components/date-range.component';
 import { leavePageWhenClubChanges } from '../data/centre-club';
 import { createColumns, type TableColumns, withStoredVisibility } from '../data/centre-columns';
 import { ClubInvoicesService } from '../data/club-invoices.service';
@@ -205,7 +205,7 @@ export class PaymentCentreReportsPage {
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
 
   protected readonly searchType = signal<SearchType>('paidDate');
-  protected readonly dateRange = signal<DateRange>(lastDays(this.dates, 7));
+  protected readonly dateRange = signal<DateRange>(getRangeOfLastDays(this.dates, 7));
   /** The search whose results are in the table. The user may already have changed the fields for the next search. */
   private readonly shownSearch = signal({ type: this.searchType(), range: this.dateRange() });
   protected readonly dateChanges = signal(false);

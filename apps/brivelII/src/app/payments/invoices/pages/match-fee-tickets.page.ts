@@ -21,7 +21,7 @@ import type { EventFeeSummary } from '@common/wire/payments/invoices';
 import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
-import { type DateRange, DateRangeComponent, lastDays } from '../components/date-range.component';
+import { type DateRange, DateRangeComponent, getRangeOfLastDays } from '../components/date-range.component';
 import { leavePageWhenClubChanges } from '../data/centre-club';
 import { createUnsavedChangesGuard } from '../data/centre-pages';
 import { ClubInvoicesService } from '../data/club-invoices.service';
@@ -69,7 +69,7 @@ export class MatchFeeTicketsPage {
   protected readonly sectionChoice = this.centre.sectionButtonText;
 
   protected readonly ticketType = signal<FeeReport>('matchFee');
-  protected readonly dateRange = signal<DateRange>(lastDays(this.dates, 7));
+  protected readonly dateRange = signal<DateRange>(getRangeOfLastDays(this.dates, 7));
   private hasChosenRange = false;
   protected readonly dateChanges = signal(false);
   private readonly searchResults = signal<Loadable<EventFeeSummary[]>>(undefined);

@@ -228,7 +228,7 @@ export class MyPaymentsPage {
 
   /** Emits when the user agrees to monthly payments in a club, or ends them. */
   private agreementChanges(club: ClubRecord) {
-    return this.autoPay.agreement(club).pipe(
+    return this.autoPay.observeAgreement(club).pipe(
       filter((agreement) => agreement !== undefined),
       skip(1),
     );
@@ -325,7 +325,7 @@ export class MyPaymentsPage {
   }
 
   protected stopAutoPay(): Promise<void> {
-    return this.autoPayPayment.stop();
+    return this.autoPayPayment.stopMonthlyPayments();
   }
 
   /** Continues the registration of a new member. `isChoice` is true if they decided to pay later. */

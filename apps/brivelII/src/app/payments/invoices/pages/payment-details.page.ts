@@ -21,7 +21,7 @@ import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
-import { invoiceName } from '../../accounts/data/statements';
+import { getInvoiceName } from '../../accounts/data/statements';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { type InvoiceActionResult, InvoiceOptionsService } from '../data/invoice-options.service';
@@ -94,7 +94,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
   protected readonly isAlreadyFulfilled = computed(() => (this.order()?.fulfilledById ?? 0) > 0);
   protected readonly markAsPaid = signal(false);
   protected readonly isFulfilled = signal(false);
-  protected readonly orderTitle = invoiceName;
+  protected readonly orderTitle = getInvoiceName;
   protected readonly fullName = fullName;
   protected readonly isFormerMember = isDeletedMember;
   /** Whether a former member still has instalments that can be cancelled. */

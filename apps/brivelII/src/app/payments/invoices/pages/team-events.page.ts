@@ -45,7 +45,7 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
       />
     </ion-header>
     <ion-content>
-      <app-team-choice [kind]="feeType()" [contactLabelId]="team()">
+      <app-team-choice [feeKind]="feeType()" [contactLabelId]="team()">
         <app-change-season
           showLabel
           [seasons]="seasonChoice.seasons()"

@@ -38,7 +38,7 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AutoPayUtilsService } from '../../accounts/data/auto-pay-utils.service';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
-import { invoiceName } from '../../accounts/data/statements';
+import { getInvoiceName } from '../../accounts/data/statements';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { PaymentLinksService } from '../data/payment-links.service';
@@ -170,7 +170,7 @@ export class TeamPaymentsIndividualsPage {
   protected readonly loadedFees = computed<MemberFees[]>(() => this.memberFees.value() || []);
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency);
-  protected readonly hasAutoPay = computed(() => !!this.autoPay.accountOf(this.club()));
+  protected readonly hasAutoPay = computed(() => !!this.autoPay.getAutoPayAccountKey(this.club()));
   /**
    * Whether to show which members have a card or direct debit for the monthly payment. Only treasurers can see this.
    */
@@ -217,7 +217,7 @@ export class TeamPaymentsIndividualsPage {
 
     const orders = this.loadedFees().flatMap(({ invoices, paidInvoices }) => [...invoices, ...paidInvoices]);
     const products = orders.flatMap((order) =>
-      orderedProductIds(order).map((id) => ({ id, title: invoiceName(order) })),
+      orderedProductIds(order).map((id) => ({ id, title: getInvoiceName(order) })),
     );
     const productsById = new Map(products.map((product) => [product.id, product]));
     return [...productsById.values()];
@@ -284,7 +284,7 @@ export class TeamPaymentsIndividualsPage {
     const isSelecting = !!this.tickedKeys() && this.canSelectRows();
     return isSelecting ? new Set(this.selectedRows().map(({ key }) => key)) : undefined;
   });
-  protected readonly orderTitle = invoiceName;
+  protected readonly orderTitle = getInvoiceName;
   protected readonly fullName = fullName;
   protected readonly isFormerMember = isDeletedMember;
   protected readonly separateLists = ['fine', 'donation', 'fixed'] as const;
@@ -619,7 +619,7 @@ export class TeamPaymentsIndividualsPage {
 /** The name of the ordered product, with the quantity if there are several. */
 function orderTitleWithQuantity(order: Invoice): string {
   const quantity = order.stripeInvoiceItems.length;
-  return quantity > 1 ? `${quantity} × ${invoiceName(order)}` : invoiceName(order);
+  return quantity > 1 ? `${quantity} × ${getInvoiceName(order)}` : getInvoiceName(order);
 }
 
 function createSettledRow({ contact, paidInvoices, amountPaid }: MemberFees): FeeRow {

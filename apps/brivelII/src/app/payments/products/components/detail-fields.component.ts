@@ -200,7 +200,7 @@ export class DetailFieldsComponent implements OnInit {
 
   /** Asks for the club's currency, because nothing can be sold without one. */
   protected async askForCurrency(): Promise<void> {
-    await this.currencies.ensure();
+    await this.currencies.ensureCurrency();
   }
 
   protected async editSeason(): Promise<void> {

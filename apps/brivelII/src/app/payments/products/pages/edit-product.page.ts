@@ -111,7 +111,7 @@ export class EditProductPage {
   });
 
   private async loadSetup(idOrType: string): Promise<ProductSetup | undefined> {
-    const hasCurrency = await this.currencies.ensure();
+    const hasCurrency = await this.currencies.ensureCurrency();
     if (!hasCurrency) return this.closeWithError('currencyRequired');
 
     // If the request fails, there is nothing to edit.

@@ -12,7 +12,7 @@ import { sumAmounts } from '@common/money';
 import { DAY_MS } from '@common/time';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { Paying } from '../../checkout/checkout.screens';
+import type { PaymentToConfirm } from '../../checkout/checkout.screens';
 import type { PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { StripeMkIIService } from '../../checkout/data/stripe-mk-ii.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
@@ -20,9 +20,9 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { getSellableIds } from '../../products/data/ordered-options';
 import { deferredPayments } from '../accounts.screens';
 
-/** The texts before and after a payment, by card or by direct debit. */
+/** Tells users what they are about to pay, and shows the result after the payment. */
 @Injectable({ providedIn: 'root' })
-export class PaymentWordsService {
+export class PaymentMessagesService {
   private readonly account = inject(UserAccountService);
   private readonly cards = inject(StripeMkIIService);
   private readonly clubs = inject(ClubService);
@@ -39,24 +39,24 @@ export class PaymentWordsService {
    * Returns the amount and the notes that the user should read before they pay, for example that the amount has changed
    * or that a part is deferred. Returns false if these can't be loaded, which shows a message.
    */
-  async askedFor(
+  async describePayment(
     invoices: readonly Invoice[],
     shown: readonly Invoice[],
     way: keyof ReceivingAccounts,
-  ): Promise<Omit<Paying, 'what'> | false> {
+  ): Promise<Omit<PaymentToConfirm, 'invoiceNames'> | false> {
     const [now, before] = [invoices, shown].map((list) => sumAmounts(list.map(({ amount }) => amount)));
     const changed =
       now === before
         ? ''
         : this.language.text('payments.stripeService.changed', {
-            before: this.format(before ?? 0),
+            before: this.formatAmount(before ?? 0),
           });
-    const putOff = await this.putOff(invoices, way);
+    const putOff = await this.describeDeferral(invoices, way);
     if (!putOff) return false;
 
-    const amount = this.format(sumAmounts([now ?? 0, putOff.more]));
+    const amount = this.formatAmount(sumAmounts([now ?? 0, putOff.more]));
     const yes = `payments.stripeService.${putOff.isAll ? 'putOffAll' : 'pay'}`;
-    return { amount, yes, remarks: [changed, putOff.remark].filter(Boolean) };
+    return { amount, buttonTextKey: yes, remarks: [changed, putOff.remark].filter(Boolean) };
   }
 
   /**
@@ -64,7 +64,7 @@ export class PaymentWordsService {
    * it, everything that they owe to the same account is collected at once. `more` is what is collected in addition, or
    * a negative amount for what is deferred.
    */
-  private async putOff(
+  private async describeDeferral(
     invoices: readonly Invoice[],
     way: keyof ReceivingAccounts,
   ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
@@ -99,14 +99,14 @@ export class PaymentWordsService {
       waiting.map(({ amount }) => amount),
     ].map(sumAmounts) as [number, number, number];
     const before = sumAmounts([all, -again]);
-    const limit = this.format(deferredPaymentLimit);
+    const limit = this.formatAmount(deferredPaymentLimit);
     if (sumAmounts([before, now]) >= deferredPaymentLimit) {
       const club = this.clubs.getCurrentClub();
       const accounts = new Set(invoices.map((one) => receivingAccounts(one, club)[way]));
       const along = balances.filter((one) => accounts.has(one.accounts[way])).map(({ balance }) => balance);
       const more = sumAmounts([...along, -again]);
       if (more <= 0) return nothing;
-      const amount = this.format(more);
+      const amount = this.formatAmount(more);
       const remark = this.language.text('payments.stripeService.takenWith', { amount, limit });
       return { remark, more };
     }
@@ -115,33 +115,36 @@ export class PaymentWordsService {
     const day = Math.min(...days.filter((time) => time > 0));
     const isAll = waiting.length === invoices.length;
     const remark = this.language.text('payments.stripeService.putOff', {
-      part: isAll ? 'all' : this.format(now),
+      part: isAll ? 'all' : this.formatAmount(now),
       limit,
       day: deferredPaymentDays > 0 ? this.dates.toFormat(day, 'd MMM') : 'none',
     });
     return { remark, more: isAll ? 0 : -now, isAll };
   }
 
-  private format(amount: number): string {
+  private formatAmount(amount: number): string {
     return this.money.format(amount, this.clubs.getCurrentClub().currency);
   }
 
   /** Shows that a payment succeeded, and what was deferred. */
-  async celebrated(outcome: PaymentOutcome | false, needsReload: boolean): Promise<PaymentOutcome | false> {
+  async showPaymentResult(
+    outcome: PaymentOutcome | false,
+    needsReload: boolean,
+  ): Promise<PaymentOutcome | false> {
     if (!outcome) return false;
-    const { paymentsMade, deferredInvoices, deferredBalances, isCelebrated } = outcome;
+    const { paymentsMade, deferredInvoices, deferredBalances, isSuccessShown } = outcome;
     if (deferredInvoices.length) {
       await this.payDeferredModal(deferredBalances, deferredInvoices, paymentsMade);
-    } else if (paymentsMade.length && !isCelebrated) {
-      await this.tellPaid(paymentsMade);
+    } else if (paymentsMade.length && !isSuccessShown) {
+      await this.showPaymentSuccess(paymentsMade);
     }
     await this.giftAid.offer(paymentsMade);
     return { ...outcome, needsReload: needsReload || outcome.needsReload };
   }
 
   /** Shows that the payment succeeded. Direct debits take a few days. */
-  private async tellPaid(invoices: Invoice[]): Promise<void> {
-    const amount = this.format(sumAmounts(invoices.map((invoice) => invoice.amount)));
+  private async showPaymentSuccess(invoices: Invoice[]): Promise<void> {
+    const amount = this.formatAmount(sumAmounts(invoices.map((invoice) => invoice.amount)));
     if (invoices.some(({ paidTimestamp }) => paidTimestamp <= 0)) {
       return this.cards.paymentDone(this.language.text('payments.stripeService.onItsWay', { amount }));
     }
