@@ -13,7 +13,7 @@ import { type BlockType, blockTypes } from '../data/blocks';
   template: `
     <ion-content [scrollY]="false">
       <h1 class="head">{{ 'website.editor.add' | translate }}</h1>
-      <app-block-kinds [kinds]="kinds()" (chosen)="close({ contentType: $event })" />
+      <app-block-kinds [kinds]="blockKinds()" (chosen)="close({ contentType: $event })" />
     </ion-content>
   `,
   styles: `
@@ -37,8 +37,11 @@ export class AddContentPopoverComponent extends ModalScreen<{ contentType: Block
   /** True if the club has a chatbot. */
   readonly hasBot = input(false);
 
-  /** Articles already show their tags below the text. */
-  protected readonly kinds = computed(() => [
+  /**
+   * The types of blocks to choose from. Articles always show their tags, so only information pages offer them as a
+   * block.
+   */
+  protected readonly blockKinds = computed(() => [
     ...blockTypes.filter((type) => type !== 'FAQs' || this.hasBot()),
     ...(this.layout() === 'Information' ? ['TAGS' as const] : []),
   ]);

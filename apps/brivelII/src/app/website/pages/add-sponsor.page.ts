@@ -25,7 +25,7 @@ import { isSound, type LinkTarget } from '../data/link-target';
 import { SponsorsService } from '../data/sponsors.service';
 import { storedImage } from '../data/web-images.service';
 
-type Group = 'Headline' | 'Secondary';
+type SponsorType = 'Headline' | 'Secondary';
 
 /** Edits a sponsor: the logo, the name and the link. */
 @Component({
@@ -39,15 +39,15 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
   private readonly cropper = inject(CropperService);
   private readonly moreInfo = inject(MoreInfoService);
   private readonly sponsors = inject(SponsorsService);
-  private readonly club = this.clubs.getCurrentClub().club;
+  private readonly clubWhenOpened = this.clubs.getCurrentClub().club;
 
   readonly sponsorData = input<Sponsor>();
-  readonly sponsorType = input.required<Group>();
+  readonly sponsorType = input.required<SponsorType>();
   /** True if opened from Vimbly, which only needs the logo and the name. */
   readonly fromVimbly = input(false);
 
-  private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('files');
-  protected readonly groups: Group[] = ['Headline', 'Secondary'];
+  private readonly fileField = viewChild.required<ElementRef<HTMLInputElement>>('files');
+  protected readonly sponsorTypes: SponsorType[] = ['Headline', 'Secondary'];
   protected readonly hasChanges = signal(false);
   protected readonly sponsorDetails = linkedSignal<Sponsor>(
     () =>
@@ -59,29 +59,29 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
         includeInEmail: true,
       },
   );
-  protected readonly logo = computed(() => toSafeImageUrl(this.sponsorDetails().sponsorImage));
-  protected readonly target = computed((): LinkTarget => {
+  protected readonly logoUrl = computed(() => toSafeImageUrl(this.sponsorDetails().sponsorImage));
+  protected readonly linkTarget = computed((): LinkTarget => {
     const { targetPage = '', externalDestination = false } = this.sponsorDetails();
     return { page: targetPage, externalDestination, pageData: null };
   });
   protected readonly canFinish = computed(() => {
     const { sponsorName, sponsorImage } = this.sponsorDetails();
-    return this.hasChanges() && !!sponsorName.trim() && !!sponsorImage && isSound(this.target());
+    return this.hasChanges() && !!sponsorName.trim() && !!sponsorImage && isSound(this.linkTarget());
   });
 
-  protected change(changes: Partial<Sponsor>): void {
+  protected changeSponsor(changes: Partial<Sponsor>): void {
     this.sponsorDetails.update((sponsor) => ({ ...sponsor, ...changes }));
     this.hasChanges.set(true);
   }
 
-  protected setTarget({ page, externalDestination }: LinkTarget): void {
-    this.change({ targetPage: page, externalDestination });
+  protected setLinkTarget({ page, externalDestination }: LinkTarget): void {
+    this.changeSponsor({ targetPage: page, externalDestination });
   }
 
   protected async chooseLogo(dropped?: FileList): Promise<void> {
     const { dravoVoucherId } = this.clubs.getCurrentClub();
     const result = await this.cropper.getImage(
-      dropped ? { files: dropped } : this.field(),
+      dropped ? { files: dropped } : this.fileField(),
       dravoVoucherId,
       'website.sponsorPage.logo',
       480,
@@ -90,11 +90,11 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
     );
     const sponsorImage = result && result !== 'removeImage' ? storedImage(result.data) : undefined;
     if (sponsorImage) {
-      this.change({ sponsorImage });
+      this.changeSponsor({ sponsorImage });
     }
   }
 
-  protected explain(tap: Event): void {
+  protected explainSponsorName(tap: Event): void {
     void this.moreInfo.moreInfo(tap, {
       heading: 'website.sponsorPage.name',
       message: 'website.sponsorPage.nameMore',
@@ -103,8 +103,8 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
 
   /** Saves the sponsor. If this fails, the form stays open. */
   protected readonly submitDetails = new Task(async () => {
-    // The person has switched clubs, for example by tapping a notification.
-    if (this.clubs.getCurrentClub().club !== this.club) return this.close();
+    // Don't save the sponsor if the person has switched to another club, for example by tapping a notification.
+    if (this.clubs.getCurrentClub().club !== this.clubWhenOpened) return this.close();
     const sponsor = this.sponsorDetails();
     if (await this.sponsors.saveSponsor(sponsor, this.sponsorData())) {
       await this.close(sponsor);

@@ -85,24 +85,24 @@ export class ClubWebsitePage {
   private readonly navigation = inject(NavController);
   private readonly rights = inject(RightsService);
 
-  private readonly tools = `/app/manage${this.isPhone ? '' : '/md'}`;
+  private readonly managementUrl = `/app/manage${this.isPhone ? '' : '/md'}`;
 
   /** Shows an explanation if the person isn't allowed to set up the club. */
-  private refuses(): boolean {
+  private explainMissingRights(): boolean {
     if (this.rights.rights().canSetUpClub) return false;
     void this.alerts.showMessage('website.landing.notYours', 'website.landing.notYoursMore');
     return true;
   }
 
   protected async startAssignWebmaster(): Promise<void> {
-    if (this.refuses()) return;
+    if (this.explainMissingRights()) return;
     const way = await this.alerts.ask('website.landing.assignHeader', 'website.landing.assignContinue', {
       cancel: 'Cancel',
       me: 'website.landing.assignMe',
       go: 'Continue',
     });
     if (way === 'go') {
-      await this.navigation.navigateForward(`${this.tools}/clubRoles`);
+      await this.navigation.navigateForward(`${this.managementUrl}/clubRoles`);
     }
     if (way === 'me') {
       await this.becomeWebmaster.run();
@@ -125,26 +125,26 @@ export class ClubWebsitePage {
     );
     if (!saved) return;
 
-    // Wait until the new right has arrived. The page can't be opened before.
+    // Wait for the new right, because only webmasters can open the next page.
     await firstValueFrom(this.rights.rightsChanges.pipe(filter(({ isWebmaster }) => isWebmaster)));
     await this.navigation.navigateRoot('/app/website');
   });
 
   protected async startSponsors(): Promise<void> {
-    if (!this.isPhone) return this.offer('sponsors', '/app/manage/sponsors');
+    if (!this.isPhone) return this.offerToOpen('sponsors', '/app/manage/sponsors');
     void this.alerts.showMessage('website.landing.addSponsors', 'website.landing.onDesktop');
   }
 
   protected async startMatchReports(): Promise<void> {
-    if (this.refuses()) return;
-    return this.offer('reports', `${this.tools}/editClubDetails`);
+    if (this.explainMissingRights()) return;
+    return this.offerToOpen('reports', `${this.managementUrl}/editClubDetails`);
   }
 
   protected async play(): Promise<void> {
     await this.moreInfo.previewVideo(Environment.websiteFilm, 'vimeo');
   }
 
-  private async offer(step: string, page: string): Promise<void> {
+  private async offerToOpen(step: string, page: string): Promise<void> {
     const [header, message] = [`website.landing.${step}Header`, `website.landing.${step}Continue`];
     if (await this.alerts.confirm(header, message, 'Continue')) {
       await this.navigation.navigateForward(page);

@@ -34,14 +34,14 @@ import { SiteMembersService } from '../data/site-members.service';
   ],
   template: `
     <app-modal-head
-      [title]="(selected() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
-      [showBackButton]="!!selected()"
+      [title]="(selectedContact() ? 'website.blocks.addContact' : 'website.blocks.editContacts') | translate"
+      [showBackButton]="!!selectedContact()"
       (backClicked)="leaveContact()"
     />
     <ion-content>
-      @if (selected(); as entry) {
+      @if (selectedContact(); as entry) {
         <div class="who">
-          @if (contactOf(entry); as contact) {
+          @if (memberOf(entry); as contact) {
             <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage" />
           }
           <h2>{{ nameOf(entry) }}</h2>
@@ -53,16 +53,16 @@ import { SiteMembersService } from '../data/site-members.service';
           labelPlacement="stacked"
           [label]="'website.blocks.role' | translate"
           [value]="entry.title"
-          (ionInput)="selected.set({ ...entry, title: $event.detail.value ?? '' })"
+          (ionInput)="selectedContact.set({ ...entry, title: $event.detail.value ?? '' })"
         />
         <ion-toggle
           [checked]="!!entry.useProfileImage"
-          (ionChange)="selected.set({ ...entry, useProfileImage: $event.detail.checked })"
+          (ionChange)="selectedContact.set({ ...entry, useProfileImage: $event.detail.checked })"
           >{{ 'website.blocks.portrait' | translate }}</ion-toggle
         >
         <ion-toggle
           [checked]="!!entry.canMessage"
-          (ionChange)="selected.set({ ...entry, canMessage: $event.detail.checked })"
+          (ionChange)="selectedContact.set({ ...entry, canMessage: $event.detail.checked })"
           >{{ 'website.blocks.canMessage' | translate }}</ion-toggle
         >
       } @else {
@@ -75,7 +75,7 @@ import { SiteMembersService } from '../data/site-members.service';
               @if (contacts().length > 1) {
                 <app-drag-grip [entryName]="nameOf(entry)" />
               }
-              @if (contactOf(entry); as contact) {
+              @if (memberOf(entry); as contact) {
                 <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage" />
               }
               <span>
@@ -85,21 +85,25 @@ import { SiteMembersService } from '../data/site-members.service';
                   <span class="soft out"><ion-icon name="eye-off-outline" />{{ why | translate }}</span>
                 }
               </span>
-              <app-entry-tools [name]="nameOf(entry)" (edit)="start(entry)" (remove)="remove(entry)" />
+              <app-entry-tools
+                [name]="nameOf(entry)"
+                (edit)="openContact(entry)"
+                (remove)="removeContact(entry)"
+              />
             </li>
           } @empty {
             <li class="none">{{ 'website.blocks.noContacts' | translate }}</li>
           }
         </ul>
-        <ion-button fill="outline" (click)="add()">
+        <ion-button fill="outline" (click)="addContact()">
           <ion-icon slot="start" name="add-outline" />{{ 'website.blocks.addContact' | translate }}
         </ion-button>
       }
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        @if (selected(); as entry) {
-          <ion-button expand="block" (click)="keep(entry)">{{
+        @if (selectedContact(); as entry) {
+          <ion-button expand="block" (click)="saveContact(entry)">{{
             'website.blocks.keepContact' | translate
           }}</ion-button>
         } @else {
@@ -153,44 +157,44 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
   readonly contactList = input.required<BlockContact[]>();
 
-  /** Updates the list when more members have loaded. */
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  /** `memberOf()` reads this signal, so that names and pictures appear as soon as more members are loaded. */
+  private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
   protected readonly contacts = linkedSignal(() => this.contactList());
   protected readonly hasChanges = computed(() => this.contacts() !== this.contactList());
-  protected readonly selected = signal<BlockContact | undefined>(undefined);
-  /** The contact when its form was opened. */
-  private begun?: BlockContact;
+  protected readonly selectedContact = signal<BlockContact | undefined>(undefined);
+  /** The contact as it was when its form was opened, to notice changes. */
+  private contactWhenOpened?: BlockContact;
 
   /** The back button first closes the form of a single contact. */
   protected override async canLeave(): Promise<boolean> {
-    if (!this.selected()) return super.canLeave();
+    if (!this.selectedContact()) return super.canLeave();
     await this.leaveContact();
     return false;
   }
 
   protected async leaveContact(): Promise<void> {
-    const isChanged = this.selected() !== this.begun;
+    const isChanged = this.selectedContact() !== this.contactWhenOpened;
     if (!isChanged || (await this.alerts.confirmDiscard())) {
-      this.selected.set(undefined);
+      this.selectedContact.set(undefined);
     }
   }
 
-  protected start(entry: BlockContact): void {
-    this.begun = entry;
-    this.selected.set(entry);
+  protected openContact(entry: BlockContact): void {
+    this.contactWhenOpened = entry;
+    this.selectedContact.set(entry);
   }
 
-  protected contactOf({ userAccountId }: BlockContact) {
-    this.known();
+  protected memberOf({ userAccountId }: BlockContact) {
+    this.loadedMembers();
     return this.addressBook.getContactSync(userAccountId);
   }
 
   protected nameOf(entry: BlockContact): string {
-    const contact = this.contactOf(entry);
+    const contact = this.memberOf(entry);
     return contact ? fullName(contact) : '';
   }
 
-  protected async add(): Promise<void> {
+  protected async addContact(): Promise<void> {
     const known = new Set(this.contacts().map(({ userAccountId }) => userAccountId));
     const members = (await this.everybody.loadAllMembers()).filter((one) => !known.has(one.userAccountId));
     const chosen = await this.modals.open(selectContact, { members });
@@ -198,21 +202,23 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
     const { userAccountId, address } = chosen;
     const title = address.clubAccesses?.title ?? '';
-    this.start({ userAccountId, title, useProfileImage: true, canMessage: false });
+    this.openContact({ userAccountId, title, useProfileImage: true, canMessage: false });
   }
 
-  /** Saves a contact. It gets an encrypted id for the website, which doesn't reveal the member. */
-  protected async keep(entry: BlockContact): Promise<void> {
+  /**
+   * Adds a contact to the list, or updates it there. The website uses an encrypted id, which doesn't reveal the member.
+   */
+  protected async saveContact(entry: BlockContact): Promise<void> {
     const encryptId = await this.emails.getEmbedEncryptedId(entry.userAccountId);
     const kept: BlockContact = { ...entry, encryptId };
     const isThis = ({ userAccountId }: BlockContact) => userAccountId === entry.userAccountId;
     this.contacts.update((contacts) =>
       contacts.some(isThis) ? contacts.map((other) => (isThis(other) ? kept : other)) : [...contacts, kept],
     );
-    this.selected.set(undefined);
+    this.selectedContact.set(undefined);
   }
 
-  protected remove({ userAccountId }: BlockContact): void {
+  protected removeContact({ userAccountId }: BlockContact): void {
     this.contacts.update((contacts) => contacts.filter((other) => other.userAccountId !== userAccountId));
   }
 

@@ -20,7 +20,7 @@ import { ArticleActionsComponent } from '../components/article-actions.component
 import { DIYContentReaderComponent } from '../components/diy-content-reader.component';
 import { ContentReaderService, type ReaderItem } from '../data/content-reader.service';
 
-/** Shows articles side by side, with one on the screen. Only those next to it are rendered. */
+/** Shows articles that the reader can swipe through. Only the current article and its neighbours are rendered. */
 @Component({
   selector: 'app-content-reader-modal',
   imports: [ionic, ModalHeadComponent, ArticleActionsComponent, DIYContentReaderComponent, TranslatePipe],
@@ -33,36 +33,35 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly reader = inject(ContentReaderService);
-  /** The settings may load after the article. */
   protected readonly siteSettings = resource({
     params: this.currentClub,
     loader: ({ params: club }) => this.reader.getSettings(club),
     defaultValue: {},
   }).value;
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
-  protected readonly items = linkedSignal(() => this.content());
-  protected readonly index = linkedSignal(() => this.initialIndex());
-  protected readonly last = computed(() => this.content().length - 1);
+  protected readonly articles = linkedSignal(() => this.content());
+  protected readonly currentIndex = linkedSignal(() => this.initialIndex());
+  protected readonly lastIndex = computed(() => this.content().length - 1);
 
   ionViewDidEnter(): void {
-    this.show(this.index(), 'instant');
+    this.scrollToArticle(this.currentIndex(), 'instant');
   }
 
-  protected replace(content: SitePage): void {
-    this.items.update((items) =>
+  protected replaceArticle(content: SitePage): void {
+    this.articles.update((items) =>
       items.map((item) => (item.content.sitesPageId === content.sitesPageId ? { ...item, content } : item)),
     );
   }
 
-  protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {
+  protected scrollToArticle(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const slides = this.slides().nativeElement;
     slides.scrollTo({ left: index * slides.clientWidth, behavior });
   }
 
-  protected scrolled(): void {
+  protected updateCurrentIndex(): void {
     const { scrollLeft, clientWidth } = this.slides().nativeElement;
     if (clientWidth) {
-      this.index.set(Math.round(scrollLeft / clientWidth));
+      this.currentIndex.set(Math.round(scrollLeft / clientWidth));
     }
   }
 }

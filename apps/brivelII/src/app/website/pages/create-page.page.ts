@@ -40,7 +40,7 @@ import { WebPagesService } from '../data/web-pages.service';
 import { pageEditor, selectTemplate, siteImageLibrary } from '../website.screens';
 
 /** The types of pages whose text is written in the page editor. */
-const written = ['Information', 'News article'];
+const textTemplates = ['Information', 'News article'];
 
 /** Edits the name, address and type of a page. */
 @Component({
@@ -88,19 +88,19 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   );
   protected readonly isNew = computed(() => !this.pageData()?.url);
   protected readonly isHome = computed(() => this.page().template === 'home');
-  /** True for the page that is shown for missing addresses. */
+  /** True for the page that visitors see if an address doesn't exist. */
   protected readonly isNotFound = computed(() => this.page().template === '404');
-  protected readonly isWritten = computed(() => written.includes(this.page().template));
-  /** True if the page needs no further editing after this form. */
-  protected readonly isDone = computed(() => !this.isWritten() || !!this.noContent());
+  protected readonly isTextPage = computed(() => textTemplates.includes(this.page().template));
+  /** True if the person doesn't have to write a text in the page editor after this form. */
+  protected readonly isLastStep = computed(() => !this.isTextPage() || !!this.noContent());
   protected readonly icons = templateIcons;
   /** Developers can choose any address for a page. */
   protected readonly isDev = Environment.devApp;
   protected readonly hasChanges = signal(false);
   private warned = false;
-  private folder = '';
-  /** The version that was last saved here. */
-  private stored?: SitePage;
+  private parentFolder = '';
+  /** The page as this form last saved it. */
+  private savedPage?: SitePage;
 
   protected readonly urlInvalid = computed(() => {
     const page = this.page();
@@ -110,15 +110,15 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly canFinish = computed(() => {
     const { pageName, title, template } = this.page();
     const isNamed = !!pageName.trim() && (this.isNew() || !!title.trim());
-    const isAddressed = !this.urlInvalid() || (this.isDev && !!this.page().url && this.isDone());
+    const isAddressed = !this.urlInvalid() || (this.isDev && !!this.page().url && this.isLastStep());
     return isNamed && !!template && !!this.pages() && isAddressed;
   });
-  protected readonly picture = computed(() => {
+  protected readonly headerImage = computed(() => {
     const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
     return source && toSafeImageUrl(source);
   });
   /** The selected teams or sections, grouped by section. Teams without a section form their own group. */
-  protected readonly chosenLabels = computed(() => {
+  protected readonly selectedTeamGroups = computed(() => {
     const { template, data } = this.page();
     const ids = template === 'Calendar' ? data.teamIds : template === 'News index' ? data.newsSectionIds : [];
     const labels = this.labels();
@@ -141,22 +141,22 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     }
     return groups;
   });
-  protected readonly indexChoices = computed(() => {
+  protected readonly newsIndexOptions = computed(() => {
     const { incTeamsNewsSection, incMatchReports } = this.page().data;
     return [
       { text: 'website.template.teamsNews', isOn: !!incTeamsNewsSection },
       { text: 'website.template.reports', isOn: !!incMatchReports },
     ];
   });
-  /** The venues on a contact page. */
+  /** All venues of the club. They are only loaded for contact pages that show some of them. */
   protected readonly venues = resource({
     params: shallowEqualComputed(
       () => (this.page().template === 'Contact' && !!this.page().data.locations?.length) || undefined,
     ),
     loader: () => this.events.getEventFixtureAddresses(),
   });
-  /** The other settings of this template. */
-  protected readonly details = computed(() => {
+  /** The most important settings of the template in one line, such as the venues and phone number of a contact page. */
+  protected readonly templateDetails = computed(() => {
     const { template, data } = this.page();
     const known = (this.venues.hasValue() && this.venues.value()) || [];
     const names = data.locations?.flatMap(
@@ -170,7 +170,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     };
     return (all[template] ?? []).filter(Boolean).join(' · ');
   });
-  protected readonly kinds = computed(() => {
+  protected readonly eventTypes = computed(() => {
     const { template, data } = this.page();
     // The page may still contain settings of a previous template.
     if (template !== 'Calendar') return [];
@@ -178,34 +178,34 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   });
 
   ngOnInit(): void {
-    this.folder = folderOf(this.pageData()?.url ?? '');
+    this.parentFolder = folderOf(this.pageData()?.url ?? '');
   }
 
-  protected change(changes: Partial<SitePage>): void {
+  protected changePage(changes: Partial<SitePage>): void {
     this.page.update((page) => ({ ...page, ...changes }));
     this.hasChanges.set(true);
   }
 
   /** If the page was already saved, return it even if the person closes the form. */
   protected override resultOnDismiss(): SitePage | undefined {
-    return this.stored;
+    return this.savedPage;
   }
 
   /** Updates the address of a new page while the person types its name. */
-  protected typeName(pageName: string): void {
+  protected changeName(pageName: string): void {
     const { template, url } = this.page();
-    this.change({ pageName, url: this.isNew() ? addressOf(pageName, template, this.folder) : url });
+    this.changePage({ pageName, url: this.isNew() ? addressOf(pageName, template, this.parentFolder) : url });
   }
 
   /** Cleans up the name and updates the address. Some pages have a fixed address. */
-  protected rename(name = this.page().pageName): void {
+  protected normaliseName(name = this.page().pageName): void {
     if (this.isHome()) return;
     const pageName = this.generalUtils.toTitleCase(name.trim());
     const { title, template, url } = this.page();
     const isFixed = this.isNotFound() || !!this.pageData()?.data.eventFixtureId;
-    this.change({
+    this.changePage({
       pageName,
-      url: isFixed ? url : addressOf(pageName, template, this.folder),
+      url: isFixed ? url : addressOf(pageName, template, this.parentFolder),
       // Use the name as the title if there is none.
       ...(!title.trim() && { title: pageName }),
     });
@@ -218,7 +218,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   }
 
   /** Selects the title if it is still the same as the name, so that typing replaces it. */
-  protected selectCopy({ target }: Event): void {
+  protected selectCopiedTitle({ target }: Event): void {
     // Wait, because the browser sets the cursor when the mouse button is released.
     setTimeout(async () => {
       const { pageName, title } = this.page();
@@ -230,10 +230,10 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   }
 
   /** Corrects the case of a pasted title, because it is often in capitals. */
-  protected typeTitle({ detail }: CustomEvent<{ value?: string | null; event?: Event }>): void {
+  protected changeTitle({ detail }: CustomEvent<{ value?: string | null; event?: Event }>): void {
     const value = detail.value ?? '';
     const isPasted = (detail.event as InputEvent | undefined)?.inputType === 'insertFromPaste';
-    this.change({ title: isPasted ? this.generalUtils.toTitleCase(value) : value });
+    this.changePage({ title: isPasted ? this.generalUtils.toTitleCase(value) : value });
   }
 
   protected async selectTemplate(pageData?: SitePage): Promise<void> {
@@ -247,12 +247,12 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const choice = await this.modals.open(selectTemplate, inputs, look);
     if (!choice) return;
 
-    this.change({
+    this.changePage({
       template: choice.templateName,
       ...(choice.pageData && { data: { ...this.page().data, ...choice.pageData } }),
     });
     if (this.isNew()) {
-      this.rename();
+      this.normaliseName();
     }
   }
 
@@ -273,18 +273,18 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
     if (chosen) {
-      this.change({ bannerImageUrl: chosen[0]?.imgUrl ?? '' });
+      this.changePage({ bannerImageUrl: chosen[0]?.imgUrl ?? '' });
     }
   }
 
   protected async setheaderImage(files: FileList): Promise<void> {
     const image = await this.images.setImage({ files }, 'cover', this.tags());
     if (image) {
-      this.change({ bannerImageUrl: image.imgUrl });
+      this.changePage({ bannerImageUrl: image.imgUrl });
     }
   }
 
-  protected explain(tap: Event, about: string): void {
+  protected explainField(tap: Event, about: string): void {
     const heading = `website.create.${about}`;
     void this.moreInfo.moreInfo(tap, { heading, message: `${heading}More` });
   }
@@ -292,14 +292,14 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   /** Saves the page. If this fails, the form stays open with everything in it. */
   protected readonly submitFormData = new Task(async () => {
     if (!this.page().title.trim()) {
-      this.rename();
+      this.normaliseName();
     }
     const page = this.page();
     // A new article stays a draft until it is made live.
     const draft = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
     const written = this.createNews() ? { ...page, data: { ...draft, ...page.data } } : page;
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
-    const stored = isSaved ? page : await this.webPages.savePage(written, this.stored ?? this.pageData());
+    const stored = isSaved ? page : await this.webPages.savePage(written, this.savedPage ?? this.pageData());
     if (stored) {
       await this.close(stored);
     } else if (this.isNew()) {
@@ -307,31 +307,31 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     }
   });
 
-  /** Opens the page editor. A new page is saved first, because its text needs a record. */
+  /** Opens the page editor. New pages and unsaved changes are saved first, because the editor needs a saved page. */
   protected readonly openDIYpage = new Task(async () => {
     if (!this.page().title.trim()) {
-      this.rename();
+      this.normaliseName();
     }
     const page = this.page();
     const isSaved = page.sitesPageId > 0 && !this.hasChanges();
-    const stored = isSaved ? page : await this.webPages.savePage(page, this.stored ?? this.pageData());
+    const stored = isSaved ? page : await this.webPages.savePage(page, this.savedPage ?? this.pageData());
     if (!stored) {
       await this.toasts.presentAtBottom('website.create.failed');
       return;
     }
 
-    this.stored = stored;
+    this.savedPage = stored;
     this.page.set(stored);
     this.hasChanges.set(false);
     await this.modals.open(pageEditor, { webPage: stored }, { id: 'diy-page', cssClass: 'diy-page' });
     // The editor may have changed the page's title and data.
-    this.stored = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
-    if (this.stored) {
-      this.page.set(this.stored);
+    this.savedPage = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
+    if (this.savedPage) {
+      this.page.set(this.savedPage);
     }
   });
 
-  /** Both buttons save the page, so only one can be used at a time. */
+  /** True while one of the form's two buttons is saving the page. Both are disabled then. */
   protected readonly isSaving = computed(() => this.submitFormData.running() || this.openDIYpage.running());
 
   private tags(): string[] {

@@ -24,9 +24,9 @@ import { PromoteService } from '../data/promote.service';
   template: `
     <app-modal-head [title]="'website.reels.deny.title' | translate" />
     <ion-content>
-      @if (denied()) {
+      @if (isDenied()) {
         <h2>{{ 'website.reels.deny.feedback' | translate }}</h2>
-        @if (contact(); as contact) {
+        @if (requester(); as contact) {
           <p>
             {{ 'website.reels.deny.why' | translate: { name: contact.firstName + ' ' + contact.lastName } }}
           </p>
@@ -34,8 +34,8 @@ import { PromoteService } from '../data/promote.service';
       } @else {
         <h2>{{ 'website.sure' | translate }}</h2>
       }
-      @if (contact(); as contact) {
-        <ion-list [inert]="!denied()">
+      @if (requester(); as contact) {
+        <ion-list [inert]="!isDenied()">
           <app-contact [contact]="contact" [button]="false" />
           <ion-item>
             <ion-label>
@@ -45,22 +45,25 @@ import { PromoteService } from '../data/promote.service';
           </ion-item>
         </ion-list>
       }
-      @if (denied()) {
+      @if (isDenied()) {
         <ion-textarea
           autoGrow
           labelPlacement="stacked"
           [label]="'website.reels.deny.reason' | translate"
-          [value]="text()"
-          (ionInput)="text.set($event.detail.value ?? '')"
+          [value]="explanation()"
+          (ionInput)="explanation.set($event.detail.value ?? '')"
         />
       }
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        @if (denied()) {
-          <ion-button expand="block" [disabled]="sendMessage.running()" (click)="sendMessage.run(text())">{{
-            'Send' | translate
-          }}</ion-button>
+        @if (isDenied()) {
+          <ion-button
+            expand="block"
+            [disabled]="sendMessage.running()"
+            (click)="sendMessage.run(explanation())"
+            >{{ 'Send' | translate }}</ion-button
+          >
         } @else {
           <div>
             <ion-button fill="outline" (click)="goBackOrClose()">{{ 'No' | translate }}</ion-button>
@@ -98,16 +101,16 @@ export class DenyFeatureComponent extends ModalScreen<true> {
   readonly reel = input.required<WebsiteFeature>();
   readonly currentUser = input.required<CurrentUser>();
 
-  protected readonly denied = signal(false);
-  protected readonly text = signal('');
-  protected readonly contact = toSignal(
+  protected readonly isDenied = signal(false);
+  protected readonly explanation = signal('');
+  protected readonly requester = toSignal(
     toObservable(this.reel).pipe(switchMap((reel) => this.askers.askerOf(reel))),
   );
 
   protected readonly denyRequest = new Task(async () => {
     const managerId = this.currentUser().userAccountId;
     await this.promotes.requestFeature({ ...this.reel(), denied: Date.now(), managerId });
-    this.denied.set(true);
+    this.isDenied.set(true);
   });
 
   protected readonly sendMessage = new Task(async (text: string) => {
@@ -130,6 +133,6 @@ export class DenyFeatureComponent extends ModalScreen<true> {
   });
 
   protected override resultOnDismiss(): true | undefined {
-    return this.denied() || undefined;
+    return this.isDenied() || undefined;
   }
 }

@@ -17,7 +17,7 @@ import { moved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebDocsService } from '../data/web-docs.service';
 
-const icons: Record<string, string> = {
+const documentIcons: Record<string, string> = {
   PDF: 'reader-outline',
   WORD: 'document-text-outline',
   EXCL: 'grid-outline',
@@ -44,50 +44,50 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   protected readonly documents = inject(WebDocsService);
 
   readonly documentsBlock = input.required<SiteDocument[]>();
-  /** The authors of reports can add documents, but not delete those of others. */
+  /** True for authors of reports. They can add documents, but not delete any. */
   readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
 
   /** True while the documents of this block are shown, false for all documents of the club. */
   protected readonly addDocumentspage = linkedSignal(() => !!this.documentsBlock().length);
   /** The block's original documents, without those that were deleted here. */
-  private readonly kept = linkedSignal(() => this.documentsBlock());
+  private readonly remainingOriginals = linkedSignal(() => this.documentsBlock());
   protected readonly selectedDocuments = linkedSignal(() => this.documentsBlock());
-  protected readonly hasChanges = computed(() => this.selectedDocuments() !== this.kept());
-  /** The ids in the order of their selection. */
+  protected readonly hasChanges = computed(() => this.selectedDocuments() !== this.remainingOriginals());
+  /** The ids of the selected documents, in the order in which the person has selected them. */
   protected readonly selectedDocumentIds = linkedSignal(() => this.documentsBlock().map(({ id }) => id));
   protected readonly listAllDocuments = toSignal(this.documents.getViewSiteDocs());
   protected readonly isNew = computed(() => !this.documentsBlock().length);
-  protected readonly renaming = signal(-1);
-  private nameBefore = '';
+  protected readonly renamedDocumentId = signal(-1);
+  private previousName = '';
 
-  protected readonly iconOf = ({ type }: SiteDocument) => icons[type] ?? 'document-outline';
+  protected readonly iconOf = ({ type }: SiteDocument) => documentIcons[type] ?? 'document-outline';
   protected readonly sizeOf = ({ sizeBytes }: SiteDocument) => `${Math.round(sizeBytes / 1024)} KB`;
 
-  protected isTicked({ id }: SiteDocument): boolean {
+  protected isSelected({ id }: SiteDocument): boolean {
     return this.selectedDocumentIds().includes(id);
   }
 
-  protected toggle(id: number): void {
+  protected toggleSelection(id: number): void {
     this.selectedDocumentIds.update((ids) =>
       ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id],
     );
   }
 
   /** Uploads the files one after another, and selects each of them. */
-  protected readonly upload = new Task(async (files: FileList | null) => {
+  protected readonly uploadFiles = new Task(async (files: FileList | null) => {
     for (const file of Array.from(files ?? [])) {
       const stored = await this.documents.uploadFile(file, file.name);
       if (!stored) continue;
-      this.toggle(stored.id);
+      this.toggleSelection(stored.id);
       if (this.addDocumentspage()) {
         this.selectedDocuments.update((documents) => [...documents, { ...stored }]);
       }
     }
   });
 
-  protected async chosen(event: Event): Promise<void> {
+  protected async uploadSelectedFiles(event: Event): Promise<void> {
     const field = event.target as HTMLInputElement;
-    await this.upload.run(field.files);
+    await this.uploadFiles.run(field.files);
     field.value = '';
   }
 
@@ -95,20 +95,20 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
     const isSure = await this.alerts.confirm('website.sure', 'website.documents.deleteSure', 'Delete');
     if (!isSure || !(await this.documents.deleteDoc(document))) return;
 
-    if (this.isTicked(document)) {
-      this.toggle(document.id);
+    if (this.isSelected(document)) {
+      this.toggleSelection(document.id);
     }
     const isOther = ({ id }: SiteDocument) => id !== document.id;
     if (this.selectedDocuments().every(isOther)) return;
 
     const left = this.selectedDocuments().filter(isOther);
-    this.kept.update((before) => (this.hasChanges() ? before.filter(isOther) : left));
+    this.remainingOriginals.update((before) => (this.hasChanges() ? before.filter(isOther) : left));
     this.selectedDocuments.set(left);
   }
 
   /** Deleted documents have to be removed from the block, even if the person cancels. */
   protected override resultOnDismiss(): SiteDocument[] | undefined {
-    return this.kept() === this.documentsBlock() ? undefined : this.kept();
+    return this.remainingOriginals() === this.documentsBlock() ? undefined : this.remainingOriginals();
   }
 
   protected addDocumentBlock(): void {
@@ -122,36 +122,36 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
     this.addDocumentspage.set(true);
   }
 
-  protected done(): void {
+  protected closeWithDocuments(): void {
     this.endRename();
     void this.close(this.selectedDocuments());
   }
 
   protected startRename({ id, fileName }: SiteDocument): void {
     this.endRename();
-    this.nameBefore = fileName;
-    this.renaming.set(id);
+    this.previousName = fileName;
+    this.renamedDocumentId.set(id);
   }
 
   /** Stops renaming a document. If the name is empty, the previous one is restored. */
   protected endRename(): void {
-    const renamed = this.selectedDocuments().find(({ id }) => id === this.renaming());
+    const renamed = this.selectedDocuments().find(({ id }) => id === this.renamedDocumentId());
     if (renamed && !renamed.fileName.trim()) {
-      this.rename(renamed.id, this.nameBefore);
+      this.renameDocument(renamed.id, this.previousName);
     }
-    this.renaming.set(-1);
+    this.renamedDocumentId.set(-1);
   }
 
-  protected rename(id: number, fileName: string): void {
+  protected renameDocument(id: number, fileName: string): void {
     this.selectedDocuments.update((documents) =>
       documents.map((one) => (one.id === id ? { ...one, fileName } : one)),
     );
   }
 
-  protected remove(document: SiteDocument): void {
+  protected removeDocument(document: SiteDocument): void {
     this.selectedDocuments.update((documents) => documents.filter(({ id }) => id !== document.id));
-    if (this.isTicked(document)) {
-      this.toggle(document.id);
+    if (this.isSelected(document)) {
+      this.toggleSelection(document.id);
     }
     if (!this.selectedDocuments().length) {
       this.addDocumentspage.set(false);

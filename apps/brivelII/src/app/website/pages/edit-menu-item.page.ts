@@ -28,15 +28,17 @@ import { newItem } from '../data/menu-tree';
         [label]="(heading() ? 'website.blocks.linkName' : 'website.builder.name') | translate"
         [helperText]="'website.builder.nameMore' | translate"
         [value]="item().anchorText"
-        (ionInput)="change({ anchorText: $event.detail.value ?? '' })"
+        (ionInput)="changeItem({ anchorText: $event.detail.value ?? '' })"
       />
       <app-advance-select-option
         [canBeSubMenu]="canBeSubMenu()"
-        [target]="target()"
-        (targetChange)="setTarget($event)"
+        [target]="linkTarget()"
+        (targetChange)="setLinkTarget($event)"
       />
       @if (menuItem()?.canDelete) {
-        <ion-button fill="outline" color="danger" (click)="remove()">{{ 'Delete' | translate }}</ion-button>
+        <ion-button fill="outline" color="danger" (click)="deleteItem()">{{
+          'Delete' | translate
+        }}</ion-button>
       }
     </ion-content>
     <ion-footer>
@@ -59,25 +61,25 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
 
   protected readonly hasChanges = signal(false);
   protected readonly item = linkedSignal<MenuItem>(() => this.menuItem() ?? newItem(this.currentLength()));
-  protected readonly target = computed((): LinkTarget => {
+  protected readonly linkTarget = computed((): LinkTarget => {
     const { page, pageData, externalDestination, subMenuItems } = this.item();
     return { page, pageData, externalDestination, holdsOthers: !!subMenuItems };
   });
   protected readonly canSubmit = computed(() => {
     const { anchorText, page, subMenuItems } = this.item();
     const leads = !!page || !!subMenuItems;
-    return this.hasChanges() && !!anchorText.trim() && leads && isSound(this.target());
+    return this.hasChanges() && !!anchorText.trim() && leads && isSound(this.linkTarget());
   });
 
-  protected change(changes: Partial<MenuItem>): void {
+  protected changeItem(changes: Partial<MenuItem>): void {
     this.item.update((item) => ({ ...item, ...changes, lastEditedTimestamp: Date.now() }));
     this.hasChanges.set(true);
   }
 
-  protected setTarget({ page, pageData, externalDestination, holdsOthers }: LinkTarget): void {
+  protected setLinkTarget({ page, pageData, externalDestination, holdsOthers }: LinkTarget): void {
     const { subMenuItems } = this.item();
     const keeps = holdsOthers || !!subMenuItems?.length;
-    this.change({
+    this.changeItem({
       page,
       pageData,
       externalDestination,
@@ -85,7 +87,7 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
     });
   }
 
-  protected async remove(): Promise<void> {
+  protected async deleteItem(): Promise<void> {
     const more = this.item().subMenuItems?.length
       ? 'website.builder.deleteAll'
       : 'website.builder.deleteSure';

@@ -9,10 +9,10 @@ import type { ContactLabel, TrainingTime } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent } from '../components/entry-tools.component';
 
-const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'] as const;
+const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'] as const;
 
 interface SessionForm extends TrainingTime {
-  /** The index in the list. A new session has the next free one. */
+  /** The position in the list of sessions. A new session comes at the end. */
   sessionId: number;
   showEndTime: boolean;
 }
@@ -48,14 +48,14 @@ export class EditSessionsComponent extends ModalScreen<{
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
 
-  /** The team. */
+  /** The team whose training times are edited. */
   readonly data = input.required<ContactLabel>();
 
-  protected readonly days = days;
+  protected readonly weekdays = weekdays;
   protected readonly sessions = linkedSignal(() => this.data().sitesData?.teamPage?.trainingTimes ?? []);
   protected readonly form = signal<SessionForm | undefined>(undefined);
-  /** The session when its form was opened. */
-  private begun?: SessionForm;
+  /** The session as it was when its form was opened, to notice changes. */
+  private formWhenOpened?: SessionForm;
   private hasChanges = false;
 
   /** The back button first closes the form of a single session. */
@@ -66,7 +66,7 @@ export class EditSessionsComponent extends ModalScreen<{
   }
 
   protected async leaveForm(): Promise<void> {
-    if (this.form() === this.begun || (await this.alerts.confirmDiscard())) {
+    if (this.form() === this.formWhenOpened || (await this.alerts.confirmDiscard())) {
       this.form.set(undefined);
     }
   }
@@ -79,8 +79,8 @@ export class EditSessionsComponent extends ModalScreen<{
     return { hasChanges: this.hasChanges, trainingTimes: this.sessions() };
   }
 
-  /** For example " Tuesday 19:00-20:30 | Main pitch" */
-  protected lineOf({ dayOfWeek, time, endTime, venue }: TrainingTime): string {
+  /** For example "Tuesday 19:00-20:30 | Main pitch" */
+  protected describeSession({ dayOfWeek, time, endTime, venue }: TrainingTime): string {
     const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
     const times = time && (endTime ? `${time}-${endTime}` : `@${time}`);
     return [day, times, venue && `| ${venue}`].filter(Boolean).join(' ');
@@ -88,18 +88,18 @@ export class EditSessionsComponent extends ModalScreen<{
 
   protected createSession(): void {
     const empty = { sessionName: '', dayOfWeek: '', time: '', endTime: '', venue: '' };
-    this.begin({ ...empty, sessionId: this.sessions().length, showEndTime: false });
+    this.openForm({ ...empty, sessionId: this.sessions().length, showEndTime: false });
   }
 
   protected editSession(sessionId: number): void {
     const session = this.sessions()[sessionId];
     if (session) {
-      this.begin({ ...session, sessionId, showEndTime: !!session.endTime });
+      this.openForm({ ...session, sessionId, showEndTime: !!session.endTime });
     }
   }
 
-  private begin(form: SessionForm): void {
-    this.begun = form;
+  private openForm(form: SessionForm): void {
+    this.formWhenOpened = form;
     this.form.set(form);
   }
 
@@ -109,19 +109,19 @@ export class EditSessionsComponent extends ModalScreen<{
 
   protected submitBtn({ sessionId, showEndTime, endTime, ...session }: SessionForm): void {
     const entry = { ...session, ...(showEndTime && endTime && { endTime }) };
-    this.change((all) => [...all.slice(0, sessionId), entry, ...all.slice(sessionId + 1)]);
+    this.changeSessions((all) => [...all.slice(0, sessionId), entry, ...all.slice(sessionId + 1)]);
     this.form.set(undefined);
   }
 
   protected deleteSession(sessionId: number): void {
-    this.change((all) => all.filter((_, at) => at !== sessionId));
+    this.changeSessions((all) => all.filter((_, at) => at !== sessionId));
   }
 
-  protected done(): Promise<void> {
+  protected closeWithSessions(): Promise<void> {
     return this.close(this.resultOnDismiss());
   }
 
-  private change(change: (all: TrainingTime[]) => TrainingTime[]): void {
+  private changeSessions(change: (all: TrainingTime[]) => TrainingTime[]): void {
     this.sessions.update(change);
     this.hasChanges = true;
   }

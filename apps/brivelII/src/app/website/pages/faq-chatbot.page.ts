@@ -13,7 +13,7 @@ import { intentId, readRichResponse } from '../data/bot-intents';
 import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
 
 /** The actions that a card can trigger in the app. They are shown as help for authors. */
-const actions = [
+const cardActions = [
   'achievements - open achievements modal',
   'doRefresh - resync user',
   'switchClub - open switch club',
@@ -26,7 +26,7 @@ const actions = [
   'startChat - start new chat',
   'appDesign - open app design modal',
 ];
-const desktopActions = [
+const desktopCardActions = [
   'homeTeams - open homepage teams',
   'homeClubFixtures - open home page club fixtures calendar',
   'openTeam - n/a',
@@ -46,8 +46,8 @@ const desktopActions = [
   template: `
     <app-modal-head [title]="(editIntentId() ? 'chatBot.edit' : 'chatBot.create') | translate" />
     <ion-content (ionInput)="hasChanges.set(true)">
-      @if (stored.isLoading() || stored.error()) {
-        <app-loading-state [value]="stored" (retry)="stored.reload()" />
+      @if (storedIntent.isLoading() || storedIntent.error()) {
+        <app-loading-state [value]="storedIntent" (retry)="storedIntent.reload()" />
       } @else {
         <ion-input
           labelPlacement="stacked"
@@ -111,7 +111,7 @@ const desktopActions = [
           autoGrow
           [label]="'chatBot.rich' | translate"
           [value]="payload()"
-          [appInvalid]="!isSound()"
+          [appInvalid]="!isPayloadValid()"
           [errorText]="'chatBot.unsound' | translate"
           (ionInput)="payload.set($event.detail.value ?? '')"
           (ionBlur)="formatJSON()"
@@ -129,11 +129,11 @@ const desktopActions = [
         <details>
           <summary>{{ 'chatBot.links' | translate }}</summary>
           <p>funcName:</p>
-          @for (action of actions; track action) {
+          @for (action of cardActions; track action) {
             <code>{{ action }}</code>
           }
           <p>funcNameDesktop: {{ 'chatBot.desktop' | translate }}</p>
-          @for (action of desktopActions; track action) {
+          @for (action of desktopCardActions; track action) {
             <code>{{ action }}</code>
           }
         </details>
@@ -141,7 +141,7 @@ const desktopActions = [
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!isReady() || saving()" (click)="save()">
+        <ion-button expand="block" [disabled]="!canSave() || isSaving()" (click)="save()">
           {{ 'chatBot.save' | translate }}
         </ion-button>
       </ion-toolbar>
@@ -177,11 +177,11 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
   private readonly bot = inject(BrivelChatBotService);
   private readonly toasts = inject(ToastService);
 
-  /** Empty for a new question. */
+  /** The id of the answer to edit. It is empty for a new answer. */
   readonly editIntentId = input.required<string>();
   readonly blockData = input<{ isBlockEdit: boolean; blockData: FaqBlockData }>();
 
-  protected readonly stored = resource({
+  protected readonly storedIntent = resource({
     params: () => this.editIntentId().replace(/^\//, '') || undefined,
     loader: async ({ params }) => {
       const intents = await this.bot.listIntents();
@@ -190,30 +190,32 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
     },
   });
   protected readonly hasChanges = signal(false);
-  private readonly known = computed(() => (this.stored.hasValue() ? this.stored.value() : undefined));
+  private readonly loadedIntent = computed(() =>
+    this.storedIntent.hasValue() ? this.storedIntent.value() : undefined,
+  );
   protected readonly displayName = linkedSignal(
-    () => this.known()?.displayName ?? this.blockData()?.blockData.displayName ?? '',
+    () => this.loadedIntent()?.displayName ?? this.blockData()?.blockData.displayName ?? '',
   );
-  protected readonly phrases = linkedSignal(() => this.known()?.trainingPhrases ?? []);
+  protected readonly phrases = linkedSignal(() => this.loadedIntent()?.trainingPhrases ?? []);
   protected readonly messageText = linkedSignal(
-    () => this.known()?.messages[0]?.text?.text[0] ?? this.blockData()?.blockData.messageText ?? '',
+    () => this.loadedIntent()?.messages[0]?.text?.text[0] ?? this.blockData()?.blockData.messageText ?? '',
   );
-  protected readonly payload = linkedSignal(() => this.known()?.messages[1]?.payload ?? '');
+  protected readonly payload = linkedSignal(() => this.loadedIntent()?.messages[1]?.payload ?? '');
   protected readonly newPhrase = signal('');
-  protected readonly saving = signal(false);
+  protected readonly isSaving = signal(false);
 
   protected readonly jsonObject = computed(() => readRichResponse(this.payload()));
-  protected readonly isSound = computed(() => !this.payload().trim() || !!this.jsonObject());
-  protected readonly isReady = computed(
+  protected readonly isPayloadValid = computed(() => !this.payload().trim() || !!this.jsonObject());
+  protected readonly canSave = computed(
     () =>
-      !this.stored.isLoading() &&
-      !this.stored.error() &&
+      !this.storedIntent.isLoading() &&
+      !this.storedIntent.error() &&
       !!this.displayName().trim() &&
       (!!this.messageText().trim() || !!this.jsonObject()) &&
-      this.isSound(),
+      this.isPayloadValid(),
   );
-  protected readonly actions = actions;
-  protected readonly desktopActions = desktopActions;
+  protected readonly cardActions = cardActions;
+  protected readonly desktopCardActions = desktopCardActions;
 
   protected addPhrase(): void {
     const phrase = this.newPhrase().trim();
@@ -240,11 +242,11 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
 
   protected async save(): Promise<void> {
     this.addPhrase();
-    this.saving.set(true);
+    this.isSaving.set(true);
     try {
       const answer = this.jsonObject();
       // If the answer was deleted in the meantime, it is created again.
-      const known = this.known();
+      const known = this.loadedIntent();
       const id = known && intentId(known);
       const intent: IntentSaveRequest = {
         ...(id && { intentId: id }),
@@ -263,7 +265,7 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
       await this.close({ intentId: intentId(saved), displayName, messageText: this.messageText() });
       void this.toasts.presentToast('chatBot.saved');
     } finally {
-      this.saving.set(false);
+      this.isSaving.set(false);
     }
   }
 }

@@ -28,7 +28,7 @@ import { SiteLanguageService } from '../render/site-language.service';
 import { editMenuItem } from '../website.screens';
 
 type Tab = 'header' | 'footer';
-type ListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
+type LinkListName = 'menuLinks' | 'colOneLinks' | 'colTwoLinks';
 
 /** Edits the header and footer of the website. */
 @Component({
@@ -62,45 +62,50 @@ export class HeaderFooterSettingsPage {
   readonly tab = input<Tab>();
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly shown = linkedSignal<Tab>(() => (this.tab() === 'footer' ? 'footer' : 'header'));
+  protected readonly selectedTab = linkedSignal<Tab>(() => (this.tab() === 'footer' ? 'footer' : 'header'));
   private readonly siteMenu = toSignal(this.menu.getViewMenu());
-  protected readonly changed = signal<Record<Tab, boolean>>({ header: false, footer: false });
-  protected readonly hasChanges = computed(() => this.changed().header || this.changed().footer);
+  protected readonly changedParts = signal<Record<Tab, boolean>>({ header: false, footer: false });
+  protected readonly hasChanges = computed(() => this.changedParts().header || this.changedParts().footer);
 
-  /** The versions that the person started from. They stay the same while a part has unsaved changes. */
-  private readonly before = {
+  /** The saved header and footer. Each stays the same while the person has unsaved changes in it. */
+  private readonly originalParts = {
     header: linkedSignal<SiteHeader | undefined, SiteHeader | undefined>({
       source: () => this.siteMenu()?.header,
-      computation: (header, last) => (this.changed().header ? last?.value : header),
+      computation: (header, last) => (this.changedParts().header ? last?.value : header),
     }),
     footer: linkedSignal<SiteFooter | undefined, SiteFooter | undefined>({
       source: () => this.siteMenu()?.footer,
-      computation: (footer, last) => (this.changed().footer ? last?.value : footer),
+      computation: (footer, last) => (this.changedParts().footer ? last?.value : footer),
     }),
   };
-  protected readonly webHeader = linkedSignal(() => this.before.header());
-  protected readonly webFooter = linkedSignal(() => this.before.footer());
+  protected readonly webHeader = linkedSignal(() => this.originalParts.header());
+  protected readonly webFooter = linkedSignal(() => this.originalParts.footer());
 
-  protected readonly lists = computed((): { name: ListName; links: MenuItem[] }[] => {
+  protected readonly linkLists = computed((): { name: LinkListName; links: MenuItem[] }[] => {
     const [header, footer] = [this.webHeader(), this.webFooter()];
-    if (this.shown() === 'header') return header ? [{ name: 'menuLinks', links: header.menuLinks }] : [];
+    if (this.selectedTab() === 'header')
+      return header ? [{ name: 'menuLinks', links: header.menuLinks }] : [];
     if (!footer) return [];
     return (['colOneLinks', 'colTwoLinks'] as const).map((name) => ({ name, links: footer[name] }));
   });
-  /** The selected part. The header and the footer both have switches and a link to join. */
-  protected readonly part = computed(() => (this.shown() === 'header' ? this.webHeader() : this.webFooter()));
-  protected readonly joinTarget = computed((): LinkTarget | undefined => this.part()?.joinLink);
-  protected readonly accounts = ['showFacebook', 'showTwitter', 'showInstagram'] as const;
+  /** The header or the footer, depending on the selected tab. */
+  protected readonly selectedPart = computed(() =>
+    this.selectedTab() === 'header' ? this.webHeader() : this.webFooter(),
+  );
+  protected readonly joinTarget = computed((): LinkTarget | undefined => this.selectedPart()?.joinLink);
+  protected readonly socialSwitches = ['showFacebook', 'showTwitter', 'showInstagram'] as const;
   /**
    * Whether the changed parts are valid. A part that wasn't changed, or doesn't show its join button, isn't checked.
    */
-  protected readonly isSound = computed(() => {
-    const { header, footer } = this.changed();
+  protected readonly areChangesValid = computed(() => {
+    const { header, footer } = this.changedParts();
     const parts = [header && this.webHeader(), footer && this.webFooter()];
     return parts.every((part) => !part || !part.showJoinNow || !part.joinLink.page || isSound(part.joinLink));
   });
 
-  protected readonly lit = computed(() => (this.shown() === 'footer' ? '.footer' : 'header.menu'));
+  protected readonly highlightedSelector = computed(() =>
+    this.selectedTab() === 'footer' ? '.footer' : 'header.menu',
+  );
 
   constructor() {
     guardUnsavedChanges(this.hasChanges);
@@ -121,29 +126,29 @@ export class HeaderFooterSettingsPage {
     if (!this.hasChanges()) return true;
     const leaves = await this.alerts.confirmDiscard();
     if (leaves) {
-      this.giveUp();
+      this.discardChanges();
     }
     return leaves;
   }
 
   /**
-   * Discards all changes. This page can stay open in the background, where it would ask for confirmation before a
-   * reload.
+   * Discards all changes. This page can stay open in the background, and the browser would still warn about unsaved
+   * changes before a reload.
    */
-  private giveUp(): void {
-    this.changed.set({ header: false, footer: false });
-    this.webHeader.set(this.before.header());
-    this.webFooter.set(this.before.footer());
+  private discardChanges(): void {
+    this.changedParts.set({ header: false, footer: false });
+    this.webHeader.set(this.originalParts.header());
+    this.webFooter.set(this.originalParts.footer());
   }
 
   protected changeTabs(tab: unknown): void {
-    this.shown.set(tab === 'footer' ? 'footer' : 'header');
+    this.selectedTab.set(tab === 'footer' ? 'footer' : 'header');
   }
 
-  protected change(changes: Partial<SiteHeader> & Partial<SiteFooter>): void {
-    const tab = this.shown();
-    // Set this first, so that the starting point of the form stays the same.
-    this.changed.update((changed) => ({ ...changed, [tab]: true }));
+  protected changeSelectedPart(changes: Partial<SiteHeader> & Partial<SiteFooter>): void {
+    const tab = this.selectedTab();
+    // Mark the part as changed first, so that `originalParts` keeps the version that the person started from.
+    this.changedParts.update((changed) => ({ ...changed, [tab]: true }));
     if (tab === 'header') {
       this.webHeader.update((header) => header && { ...header, ...changes });
     } else {
@@ -151,38 +156,38 @@ export class HeaderFooterSettingsPage {
     }
   }
 
-  protected changeAccount(name: (typeof this.accounts)[number], isOn: boolean): void {
+  protected toggleSocialLink(name: (typeof this.socialSwitches)[number], isOn: boolean): void {
     const { socialLinks } = this.webFooter() ?? {};
     if (socialLinks && socialLinks[name] !== isOn) {
-      this.change({ socialLinks: { ...socialLinks, [name]: isOn } });
+      this.changeSelectedPart({ socialLinks: { ...socialLinks, [name]: isOn } });
     }
   }
 
-  protected toggle(name: 'showLogIn' | 'showJoinNow', isOn: boolean): void {
-    if (this.part()?.[name] !== isOn) {
-      this.change({ [name]: isOn });
+  protected toggleButton(name: 'showLogIn' | 'showJoinNow', isOn: boolean): void {
+    if (this.selectedPart()?.[name] !== isOn) {
+      this.changeSelectedPart({ [name]: isOn });
     }
   }
 
-  protected changeJoin(changes: Partial<MenuItem>): void {
-    const { joinLink } = this.part() ?? {};
+  protected changeJoinLink(changes: Partial<MenuItem>): void {
+    const { joinLink } = this.selectedPart() ?? {};
     if (joinLink) {
-      this.change({ joinLink: { ...joinLink, ...changes } });
+      this.changeSelectedPart({ joinLink: { ...joinLink, ...changes } });
     }
   }
 
   protected setJoinTarget({ page, pageData, externalDestination }: LinkTarget): void {
-    this.changeJoin({ page, pageData, externalDestination });
+    this.changeJoinLink({ page, pageData, externalDestination });
   }
 
-  protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>, name: ListName): void {
+  protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>, name: LinkListName): void {
     if (previousIndex === currentIndex) return;
-    this.changeList(name, (links) => moved(links, previousIndex, currentIndex));
+    this.changeLinks(name, (links) => moved(links, previousIndex, currentIndex));
   }
 
-  protected async addHeaderLink(name: ListName, menuItem?: MenuItem): Promise<void> {
-    const links = this.lists().find((list) => list.name === name)?.links ?? [];
-    const kind = `${menuItem ? 'edit' : 'new'}${this.shown() === 'header' ? 'Header' : 'Footer'}`;
+  protected async addHeaderLink(name: LinkListName, menuItem?: MenuItem): Promise<void> {
+    const links = this.linkLists().find((list) => list.name === name)?.links ?? [];
+    const kind = `${menuItem ? 'edit' : 'new'}${this.selectedTab() === 'header' ? 'Header' : 'Footer'}`;
     const inputs = {
       menuItem,
       currentLength: links.length,
@@ -193,7 +198,7 @@ export class HeaderFooterSettingsPage {
     const look = { id: 'add-header-link', backdropDismiss: false };
     const link = await this.modals.open(editMenuItem, inputs, look);
     if (!link) return;
-    this.changeList(name, (known) => {
+    this.changeLinks(name, (known) => {
       if (link === 'delete') return known.filter(({ uuid }) => uuid !== menuItem?.uuid);
       const isThere = known.some(({ uuid }) => uuid === link.uuid);
       if (!isThere) return [...known, link];
@@ -202,20 +207,20 @@ export class HeaderFooterSettingsPage {
     });
   }
 
-  protected async deleteHeaderLink(name: ListName, { uuid }: MenuItem): Promise<void> {
+  protected async deleteHeaderLink(name: LinkListName, { uuid }: MenuItem): Promise<void> {
     if (await this.alerts.confirm('website.headerFooter.delete', 'website.sure', 'Delete')) {
-      this.changeList(name, (links) => links.filter((link) => link.uuid !== uuid));
+      this.changeLinks(name, (links) => links.filter((link) => link.uuid !== uuid));
     }
   }
 
   /** Saves the parts that were changed. If this fails, they stay marked as changed. */
   protected readonly saveChanges = new Task(async () => {
-    const [header, footer, changed] = [this.webHeader(), this.webFooter(), this.changed()];
-    if (changed.header && header && (await this.menu.saveHeader(header, this.before.header()))) {
-      this.saved('header', this.webHeader() === header);
+    const [header, footer, changed] = [this.webHeader(), this.webFooter(), this.changedParts()];
+    if (changed.header && header && (await this.menu.saveHeader(header, this.originalParts.header()))) {
+      this.markAsSaved('header', this.webHeader() === header);
     }
-    if (changed.footer && footer && (await this.menu.saveFooter(footer, this.before.footer()))) {
-      this.saved('footer', this.webFooter() === footer);
+    if (changed.footer && footer && (await this.menu.saveFooter(footer, this.originalParts.footer()))) {
+      this.markAsSaved('footer', this.webFooter() === footer);
     }
     if (!this.hasChanges()) {
       this.draft.clear();
@@ -223,21 +228,21 @@ export class HeaderFooterSettingsPage {
   });
 
   /** If the person continued to type during the request, the part stays marked as changed. */
-  private saved(tab: Tab, isAll: boolean): void {
+  private markAsSaved(tab: Tab, isAll: boolean): void {
     if (isAll) {
-      this.changed.update((changed) => ({ ...changed, [tab]: false }));
+      this.changedParts.update((changed) => ({ ...changed, [tab]: false }));
     }
     const menu = this.siteMenu();
     if (!menu || !isAll) return;
     if (tab === 'header') {
-      this.before.header.set(menu.header);
+      this.originalParts.header.set(menu.header);
     } else {
-      this.before.footer.set(menu.footer);
+      this.originalParts.footer.set(menu.footer);
     }
   }
 
-  private changeList(name: ListName, edit: (links: MenuItem[]) => MenuItem[]): void {
-    const links = this.lists().find((list) => list.name === name)?.links ?? [];
-    this.change({ [name]: inOrder(edit(links)) });
+  private changeLinks(name: LinkListName, edit: (links: MenuItem[]) => MenuItem[]): void {
+    const links = this.linkLists().find((list) => list.name === name)?.links ?? [];
+    this.changeSelectedPart({ [name]: inOrder(edit(links)) });
   }
 }

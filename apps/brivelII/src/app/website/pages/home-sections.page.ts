@@ -19,9 +19,9 @@ import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../dat
     <app-modal-head [title]="'website.home.sections' | translate" />
     <ion-content>
       <p class="soft">{{ 'website.home.sectionsMore' | translate }}</p>
-      @for (row of rows(); track row.section.contactLabelId) {
+      @for (row of sectionRows(); track row.section.contactLabelId) {
         @let id = row.section.contactLabelId;
-        @let isOpen = openId() === id;
+        @let isOpen = expandedSectionId() === id;
         <div class="card list">
           <div class="line">
             <button
@@ -37,7 +37,7 @@ import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../dat
               }
             </button>
             <ion-toggle
-              [checked]="sectionIds().has(id)"
+              [checked]="selectedSectionIds().has(id)"
               [attr.aria-label]="row.section.name"
               (ionChange)="toggleSection(row.section, $event.detail.checked)"
             />
@@ -53,7 +53,7 @@ import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../dat
                   }}</span>
                 </span>
                 <ion-toggle
-                  [checked]="teamIds().has(team.contactLabelId)"
+                  [checked]="selectedTeamIds().has(team.contactLabelId)"
                   [attr.aria-label]="team.name"
                   (ionChange)="togglePublic(team, $event.detail.checked)"
                 />
@@ -117,7 +117,7 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
 
   protected readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   /** The selected sections come first, in the order that the webmaster has chosen. */
-  protected readonly rows = computed(() => {
+  protected readonly sectionRows = computed(() => {
     const labels = this.labels() ?? [];
     const ids = this.sections().map(({ sectionContactLabelId }) => sectionContactLabelId);
     const placeOf = ({ contactLabelId: id }: ContactLabel) =>
@@ -129,73 +129,75 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
       isTeam: section.displayTeam,
     }));
   });
-  protected readonly sectionIds = linkedSignal<ReadonlySet<number>>(
+  protected readonly selectedSectionIds = linkedSignal<ReadonlySet<number>>(
     () => new Set(this.sections().map(({ sectionContactLabelId }) => sectionContactLabelId)),
   );
-  protected readonly teamIds = linkedSignal<ReadonlySet<number>>(
+  protected readonly selectedTeamIds = linkedSignal<ReadonlySet<number>>(
     () => new Set(this.sections().flatMap(({ teamContactLabelIds }) => teamContactLabelIds)),
   );
   protected readonly hasChanges = signal(false);
-  protected readonly openId = signal(0);
+  protected readonly expandedSectionId = signal(0);
   protected readonly isPublic = isPublicTeam;
 
   protected showSectionItems(id: number): void {
-    this.openId.update((open) => (open === id ? 0 : id));
+    this.expandedSectionId.update((open) => (open === id ? 0 : id));
   }
 
   /**
-   * Switches a section on or off. If none of its teams is selected, they are shown, because the section would be empty.
+   * Switches a section on or off. If none of its teams is selected yet, it is expanded, so that the person can choose
+   * some.
    */
   protected toggleSection(section: ContactLabel, isOn: boolean): void {
     const { contactLabelId } = section;
     this.hasChanges.set(true);
-    this.sectionIds.update((ids) => withId(ids, contactLabelId, isOn));
+    this.selectedSectionIds.update((ids) => addOrRemoveId(ids, contactLabelId, isOn));
     if (section.displayTeam) return void this.togglePublic(section, isOn);
 
-    const { teams = [] } = this.rows().find(({ section }) => section.contactLabelId === contactLabelId) ?? {};
-    if (isOn && !teams.some((team) => this.teamIds().has(team.contactLabelId))) {
-      this.openId.set(contactLabelId);
+    const { teams = [] } =
+      this.sectionRows().find(({ section }) => section.contactLabelId === contactLabelId) ?? {};
+    if (isOn && !teams.some((team) => this.selectedTeamIds().has(team.contactLabelId))) {
+      this.expandedSectionId.set(contactLabelId);
     }
   }
 
   protected async togglePublic(team: ContactLabel, isOn: boolean): Promise<void> {
     const { contactLabelId, name } = team;
-    const sectionId = this.rows().find(({ teams }) => teams.includes(team))?.section.contactLabelId;
+    const sectionId = this.sectionRows().find(({ teams }) => teams.includes(team))?.section.contactLabelId;
     this.hasChanges.set(true);
-    this.teamIds.update((ids) => withId(ids, contactLabelId, isOn));
+    this.selectedTeamIds.update((ids) => addOrRemoveId(ids, contactLabelId, isOn));
     if (!isOn) return;
 
     if (!isPublicTeam(team)) {
       const message = this.language.text('website.home.notPublicSure', { name });
       if (!(await this.alerts.confirm('website.home.notPublicHeader', message))) {
-        this.teamIds.update((ids) => withId(ids, contactLabelId, false));
+        this.selectedTeamIds.update((ids) => addOrRemoveId(ids, contactLabelId, false));
         // A team without a section is its own section.
         if (sectionId === contactLabelId) {
-          this.sectionIds.update((ids) => withId(ids, sectionId, false));
+          this.selectedSectionIds.update((ids) => addOrRemoveId(ids, sectionId, false));
         }
         return;
       }
     }
     if (sectionId) {
-      this.sectionIds.update((ids) => withId(ids, sectionId, true));
+      this.selectedSectionIds.update((ids) => addOrRemoveId(ids, sectionId, true));
     }
   }
 
   protected async submitDetails(): Promise<void> {
     await this.close(
-      this.rows()
-        .filter(({ section }) => this.sectionIds().has(section.contactLabelId))
+      this.sectionRows()
+        .filter(({ section }) => this.selectedSectionIds().has(section.contactLabelId))
         .map(({ section, teams }) => ({
           sectionContactLabelId: section.contactLabelId,
           teamContactLabelIds: teams
             .map(({ contactLabelId }) => contactLabelId)
-            .filter((id) => this.teamIds().has(id)),
+            .filter((id) => this.selectedTeamIds().has(id)),
         })),
     );
   }
 }
 
-function withId(ids: ReadonlySet<number>, id: number, isIn: boolean): ReadonlySet<number> {
+function addOrRemoveId(ids: ReadonlySet<number>, id: number, isIn: boolean): ReadonlySet<number> {
   const others = new Set(ids);
   if (isIn) {
     others.add(id);

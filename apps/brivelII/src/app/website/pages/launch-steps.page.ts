@@ -12,7 +12,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { NoAddressComponent } from '../components/no-address.component';
 import { SiteSettingsService } from '../data/site-settings.service';
 
-const names = ['settingUp', 'relax', 'nameservers'] as const;
+const stepNames = ['settingUp', 'relax', 'nameservers'] as const;
 
 /** Guides the webmaster through moving the website to the club's own domain. */
 @Component({
@@ -23,7 +23,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
     <ion-content>
       <h2>
         {{ 'website.launch.step' | translate: { step: step() + 1 } }} ·
-        {{ 'website.launch.' + names[step()] | translate }}
+        {{ 'website.launch.' + stepNames[step()] | translate }}
       </h2>
       <app-no-address />
       @switch (step()) {
@@ -47,7 +47,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
             <strong>{{ 'website.launch.servers' | translate }}</strong>
           </p>
           <ul class="card">
-            @for (server of servers; track server) {
+            @for (server of nameservers; track server) {
               <li>
                 <code>{{ server }}</code>
               </li>
@@ -58,7 +58,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
           </p>
           <p>{{ 'website.launch.changingMore' | translate }}</p>
           <div class="example" role="img" [attr.aria-label]="'website.launch.example' | translate">
-            @for (server of servers; track server) {
+            @for (server of nameservers; track server) {
               <span>NS{{ $index + 1 }}</span
               ><code>{{ server }}</code>
             }
@@ -77,7 +77,7 @@ const names = ['settingUp', 'relax', 'nameservers'] as const;
               (step() ? 'Close' : 'Cancel') | translate
             }}</ion-button>
             <ion-button
-              [disabled]="(step() === 0 && !plain()) || continue.running()"
+              [disabled]="(step() === 0 && !getPlainDomain()) || continue.running()"
               (click)="continue.run()"
               >{{ (step() ? 'website.launch.ready' : 'Continue') | translate }}</ion-button
             >
@@ -130,18 +130,19 @@ export class LaunchProgressComponent extends ModalScreen<void> {
   private readonly settings = inject(SiteSettingsService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly names = names;
-  protected readonly servers = Environment.siteNameservers;
+  protected readonly stepNames = stepNames;
+  protected readonly nameservers = Environment.siteNameservers;
   protected readonly step = signal(0);
   protected readonly domain = linkedSignal(computed(() => this.club().sitesData?.setup?.domain ?? ''));
 
   protected readonly continue = new Task(async () => {
     if (!this.step()) {
       const { club, title, sitesData } = this.club();
-      const domain = this.plain();
+      const domain = this.getPlainDomain();
       // If the domain was entered before, the request has already been sent.
       if (domain !== sitesData?.setup?.domain) {
-        // Send the request first. Without it, nobody would prepare the website.
+        // First ask our team to prepare the website. If this fails, the domain isn't saved, and the person can try
+        // again.
         await this.feedback.send(`Website of ${title}`, `${club}: please get the site ready for ${domain}`);
         if (!(await this.settings.saveDomain(domain))) return;
       }
@@ -150,7 +151,7 @@ export class LaunchProgressComponent extends ModalScreen<void> {
   });
 
   /** Returns the plain domain, such as "myclub.org" for "https://www.myclub.org/home". Empty if it isn't valid. */
-  protected plain(): string {
+  protected getPlainDomain(): string {
     const [host = ''] = this.domain()
       .trim()
       .toLowerCase()
@@ -164,7 +165,7 @@ export class LaunchProgressComponent extends ModalScreen<void> {
     const { club, title } = this.club();
     this.feedback.sendFeedback(
       `Website of ${title}`,
-      `${club}: the nameservers of ${this.plain()} are changed`,
+      `${club}: the nameservers of ${this.getPlainDomain()} are changed`,
     );
     void this.alerts.showMessage('website.launch.thanks', 'website.launch.thanksMore');
     await this.close();

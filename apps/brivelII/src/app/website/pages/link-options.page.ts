@@ -18,7 +18,7 @@ import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
 /** A longer list of pages gets a search field. */
-const FEW = 5;
+const MAX_PAGES_WITHOUT_SEARCH = 5;
 
 /** Lets the person choose the target of a link. */
 @Component({
@@ -35,31 +35,31 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   readonly hidesTeams = input(false);
   readonly hidesOutside = input(false);
 
-  private readonly all = toSignal(this.webPages.getViewAllPages());
+  private readonly allPages = toSignal(this.webPages.getViewAllPages());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  protected readonly inTeams = signal(false);
+  protected readonly showsTeamPages = signal(false);
   protected readonly searchTerm = signal('');
-  protected readonly pages = computed(() => this.all()?.filter(isLinkable));
-  protected readonly canSearch = computed(() => (this.pages()?.length ?? 0) > FEW);
+  protected readonly pages = computed(() => this.allPages()?.filter(isLinkable));
+  protected readonly canSearch = computed(() => (this.pages()?.length ?? 0) > MAX_PAGES_WITHOUT_SEARCH);
   protected readonly filteredPages = computed(() => {
     const term = normaliseForSearch(this.searchTerm().trim());
     return this.pages()?.filter(({ pageName }) => normaliseForSearch(pageName).includes(term));
   });
-  protected readonly list = incrementalList(this.filteredPages, this.searchTerm);
+  protected readonly pageList = incrementalList(this.filteredPages, this.searchTerm);
   protected readonly teams = computed(() =>
     (this.labels() ?? [])
       .filter(isLive)
       .map((label) => ({ label, pages: teamPages(label) }))
       .filter(({ pages }) => pages.length),
   );
-  protected readonly outside: LinkTarget = { ...nowhere, externalDestination: true };
+  protected readonly externalTarget: LinkTarget = { ...nowhere, externalDestination: true };
   protected readonly nowhere = nowhere;
-  protected readonly holder: LinkTarget = { ...nowhere, holdsOthers: true };
-  protected readonly mayEdit = inject(SiteWriter).mayEdit(this.webPages.currentClub);
-  /** Links to other pages are hidden from visitors. */
+  protected readonly subMenuTarget: LinkTarget = { ...nowhere, holdsOthers: true };
+  protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.webPages.currentClub);
+  /** The list marks pages that aren't public, because visitors don't see links to them. */
   protected readonly isPublic = isPublicPage;
 
-  protected async choose({ url }: SitePage): Promise<void> {
+  protected async choosePage({ url }: SitePage): Promise<void> {
     await this.close({ ...nowhere, page: url });
   }
 
@@ -68,7 +68,7 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(createPage, { currentClub }, look);
     if (page) {
-      await this.choose(page);
+      await this.choosePage(page);
     }
   }
 }

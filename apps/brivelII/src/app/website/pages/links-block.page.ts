@@ -12,7 +12,7 @@ import { EntryToolsComponent } from '../components/entry-tools.component';
 import { isSound, type LinkTarget, nowhere } from '../data/link-target';
 import { moved } from '../data/moved';
 
-const plain: BlockLink = { anchorText: '', page: '', externalDestination: false, style: 'Solid' };
+const emptyLink: BlockLink = { anchorText: '', page: '', externalDestination: false, style: 'Solid' };
 
 /** Edits a block with a row of link buttons. */
 @Component({
@@ -41,7 +41,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
           [value]="link.anchorText"
           (ionInput)="linkItem.set({ ...link, anchorText: $event.detail.value ?? '' })"
         />
-        <app-advance-select-option [target]="targetOf(link)" (targetChange)="setTarget(link, $event)" />
+        <app-advance-select-option [target]="targetOf(link)" (targetChange)="setLinkTarget(link, $event)" />
         <section>
           <h2 class="head">{{ 'website.blocks.buttonStyle' | translate }}</h2>
           <ion-radio-group
@@ -72,15 +72,15 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
               <span class="clip">{{ link.anchorText }}</span>
               <app-entry-tools
                 [name]="link.anchorText"
-                (edit)="start($index, link)"
-                (remove)="remove($index)"
+                (edit)="openLink($index, link)"
+                (remove)="removeLink($index)"
               />
             </li>
           } @empty {
             <li class="none">{{ 'website.headerFooter.noLinks' | translate }}</li>
           }
         </ul>
-        <ion-button fill="outline" (click)="start(links().length)">
+        <ion-button fill="outline" (click)="openLink(links().length)">
           <ion-icon slot="start" name="add-outline" />{{ 'website.blocks.addLink' | translate }}
         </ion-button>
       }
@@ -88,7 +88,7 @@ const plain: BlockLink = { anchorText: '', page: '', externalDestination: false,
     <ion-footer>
       <ion-toolbar>
         @if (linkItem(); as link) {
-          <ion-button expand="block" [disabled]="!canKeep(link)" (click)="keep(link)">{{
+          <ion-button expand="block" [disabled]="!canSaveLink(link)" (click)="saveLink(link)">{{
             'website.blocks.keepLink' | translate
           }}</ion-button>
         } @else {
@@ -123,7 +123,7 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   protected readonly links = linkedSignal(() => this.linkBlock());
   protected readonly hasChanges = computed(() => this.links() !== this.linkBlock());
   protected readonly linkItem = signal<BlockLink | undefined>(undefined);
-  private at = 0;
+  private editedIndex = 0;
 
   /** The back button first closes the form of a single link. */
   protected override async canLeave(): Promise<boolean> {
@@ -133,7 +133,7 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   }
 
   protected async leaveLink(): Promise<void> {
-    const isChanged = this.linkItem() !== (this.links()[this.at] ?? plain);
+    const isChanged = this.linkItem() !== (this.links()[this.editedIndex] ?? emptyLink);
     if (!isChanged || (await this.alerts.confirmDiscard())) {
       this.linkItem.set(undefined);
     }
@@ -143,30 +143,34 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
     return { ...nowhere, page, externalDestination };
   }
 
-  protected setTarget(link: BlockLink, { page, externalDestination }: LinkTarget): void {
+  protected setLinkTarget(link: BlockLink, { page, externalDestination }: LinkTarget): void {
     this.linkItem.set({ ...link, page, externalDestination });
   }
 
-  protected canKeep(link: BlockLink): boolean {
+  protected canSaveLink(link: BlockLink): boolean {
     return (
-      link !== this.links()[this.at] &&
+      link !== this.links()[this.editedIndex] &&
       !!link.anchorText.trim() &&
       !!link.page &&
       isSound(this.targetOf(link))
     );
   }
 
-  protected start(at: number, link = plain): void {
-    this.at = at;
+  protected openLink(at: number, link = emptyLink): void {
+    this.editedIndex = at;
     this.linkItem.set(link);
   }
 
-  protected keep(link: BlockLink): void {
-    this.links.update((links) => [...links.slice(0, this.at), link, ...links.slice(this.at + 1)]);
+  protected saveLink(link: BlockLink): void {
+    this.links.update((links) => [
+      ...links.slice(0, this.editedIndex),
+      link,
+      ...links.slice(this.editedIndex + 1),
+    ]);
     this.linkItem.set(undefined);
   }
 
-  protected remove(at: number): void {
+  protected removeLink(at: number): void {
     this.links.update((links) => links.filter((_, place) => place !== at));
   }
 

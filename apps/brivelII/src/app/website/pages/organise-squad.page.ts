@@ -25,12 +25,12 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modals = inject(ModalService);
 
-  /** The original squad. It doesn't change, and the new one is only returned by "Update". */
+  /** The squad when this form opens. The changes are only returned if the person taps "Update". */
   readonly teamData = input.required<SquadPerson[]>();
 
   protected readonly list = linkedSignal(() => this.teamData());
   protected readonly hasChanges = signal(false);
-  protected readonly hidden = HIDDEN;
+  protected readonly hiddenValue = HIDDEN;
   protected readonly nameOf = fullName;
 
   protected async update(): Promise<void> {
@@ -48,7 +48,7 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
     this.hasChanges.set(true);
   }
 
-  protected change(index: number, changes: Partial<SquadPerson>): void {
+  protected changeEntry(index: number, changes: Partial<SquadPerson>): void {
     this.list.update((list) => list.map((entry, at) => (at === index ? { ...entry, ...changes } : entry)));
     this.hasChanges.set(true);
   }
@@ -72,7 +72,7 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
     if (!answer || !('updated' in answer)) return;
 
     const { updated } = answer;
-    this.change(index, {
+    this.changeEntry(index, {
       userAccountId: updated.userAccountId,
       contact: updated.contact,
       clubRole: updated.position ?? '',
@@ -89,7 +89,7 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
     }
   }
 
-  protected typed({ target }: Event): string {
+  protected inputValue({ target }: Event): string {
     return (target as HTMLInputElement).value;
   }
 }

@@ -70,10 +70,10 @@ import { fixedTag, teamTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { addContent, pageTags, siteImageLibrary } from '../website.screens';
 
-const keyOf = ({ type, tagTitle, tagDataId }: PageTag) =>
+const tagKey = ({ type, tagTitle, tagDataId }: PageTag) =>
   tagDataId === null ? `${type}:${tagTitle}` : String(tagDataId);
-/** How long saving may take. The connection at a sports ground can be slow. */
-const SAVES = MINUTE_MS;
+/** A long timeout, because the connection at a sports ground can be slow. */
+const SAVE_TIMEOUT_MS = MINUTE_MS;
 
 /** The editor for pages, articles and reports. It looks like the published page. */
 @Component({
@@ -101,9 +101,9 @@ const SAVES = MINUTE_MS;
   providers: [PageDraft, TablePlace],
   host: {
     '[class.club]': '!!colours()',
-    '(click)': 'leaveBlock($event)',
-    '(focusin)': 'leaveBlock($event)',
-    '(keydown.escape)': 'leaveField($event)',
+    '(click)': 'stopEditingBlock($event)',
+    '(focusin)': 'stopEditingBlock($event)',
+    '(keydown.escape)': 'stopEditingField($event)',
     '[style.--club-first]': 'colours()?.primary',
     '[style.--club-second]': 'colours()?.secondary',
     '[style.--on-first]': 'textOnFirst()',
@@ -119,7 +119,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly events = inject(EventFixtureService);
   private readonly images = inject(WebImagesService);
   private readonly language = inject(LanguageService);
-  private readonly partList = viewChild<ElementRef<HTMLElement>>('parts');
+  private readonly partListElement = viewChild<ElementRef<HTMLElement>>('parts');
   private readonly loader = inject(LoaderService);
   private readonly everybody = inject(EverybodyService);
   private readonly modals = inject(ModalService);
@@ -135,7 +135,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   readonly webPage = input.required<SitePage>();
 
-  private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
+  private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
@@ -146,53 +146,53 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly textOnFirst = computed(() =>
     readableTextColour(this.colours()?.primaryContrast, this.colours()?.primary),
   );
-  protected readonly mayShow = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
+  protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
 
   protected readonly isPreview = signal(false);
-  /** The address of the page in the preview. */
-  protected readonly drawn = signal('');
-  protected readonly shape = signal<'desktop' | 'phone'>('desktop');
-  protected readonly isFixed = computed(() => this.isPreview() || !!this.draft.holder());
+  /** The address of the page that the preview renders as on the website. It is empty while there is no such preview. */
+  protected readonly previewedUrl = signal('');
+  protected readonly previewShape = signal<'desktop' | 'phone'>('desktop');
+  protected readonly isReadOnly = computed(() => this.isPreview() || !!this.draft.holder());
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
-  protected readonly addingAt = signal(-1);
+  protected readonly insertionIndex = signal(-1);
   /** The chatbot's questions concern the whole website, so only webmasters can edit them. */
   protected readonly hasBot = computed(
-    () => this.mayShow && Environment.websiteClubs.assistant.includes(this.club().club),
+    () => this.canEditWebsite && Environment.websiteClubs.assistant.includes(this.club().club),
   );
-  protected readonly beginnings = blockTypes.filter(
+  protected readonly firstBlockTypes = blockTypes.filter(
     (type) => type !== 'TEXT' && (type !== 'FAQs' || this.hasBot()),
   );
-  protected readonly hasTabColour = computed(() =>
+  protected readonly canChangeTitleColour = computed(() =>
     Environment.websiteClubs.titleColour.includes(this.club().club),
   );
   protected readonly tabColour = computed(() => {
     const colour = String(this.draft.page()?.data['tabColour'] ?? '');
     return parseColour(colour) ? colour : undefined;
   });
-  protected readonly tabText = computed(() => {
+  protected readonly titleTextColour = computed(() => {
     const colour = this.tabColour();
     return colour && contrastingTextColour(colour);
   });
   /** The background of the title, unless the page has its own colour. */
-  protected readonly clubColour = computed(
+  protected readonly defaultTitleColour = computed(
     () => this.colours()?.primary ?? this.club().branding.bgColor ?? null,
   );
-  protected readonly state = computed(() => {
-    if (this.draft.holder()) return this.words('lock.locked', 'lock-closed-outline');
+  protected readonly saveState = computed(() => {
+    if (this.draft.holder()) return this.createSaveState('lock.locked', 'lock-closed-outline');
 
     const state = this.draft.state();
-    if (state === 'saving') return this.words('editor.saving', 'ellipsis-horizontal');
-    if (state === 'offline') return this.words('editor.offline', 'cloud-offline-outline', true);
-    if (state === 'refused') return this.words('editor.unsaved', 'cloud-offline-outline', true);
+    if (state === 'saving') return this.createSaveState('editor.saving', 'ellipsis-horizontal');
+    if (state === 'offline') return this.createSaveState('editor.offline', 'cloud-offline-outline', true);
+    if (state === 'refused') return this.createSaveState('editor.unsaved', 'cloud-offline-outline', true);
 
     const time = state ? this.dates.toFormat(state, 'HH:mm') : '';
     return time
-      ? this.words('editor.savedAt', 'checkmark', false, time)
+      ? this.createSaveState('editor.savedAt', 'checkmark', false, time)
       : { text: '', icon: '', isUnsafe: false };
   });
 
-  protected readonly hasMenu = computed(
-    () => !this.isFixed() || this.draft.subPages().length > 1 || !!this.draft.subPages()[0]?.menuText,
+  protected readonly hasPartList = computed(
+    () => !this.isReadOnly() || this.draft.subPages().length > 1 || !!this.draft.subPages()[0]?.menuText,
   );
   /** The named parts of the page. A single part without a name needs no menu. */
   protected readonly namedParts = computed(() => {
@@ -205,17 +205,17 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return !others.length && first?.type === 'TEXT' && !first.blockData;
   });
   /** True if an article has no content for readers. */
-  private readonly isEmpty = computed(
-    () => (this.isNew() || !this.draft.blocks().length) && !this.film() && this.draft.isNews(),
+  private readonly isEmptyArticle = computed(
+    () => (this.isNew() || !this.draft.blocks().length) && !this.headerVideo() && this.draft.isNews(),
   );
   /** The address of a picture that couldn't be loaded, for example from another website. */
-  protected readonly missing = signal('');
-  protected readonly picture = computed(() => {
-    const source = this.draft.page()?.bannerImageUrl || this.settings()?.defaultHeaderImage;
+  protected readonly brokenImageUrl = signal('');
+  protected readonly headerImage = computed(() => {
+    const source = this.draft.page()?.bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
     const address = source ? toSafeImageUrl(source) : '';
-    return address === this.missing() ? '' : address;
+    return address === this.brokenImageUrl() ? '' : address;
   });
-  protected readonly film = computed(() => {
+  protected readonly headerVideo = computed(() => {
     const name = this.draft.layout()?.videoFileName;
     return name ? videoOf(name) : undefined;
   });
@@ -224,15 +224,18 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const contact = id ? this.contact(id) : undefined;
     return contact ? fullName(contact) : '';
   });
-  /** Updates the names when more members have loaded. */
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
-  protected readonly day = computed(() => this.draft.page()?.data.createdTimestamp ?? Date.now());
-  protected readonly dateValue = computed(() => this.dates.toFormat(this.day(), 'yyyy-MM-dd'));
-  protected readonly dayFormat = computed(() => {
-    const isThisYear = new Date(this.day()).getFullYear() === new Date().getFullYear();
+  /** `contact()` reads this signal, so that the author's name appears as soon as more members are loaded. */
+  private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
+  protected readonly articleDate = computed(() => this.draft.page()?.data.createdTimestamp ?? Date.now());
+  protected readonly dateFieldValue = computed(() => this.dates.toFormat(this.articleDate(), 'yyyy-MM-dd'));
+  protected readonly articleDateFormat = computed(() => {
+    const isThisYear = new Date(this.articleDate()).getFullYear() === new Date().getFullYear();
     return isThisYear ? 'd MMMM' : 'd MMMM yyyy';
   });
-  /** By default, only the team can read the report of an event. */
+  /**
+   * The readers of the page. By default, only the team can read the report of an event, and everybody can read other
+   * pages.
+   */
   protected readonly visible = computed(() => {
     const data = this.draft.page()?.data;
     return data?.visible ?? (data?.eventFixtureId ? 'teamOnly' : 'public');
@@ -253,7 +256,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     params: () => this.eventId(),
     loader: ({ params: id }) => this.events.getEventFixture(id),
   });
-  private readonly isOfMatch = computed(() => {
+  private readonly isMatchReport = computed(() => {
     if (!this.eventId()) return false;
     const event = this.event.hasValue() ? this.event.value() : undefined;
     return event
@@ -262,18 +265,18 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   /** The name of an event's report. Empty for other pages. */
   protected readonly modalTitle = computed(() =>
-    this.eventId() ? this.language.text(this.isOfMatch() ? 'event.matchReport' : 'event.report') : '',
+    this.eventId() ? this.language.text(this.isMatchReport() ? 'event.matchReport' : 'event.report') : '',
   );
   protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
   private wasPublic = false;
-  /** The page's tags when it was opened, if it was public. The lists for these tags may have to be updated. */
-  private listedBy: PageTag[] = [];
+  /** The tags of a public page when it was opened. Lists of articles with these tags may have to be published again. */
+  private originalPublicTags: PageTag[] = [];
   /** Whether anything was saved. Undefined while the editor is open. */
-  private answer?: boolean;
-  private escapedAt = -Infinity;
+  private hasSavedChanges?: boolean;
+  private escapePressedAt = -Infinity;
 
   /** The tags to choose from: the app's own, and the club's teams and sections. */
-  private readonly tagChoices = computed(() => {
+  private readonly availableTags = computed(() => {
     const labels = (this.labels() ?? []).filter(isLive);
     const teams = labels.filter(({ displayTeam }) => displayTeam);
     const sections = labels.filter((label) => !label.displayTeam && label.displayAddressBook);
@@ -291,7 +294,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       .pipe(takeUntilDestroyed())
       .subscribe(({ key }) => {
         if (key === 'Escape') {
-          this.escapedAt = performance.now();
+          this.escapePressedAt = performance.now();
         }
       });
   }
@@ -306,20 +309,20 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const page = this.draft.page();
     this.wasPublic = page?.data.visible === 'public';
     if (page?.lastPublishedTimestamp && isPublicPage(page)) {
-      this.listedBy = page.data.tags ?? [];
+      this.originalPublicTags = page.data.tags ?? [];
     }
   }
 
   protected override async canLeave(): Promise<boolean> {
     // The Escape key only closes fields and dialogs, not the editor.
-    if (performance.now() - this.escapedAt < 200) return false;
+    if (performance.now() - this.escapePressedAt < 200) return false;
     if (this.draft.holder() || !this.draft.page()) return true;
     await this.saveClearLock.run(true);
-    return this.answer !== undefined;
+    return this.hasSavedChanges !== undefined;
   }
 
   protected override resultOnDismiss(): boolean | undefined {
-    return this.answer;
+    return this.hasSavedChanges;
   }
 
   /** Whether the article appears in the app's news once it is live. */
@@ -330,28 +333,28 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   /**
-   * Shows a preview. If the page is public and can be saved, it is rendered as on the website. Otherwise, the editor
+   * Switches between the editor and a preview. A public page is rendered as on the website. For other pages, the editor
    * only hides its tools.
    */
   protected readonly togglePreview = new Task(async () => {
     this.draft.writing.set('');
     const isShown = !this.isPreview();
     const isOnSite = isShown && this.visible() === 'public' && (await this.draft.keep());
-    this.drawn.set(isOnSite ? (this.draft.page()?.url ?? '') : '');
+    this.previewedUrl.set(isOnSite ? (this.draft.page()?.url ?? '') : '');
     this.isPreview.set(isShown);
   });
 
   /** Opens another page in the preview. Old links may contain its former address. */
-  protected follow(address: string): void {
-    this.drawn.set(pageAt(this.pages() ?? [], address)?.url ?? address);
+  protected previewPage(address: string): void {
+    this.previewedUrl.set(pageAt(this.pages() ?? [], address)?.url ?? address);
   }
 
-  protected changeShape(shape: unknown): void {
-    this.shape.set(shape === 'phone' ? 'phone' : 'desktop');
+  protected changePreviewShape(shape: unknown): void {
+    this.previewShape.set(shape === 'phone' ? 'phone' : 'desktop');
   }
 
   /** Stops editing a block when the person taps outside, or edits the title or summary. */
-  protected leaveBlock({ target }: Event): void {
+  protected stopEditingBlock({ target }: Event): void {
     if (!(target instanceof Element) || target.closest('app-page-block')) return;
     if (target.matches('.sheet, .sheet-body, .sheet-body > div, [contenteditable]')) {
       this.draft.writing.set('');
@@ -359,7 +362,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   /** Stops editing on Escape, which would otherwise close the whole editor. */
-  protected leaveField(event: Event): void {
+  protected stopEditingField(event: Event): void {
     event.stopPropagation();
     this.draft.writing.set('');
     (document.activeElement as HTMLElement | null)?.blur();
@@ -371,17 +374,17 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   protected dateChanged({ target }: Event): void {
     const time = this.dates.fromISO(`${(target as HTMLInputElement).value}T12:00`).toMillis();
-    if (time && (target as HTMLInputElement).value !== this.dateValue()) {
+    if (time && (target as HTMLInputElement).value !== this.dateFieldValue()) {
       this.draft.changeData({ createdTimestamp: time });
     }
   }
 
   /** Opens the calendar from anywhere in the field, and not only from the browser's small icon. */
-  protected showPicker({ target }: Event): void {
+  protected openCalendar({ target }: Event): void {
     (target as HTMLInputElement).showPicker?.();
   }
 
-  protected setVisible({ target }: Event): void {
+  protected changeVisibility({ target }: Event): void {
     const visible = (target as HTMLSelectElement).value === 'public' ? 'public' : 'teamOnly';
     this.draft.changeData({ visible });
   }
@@ -393,8 +396,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected async addTags(): Promise<void> {
-    const known = new Map(this.tags().map((tag) => [keyOf(tag), tag]));
-    const choices = new Map(this.tagChoices().map((tag) => [keyOf(tag), tag]));
+    const known = new Map(this.tags().map((tag) => [tagKey(tag), tag]));
+    const choices = new Map(this.availableTags().map((tag) => [tagKey(tag), tag]));
     const listAllTags = [...choices].map(([key, tag]) => ({
       ...tag,
       type: tag.type.toLowerCase(),
@@ -403,7 +406,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const answer = await this.modals.open(pageTags, { listAllTags }, { cssClass: 'add-content' });
     if (!answer) return;
 
-    const chosen = answer.filter(({ tagsChecked }) => tagsChecked).map(keyOf);
+    const chosen = answer.filter(({ tagsChecked }) => tagsChecked).map(tagKey);
     // Keep tags of previous seasons, which aren't among the choices.
     const others = [...known.keys()].filter((key) => !choices.has(key));
     const tags = [...chosen, ...others].flatMap((key) => known.get(key) ?? choices.get(key) ?? []);
@@ -416,12 +419,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     );
     // On a phone, the new part may be outside the visible area.
     setTimeout(() => {
-      const added = this.partList()?.nativeElement.querySelector('[aria-current]');
+      const added = this.partListElement()?.nativeElement.querySelector('[aria-current]');
       added?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
     });
   }
 
-  protected async subPageOptions(part: SubPage, at: number): Promise<void> {
+  protected async showPartOptions(part: SubPage, at: number): Promise<void> {
     const count = this.draft.subPages().length;
     const way = await this.sheets.ask(part.menuText, {
       earlier: at ? 'website.editor.earlier' : undefined,
@@ -458,17 +461,17 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   /** Lets the person choose a new block, and inserts it at this position or at the end. */
   protected async addContent(event: Event, at = this.draft.blocks().length): Promise<void> {
     event.stopPropagation();
-    this.addingAt.set(at);
+    this.insertionIndex.set(at);
     const inputs = { layout: this.draft.layout()?.layout ?? 'Information', hasBot: this.hasBot() };
     const answer = await this.modals
       .open(addContent, inputs, { openedBy: event })
-      .finally(() => this.addingAt.set(-1));
+      .finally(() => this.insertionIndex.set(-1));
     if (answer) {
       await this.handleContentType(answer.contentType, at);
     }
   }
 
-  /** A tap outside the buttons adds a text. */
+  /** Adds an empty text at the end of the page. */
   protected addContentClick(): void {
     void this.handleContentType('TEXT');
   }
@@ -533,18 +536,18 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (chosen === 'none' || authorId === this.account.getCurrentUser().userAccountId) return;
 
     const name = fullName(chosen);
-    const isMatch = this.event.hasValue() && !!this.event.value() && this.isOfMatch();
+    const isMatch = this.event.hasValue() && !!this.event.value() && this.isMatchReport();
     const header = isMatch ? 'website.editor.assignMatch' : 'website.editor.assign';
     const message = this.language.text('website.editor.assignSure', { name });
     if (await this.alerts.confirm(header, message, 'Yes', 'No')) {
-      await this.handOver(chosen.userAccountId);
+      await this.handOverToAuthor(chosen.userAccountId);
     }
   }
 
   /** Saves and unlocks the page, and sends its link to another member, who can continue to write. */
-  private async handOver(userAccountId: number): Promise<void> {
+  private async handOverToAuthor(userAccountId: number): Promise<void> {
     const { title = '', url = '' } = this.draft.page() ?? {};
-    if (!(await this.leave())) return;
+    if (!(await this.saveAndLeave())) return;
     const link = internalLink(`editreport:${url}`, this.language.text('website.editor.openEditor'));
     await this.chatOpener.findAndOpenStandardChat(
       userAccountId,
@@ -553,7 +556,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     );
   }
 
-  protected async writeTo(userAccountId: number): Promise<void> {
+  protected async messageMember(userAccountId: number): Promise<void> {
     await this.close(false);
     await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
   }
@@ -569,46 +572,48 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
         (await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.offlineMore'));
       if (!leaves) return undefined;
       await this.draft.leaveHere();
-      this.answer = this.draft.isChanged;
-      return isClosing ? undefined : this.close(this.answer);
+      this.hasSavedChanges = this.draft.isChanged;
+      return isClosing ? undefined : this.close(this.hasSavedChanges);
     }
 
     const name = this.modalTitle() || this.language.text('website.editor.article');
-    const mayGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmpty();
+    const mayGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmptyArticle();
     const beginsSite = mayGoLive && this.visible() === 'public' && (await this.publishing.beginsSite());
     const goesLive = mayGoLive && (await this.reports.asksToGoLive(name, beginsSite));
     // The person has cancelled the question and continues to edit.
     if (goesLive === undefined) return undefined;
 
-    if (this.articleDraft() && this.isEmpty()) {
+    if (this.articleDraft() && this.isEmptyArticle()) {
       void this.toasts.presentToast('website.editor.noTextYet');
     }
-    await this.leave(goesLive, !isClosing);
+    await this.saveAndLeave(goesLive, !isClosing);
     return undefined;
   });
 
   /** Makes a draft live, or turns a live report back into a draft. */
   protected async editLive(): Promise<void> {
     if (this.articleDraft()) return void this.saveClearLock.run();
-    if (this.isFixed() || !(await this.reports.asksToRevert(this.modalTitle()))) return;
+    if (this.isReadOnly() || !(await this.reports.asksToRevert(this.modalTitle()))) return;
     if ((await this.offlineCheck.checkNow()).offline) return;
 
-    const event = await this.latestEvent();
+    const event = await this.loadEvent();
     if (event && !(await this.reports.setReport(event))) return;
 
     this.draft.changeData({ isDraft: true });
-    const saved = await this.loader.withLoader(() => this.draft.store(), SAVES).catch(() => undefined);
+    const saved = await this.loader
+      .withLoader(() => this.draft.store(), SAVE_TIMEOUT_MS)
+      .catch(() => undefined);
     if (!saved) return void this.toasts.presentToast('website.notSaved');
-    // Only update the lists. The page itself isn't published again.
+    // Publish the lists of articles again, so that they no longer contain this one. The page itself isn't published.
     if (this.visible() === 'public' || this.wasPublic) {
-      await this.publishing.publishRelative(this.withListed(saved), true, true);
-      this.listedBy = [];
+      await this.publishing.publishRelative(this.withOriginalTags(saved), true, true);
+      this.originalPublicTags = [];
     }
   }
 
-  /** Closes the editor. Returns false if the person decides to stay. */
-  private async leave(goesLive = false, closes = true): Promise<boolean> {
-    const event = await this.latestEvent();
+  /** Saves the page and closes the editor. Returns false if the person decides to stay. */
+  private async saveAndLeave(goesLive = false, closes = true): Promise<boolean> {
+    const event = await this.loadEvent();
     const { url = '' } = this.draft.page() ?? {};
     // Add the report to the event first, because it can only be live if the event links to it.
     if (goesLive && event && !(await this.reports.setReport(event, url))) return false;
@@ -618,14 +623,15 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
     const changed = this.draft.isChanged;
     const saved = await this.loader
-      .withLoader(() => this.draft.finish(), SAVES)
+      .withLoader(() => this.draft.finish(), SAVE_TIMEOUT_MS)
       .catch((error: unknown) => {
         console.warn('The page was not saved', error);
         return undefined;
       });
     if (goesLive && !saved) {
       this.draft.changeData({ isDraft: true });
-      // Undo this before the next question, because the person may stay or close the app.
+      // Remove the report from the event before the next question, because the person may close the app without an
+      // answer.
       if (event) {
         void this.reports.setReport(event, event.publishOptions?.reportUrl);
       }
@@ -635,36 +641,36 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       if (!leaves) return false;
       await this.draft.leaveHere();
     }
-    this.answer = changed && !!saved;
+    this.hasSavedChanges = changed && !!saved;
     if (closes) {
-      await this.close(this.answer);
+      await this.close(this.hasSavedChanges);
     }
     const isLiveReport = !!event && event.publishOptions?.reportUrl === url;
     if (saved && (goesLive || (isLiveReport && changed))) {
       void this.publish(saved, !goesLive);
     } else if (saved) {
-      void this.unlist(saved);
+      void this.updateFormerLists(saved);
     }
     return true;
   }
 
-  /** Removes the article from lists that it doesn't belong to any more. The article itself is published later. */
-  private async unlist(page: SitePage): Promise<void> {
-    const known = new Set(page.data.tags?.map(keyOf));
-    const isGone = !isPublicPage(page) || this.listedBy.some((tag) => !known.has(keyOf(tag)));
-    if (this.listedBy.length && isGone) {
-      await this.publishing.publishRelative(this.withListed(page), true, true);
+  /** Removes the article from published lists that it no longer belongs to. The article itself isn't published. */
+  private async updateFormerLists(page: SitePage): Promise<void> {
+    const known = new Set(page.data.tags?.map(tagKey));
+    const isGone = !isPublicPage(page) || this.originalPublicTags.some((tag) => !known.has(tagKey(tag)));
+    if (this.originalPublicTags.length && isGone) {
+      await this.publishing.publishRelative(this.withOriginalTags(page), true, true);
     }
   }
 
-  private withListed(page: SitePage): SitePage {
-    return { ...page, data: { ...page.data, tags: [...(page.data.tags ?? []), ...this.listedBy] } };
+  private withOriginalTags(page: SitePage): SitePage {
+    return { ...page, data: { ...page.data, tags: [...(page.data.tags ?? []), ...this.originalPublicTags] } };
   }
 
   private async publish(page: SitePage, isQuiet: boolean): Promise<void> {
     const isPublic = this.visible() === 'public';
     if (!isPublic && !this.wasPublic) return;
-    await this.publishing.publishRelative(this.withListed(page), !isPublic, isQuiet);
+    await this.publishing.publishRelative(this.withOriginalTags(page), !isPublic, isQuiet);
     // Publish the event's page last, so that it doesn't link to a missing report.
     const event = this.eventId();
     if (event) {
@@ -672,18 +678,18 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
   }
 
-  /** The event may have been changed while the report was being written, so load it again. */
-  private async latestEvent() {
+  /** Loads the event of this report again, because it may have changed while the report was being written. */
+  private async loadEvent() {
     const id = this.eventId();
     return (id && (await this.events.getEventFixture(id))) || undefined;
   }
 
   private contact(id: number) {
-    this.known();
+    this.loadedMembers();
     return this.addressBook.getContactSync(id);
   }
 
-  private words(key: string, icon: string, isUnsafe = false, time = '') {
+  private createSaveState(key: string, icon: string, isUnsafe = false, time = '') {
     return { text: this.language.text(`website.${key}`, { time }), icon, isUnsafe };
   }
 }

@@ -24,7 +24,7 @@ import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, pageEditor } from '../website.screens';
 
-const icons: Record<string, string> = {
+const templateIcons: Record<string, string> = {
   Contact: 'mail-outline',
   Information: 'document-text-outline',
   Calendar: 'calendar-outline',
@@ -32,7 +32,7 @@ const icons: Record<string, string> = {
   'News index': 'list-outline',
 };
 
-type Sort = 'pageTitleSort' | 'lastEditedSort';
+type SortOrder = 'pageTitleSort' | 'lastEditedSort';
 
 /** Lets the person search for a page of the website. */
 @Component({
@@ -55,37 +55,37 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   /** True if webmasters can also create an article here. */
   readonly canWrite = input(false);
 
-  protected readonly mayDelete = inject(SiteWriter).mayEdit(this.pages.currentClub);
+  protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.pages.currentClub);
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
-  private readonly index = toSignal(this.pages.getViewAllPages());
+  private readonly loadedPages = toSignal(this.pages.getViewAllPages());
   protected readonly allPages = computed(() => {
-    const pages = this.index();
+    const pages = this.loadedPages();
     // Hide default pages that were never saved.
     return this.fromManager() ? pages?.filter(({ sitesPageId }) => sitesPageId > 0) : pages;
   });
   protected readonly searchTerm = signal('');
   protected readonly searchVisible = signal(false);
-  protected readonly currentSort = signal<Sort>('lastEditedSort');
+  protected readonly currentSort = signal<SortOrder>('lastEditedSort');
   protected readonly sortDirection = signal<1 | -1>(-1);
-  protected readonly filters = signal<ReadonlySet<string>>(new Set());
-  protected readonly filterAt = signal<Event | undefined>(undefined);
+  protected readonly selectedTypes = signal<ReadonlySet<string>>(new Set());
+  protected readonly filterMenuEvent = signal<Event | undefined>(undefined);
   protected readonly isDev = Environment.devApp;
   protected readonly republishOnDelete = signal(true);
   protected readonly tagName = tagName;
-  protected readonly types = Object.keys(icons);
-  protected readonly icons = icons;
+  protected readonly pageTypes = Object.keys(templateIcons);
+  protected readonly templateIcons = templateIcons;
 
   protected readonly filteredPages = computed(() => {
     const term = normaliseForSearch(this.searchTerm().trim());
-    const [sort, direction, types] = [this.currentSort(), this.sortDirection(), this.filters()];
+    const [sort, direction, types] = [this.currentSort(), this.sortDirection(), this.selectedTypes()];
     const found = this.allPages()?.filter(({ title, pageName, template, data }) => {
       if (types.size && !types.has(template)) return false;
       const tags = data.tags?.map((tag) => this.language.text(tagName(tag))) ?? [];
       return normaliseForSearch([title, pageName, ...tags].join(' ')).includes(term);
     });
-    const byTitle = (one: SitePage, other: SitePage) => nameOf(one).localeCompare(nameOf(other));
+    const byTitle = (one: SitePage, other: SitePage) => pageTitle(one).localeCompare(pageTitle(other));
     return (
       found &&
       [...found].sort(
@@ -101,11 +101,11 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     );
   });
   protected readonly list = incrementalList(this.filteredPages, () =>
-    [this.searchTerm, this.currentSort, this.sortDirection, this.filters].map((chosen) => chosen()),
+    [this.searchTerm, this.currentSort, this.sortDirection, this.selectedTypes].map((chosen) => chosen()),
   );
-  protected readonly nameOf = nameOf;
+  protected readonly pageTitle = pageTitle;
 
-  protected sortBy(sort: Sort): void {
+  protected sortBy(sort: SortOrder): void {
     if (this.currentSort() === sort) {
       this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
     } else {
@@ -115,7 +115,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   }
 
   protected toggleFilter(type: string): void {
-    this.filters.update((types) => {
+    this.selectedTypes.update((types) => {
       const next = new Set(types);
       if (!next.delete(type)) {
         next.add(type);
@@ -124,8 +124,8 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     });
   }
 
-  /** Creates an article. The editor replaces this list. */
-  protected async newArticle(): Promise<void> {
+  /** Creates an article. This list is closed before the editor opens. */
+  protected async createArticle(): Promise<void> {
     const inputs = { clearPage: true, createNews: true, currentClub: this.pages.currentClub };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const webPage = await this.modals.open(createPage, inputs, look);
@@ -135,13 +135,13 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
   }
 
-  protected isFixed({ template }: SitePage): boolean {
+  protected isPermanentPage({ template }: SitePage): boolean {
     return template === '404' || template === 'home';
   }
 
   protected async deletePage(page: SitePage): Promise<void> {
     const question = this.language.text('website.finder.deleteSure');
-    const sure = markup`${question} <strong>${nameOf(page)}</strong>`;
+    const sure = markup`${question} <strong>${pageTitle(page)}</strong>`;
     if (!(await this.alerts.confirm('website.finder.delete', sure, 'Delete'))) return;
 
     const isGone = await this.pages.deletePage(page);
@@ -158,4 +158,4 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   }
 }
 
-const nameOf = ({ title, pageName }: SitePage) => title || pageName;
+const pageTitle = ({ title, pageName }: SitePage) => title || pageName;

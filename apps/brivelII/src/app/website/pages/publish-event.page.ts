@@ -12,7 +12,7 @@ import { siteStyle } from '../render/site-shell';
 @Component({
   selector: 'app-publish-event-page',
   imports: [PublishEventComponent],
-  template: `<app-publish-event [openEvent]="shown()" [currentClub]="currentClub()" />`,
+  template: `<app-publish-event [openEvent]="publishedEvent()" [currentClub]="currentClub()" />`,
   styles: `
     :host {
       display: block;
@@ -20,7 +20,7 @@ import { siteStyle } from '../render/site-shell';
       padding: 24px;
       background: var(--sunk);
     }
-    /* The app has its own styles for these class names. */
+    /* Replace the styles that the app has for the same class names. */
     :host ::ng-deep .event {
       display: block;
     }
@@ -34,7 +34,7 @@ export class PublishEventPage extends ModalScreen<void> {
 
   readonly openEvent = input.required<OpenEvent>();
 
-  protected readonly shown = computed<OpenEvent>(() => {
+  protected readonly publishedEvent = computed<OpenEvent>(() => {
     const { selectedTeam, ...open } = this.openEvent();
     const named = selectedTeam.map((player) => (agreedToBeNamed(player) ? player : undefined));
     return { ...open, selectedTeam: named };

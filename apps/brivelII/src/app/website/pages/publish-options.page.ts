@@ -22,10 +22,10 @@ import type { PublishChoice } from '../data/publish.service';
           >
             <ion-label>
               <h3>{{ 'website.publish.' + choice | translate }}</h3>
-              @if (developers.includes(choice)) {
+              @if (developerChoices.includes(choice)) {
                 <span class="chip">{{ 'website.publish.devOnly' | translate }}</span>
               }
-              @if (choice.startsWith('publish') && !developers.includes(choice)) {
+              @if (choice.startsWith('publish') && !developerChoices.includes(choice)) {
                 <p>{{ 'website.publish.about.' + choice | translate }}</p>
               }
             </ion-label>
@@ -44,9 +44,9 @@ export class PublishOptionsMenuComponent extends ModalScreen<PublishChoice> {
   readonly currentlyPublishing = input.required<boolean>();
   readonly ifDev = input.required<boolean>();
 
-  protected readonly developers: PublishChoice[] = ['routesConfig', 'publishAllFast'];
+  protected readonly developerChoices: PublishChoice[] = ['routesConfig', 'publishAllFast'];
   protected readonly choices = computed((): PublishChoice[] => [
-    ...(this.ifDev() ? this.developers : []),
+    ...(this.ifDev() ? this.developerChoices : []),
     'publishEdited',
     'publishEditedBackground',
     'publishAll',

@@ -28,12 +28,12 @@ import type { PublishTask } from '../data/publish-routes';
           <h1 class="clip">{{ 'website.publish.tasks' | translate }}</h1>
         </ion-title>
         <ion-buttons slot="end">
-          <span role="status">{{ done() }} / {{ tasks().length }}</span>
+          <span role="status">{{ completedCount() }} / {{ tasks().length }}</span>
           <ion-button
             fill="clear"
             [attr.aria-expanded]="!minimised()"
             [attr.aria-label]="'website.publish.tasks' | translate"
-            (click)="toggle()"
+            (click)="toggleMinimised()"
           >
             <ion-icon slot="icon-only" [name]="minimised() ? 'chevron-up' : 'chevron-down'" />
           </ion-button>
@@ -52,7 +52,7 @@ import type { PublishTask } from '../data/publish-routes';
             <ion-label>
               {{ task.taskTitle | translate: { name: task.name } }}
               @if (task.reason) {
-                @for (why of reasons(task.reason); track $index) {
+                @for (why of splitReasons(task.reason); track $index) {
                   <p>{{ why.name }}{{ why.text | translate }}</p>
                 }
               }
@@ -74,14 +74,14 @@ import type { PublishTask } from '../data/publish-routes';
             } @else {
               <ion-icon slot="end" name="ellipse-outline" aria-hidden="true" />
             }
-            @if ($index === running()) {
+            @if ($index === runningIndex()) {
               <ion-progress-bar type="indeterminate" />
             }
           </ion-item>
         }
       </ion-list>
     </div>
-    @if (isOver() && failed()) {
+    @if (isOver() && hasFailedTask()) {
       <div class="end">
         <p>{{ 'website.publish.stays' | translate }}</p>
         <ion-button expand="block" (click)="close()">{{ 'website.publish.close' | translate }}</ion-button>
@@ -125,17 +125,19 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
   readonly taskBehaviourSubject = input.required<BehaviorSubject<PublishTask[]>>();
   readonly over = input.required<BehaviorSubject<boolean>>();
 
-  private readonly scroller = viewChild.required<ElementRef<HTMLElement>>('scroller');
+  private readonly taskList = viewChild.required<ElementRef<HTMLElement>>('scroller');
   protected readonly isOnline = toSignal(inject(NetworkService).connected, { initialValue: true });
   protected readonly minimised = signal(false);
   protected readonly tasks = toSignal(
     toObservable(this.taskBehaviourSubject).pipe(switchMap((subject) => subject)),
     { initialValue: [] },
   );
-  protected readonly done = computed(() => this.tasks().filter(({ status }) => status).length);
-  protected readonly failed = computed(() => this.tasks().some(({ status }) => status === false));
+  protected readonly completedCount = computed(() => this.tasks().filter(({ status }) => status).length);
+  protected readonly hasFailedTask = computed(() => this.tasks().some(({ status }) => status === false));
   protected readonly isOver = signal(false);
-  protected readonly running = computed(() => this.tasks().findIndex(({ status }) => status === undefined));
+  protected readonly runningIndex = computed(() =>
+    this.tasks().findIndex(({ status }) => status === undefined),
+  );
 
   constructor() {
     super();
@@ -148,14 +150,14 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
       .subscribe(() => {
         this.isOver.set(true);
         // Errors stay visible until the person closes the list.
-        if (!this.failed()) {
+        if (!this.hasFailedTask()) {
           void this.close();
         }
       });
     // Scroll to the current task, with the previous one still visible.
     afterRenderEffect(() => {
-      const list = this.scroller().nativeElement;
-      const before = list.querySelectorAll('ion-item')[this.running() - 1];
+      const list = this.taskList().nativeElement;
+      const before = list.querySelectorAll('ion-item')[this.runningIndex() - 1];
       const top = (before?.getBoundingClientRect().top ?? 0) - list.getBoundingClientRect().top;
       if (before) {
         list.scrollBy({ top, behavior: 'smooth' });
@@ -164,14 +166,14 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
   }
 
   /** Splits the reasons into lines. If a task has several pages, each line starts with the page's name. */
-  protected reasons(reason: string) {
+  protected splitReasons(reason: string) {
     return reason.split('\n').map((line) => {
       const [, name = '', text = line] = /^(.+?: )(website\..+)$/.exec(line) ?? [];
       return { name, text };
     });
   }
 
-  protected toggle(): void {
+  protected toggleMinimised(): void {
     this.minimised.update((is) => !is);
     this.element.closest('ion-modal')?.classList.toggle('min', this.minimised());
   }

@@ -38,40 +38,42 @@ import { createPage } from '../website.screens';
           />
           <app-advance-select-option
             [hidesOutside]="true"
-            [target]="target()"
-            (targetChange)="setTarget($event)"
+            [target]="linkTarget()"
+            (targetChange)="setLinkTarget($event)"
           />
           <div class="buttons">
-            <ion-button size="small" [disabled]="!isWhole() || save.running()" (click)="save.run()">{{
+            <ion-button size="small" [disabled]="!isLinkComplete() || save.running()" (click)="save.run()">{{
               'Save' | translate
             }}</ion-button>
-            <ion-button fill="outline" size="small" (click)="stop()">{{ 'Cancel' | translate }}</ion-button>
-            @if (before()) {
-              <ion-button fill="outline" size="small" color="danger" (click)="remove()">{{
+            <ion-button fill="outline" size="small" (click)="closeForm()">{{
+              'Cancel' | translate
+            }}</ion-button>
+            @if (originalLink()) {
+              <ion-button fill="outline" size="small" color="danger" (click)="deleteLink()">{{
                 'Delete' | translate
               }}</ion-button>
             }
           </div>
         </section>
       }
-      @if (isKnown() === true) {
-        @if (rows().length) {
+      @if (loadingState() === true) {
+        @if (redirectRows().length) {
           <p class="soft columns">
             <span>{{ 'website.redirects.old' | translate }}</span>
             <span>{{ 'website.links.to' | translate }}</span>
           </p>
         }
         <ul class="card list">
-          @for (row of rows(); track $index) {
+          @for (row of redirectRows(); track $index) {
             <li>
               <span class="old">{{ row.oldLink }}</span>
               <ion-icon size="small" name="arrow-forward" />
-              <span class="new">{{ nameOf(row.newLink) }}</span>
+              <span class="new">{{ pageNameOf(row.newLink) }}</span>
               @if (!edited()) {
                 <ion-button
                   fill="clear"
                   [attr.aria-label]="'website.editNamed' | translate: { name: row.oldLink }"
-                  (click)="edit(row)"
+                  (click)="editLink(row)"
                 >
                   <ion-icon slot="icon-only" name="create-outline" />
                 </ion-button>
@@ -87,12 +89,12 @@ import { createPage } from '../website.screens';
           </ion-button>
         }
       } @else {
-        <app-loading-state [value]="isKnown()" (retry)="again()" />
+        <app-loading-state [value]="loadingState()" (retry)="reloadMissing()" />
       }
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="save.running()" (click)="done()">{{
+        <ion-button expand="block" [disabled]="save.running()" (click)="saveAndClose()">{{
           'Done' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -134,91 +136,97 @@ export class RedirectMapComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly pages = toSignal(this.webPages.getViewAllPages());
   private readonly links = toSignal(this.redirects.getViewRedirectLinks());
-  /** The redirects. Pages can also contain their address on the previous website. */
-  protected readonly rows = computed((): (RedirectLink & { pageObj?: SitePage })[] => [
+  /**
+   * All redirects: those from the website's settings, and those of pages that had another address on the club's
+   * previous website.
+   */
+  protected readonly redirectRows = computed((): (RedirectLink & { pageObj?: SitePage })[] => [
     ...(this.pages() ?? []).flatMap((page) =>
       page.currentSiteUrl ? [{ oldLink: page.currentSiteUrl, newLink: page.url, pageObj: page }] : [],
     ),
     ...(this.links() ?? []),
   ]);
-  /** Whether both sources are loaded: the pages and the website's settings. */
-  protected readonly isKnown = computed((): Loadable<true> => {
-    const unknown = this.unknown();
+  /** True when the pages and the website's settings are loaded, and false if this has failed. */
+  protected readonly loadingState = computed((): Loadable<true> => {
+    const unknown = this.missingSources();
     if (!unknown.length) return true;
     return unknown.some((part) => part.missing() === false) ? false : undefined;
   });
-  private readonly unknown = computed(() => [
+  private readonly missingSources = computed(() => [
     ...(this.pages() ? [] : [this.webPages]),
     ...(this.links() ? [] : [this.settings]),
   ]);
   protected readonly edited = signal<RedirectLink | undefined>(undefined);
-  protected readonly before = signal<RedirectLink | undefined>(undefined);
-  protected readonly target = signal<LinkTarget>(nowhere);
-  protected readonly isWhole = computed(() => {
+  protected readonly originalLink = signal<RedirectLink | undefined>(undefined);
+  protected readonly linkTarget = signal<LinkTarget>(nowhere);
+  protected readonly isLinkComplete = computed(() => {
     const link = this.edited();
     return !!link?.oldLink && !!link.newLink;
   });
 
-  protected again(): void {
-    for (const part of this.unknown()) {
+  protected reloadMissing(): void {
+    for (const part of this.missingSources()) {
       part.again();
     }
   }
 
-  protected nameOf(page: string): string {
+  protected pageNameOf(page: string): string {
     return targetName({ ...nowhere, page }, this.pages() ?? [], this.labels() ?? [], (part) =>
       this.language.text(`website.links.${part}`),
     );
   }
 
   protected addLink(): void {
-    this.begin({ oldLink: '', newLink: '' });
+    this.openForm({ oldLink: '', newLink: '' });
   }
 
-  protected async edit({ pageObj, ...link }: RedirectLink & { pageObj?: SitePage }): Promise<void> {
-    if (!pageObj) return this.begin(link, link);
+  protected async editLink({ pageObj, ...link }: RedirectLink & { pageObj?: SitePage }): Promise<void> {
+    if (!pageObj) return this.openForm(link, link);
     const inputs = { pageData: pageObj, noContent: true, currentClub: this.club() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     await this.modals.open(createPage, inputs, look);
   }
 
-  protected setTarget(target: LinkTarget): void {
-    this.target.set(target);
+  protected setLinkTarget(target: LinkTarget): void {
+    this.linkTarget.set(target);
     this.edited.update((link) => link && { ...link, newLink: target.page });
   }
 
   protected readonly save = new Task(async () => {
     const link = this.edited();
-    if (link && (await this.redirects.save(link, this.before()))) {
-      this.stop();
+    if (link && (await this.redirects.save(link, this.originalLink()))) {
+      this.closeForm();
     }
   });
 
-  /** Saves a link that was just entered before closing. If it is incomplete, the person is asked first. */
-  protected async done(): Promise<void> {
-    const [link, before] = [this.edited(), this.before() ?? { oldLink: '', newLink: '' }];
+  /**
+   * Closes the list. A redirect that is still being edited is saved first. If it is incomplete, the app asks whether to
+   * discard it.
+   */
+  protected async saveAndClose(): Promise<void> {
+    const [link, before] = [this.edited(), this.originalLink() ?? { oldLink: '', newLink: '' }];
     if (!link || isDeepEqual(link, before)) return this.close();
-    if (!this.isWhole()) return this.goBackOrClose();
+    if (!this.isLinkComplete()) return this.goBackOrClose();
     await this.save.run();
     if (!this.edited()) {
       await this.close();
     }
   }
 
-  protected async remove(): Promise<void> {
-    const link = this.before();
+  protected async deleteLink(): Promise<void> {
+    const link = this.originalLink();
     if (link && (await this.redirects.delete(link))) {
-      this.stop();
+      this.closeForm();
     }
   }
 
-  protected stop(): void {
+  protected closeForm(): void {
     this.edited.set(undefined);
   }
 
-  private begin(link: RedirectLink, before?: RedirectLink): void {
-    this.before.set(before);
-    this.target.set({ ...nowhere, page: link.newLink });
+  private openForm(link: RedirectLink, before?: RedirectLink): void {
+    this.originalLink.set(before);
+    this.linkTarget.set({ ...nowhere, page: link.newLink });
     this.edited.set(link);
   }
 }

@@ -18,7 +18,7 @@ import { featuresIn } from '../data/featured';
 import { PromoteService } from '../data/promote.service';
 import { denyFeature } from '../website.screens';
 
-const DAY = 'yyyy-MM-dd';
+const DAY_FORMAT = 'yyyy-MM-dd';
 
 /** Edits and saves a featured item: its text, and how long it is shown. */
 @Component({
@@ -53,9 +53,9 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
 
   readonly reel = input.required<WebsiteFeature>();
 
-  protected readonly state = computed(() => featureStateOf(this.reel()));
+  protected readonly featureState = computed(() => featureStateOf(this.reel()));
   protected readonly isNew = computed(() => this.reel().websiteFeatureId < 1);
-  protected readonly contact = toSignal(
+  protected readonly requester = toSignal(
     toObservable(this.reel).pipe(switchMap((reel) => this.askers.askerOf(reel))),
   );
   protected readonly title = linkedSignal(() => this.reel().title);
@@ -63,30 +63,32 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly cta = linkedSignal(() => this.reel().cta ?? '');
   /** The end date in the club's time zone. An expired item needs a new one. */
   protected readonly expiryDay = linkedSignal(() =>
-    this.state() === 'live' ? this.dates.toFormat(this.reel().expiry, DAY) : '',
+    this.featureState() === 'live' ? this.dates.toFormat(this.reel().expiry, DAY_FORMAT) : '',
   );
   protected readonly expiryTime = linkedSignal(() =>
-    this.state() === 'live' ? this.dates.toFormat(this.reel().expiry, 'HH:mm') : '23:59',
+    this.featureState() === 'live' ? this.dates.toFormat(this.reel().expiry, 'HH:mm') : '23:59',
   );
-  protected readonly today = this.dates.toFormat(Date.now(), DAY);
+  protected readonly today = this.dates.toFormat(Date.now(), DAY_FORMAT);
   protected readonly makeActiveImmediately = signal(false);
   protected readonly hasChanges = signal(false);
-  private readonly expiry = computed(() => {
-    if (this.state() === 'default') return -1;
-    const end = this.dates.fromFormat(`${this.expiryDay()} ${this.expiryTime()}`, `${DAY} HH:mm`);
+  private readonly expiresAt = computed(() => {
+    if (this.featureState() === 'default') return -1;
+    const end = this.dates.fromFormat(`${this.expiryDay()} ${this.expiryTime()}`, `${DAY_FORMAT} HH:mm`);
     return end.isValid ? end.toMillis() : 0;
   });
-  protected readonly isOver = computed(() => !!this.expiryDay() && this.expiry() < Date.now());
-  protected readonly isReady = computed(
-    () => !!this.title().trim() && (this.state() === 'default' || (!!this.expiryDay() && !this.isOver())),
+  protected readonly isExpired = computed(() => !!this.expiryDay() && this.expiresAt() < Date.now());
+  protected readonly canSave = computed(
+    () =>
+      !!this.title().trim() &&
+      (this.featureState() === 'default' || (!!this.expiryDay() && !this.isExpired())),
   );
 
   protected readonly confirmRequest = new Task(async () => {
     const reel = this.reel();
-    const activated = this.state() === 'live' ? reel.activated : await this.turn();
+    const activated = this.featureState() === 'live' ? reel.activated : await this.getStartTime();
     const cta = this.cta().trim();
     const words = { title: this.title().trim(), subtext: this.subtext().trim(), ...(reel.cta && { cta }) };
-    await this.save({ ...reel, ...words, activated, denied: -1, expiry: this.expiry() });
+    await this.saveAndClose({ ...reel, ...words, activated, denied: -1, expiry: this.expiresAt() });
   });
 
   protected async declineRequest(): Promise<void> {
@@ -98,19 +100,20 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   }
 
   /** Removes the item, which is listed as expired afterwards. */
-  protected readonly remove = new Task(() => this.save({ ...this.reel(), expiry: Date.now() }));
+  protected readonly removeItem = new Task(() => this.saveAndClose({ ...this.reel(), expiry: Date.now() }));
 
   /** The start time, which also decides the order. "Immediately" places the item before all others. */
-  private async turn(): Promise<number> {
+  private async getStartTime(): Promise<number> {
     if (!this.makeActiveImmediately()) return Date.now();
     const [first] = featuresIn('live', await this.promotes.allFeatures());
     return first ? first.activated - 1 : Date.now();
   }
 
-  private async save(reel: WebsiteFeature): Promise<void> {
+  private async saveAndClose(reel: WebsiteFeature): Promise<void> {
     const managerId = this.account.getCurrentUser().userAccountId;
-    // For a new decision, don't merge the changes of other webmasters.
-    const before = ['live', 'default'].includes(this.state()) && !this.isNew() ? this.reel() : undefined;
+    // Other people's changes are only merged into items that are already shown. A new decision replaces their version.
+    const before =
+      ['live', 'default'].includes(this.featureState()) && !this.isNew() ? this.reel() : undefined;
     await this.close(await this.promotes.requestFeature({ ...reel, managerId }, before));
   }
 }

@@ -60,10 +60,12 @@ export class ReelsPage {
   private readonly promotes = inject(PromoteService);
   private readonly publishing = inject(PublishService);
 
-  protected readonly room = REEL;
+  protected readonly maxShownItems = REEL;
   protected readonly tabs: Tab[] = ['active', 'default', 'requests'];
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly canAsk = computed(() => !!this.club().sitesData?.sitesContent?.promotedContent);
+  protected readonly canMembersRequest = computed(
+    () => !!this.club().sitesData?.sitesContent?.promotedContent,
+  );
   protected readonly features = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: async () => {
@@ -75,11 +77,11 @@ export class ReelsPage {
       return features;
     },
   });
-  protected readonly active = this.those('live');
-  protected readonly expired = this.those('expired');
-  protected readonly defaults = this.those('default');
-  protected readonly requests = this.those('requested');
-  protected readonly denied = this.those('denied');
+  protected readonly active = this.featuresWithState('live');
+  protected readonly expired = this.featuresWithState('expired');
+  protected readonly defaults = this.featuresWithState('default');
+  protected readonly requests = this.featuresWithState('requested');
+  protected readonly denied = this.featuresWithState('denied');
   /** If there are open requests, their tab is shown first. */
   protected readonly tab = linkedSignal<{ isKnown: boolean; waits: boolean }, Tab>({
     source: () => ({ isKnown: this.features.hasValue(), waits: this.requests().length > 0 }),
@@ -125,16 +127,16 @@ export class ReelsPage {
       activated: -1,
       denied: -1,
       expiry: -1,
-      defaultOrderIndex: isDefault ? 1 + Math.max(-1, ...this.defaults().map(placeOf)) : -1,
+      defaultOrderIndex: isDefault ? 1 + Math.max(-1, ...this.defaults().map(orderIndexOf)) : -1,
     };
     await this.showDetailedInfo(reel);
   }
 
   protected doReorder({ detail }: ReorderEndCustomEvent): void {
     const ordered = detail.complete([...this.defaults()]) as WebsiteFeature[];
-    void this.saving.run(
+    void this.saveReels.run(
       ordered.flatMap((reel, place) =>
-        placeOf(reel) === place ? [] : [{ ...reel, defaultOrderIndex: place }],
+        orderIndexOf(reel) === place ? [] : [{ ...reel, defaultOrderIndex: place }],
       ),
     );
   }
@@ -142,12 +144,12 @@ export class ReelsPage {
   /** Removes a permanent item, which is listed as expired afterwards. */
   protected deleteDefault(reel: WebsiteFeature): void {
     const now = Date.now();
-    void this.saving.run([
+    void this.saveReels.run([
       { ...reel, defaultOrderIndex: -1, denied: -1, activated: reel.requested, expiry: now },
     ]);
   }
 
-  protected readonly saving = new Task(async (changed: WebsiteFeature[]) => {
+  protected readonly saveReels = new Task(async (changed: WebsiteFeature[]) => {
     const before = this.features.value() ?? [];
     const find = (id: number) => changed.find(({ websiteFeatureId }) => websiteFeatureId === id);
     this.features.set(before.map((reel) => find(reel.websiteFeatureId) ?? reel));
@@ -171,9 +173,9 @@ export class ReelsPage {
     void this.moreInfo.moreInfo(tap, { heading, message: 'website.reels.queuedMore' });
   }
 
-  private those(state: FeatureState) {
+  private featuresWithState(state: FeatureState) {
     return computed(() => featuresIn(state, this.features.hasValue() ? this.features.value() : []));
   }
 }
 
-const placeOf = ({ defaultOrderIndex = -1 }: WebsiteFeature) => defaultOrderIndex;
+const orderIndexOf = ({ defaultOrderIndex = -1 }: WebsiteFeature) => defaultOrderIndex;

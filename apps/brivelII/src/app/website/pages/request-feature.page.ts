@@ -39,26 +39,26 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
 
-  private readonly team = computed(() =>
+  private readonly eventTeam = computed(() =>
     this.event()?.eventType === 'Fixture' ? this.eventContactlabels()?.[0] : undefined,
   );
   protected readonly understand = signal(true);
   protected readonly title = linkedSignal(() => {
     const event = this.event();
     if (!event) return this.page()?.title ?? '';
-    return [this.team()?.name, event.title].filter(Boolean).join(' ');
+    return [this.eventTeam()?.name, event.title].filter(Boolean).join(' ');
   });
   protected readonly subtext = linkedSignal(() => (this.event() ? '' : (this.page()?.description ?? '')));
   protected readonly cta = linkedSignal<string>(() => (this.event() ? '' : 'Read more'));
   protected readonly message = signal('');
   /** The field that is being edited. It stays visible while it is empty, so that the person can type a new text. */
-  protected readonly writing = signal<'' | 'subtext' | 'cta'>('');
+  protected readonly editedField = signal<'' | 'subtext' | 'cta'>('');
   protected readonly success = signal(false);
-  private readonly about = computed(() => {
+  private readonly contentFields = computed(() => {
     const [event, page] = [this.event(), this.page()];
     if (event) {
       const pageUrl = `/events/event/${event.eventFixtureId}`;
-      const overideImageUrl = calcBackgroundImage(event, this.team());
+      const overideImageUrl = calcBackgroundImage(event, this.eventTeam());
       return { contentType: 'EventFixture' as const, pageUrl, imageUrl: '', overideImageUrl };
     }
     const isReport = page?.data.tags?.some(({ tagTitle }) => tagTitle === 'Match Report');
@@ -70,7 +70,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
     return this.success();
   }
 
-  protected readonly send = new Task(async () => {
+  protected readonly sendRequest = new Task(async () => {
     const [subtext, cta] = [this.subtext(), this.cta()];
     const feature: WebsiteFeature = {
       websiteFeatureId: -1,
@@ -79,7 +79,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
       requested: Date.now(),
       title: this.title(),
       message: this.message(),
-      ...this.about(),
+      ...this.contentFields(),
       expiry: -1,
       activated: -1,
       denied: -1,

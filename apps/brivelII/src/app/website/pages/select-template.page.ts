@@ -10,11 +10,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ConfigureTemplateComponent } from '../components/configure-template.component';
 import { type TemplateChoice, templateIcons } from '../data/template-choice';
 
-const tiles: PageTemplate[] = ['Information', 'Calendar', 'Contact', 'News article', 'News index'];
-const configured = ['calendar', 'contact', 'news index', 'competition', 'nvplay'];
+const commonTemplates: PageTemplate[] = ['Information', 'Calendar', 'Contact', 'News article', 'News index'];
+const templatesWithSettings = ['calendar', 'contact', 'news index', 'competition', 'nvplay'];
 
 /** Templates for a few clubs, which only developers can select. */
-function specialTiles({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
+function specialTemplates({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
   const isDev = Environment.devApp;
   const { competitions, liveGames } = Environment.websiteClubs;
   const runsCompetitions = competitions.includes(club);
@@ -50,16 +50,16 @@ function specialTiles({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
         />
       } @else {
         <div class="tiles" role="radiogroup" [attr.aria-label]="'website.template.choose' | translate">
-          @for (tile of tiles(); track tile) {
+          @for (tile of availableTemplates(); track tile) {
             <button
               type="button"
               role="radio"
               class="card"
               [attr.aria-checked]="tile === templateName()"
               [class.active]="tile === templateName()"
-              (click)="select(tile)"
+              (click)="selectTemplate(tile)"
             >
-              <ion-icon [name]="icons[tile]" />
+              <ion-icon [name]="templateIcons[tile]" />
               <strong>{{ 'website.templates.' + tile | translate }}</strong>
               <span class="soft">{{ 'website.template.about.' + tile | translate }}</span>
             </button>
@@ -106,14 +106,19 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
   /** The page whose settings are edited. Without it, the person first chooses a template. */
   readonly pageData = input<SitePage>();
 
-  protected readonly tiles = computed(() => [...tiles, ...specialTiles(this.currentClub())]);
-  protected readonly icons = templateIcons;
+  protected readonly availableTemplates = computed(() => [
+    ...commonTemplates,
+    ...specialTemplates(this.currentClub()),
+  ]);
+  protected readonly templateIcons = templateIcons;
   protected readonly isDev = Environment.devApp;
   protected readonly templateName = signal<PageTemplate>('');
-  /** A copy, so that cancelling changes nothing. */
+  /** A copy of the page's settings, so that cancelling changes nothing. */
   protected readonly data = signal<SitePageData | undefined>(undefined);
   protected readonly configureTemplate = signal(false);
-  private readonly needsSettings = computed(() => configured.includes(this.templateName().toLowerCase()));
+  private readonly needsSettings = computed(() =>
+    templatesWithSettings.includes(this.templateName().toLowerCase()),
+  );
 
   ngOnInit(): void {
     const page = this.pageData();
@@ -123,7 +128,7 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
     this.configureTemplate.set(true);
   }
 
-  protected select(name: PageTemplate): void {
+  protected selectTemplate(name: PageTemplate): void {
     this.templateName.set(name);
     this.data.set(undefined);
   }
@@ -131,16 +136,16 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
   protected async submitTemplate(): Promise<void> {
     const [templateName, pageData] = [this.templateName(), this.data()];
     if (this.needsSettings() && !pageData) {
-      this.data.set(this.plainData());
+      this.data.set(this.defaultSettings());
       this.configureTemplate.set(true);
     } else {
       await this.close({ templateName, ...(pageData && { pageData }) });
     }
   }
 
-  private plainData(): SitePageData {
+  private defaultSettings(): SitePageData {
     const name = this.templateName();
-    // An empty list means all teams, including future ones.
+    // An empty list of teams means all teams, including future ones.
     if (name === 'Calendar') return { fixtures: true, training: false, socials: true, teamIds: [] };
     if (name === 'Contact') return { locations: [], phoneNumber: '' };
 

@@ -24,7 +24,7 @@ import { createPage } from '../website.screens';
       @if (!pages()) {
         <app-loading-state [value]="webPages.missing()" (retry)="webPages.again()" />
       }
-      @for (row of list.drawn(); track row.pageObj.uuid) {
+      @for (row of reviewList.drawn(); track row.pageObj.uuid) {
         <article class="card">
           <div class="head">
             <h2>{{ 'website.seo.page' | translate: { name: row.pageName } }}</h2>
@@ -62,7 +62,7 @@ import { createPage } from '../website.screens';
           </dl>
         </article>
       }
-      <ion-infinite-scroll [disabled]="list.isWhole()" (ionInfinite)="list.more($event)">
+      <ion-infinite-scroll [disabled]="reviewList.isWhole()" (ionInfinite)="reviewList.more($event)">
         <ion-infinite-scroll-content />
       </ion-infinite-scroll>
     </ion-content>
@@ -98,15 +98,15 @@ export class SeoReviewComponent extends ModalScreen<void> {
   protected readonly webPages = inject(WebPagesService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly menu = toSignal(this.menus.getViewMenu());
+  private readonly siteMenu = toSignal(this.menus.getViewMenu());
   protected readonly pages = toSignal(this.webPages.getViewAllPages());
-  private readonly rows = computed(() =>
-    reviewPages(this.pages() ?? [], this.menu()?.header.header || this.club().title, (title) =>
+  private readonly reviewRows = computed(() =>
+    reviewPages(this.pages() ?? [], this.siteMenu()?.header.header || this.club().title, (title) =>
       this.menus.pageTitle(title),
     ),
   );
   /** Show the rows bit by bit, because older clubs have hundreds of reports. */
-  protected readonly list = incrementalList(this.rows, () => 0);
+  protected readonly reviewList = incrementalList(this.reviewRows, () => 0);
 
   protected async editPage(pageData: SitePage): Promise<void> {
     const inputs = { pageData, noContent: true, currentClub: this.club() };

@@ -63,33 +63,36 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   readonly saveButton = input.required<string>();
   readonly purpose = input.required<string>();
   readonly tags = input.required<string[]>();
-  /** The authors of reports can add pictures, but not delete those of others. */
+  /** True for authors of reports. They can add pictures, but not delete those of other people. */
   readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
 
   protected readonly userAccountId = inject(UserAccountService).getCurrentUser().userAccountId;
-  private readonly field = viewChild<ElementRef<HTMLInputElement>>('files');
-  private readonly all = toSignal(this.images.viewAllSiteImages);
+  private readonly fileField = viewChild<ElementRef<HTMLInputElement>>('files');
+  private readonly allImages = toSignal(this.images.viewAllSiteImages);
   /** Starts with the upload if there are no pictures yet. */
   protected readonly selectedSegment = linkedSignal<boolean, 'UPLOAD' | 'LIBRARY'>({
-    source: computed(() => !!this.all()),
-    computation: () => (untracked(this.all)?.length === 0 ? 'UPLOAD' : 'LIBRARY'),
+    source: computed(() => !!this.allImages()),
+    computation: () => (untracked(this.allImages)?.length === 0 ? 'UPLOAD' : 'LIBRARY'),
   });
-  protected readonly before = computed(() => this.imageBlockData() ?? []);
-  protected readonly chosen = linkedSignal<SiteImage[]>(() => this.before());
-  /** If only one picture can be selected, there is nothing to lose. */
-  protected readonly hasChanges = computed(() => !this.singleImage() && this.chosen() !== this.before());
-  protected readonly onlyMatching = signal(false);
+  protected readonly initialImages = computed(() => this.imageBlockData() ?? []);
+  protected readonly selectedImages = linkedSignal<SiteImage[]>(() => this.initialImages());
+  /** A single picture can easily be selected again, so the app only warns before several are lost. */
+  protected readonly hasChanges = computed(
+    () => !this.singleImage() && this.selectedImages() !== this.initialImages(),
+  );
+  protected readonly showsOnlyMatching = signal(false);
   protected readonly filteredLibrary = computed(() =>
-    this.all()
+    this.allImages()
       ?.filter(({ tags }) => this.allowVideo() || tags[0] !== 'video')
-      .filter(({ tags }) => !this.onlyMatching() || tags.includes(this.purpose()))
+      .filter(({ tags }) => !this.showsOnlyMatching() || tags.includes(this.purpose()))
       .reverse(),
   );
-  protected readonly list = incrementalList(this.filteredLibrary, this.onlyMatching);
-  protected readonly picture = ({ imgThumbUrl, imgUrl }: SiteImage) => toSafeImageUrl(imgThumbUrl || imgUrl);
+  protected readonly list = incrementalList(this.filteredLibrary, this.showsOnlyMatching);
+  protected readonly thumbnailUrl = ({ imgThumbUrl, imgUrl }: SiteImage) =>
+    toSafeImageUrl(imgThumbUrl || imgUrl);
 
   /** For example "Picture, 7 x 5" or "Film, 2:31, VIMEO" */
-  protected kindOf({ tags, aspectRatio, fileSize }: SiteImage): string {
+  protected describeImage({ tags, aspectRatio, fileSize }: SiteImage): string {
     const isFilm = tags[0] === 'video';
     const word = this.language.text(`website.images.${isFilm ? 'film' : 'picture'}`);
     const length = `${Math.floor(fileSize / 60)}:${String(fileSize % 60).padStart(2, '0')}`;
@@ -97,40 +100,40 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
     return [word, isFilm && fileSize > 0 && length, shape].filter(Boolean).join(', ');
   }
 
-  protected isChosen({ uuid }: SiteImage): boolean {
-    return this.chosen().some((image) => image.uuid === uuid);
+  protected isSelected({ uuid }: SiteImage): boolean {
+    return this.selectedImages().some((image) => image.uuid === uuid);
   }
 
   protected selectImage(image: SiteImage): void {
-    if (this.isChosen(image)) {
+    if (this.isSelected(image)) {
       this.removeImage(image);
     } else {
-      this.chosen.update((images) => (this.singleImage() ? [image] : [...images, image]));
+      this.selectedImages.update((images) => (this.singleImage() ? [image] : [...images, image]));
     }
   }
 
   protected removeImage({ uuid }: SiteImage): void {
-    this.chosen.update((images) => images.filter((image) => image.uuid !== uuid));
+    this.selectedImages.update((images) => images.filter((image) => image.uuid !== uuid));
   }
 
-  protected reorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    this.chosen.update((images) => moved(images, previousIndex, currentIndex));
+  protected reorderImages({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+    this.selectedImages.update((images) => moved(images, previousIndex, currentIndex));
   }
 
   /** Crops and uploads several pictures one after another, until the person cancels one. */
-  protected async upload(dropped?: FileList): Promise<void> {
-    const field = this.field()?.nativeElement;
+  protected async uploadImages(dropped?: FileList): Promise<void> {
+    const field = this.fileField()?.nativeElement;
     // Clear the field, because it still contains the previous file.
     if (field) {
       field.value = '';
     }
-    if (!(await this.add(dropped ? { files: dropped } : field)) || this.singleImage()) return;
+    if (!(await this.uploadImage(dropped ? { files: dropped } : field)) || this.singleImage()) return;
     for (const file of [...(dropped ?? field?.files ?? [])].slice(1)) {
-      if (!(await this.add({ files: [file] }))) return;
+      if (!(await this.uploadImage({ files: [file] }))) return;
     }
   }
 
-  private async add(from: ChosenFiles | undefined): Promise<boolean> {
+  private async uploadImage(from: ChosenFiles | undefined): Promise<boolean> {
     const image = await this.images.setImage(from, this.purpose(), this.tags());
     if (image) {
       this.selectImage(image);
@@ -151,7 +154,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
     }
   }
 
-  protected guidelines(tap: Event): void {
+  protected showGuidelines(tap: Event): void {
     void this.moreInfo.moreInfo(tap, {
       heading: 'website.images.guidelines',
       message: 'website.images.guidelinesMore',

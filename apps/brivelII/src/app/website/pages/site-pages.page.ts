@@ -27,11 +27,11 @@ import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
 
-/** Narrower windows have no space for the menu beside the page. */
-const NARROW = '(width < 700px)';
+/** In a window that is narrower than this, there is no space for the menu beside the page. */
+const NARROW_WINDOW = '(width < 700px)';
 /** The menu has no space for more top-level entries. */
-const MOST = 7;
-const DEEPEST = 3;
+const MAX_TOP_LEVEL_ENTRIES = 7;
+const MAX_MENU_DEPTH = 3;
 
 /** Edits the website's menu and pages, with a preview beside them. */
 @Component({
@@ -57,29 +57,32 @@ export class SitePagesPage {
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
-  /** Read only once, because the routes also depend on it. */
+  /** This isn't updated while the page is open, because phones and wide screens have different routes. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   private readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly siteMenu = toSignal(this.menu.getViewMenu());
   protected readonly mainMenu = computed(() => this.siteMenu()?.mainMenu);
-  private readonly due = toSignal(this.publishing.getPublishStatus());
-  protected readonly publishDueCount = computed(() => this.due()?.length ?? 0);
+  private readonly unpublishedPages = toSignal(this.publishing.getPublishStatus());
+  protected readonly publishDueCount = computed(() => this.unpublishedPages()?.length ?? 0);
   protected readonly menuHide = signal(false);
   /** The ids of the expanded entries. */
-  protected readonly open = signal<ReadonlySet<string>>(new Set());
-  protected readonly isFull = computed(() => (this.mainMenu()?.length ?? MOST) >= MOST);
-  protected readonly deepest = DEEPEST;
+  protected readonly expandedIds = signal<ReadonlySet<string>>(new Set());
+  protected readonly isMenuFull = computed(
+    () => (this.mainMenu()?.length ?? MAX_TOP_LEVEL_ENTRIES) >= MAX_TOP_LEVEL_ENTRIES,
+  );
+  protected readonly maxMenuDepth = MAX_MENU_DEPTH;
   protected readonly holdsOthers = holdsOthers;
-  /** Returns the path of an entry's list, for the recursive template. */
-  protected readonly below = (path: readonly string[], { uuid }: MenuItem) => [...path, uuid];
-  protected readonly noPath: readonly string[] = [];
-  protected readonly keepsFirst = (to: number, _drag: CdkDrag, list: CdkDropList<readonly string[]>) =>
+  /** The path of the list inside a menu entry. It consists of the ids of the entry and its parents. */
+  protected readonly pathBelow = (path: readonly string[], { uuid }: MenuItem) => [...path, uuid];
+  protected readonly topLevelPath: readonly string[] = [];
+  /** Nothing can be dropped above the home page, which is always the first entry of the menu. */
+  protected readonly canDropAt = (to: number, _drag: CdkDrag, list: CdkDropList<readonly string[]>) =>
     list.data.length > 0 || to > 0;
 
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   protected readonly pageCount = computed(() => this.pages()?.length);
   /** The page that was last shown in the preview. */
-  private readonly shown = toSignal(
+  private readonly previewedUrl = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
       startWith(undefined),
@@ -107,9 +110,9 @@ export class SitePagesPage {
     }
   }
 
-  protected isShown(item: MenuItem): boolean {
+  protected isPreviewed(item: MenuItem): boolean {
     const isPage = !holdsOthers(item) && !item.externalDestination;
-    return isPage && plainAddress(item.page) === plainAddress(this.shown() ?? '');
+    return isPage && plainAddress(item.page) === plainAddress(this.previewedUrl() ?? '');
   }
 
   protected async preview(page: string): Promise<void> {
@@ -124,7 +127,7 @@ export class SitePagesPage {
 
   protected async previewOrToggleSubMenu(item: MenuItem): Promise<void> {
     if (holdsOthers(item)) {
-      this.open.update((open) => {
+      this.expandedIds.update((open) => {
         const next = new Set(open);
         if (!next.delete(item.uuid)) {
           next.add(item.uuid);
@@ -132,24 +135,24 @@ export class SitePagesPage {
         return next;
       });
     } else if (!item.externalDestination) {
-      this.menuHide.set(matchMedia(NARROW).matches);
+      this.menuHide.set(matchMedia(NARROW_WINDOW).matches);
       await this.preview(item.page);
     }
   }
 
-  /** Adds an entry below the one at this path. An empty path means the top level. */
+  /** Adds an entry to the list at this path. An empty path means the top level of the menu. */
   protected async addMenuItem(path: readonly string[]): Promise<void> {
-    const list = this.listAt(path);
-    const added = await this.edit(path, list.length);
+    const list = this.entriesAt(path);
+    const added = await this.openEntryForm(path, list.length);
     if (!added || added === 'delete') return;
-    this.open.update((open) => new Set([...open, ...path]));
-    await this.change(path, (items) => [...items, added]);
+    this.expandedIds.update((open) => new Set([...open, ...path]));
+    await this.changeEntries(path, (items) => [...items, added]);
   }
 
   protected async editMenuItem(path: readonly string[], item: MenuItem): Promise<void> {
-    const edited = await this.edit(path, item.orderIndex, item);
+    const edited = await this.openEntryForm(path, item.orderIndex, item);
     if (!edited) return;
-    await this.change(path, (items) =>
+    await this.changeEntries(path, (items) =>
       edited === 'delete'
         ? items.filter(({ uuid }) => uuid !== item.uuid)
         : items.map((other) => {
@@ -166,7 +169,7 @@ export class SitePagesPage {
     const isTop = !container.data.length;
     // The home page always stays first.
     if (previousIndex === currentIndex || (isTop && (!previousIndex || !currentIndex))) return;
-    await this.change(container.data, (items) => moved(items, previousIndex, currentIndex));
+    await this.changeEntries(container.data, (items) => moved(items, previousIndex, currentIndex));
   }
 
   protected async menuSettings(tap: Event): Promise<void> {
@@ -190,18 +193,18 @@ export class SitePagesPage {
 
     await this.preview(page.url);
     if (!pageData) {
-      await this.offerEntry(page);
+      await this.offerMenuEntry(page);
     }
   }
 
   /** Offers to add a new page to the menu, if there is space. Otherwise, visitors may not find it. */
-  private async offerEntry({ pageName, url, template }: SitePage): Promise<void> {
+  private async offerMenuEntry({ pageName, url, template }: SitePage): Promise<void> {
     const { length } = this.mainMenu() ?? [];
     if (template === 'News article') return;
-    if (this.isFull()) return this.toasts.presentToast('website.builder.notInMenu');
+    if (this.isMenuFull()) return this.toasts.presentToast('website.builder.notInMenu');
 
     const entry = { ...newItem(length), anchorText: pageName, page: url, lastEditedTimestamp: Date.now() };
-    const go = () => this.change([], (items) => [...items, entry]);
+    const go = () => this.changeEntries([], (items) => [...items, entry]);
     await this.toasts.presentToast('website.builder.notInMenu', undefined, {
       text: 'website.builder.addToMenu',
       action: go,
@@ -212,7 +215,7 @@ export class SitePagesPage {
     const look = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
     const page = await this.modals.open(pageFinder, { canWrite: true }, look);
     if (!page) return;
-    this.menuHide.set(matchMedia(NARROW).matches);
+    this.menuHide.set(matchMedia(NARROW_WINDOW).matches);
     await this.preview(page.url);
   }
 
@@ -220,16 +223,16 @@ export class SitePagesPage {
     await this.publishing.publishOptions(tap);
   }
 
-  private edit(path: readonly string[], currentLength: number, menuItem?: MenuItem) {
+  private openEntryForm(path: readonly string[], currentLength: number, menuItem?: MenuItem) {
     const names = path.map((uuid, depth) => {
-      return this.listAt(path.slice(0, depth)).find((item) => item.uuid === uuid)?.anchorText ?? '';
+      return this.entriesAt(path.slice(0, depth)).find((item) => item.uuid === uuid)?.anchorText ?? '';
     });
     const parentPath = names.map((name) => `${name} >`).join(' ');
-    const inputs = { menuItem, currentLength, parentPath, canBeSubMenu: path.length < DEEPEST - 1 };
+    const inputs = { menuItem, currentLength, parentPath, canBeSubMenu: path.length < MAX_MENU_DEPTH - 1 };
     return this.modals.open(editMenuItem, inputs, { id: 'addEditmenuItem1' });
   }
 
-  private listAt(path: readonly string[]): MenuItem[] {
+  private entriesAt(path: readonly string[]): MenuItem[] {
     return path.reduce<MenuItem[]>(
       (items, uuid) => items.find((item) => item.uuid === uuid)?.subMenuItems ?? [],
       this.mainMenu() ?? [],
@@ -238,7 +241,10 @@ export class SitePagesPage {
 
   protected readonly saveMenu = new Task(() => this.menu.save());
 
-  private async change(path: readonly string[], change: (items: MenuItem[]) => MenuItem[]): Promise<void> {
+  private async changeEntries(
+    path: readonly string[],
+    change: (items: MenuItem[]) => MenuItem[],
+  ): Promise<void> {
     this.menu.change(changeList(this.mainMenu() ?? [], path, change));
     await this.menu.save();
   }

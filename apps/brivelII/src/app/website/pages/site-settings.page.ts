@@ -48,8 +48,8 @@ type Colours = NonNullable<ClubSitesData['siteColours']>;
 type Content = NonNullable<ClubSitesData['sitesContent']>;
 type EmailLists = NonNullable<ClubSitesData['clubEmail']>;
 
-/** The delay before a failed save is repeated, in milliseconds. */
-const RETRIES = 10_000;
+/** The delay before a failed save is repeated. */
+const RETRY_DELAY_MS = 10_000;
 
 /** The settings of the whole website. They are saved automatically. */
 @Component({
@@ -65,7 +65,7 @@ const RETRIES = 10_000;
     SiteHeadComponent,
     TranslatePipe,
   ],
-  host: { '(document:pointerdown)': 'turnAway($event)' },
+  host: { '(document:pointerdown)': 'saveOnOutsideClick($event)' },
   templateUrl: './site-settings.page.html',
   styleUrls: ['./beside-site.css', './site-settings.page.css'],
 })
@@ -87,31 +87,31 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly iconField = viewChild<ElementRef<HTMLInputElement>>('icon');
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
-  private readonly stored = toSignal(this.settings.getViewSiteSettings());
+  private readonly storedSettings = toSignal(this.settings.getViewSiteSettings());
 
-  protected readonly file: DelayedSave = this.saver(() => this.saveFile());
-  protected readonly content: DelayedSave = this.saver(() => this.saveContent());
-  protected readonly colouring: DelayedSave = this.saver(() =>
-    this.settings.saveSiteColours(this.colours(), this.coloursBefore()),
+  protected readonly settingsSaver: DelayedSave = this.createSaver(() => this.saveSettings());
+  protected readonly contentSaver: DelayedSave = this.createSaver(() => this.saveContent());
+  protected readonly colourSaver: DelayedSave = this.createSaver(() =>
+    this.settings.saveSiteColours(this.colours(), this.initialColours()),
   );
-  protected readonly emails: DelayedSave = this.saver(() => this.saveEmails());
+  protected readonly emails: DelayedSave = this.createSaver(() => this.saveEmailLists());
   protected readonly saved = signal(false);
-  private readonly savers = [this.file, this.emails, this.content, this.colouring];
+  private readonly savers = [this.settingsSaver, this.emails, this.contentSaver, this.colourSaver];
   protected readonly hasPending = computed(() => this.savers.some(({ pending }) => pending()));
 
-  private readonly contacts = viewChild<ElementRef<HTMLElement>>('contacts');
-  private readonly isEntered = signal(false);
+  private readonly contactsSection = viewChild<ElementRef<HTMLElement>>('contacts');
+  private readonly hasEntered = signal(false);
 
-  /** The version that the person started from. It stays the same while there are unsaved changes. */
-  private readonly before = linkedSignal<SiteSettings | undefined, SiteSettings | undefined>({
-    source: () => this.stored(),
-    computation: (stored, last) => (this.file.pending() ? last?.value : stored),
+  /** The saved settings that the person started from. They stay the same while there are unsaved changes. */
+  private readonly initialSettings = linkedSignal<SiteSettings | undefined, SiteSettings | undefined>({
+    source: () => this.storedSettings(),
+    computation: (stored, last) => (this.settingsSaver.pending() ? last?.value : stored),
   });
-  protected readonly siteSetting = linkedSignal(() => this.before());
+  protected readonly siteSetting = linkedSignal(() => this.initialSettings());
   protected readonly sitesData = computed(() => this.club().sitesData);
-  private readonly coloursBefore = linkedSignal<Colours, Colours>({
+  private readonly initialColours = linkedSignal<Colours, Colours>({
     source: () => {
-      // The default colours, because changing one colour saves all of them.
+      // Without its own colours, the website has those of the club. All three are saved as soon as one is changed.
       const { bgColor, textColor, highlight } = this.club().branding;
       const own = {
         primary: bgColor || appPalette.primary,
@@ -120,9 +120,9 @@ export class SiteSettingsPage implements OnDestroy {
       };
       return this.sitesData()?.siteColours ?? own;
     },
-    computation: (stored, last) => (this.colouring.pending() && last ? last.value : stored),
+    computation: (stored, last) => (this.colourSaver.pending() && last ? last.value : stored),
   });
-  protected readonly colours = linkedSignal(() => this.coloursBefore());
+  protected readonly colours = linkedSignal(() => this.initialColours());
   protected readonly sitesContent = linkedSignal<Content, Content>({
     source: () => ({
       publishedEvents: false,
@@ -130,24 +130,24 @@ export class SiteSettingsPage implements OnDestroy {
       promotedContent: false,
       ...this.sitesData()?.sitesContent,
     }),
-    computation: (stored, last) => (this.content.pending() && last ? last.value : stored),
+    computation: (stored, last) => (this.contentSaver.pending() && last ? last.value : stored),
   });
   /** The switches that were changed since the last save. */
-  private changedContent: Content = {};
-  private readonly listsBefore = linkedSignal<EmailLists, EmailLists>({
+  private unsavedContent: Content = {};
+  private readonly initialEmailLists = linkedSignal<EmailLists, EmailLists>({
     source: () => this.sitesData()?.clubEmail ?? { general: [''] },
     computation: (stored, last) => (this.emails.pending() && last ? last.value : stored),
   });
-  protected readonly siteContacts = linkedSignal(() => rowsOf(this.listsBefore()));
+  protected readonly siteContacts = linkedSignal(() => rowsOf(this.initialEmailLists()));
 
   /** The website's own address from the settings, or else the club's domain if it is live. */
-  private readonly ownAddress = computed(() => {
+  private readonly ownUrl = computed(() => {
     const { setup, status } = this.sitesData() ?? {};
     const live = status === 'AWSREADY' && setup?.domain ? `https://www.${setup.domain}` : '';
     return this.siteSetting()?.siteURL?.trim() || live;
   });
   protected readonly siteURL = computed(
-    () => this.ownAddress() || `${Environment.clubSitesHost}/${this.club().club}/`,
+    () => this.ownUrl() || `${Environment.clubSitesHost}/${this.club().club}/`,
   );
   protected readonly isLaunching = computed(() => {
     const { setup, status } = this.sitesData() ?? {};
@@ -156,7 +156,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly newsIndexPages = computed(
     () => this.pages()?.filter(({ template }) => template === 'News index') ?? [],
   );
-  /** The icon's address never changes, so this number makes the browser load a new one. */
+  /** The address of the icon never changes, so this number makes the browser load a new icon. */
   protected readonly iconVersion = signal(0);
   protected readonly headerImage = computed(() => {
     const source = this.siteSetting()?.defaultHeaderImage;
@@ -169,12 +169,12 @@ export class SiteSettingsPage implements OnDestroy {
   });
 
   /** The part of the page that is highlighted in the preview. */
-  protected readonly lit = signal('');
+  protected readonly highlightedSelector = signal('');
 
-  protected readonly accounts = ['facebook', 'twitter', 'Instagram'] as const;
-  protected readonly switches = ['notThumbSlider', 'newsCardsLongHeadings', 'makeAccessible'] as const;
-  protected readonly contents = ['publishedEvents', 'teamNews', 'promotedContent'] as const;
-  protected readonly tones = ['primary', 'primaryContrast', 'secondary'] as const;
+  protected readonly socialNetworks = ['facebook', 'twitter', 'Instagram'] as const;
+  protected readonly settingNames = ['notThumbSlider', 'newsCardsLongHeadings', 'makeAccessible'] as const;
+  protected readonly contentNames = ['publishedEvents', 'teamNews', 'promotedContent'] as const;
+  protected readonly colourNames = ['primary', 'primaryContrast', 'secondary'] as const;
 
   constructor() {
     // Show unsaved changes in the preview. After the first change, this also includes other people's changes.
@@ -190,8 +190,8 @@ export class SiteSettingsPage implements OnDestroy {
     // If the person comes from the warning about missing contacts, move the cursor to the email addresses.
     const { fragment } = inject(ActivatedRoute).snapshot;
     const leading = effect(() => {
-      const section = this.contacts()?.nativeElement;
-      if (fragment !== 'contacts' || !this.isEntered() || !section) return;
+      const section = this.contactsSection()?.nativeElement;
+      if (fragment !== 'contacts' || !this.hasEntered() || !section) return;
       leading.destroy();
       void this.write(section);
     });
@@ -206,12 +206,12 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected ionViewDidEnter(): void {
-    this.isEntered.set(true);
+    this.hasEntered.set(true);
   }
 
   /** Warns before leaving if an email address is invalid, because the lists can't be saved then. */
   async canDeactivate(): Promise<boolean> {
-    this.checkLists();
+    this.checkEmailLists();
     const wrong = this.siteContacts().find(({ error }) => error);
     if (!wrong) return true;
 
@@ -219,64 +219,64 @@ export class SiteSettingsPage implements OnDestroy {
     const leaves = await this.alerts.confirmDiscard('website.settings.emailsUnsaved', message);
     if (leaves) {
       this.emails.stop();
-      this.siteContacts.set(rowsOf(this.listsBefore()));
+      this.siteContacts.set(rowsOf(this.initialEmailLists()));
     }
     return leaves;
   }
 
   ionViewWillLeave(): void {
     this.draft.clear();
-    this.flush();
+    this.saveImmediately();
   }
 
   ngOnDestroy(): void {
-    this.flush();
+    this.saveImmediately();
   }
 
-  protected change(changes: Partial<SiteSettings>): void {
-    // Mark the form as changed first, so that its starting point stays the same.
-    this.file.later();
+  protected changeSettings(changes: Partial<SiteSettings>): void {
+    // Mark the form as changed first, so that `initialSettings` stays the same.
+    this.settingsSaver.later();
     this.siteSetting.update((settings) => settings && { ...settings, ...changes });
   }
 
-  protected changeAccount(name: (typeof this.accounts)[number], value: string): void {
+  protected changeSocialAccount(name: (typeof this.socialNetworks)[number], value: string): void {
     const known = this.siteSetting()?.socialAccounts;
     const accounts = known ?? { facebook: '', twitter: '', youtube: '', Instagram: '' };
-    this.change({ socialAccounts: { ...accounts, [name]: value.trim() } });
+    this.changeSettings({ socialAccounts: { ...accounts, [name]: value.trim() } });
   }
 
-  protected toggle(name: (typeof this.switches)[number], isOn: boolean): void {
+  protected toggleSetting(name: (typeof this.settingNames)[number], isOn: boolean): void {
     if (!!this.siteSetting()?.[name] !== isOn) {
-      this.change({ [name]: isOn });
+      this.changeSettings({ [name]: isOn });
     }
   }
 
-  protected toggleContent(name: (typeof this.contents)[number], isOn: boolean): void {
+  protected toggleContent(name: (typeof this.contentNames)[number], isOn: boolean): void {
     if (!!this.sitesContent()[name] === isOn) return;
-    this.content.later();
-    this.changedContent = { ...this.changedContent, [name]: isOn };
+    this.contentSaver.later();
+    this.unsavedContent = { ...this.unsavedContent, [name]: isOn };
     this.sitesContent.update((content) => ({ ...content, [name]: isOn }));
   }
 
   protected setColour(name: keyof Colours, colour: string): void {
     if (this.colours()[name] === colour) return;
-    this.lit.set('');
-    this.colouring.later();
+    this.highlightedSelector.set('');
+    this.colourSaver.later();
     this.colours.update((colours) => ({ ...colours, [name]: colour }));
   }
 
-  protected showReel(section: string): void {
+  protected showReelLayouts(section: string): void {
     this.reelSection.set(section === 'mobile' ? 'mobile' : 'desktop');
-    this.lit.set('.promo');
+    this.highlightedSelector.set('.promo');
   }
 
-  protected setReel(layout: ReelLayout): void {
-    this.lit.set('.promo');
+  protected setReelLayout(layout: ReelLayout): void {
+    this.highlightedSelector.set('.promo');
     const isDesktop = this.reelSection() === 'desktop';
-    this.change(isDesktop ? { desktopFeaturedReel: layout } : { mobileFeaturedReel: layout });
+    this.changeSettings(isDesktop ? { desktopFeaturedReel: layout } : { mobileFeaturedReel: layout });
   }
 
-  protected changeList(at: number, changes: Partial<EmailListRow>): void {
+  protected changeEmailList(at: number, changes: Partial<EmailListRow>): void {
     this.emails.later();
     this.siteContacts.update((rows) =>
       rows.map((row, place) => (place === at ? { ...row, ...changes } : row)),
@@ -284,18 +284,18 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   /** Shows errors once the person has left the field. */
-  protected checkLists(): void {
+  protected checkEmailLists(): void {
     if (this.emails.pending()) {
       this.siteContacts.update((rows) => checkRows(rows).rows);
     }
   }
 
-  protected addList(): void {
+  protected addEmailList(): void {
     this.emails.later();
     this.siteContacts.update((rows) => [...rows, { label: '', emails: '', error: '', piece: '' }]);
   }
 
-  protected removeList(at: number): void {
+  protected removeEmailList(at: number): void {
     this.emails.later();
     this.siteContacts.update((rows) => rows.filter((_, place) => place !== at));
   }
@@ -313,7 +313,7 @@ export class SiteSettingsPage implements OnDestroy {
     try {
       const favicon = await this.loader.withLoader(() => this.sites.generateFavicon(this.club().club, image));
       this.iconVersion.set(Date.now());
-      this.change({ favicon });
+      this.changeSettings({ favicon });
     } catch (error) {
       console.warn('The icon was not made', error);
       void this.toasts.presentToast('website.notSaved');
@@ -335,7 +335,7 @@ export class SiteSettingsPage implements OnDestroy {
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
     if (chosen) {
-      this.change({ defaultHeaderImage: chosen[0]?.imgUrl ?? '' });
+      this.changeSettings({ defaultHeaderImage: chosen[0]?.imgUrl ?? '' });
     }
   }
 
@@ -343,7 +343,7 @@ export class SiteSettingsPage implements OnDestroy {
     await this.clipboard.write({ string: this.siteURL() });
   }
 
-  protected readonly open = toExternalUrl;
+  protected readonly toExternalUrl = toExternalUrl;
 
   protected explainSiteStatus(tap: Event): void {
     const heading = 'website.settings.status';
@@ -359,49 +359,49 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected async openRedirects(): Promise<void> {
-    await this.file.now();
+    await this.settingsSaver.now();
     await this.modals.open(redirectMap, {}, { cssClass: 'modal-fullscreen-center' });
   }
 
-  private async saveFile(): Promise<boolean> {
+  private async saveSettings(): Promise<boolean> {
     const settings = this.siteSetting();
     if (!settings) return true;
-    const saved = await this.settings.save({ ...settings, siteURL: this.ownAddress() }, this.before());
+    const saved = await this.settings.save({ ...settings, siteURL: this.ownUrl() }, this.initialSettings());
     this.saved.set(saved);
     return saved;
   }
 
   private async saveContent(): Promise<boolean> {
-    const changed = this.changedContent;
+    const changed = this.unsavedContent;
     const saved = await this.settings.saveSiteContent(changed);
     // Switches that were changed during the request still have to be saved.
-    if (saved && this.changedContent === changed) {
-      this.changedContent = {};
+    if (saved && this.unsavedContent === changed) {
+      this.unsavedContent = {};
     }
     return saved;
   }
 
-  private async saveEmails(): Promise<boolean> {
+  private async saveEmailLists(): Promise<boolean> {
     const { rows, lists } = checkRows(this.siteContacts());
     this.siteContacts.set(rows);
-    return !!lists && this.settings.saveSiteDataEmail(lists, this.listsBefore());
+    return !!lists && this.settings.saveSiteDataEmail(lists, this.initialEmailLists());
   }
 
-  /** Creates a `DelayedSave` that never saves to another club after a switch. */
-  private saver(save: () => Promise<boolean>): DelayedSave {
+  /** Creates a `DelayedSave` that does nothing after the person has switched to another club. */
+  private createSaver(save: () => Promise<boolean>): DelayedSave {
     const { club } = this.club();
     const isHere = () => this.club().club === club;
-    return new DelayedSave(() => (isHere() ? save() : Promise.resolve(true)), undefined, RETRIES);
+    return new DelayedSave(() => (isHere() ? save() : Promise.resolve(true)), undefined, RETRY_DELAY_MS);
   }
 
   /** Saves immediately when the person clicks outside this page, because they may switch clubs. */
-  protected turnAway({ target }: Event): void {
+  protected saveOnOutsideClick({ target }: Event): void {
     if (target instanceof Node && !this.element.contains(target)) {
-      this.flush();
+      this.saveImmediately();
     }
   }
 
-  private flush(): void {
+  private saveImmediately(): void {
     for (const saver of this.savers) {
       void saver.now();
     }

@@ -25,7 +25,7 @@ import { filmOf, type SiteFilm } from '../data/site-video';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!film()" (click)="close(film())">{{
+        <ion-button expand="block" [disabled]="!video()" (click)="close(video())">{{
           'website.images.addVideo' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -34,5 +34,5 @@ import { filmOf, type SiteFilm } from '../data/site-video';
 })
 export class SiteVideoLinkComponent extends ModalScreen<SiteFilm> {
   protected readonly address = signal('');
-  protected readonly film = computed(() => filmOf(this.address()));
+  protected readonly video = computed(() => filmOf(this.address()));
 }

@@ -53,22 +53,23 @@ export class SponsorListPage {
   readonly group = input.required<SponsorGroup>();
 
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  private readonly list = toSignal(this.sponsors.getViewAllSponsors());
-  protected readonly allSponsor = computed(() => this.list()?.[this.group()]);
+  private readonly sponsorGroups = toSignal(this.sponsors.getViewAllSponsors());
+  protected readonly allSponsor = computed(() => this.sponsorGroups()?.[this.group()]);
   protected readonly hasSponsors = computed(
-    () => !!this.list()?.headline.length || !!this.list()?.secondary.length,
+    () => !!this.sponsorGroups()?.headline.length || !!this.sponsorGroups()?.secondary.length,
   );
-  private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-  protected readonly mayEdit = computed(() => !!this.user() && this.writer.mayEdit(this.currentClub()));
+  private readonly signedInUser = toSignal(this.account.currentUser, { requireSync: true });
+  protected readonly mayEdit = computed(
+    () => !!this.signedInUser() && this.writer.mayEdit(this.currentClub()),
+  );
   protected readonly sitesData = computed(() => this.currentClub().sitesData);
   protected readonly sponsorHover = linkedSignal(() => !!this.sitesData()?.sitesContent?.sponsorHover);
   protected readonly includeInEmail = linkedSignal(() => !!this.sitesData()?.sponsorsInEmail);
   protected readonly showSponsorsOnNewsfeed = linkedSignal(() => !!this.sitesData()?.showSponsorsOnNewsfeed);
-  /** True while the options are being saved. */
-  protected readonly saving = signal(false);
-  protected readonly picture = toSafeImageUrl;
+  protected readonly isSaving = signal(false);
+  protected readonly toSafeImageUrl = toSafeImageUrl;
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly home = inject(Router).url.includes('/manage/')
+  protected readonly sponsorsUrl = inject(Router).url.includes('/manage/')
     ? '/app/manage/sponsors'
     : '/app/website/sponsors';
 
@@ -92,7 +93,7 @@ export class SponsorListPage {
   protected async toggleHover(isOn: boolean): Promise<void> {
     if (isOn === this.sponsorHover()) return;
     this.sponsorHover.set(isOn);
-    const saved = await this.save(this.settings.saveSiteContent({ sponsorHover: isOn }));
+    const saved = await this.trackSaving(this.settings.saveSiteContent({ sponsorHover: isOn }));
     if (!saved) {
       this.sponsorHover.set(!isOn);
     }
@@ -102,7 +103,7 @@ export class SponsorListPage {
     if (isOn === this.includeInEmail()) return;
     this.includeInEmail.set(isOn);
     const folder = this.generalUtils.getDirectoryFromId(this.currentClub().dravoVoucherId);
-    const saved = await this.save(this.settings.saveSiteSponsorsInEmail(isOn ? folder : ''));
+    const saved = await this.trackSaving(this.settings.saveSiteSponsorsInEmail(isOn ? folder : ''));
     if (!saved) {
       this.includeInEmail.set(!isOn);
     }
@@ -111,7 +112,7 @@ export class SponsorListPage {
   protected async toggleNewsfeed(isOn: boolean): Promise<void> {
     if (isOn === this.showSponsorsOnNewsfeed()) return;
     this.showSponsorsOnNewsfeed.set(isOn);
-    if (!(await this.save(this.settings.saveSiteSponsorsInEmail(isOn, true)))) {
+    if (!(await this.trackSaving(this.settings.saveSiteSponsorsInEmail(isOn, true)))) {
       this.showSponsorsOnNewsfeed.set(!isOn);
     }
   }
@@ -127,10 +128,10 @@ export class SponsorListPage {
     this.sponsors.previewEmail(this.account.getCurrentUser(), this.currentClub()),
   );
 
-  private async save(work: Promise<boolean>): Promise<boolean> {
-    this.saving.set(true);
+  private async trackSaving(work: Promise<boolean>): Promise<boolean> {
+    this.isSaving.set(true);
     const saved = await work;
-    this.saving.set(false);
+    this.isSaving.set(false);
     return saved;
   }
 }

@@ -31,14 +31,14 @@ import { SponsorsService } from '../data/sponsors.service';
         <app-site-head
           heading="website.sponsorPage.heading"
           tutorial="ADD_SPONSORS"
-          [above]="home.includes('/manage') ? 'tabs.manage' : 'website.heading'"
-          [home]="home"
+          [above]="parentUrl.includes('/manage') ? 'tabs.manage' : 'website.heading'"
+          [home]="parentUrl"
         />
       </ion-header>
       <ion-content>
         <p class="soft">{{ 'website.sponsorPage.value' | translate }}</p>
         <ion-list [attr.aria-label]="'website.sponsorPage.sponsors' | translate">
-          @for (entry of groups; track entry) {
+          @for (entry of sponsorGroups; track entry) {
             <ion-item
               button
               [attr.aria-current]="entry === group() ? 'true' : null"
@@ -46,7 +46,7 @@ import { SponsorsService } from '../data/sponsors.service';
             >
               <ion-icon slot="start" [name]="entry === 'headline' ? 'star-outline' : 'ribbon-outline'" />
               <ion-label>{{ 'website.sponsorPage.' + entry | translate }}</ion-label>
-              <span slot="end" class="soft">{{ list()?.[entry]?.length }}</span>
+              <span slot="end" class="soft">{{ sponsorLists()?.[entry]?.length }}</span>
             </ion-item>
           }
           @if (isMobile) {
@@ -66,11 +66,11 @@ export class SponsorPage {
   private readonly router = inject(Router);
   protected readonly tours = inject(SiteTourService);
 
-  /** Read only once, because the routes also depend on it. */
+  /** This isn't updated while the page is open, because phones and wide screens have different routes. */
   protected readonly isMobile = this.resolution.isMobileResolution;
-  protected readonly groups = sponsorGroups;
-  protected readonly list = toSignal(inject(SponsorsService).getViewAllSponsors());
-  private readonly url = toSignal(
+  protected readonly sponsorGroups = sponsorGroups;
+  protected readonly sponsorLists = toSignal(inject(SponsorsService).getViewAllSponsors());
+  private readonly currentUrl = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
       map(({ urlAfterRedirects }) => urlAfterRedirects),
@@ -78,11 +78,11 @@ export class SponsorPage {
     ),
     { requireSync: true },
   );
-  protected readonly group = computed(() => /\/open(?:-md)?\/(\w+)/.exec(this.url())?.[1]);
-  private readonly base = this.router.url.includes('/manage/')
+  protected readonly group = computed(() => /\/open(?:-md)?\/(\w+)/.exec(this.currentUrl())?.[1]);
+  private readonly sponsorsUrl = this.router.url.includes('/manage/')
     ? '/app/manage/sponsors'
     : '/app/website/sponsors';
-  protected readonly home = this.base.replace('/sponsors', '');
+  protected readonly parentUrl = this.sponsorsUrl.replace('/sponsors', '');
 
   async ionViewDidEnter(): Promise<void> {
     if (this.resolution.isLarge.value && !this.group()) {
@@ -92,9 +92,9 @@ export class SponsorPage {
 
   protected async navigateTo(group: SponsorGroup): Promise<void> {
     if (this.isMobile) {
-      await this.navigation.navigateForward(`${this.base}/open/${group}`);
+      await this.navigation.navigateForward(`${this.sponsorsUrl}/open/${group}`);
     } else {
-      await this.router.navigateByUrl(`${this.base}/open-md/${group}`, { replaceUrl: true });
+      await this.router.navigateByUrl(`${this.sponsorsUrl}/open-md/${group}`, { replaceUrl: true });
     }
   }
 }

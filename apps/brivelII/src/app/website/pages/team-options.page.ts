@@ -85,7 +85,7 @@ const tabs = [
 ] as const;
 
 /** The social media feeds of the team and of its league, with the names of their stored fields. */
-const feeds = [
+const socialFeeds = [
   {
     whose: 'team',
     network: 'stSocial',
@@ -102,17 +102,17 @@ const feeds = [
   },
 ] as const;
 
-type Everybody = ReturnType<typeof squadOf> & { people: ReadonlyMap<number, Contact> };
+type TeamPeople = ReturnType<typeof squadOf> & { people: ReadonlyMap<number, Contact> };
 
 /** A conflict: the original data, and what somebody else has changed in the meantime. */
-interface Contest<T> {
+interface Conflict<T> {
   before: T;
   theirs: T;
 }
 
-/** How long the person has to wait for the upload of the picture. A large one continues in the background. */
-const HOLD = 5000;
-const texts = 'website.teamsPage.teamsOptionsPage';
+/** How long the person waits for the upload of a picture. After that, the upload continues in the background. */
+const UPLOAD_WAIT_MS = 5000;
+const textPrefix = 'website.teamsPage.teamsOptionsPage';
 
 /** Edits a team's pages on the website: its main page, calendar, news and squad. */
 @Component({
@@ -141,7 +141,7 @@ export class TeamOptionsPage {
   private readonly images = inject(WebImagesService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
-  private readonly members = inject(TeamMembersService);
+  private readonly teamMembersService = inject(TeamMembersService);
   private readonly modals = inject(ModalService);
   protected readonly siteMembers = inject(SiteMembersService);
   protected readonly pages = inject(WebPagesService);
@@ -154,28 +154,28 @@ export class TeamOptionsPage {
   readonly contactLabelId = input.required({ transform: numberAttribute });
 
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly texts = texts;
+  protected readonly textPrefix = textPrefix;
   protected readonly tabs = tabs;
-  protected readonly feeds = feeds;
+  protected readonly socialFeeds = socialFeeds;
   protected readonly Tab = TeamPageTab;
   protected readonly activeTab = signal(TeamPageTab.HOME);
   protected readonly tab = computed(() => tabs[this.activeTab()]);
-  protected readonly kinds = ['fixtures', 'results', 'training', 'social'] as const;
+  protected readonly eventTypes = ['fixtures', 'results', 'training', 'social'] as const;
 
   protected readonly allLabels = toSignal(this.labels.currentContactLabels);
-  /** The saved version of the team. */
-  protected readonly label = computed(() =>
+  /** The team as it is saved on the server. */
+  protected readonly team = computed(() =>
     this.allLabels()?.find((one) => one.contactLabelId === this.contactLabelId() && isLive(one)),
   );
 
-  /** The version that was last saved here. */
-  private sent?: TeamSiteData;
+  /** The team's data that this page has last sent to the server. */
+  private lastSentData?: TeamSiteData;
   /** The person's changes, merged with those that others save in the meantime. `contest` contains conflicts. */
   private readonly draft = linkedSignal<
     ContactLabel | undefined,
-    { before: TeamSiteData; now: TeamSiteData; contest?: Contest<TeamSiteData> } | undefined
+    { before: TeamSiteData; now: TeamSiteData; contest?: Conflict<TeamSiteData> } | undefined
   >({
-    source: this.label,
+    source: this.team,
     computation: (label, last) => {
       if (!label) return last?.value;
 
@@ -184,26 +184,28 @@ export class TeamOptionsPage {
       if (!last?.value || !isSameTeam) return { before: latest, now: latest };
 
       const { before, now } = last.value;
-      const isContested = [before, this.sent ?? before].every((known) => hasConflict(known, now, latest));
+      const isContested = [before, this.lastSentData ?? before].every((known) =>
+        hasConflict(known, now, latest),
+      );
       const known = last.value.contest;
       const contest = isContested ? { before: known?.before ?? before, theirs: latest } : known;
       return { before: latest, now: mergeChanges(before, now, latest), contest };
     },
   });
-  protected readonly site = computed(() => this.draft()?.now);
-  protected readonly home = computed((): TeamSitePage => this.site()?.teamPage ?? {});
+  protected readonly siteData = computed(() => this.draft()?.now);
+  protected readonly teamPage = computed((): TeamSitePage => this.siteData()?.teamPage ?? {});
   /** Counts changes that aren't part of the draft, such as the picture and the squad. */
-  private readonly marks = signal(0);
+  private readonly otherChangeCount = signal(0);
   protected readonly hasChanges = computed(() => {
     const draft = this.draft();
-    return this.marks() > 0 || (!!draft && !isDeepEqual(draft.before, draft.now));
+    return this.otherChangeCount() > 0 || (!!draft && !isDeepEqual(draft.before, draft.now));
   });
 
   private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly menu = toSignal(inject(WebMenuService).getViewMenu());
   /** True if the published team is missing in the website's menu, where visitors would find it. */
-  protected readonly isBesideMenu = computed(() => {
-    const { public: isPublic, lastPublishedTimestamp } = this.label()?.sitesData ?? {};
+  protected readonly isMissingInMenu = computed(() => {
+    const { public: isPublic, lastPublishedTimestamp } = this.team()?.sitesData ?? {};
     const items = this.menu()?.mainMenu;
     return (
       !!isPublic && !!lastPublishedTimestamp && !!items && !leadsTo(items, teamPath(this.contactLabelId()))
@@ -211,27 +213,31 @@ export class TeamOptionsPage {
   });
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly headerImage = computed(() => {
-    const own = this.label()?.imageUrl;
+    const own = this.team()?.imageUrl;
     const source =
       (typeof own === 'string' && own) || this.siteSettings()?.defaultHeaderImage || this.club().bannerImage;
     return source ? toSafeImageUrl(source) : '';
   });
 
   /** Changing this number resets the editor of the introduction. */
-  protected readonly turn = signal(0);
-  /** The text that was last typed here. */
-  private introduction = '';
+  protected readonly editorVersion = signal(0);
+  /** The introduction that the person has last typed. */
+  private lastTypedIntro = '';
   /**
-   * The initial text of the editor. It is updated when the editor opens, and when somebody else has changed the text.
+   * The initial text in the editor of the introduction. It is updated when the editor opens, and when somebody else has
+   * changed the introduction.
    */
   protected readonly introText = linkedSignal<{ shown: string; text: string }, string>({
-    source: () => ({ shown: `${this.activeTab()} ${this.turn()}`, text: this.home().introText ?? '' }),
+    source: () => ({
+      shown: `${this.activeTab()} ${this.editorVersion()}`,
+      text: this.teamPage().introText ?? '',
+    }),
     computation: ({ shown, text }, last) =>
-      last?.source.shown === shown && text === this.introduction ? last.value : text,
+      last?.source.shown === shown && text === this.lastTypedIntro ? last.value : text,
   });
-  private readonly intro = viewChild(RichTextComponent);
+  private readonly introEditor = viewChild(RichTextComponent);
 
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
+  private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
 
   private readonly allPages = toSignal(this.pages.getViewAllPages());
   /** The articles about the team, with the latest first. Undefined until they are loaded. */
@@ -242,46 +248,48 @@ export class TeamOptionsPage {
           ['News article', 'News'].includes(template) &&
           data.tags?.some(({ tagDataId }) => tagDataId === this.contactLabelId()),
       )
-      .sort((one, other) => timeOf(other) - timeOf(one)),
+      .sort((one, other) => articleTime(other) - articleTime(one)),
   );
 
-  private readonly storedSquad = computed(() => this.label()?.sitesData?.squadData?.squadInfo ?? []);
-  /** The ids of the members in the squad as a text, so that they are only loaded again if somebody new is in it. */
-  private readonly wanted = computed(() => {
-    const ids = this.storedSquad().flatMap(({ userAccountId }) => userAccountId ?? []);
-    return this.label() && [this.contactLabelId(), ...ids.sort((one, other) => one - other)].join();
+  private readonly savedSquadEntries = computed(() => this.team()?.sitesData?.squadData?.squadInfo ?? []);
+  /**
+   * The ids of the team and its squad as a text, so that the members are only loaded again if one of the ids changes.
+   */
+  private readonly memberIds = computed(() => {
+    const ids = this.savedSquadEntries().flatMap(({ userAccountId }) => userAccountId ?? []);
+    return this.team() && [this.contactLabelId(), ...ids.sort((one, other) => one - other)].join();
   });
-  protected readonly people = resource({
-    params: this.wanted,
-    loader: () => this.members.of(this.contactLabelId(), this.storedSquad()),
+  protected readonly teamMembers = resource({
+    params: this.memberIds,
+    loader: () => this.teamMembersService.of(this.contactLabelId(), this.savedSquadEntries()),
   });
-  private readonly everybody = computed((): Everybody | undefined => {
-    const people = this.people.hasValue() ? this.people.value() : undefined;
+  private readonly teamPeople = computed((): TeamPeople | undefined => {
+    const people = this.teamMembers.hasValue() ? this.teamMembers.value() : undefined;
     return people && { people, ...squadOf(people.values(), this.contactLabelId()) };
   });
   /** The squad before the person's changes, which is needed to merge other people's changes. */
-  private readonly squadBefore = signal<SquadEntry[] | undefined>(undefined);
-  /** The saved squad. If there is none or nobody in it is left, it contains all members of the team. */
-  private readonly storedTeam = computed((): SquadPerson[] | undefined => {
-    const all = this.everybody();
-    const known = all && storedSquad(this.storedSquad(), all.people);
+  private readonly squadBeforeChanges = signal<SquadEntry[] | undefined>(undefined);
+  /** The saved squad, with the data of its members. If it is empty, all members of the team are in the squad. */
+  private readonly savedSquad = computed((): SquadPerson[] | undefined => {
+    const all = this.teamPeople();
+    const known = all && storedSquad(this.savedSquadEntries(), all.people);
     return known?.length ? known : all?.squad;
   });
-  /** The squad in its current order. */
+  /** The squad with the person's changes. */
   protected readonly teamData = linkedSignal<SquadPerson[] | undefined, SquadPerson[] | undefined>({
-    source: this.storedTeam,
-    computation: (stored, last) => (last?.value && this.squadBefore() ? last.value : stored),
+    source: this.savedSquad,
+    computation: (stored, last) => (last?.value && this.squadBeforeChanges() ? last.value : stored),
   });
   protected readonly excludedTeamData = computed((): SquadPerson[] => {
-    const excluded = this.everybody()?.excluded ?? [];
+    const excluded = this.teamPeople()?.excluded ?? [];
     const subtitle = this.language.text('website.squad.excluded');
     return excluded.length ? [{ subtitle }, ...excluded] : [];
   });
   /** Members of the team who aren't in the squad, because they joined later or were removed from it. */
-  protected readonly besideSquad = computed((): SquadPerson[] => {
+  protected readonly membersOutsideSquad = computed((): SquadPerson[] => {
     const shown = this.teamData();
     const ids = new Set(shown?.map(({ userAccountId }) => userAccountId));
-    const all = shown ? this.everybody()?.squad : [];
+    const all = shown ? this.teamPeople()?.squad : [];
     return all?.filter(({ userAccountId }) => !ids.has(userAccountId)) ?? [];
   });
   protected readonly noMembersFound = computed(
@@ -303,59 +311,62 @@ export class TeamOptionsPage {
   protected openTab(tab: TeamPageTab): void {
     this.activeTab.set(tab);
     // Create the editor of the introduction again, with the latest text.
-    this.turn.update((turn) => turn + 1);
+    this.editorVersion.update((turn) => turn + 1);
   }
 
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
     const leaves = await this.alerts.confirmDiscard();
     if (leaves) {
-      this.giveUp();
+      this.discardChanges();
     }
     return leaves;
   }
 
   /**
-   * Discards all changes. This page can stay open in the background, where it would ask for confirmation before a
-   * reload.
+   * Discards all changes. This page can stay open in the background, and the browser would still warn about unsaved
+   * changes before a reload.
    */
-  private giveUp(): void {
+  private discardChanges(): void {
     this.draft.update((draft) => draft && { before: draft.before, now: draft.before });
-    this.marks.set(0);
-    this.squadBefore.set(undefined);
-    this.teamData.set(this.storedTeam());
-    this.turn.update((turn) => turn + 1);
+    this.otherChangeCount.set(0);
+    this.squadBeforeChanges.set(undefined);
+    this.teamData.set(this.savedSquad());
+    this.editorVersion.update((turn) => turn + 1);
   }
 
-  protected change(changes: Partial<TeamSiteData>): void {
+  protected changeSiteData(changes: Partial<TeamSiteData>): void {
     this.draft.update((draft) => draft && { ...draft, now: { ...draft.now, ...changes } });
   }
 
-  protected changeHome(changes: Partial<TeamSitePage>): void {
-    this.change({ teamPage: { ...this.home(), ...changes } });
+  protected changeTeamPage(changes: Partial<TeamSitePage>): void {
+    this.changeSiteData({ teamPage: { ...this.teamPage(), ...changes } });
   }
 
   /** Adds or removes a page of the team. A new calendar shows all types of events. */
-  protected changePage(page: 'hasCalendar' | 'hasNews' | 'hasSquad', isOn: boolean): void {
-    const { teamCalendar = {} } = this.site() ?? {};
-    const isNew = page === 'hasCalendar' && isOn && !this.kinds.some((kind) => teamCalendar[kind]);
+  protected toggleTeamPage(page: 'hasCalendar' | 'hasNews' | 'hasSquad', isOn: boolean): void {
+    const { teamCalendar = {} } = this.siteData() ?? {};
+    const isNew = page === 'hasCalendar' && isOn && !this.eventTypes.some((kind) => teamCalendar[kind]);
     const all = { fixtures: true, results: true, training: true, social: true };
-    this.change({ [page]: isOn, ...(isNew && { teamCalendar: all }) });
+    this.changeSiteData({ [page]: isOn, ...(isNew && { teamCalendar: all }) });
   }
 
   protected changeFeed(field: keyof TeamSitePage, value: string): void {
-    this.changeHome({ [field]: value });
+    this.changeTeamPage({ [field]: value });
   }
 
-  protected changeCalendar(kind: (typeof this.kinds)[number], isOn: boolean): void {
-    this.change({ teamCalendar: { ...this.site()?.teamCalendar, [kind]: isOn } });
+  protected toggleEventType(kind: (typeof this.eventTypes)[number], isOn: boolean): void {
+    this.changeSiteData({ teamCalendar: { ...this.siteData()?.teamCalendar, [kind]: isOn } });
   }
 
-  /** Saves the introduction. When the person starts to write one, it is also switched on. */
-  protected typeIntro(): void {
-    const introText = this.intro()?.getHtml() ?? '';
-    this.introduction = introText;
-    this.changeHome({ introText, ...(introText && !this.home().introText && { showIntro: true }) });
+  /**
+   * Adds the typed introduction to the unsaved changes. The first text also makes the introduction visible on the
+   * website.
+   */
+  protected changeIntro(): void {
+    const introText = this.introEditor()?.getHtml() ?? '';
+    this.lastTypedIntro = introText;
+    this.changeTeamPage({ introText, ...(introText && !this.teamPage().introText && { showIntro: true }) });
   }
 
   /**
@@ -364,13 +375,18 @@ export class TeamOptionsPage {
   protected readonly save = new Task(async () => {
     if (!(await this.labels.refreshLabels())) return;
 
-    const [label, site, squad, marks] = [this.label(), this.site(), this.teamData(), this.marks()];
+    const [label, site, squad, marks] = [
+      this.team(),
+      this.siteData(),
+      this.teamData(),
+      this.otherChangeCount(),
+    ];
     if (!label || !site) return;
 
     const now = Date.now();
     const { contactLabelId, sitesData: before = {} } = label;
     const arranged = squad?.length ? squadInfo(squad) : undefined;
-    const line = { before: this.squadBefore(), theirs: this.squadNow() };
+    const line = { before: this.squadBeforeChanges(), theirs: this.getSavedSquadEntries() };
     const lineUp = arranged && mergeChanges(line.before, arranged, line.theirs);
     const sitesData: TeamSiteData = {
       ...completeSite(site),
@@ -378,7 +394,7 @@ export class TeamOptionsPage {
       ...(lineUp && { squadData: { lastUpdated: now, squadInfo: lineUp } }),
     };
     const contest = this.draft()?.contest;
-    this.sent = sitesData;
+    this.lastSentData = sitesData;
     const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: before });
     if (!saved) return;
 
@@ -389,41 +405,45 @@ export class TeamOptionsPage {
           squadData: { lastUpdated: now, squadInfo: mergeChanges(line.before, line.theirs, arranged) },
         }),
       };
-      const go = () => this.useTheirs(contactLabelId, theirs, sitesData);
+      const go = () => this.saveTheirChanges(contactLabelId, theirs, sitesData);
       void this.toasts.presentToast('website.overruled', undefined, {
         text: 'website.useTheirs',
         action: go,
       });
     }
     this.draft.update((draft) => draft && { ...draft, contest: undefined });
-    if (this.marks() === marks) {
-      this.marks.set(0);
-      this.squadBefore.set(undefined);
+    if (this.otherChangeCount() === marks) {
+      this.otherChangeCount.set(0);
+      this.squadBeforeChanges.set(undefined);
     }
     if (label.sitesData?.public && !site.public && label.sitesData.lastPublishedTimestamp) {
-      await this.hide();
+      await this.unpublishTeam();
     }
   });
 
-  private async useTheirs(contactLabelId: number, theirs: TeamSiteData, mine: TeamSiteData): Promise<void> {
+  private async saveTheirChanges(
+    contactLabelId: number,
+    theirs: TeamSiteData,
+    mine: TeamSiteData,
+  ): Promise<void> {
     const sitesData = { ...theirs, editedTimestamp: Date.now() };
-    this.sent = sitesData;
+    this.lastSentData = sitesData;
     await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: mine });
   }
 
   /** Removes a hidden team from the published website immediately. */
-  private async hide(): Promise<void> {
+  private async unpublishTeam(): Promise<void> {
     const isHidden = await this.publishing.publisher([routesFile()], false, true);
     if (isHidden) {
-      await this.toasts.presentToast(`${texts}.heading.nowHidden`);
+      await this.toasts.presentToast(`${textPrefix}.heading.nowHidden`);
     }
   }
 
   /** Publishes the saved version of the team. */
   protected readonly publish = new Task(async () => {
-    const label = this.label();
+    const label = this.team();
     if (!label) return;
-    await this.publishing.publishTeam(label, this.language.text(`${texts}.task`, { name: label.name }));
+    await this.publishing.publishTeam(label, this.language.text(`${textPrefix}.task`, { name: label.name }));
   });
 
   protected preview(): void {
@@ -438,9 +458,9 @@ export class TeamOptionsPage {
         singleImage: true,
         allowVideo: false,
         saveButton: 'Done',
-        heading: `${texts}.teamImage`,
+        heading: `${textPrefix}.teamImage`,
         purpose: 'teamimage',
-        tags: [this.label()?.name ?? ''],
+        tags: [this.team()?.name ?? ''],
       },
       { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
     );
@@ -450,7 +470,7 @@ export class TeamOptionsPage {
   }
 
   protected async setheaderImage(files: FileList): Promise<void> {
-    const image = await this.images.setImage({ files }, 'teamimage', [this.label()?.name ?? '']);
+    const image = await this.images.setImage({ files }, 'teamimage', [this.team()?.name ?? '']);
     if (image) {
       await this.readNSave.run(image.imgUrl);
     }
@@ -460,8 +480,12 @@ export class TeamOptionsPage {
     const data = await this.images.toDataUrl(toMediaUrl(imgUrl));
     if (!data) return void this.toasts.presentToast('website.notSaved');
 
-    const imageUrl = await this.delivery.uploadTeamImage(this.contactLabelId(), await asPhoto(data), HOLD);
-    const label = this.label();
+    const imageUrl = await this.delivery.uploadTeamImage(
+      this.contactLabelId(),
+      await toPhoto(data),
+      UPLOAD_WAIT_MS,
+    );
+    const label = this.team();
     if (!imageUrl || !label) return;
 
     this.markChanges();
@@ -470,7 +494,7 @@ export class TeamOptionsPage {
   });
 
   protected readonly newArticle = new Task(async () => {
-    const label = this.label();
+    const label = this.team();
     if (!label) return;
 
     const named = await this.modals.open(
@@ -494,8 +518,8 @@ export class TeamOptionsPage {
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
   }
 
-  protected contactOf({ userAccountId }: BlockContact) {
-    this.known();
+  protected memberOf({ userAccountId }: BlockContact) {
+    this.loadedMembers();
     return this.addressBook.getContactSync(userAccountId);
   }
 
@@ -503,40 +527,40 @@ export class TeamOptionsPage {
   protected readonly status = teamStatus;
 
   protected async editContactsModal(): Promise<void> {
-    const contactList = this.home().contacts ?? [];
+    const contactList = this.teamPage().contacts ?? [];
     const look = { id: 'edit-contacts', cssClass: 'edit-contacts', backdropDismiss: false };
     const contacts = await this.modals.open(contactsBlock, { contactList }, look);
     if (contacts) {
-      this.changeHome({ contacts });
+      this.changeTeamPage({ contacts });
     }
   }
 
   protected deleteContact(userAccountId: number): void {
-    this.changeHome({
-      contacts: this.home().contacts?.filter((entry) => entry.userAccountId !== userAccountId),
+    this.changeTeamPage({
+      contacts: this.teamPage().contacts?.filter((entry) => entry.userAccountId !== userAccountId),
     });
   }
 
   protected async editSessionsModal(): Promise<void> {
-    const label = this.label();
+    const label = this.team();
     if (!label) return;
 
-    const data = { ...label, sitesData: this.site() };
+    const data = { ...label, sitesData: this.siteData() };
     const look = { id: 'edit-session', cssClass: 'edit-session', backdropDismiss: false };
     const result = await this.modals.open(editSessions, { data }, look);
     if (!result?.hasChanges) return;
 
     const { trainingTimes } = result;
-    const isFirst = !!trainingTimes.length && !this.home().trainingTimes?.length;
-    this.changeHome({ trainingTimes, ...(isFirst && { showTraining: true }) });
+    const isFirst = !!trainingTimes.length && !this.teamPage().trainingTimes?.length;
+    this.changeTeamPage({ trainingTimes, ...(isFirst && { showTraining: true }) });
   }
 
   protected deleteSession(index: number): void {
-    this.changeHome({ trainingTimes: this.home().trainingTimes?.filter((_, at) => at !== index) });
+    this.changeTeamPage({ trainingTimes: this.teamPage().trainingTimes?.filter((_, at) => at !== index) });
   }
 
   /** For example "Tuesday @ 18:00 | Main pitch, Team training" */
-  protected lineOf({ dayOfWeek, time, venue, sessionName }: TrainingTime): string {
+  protected describeSession({ dayOfWeek, time, venue, sessionName }: TrainingTime): string {
     const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
     const line = [day, time && `@ ${time}`, venue && `| ${venue}`].filter(Boolean).join(' ');
     return [line, sessionName].filter(Boolean).join(', ');
@@ -544,31 +568,31 @@ export class TeamOptionsPage {
 
   protected async organiseSquad(): Promise<void> {
     const look = { ...sidePanel, id: 'organise-squad', backdropDismiss: false };
-    const before = this.squadNow();
+    const before = this.getSavedSquadEntries();
     const organised = await this.modals.open(organiseSquad, { teamData: this.teamData() ?? [] }, look);
     if (organised) {
-      this.arrange(organised, before);
+      this.changeSquad(organised, before);
     }
   }
 
   /** Adds all remaining members after a confirmation, because families may not want their children to be shown. */
   protected async addAllToSquad(): Promise<void> {
     const texts = ['website.squad.addAll', 'website.squad.addAllMore', 'website.squad.add'] as const;
-    if (await this.alerts.confirm(...texts)) this.addToSquad(this.besideSquad());
+    if (await this.alerts.confirm(...texts)) this.addToSquad(this.membersOutsideSquad());
   }
 
   protected addToSquad(people: readonly SquadPerson[]): void {
-    this.arrange([...(this.teamData() ?? []), ...people], this.squadNow());
+    this.changeSquad([...(this.teamData() ?? []), ...people], this.getSavedSquadEntries());
   }
 
-  /** The saved squad, or the default one. */
-  private squadNow(): SquadEntry[] {
-    const stored = this.storedSquad();
-    return stored.length ? stored : squadInfo(this.storedTeam() ?? []);
+  /** The saved squad, or the default squad with all members of the team. */
+  private getSavedSquadEntries(): SquadEntry[] {
+    const stored = this.savedSquadEntries();
+    return stored.length ? stored : squadInfo(this.savedSquad() ?? []);
   }
 
-  private arrange(squad: SquadPerson[], before: SquadEntry[]): void {
-    this.squadBefore.update((known) => known ?? before);
+  private changeSquad(squad: SquadPerson[], before: SquadEntry[]): void {
+    this.squadBeforeChanges.update((known) => known ?? before);
     this.markChanges();
     this.teamData.set(squad);
   }
@@ -582,21 +606,21 @@ export class TeamOptionsPage {
 
   /** Replaces the squad with all current members of the team, sorted by name. */
   protected readonly resetSquadData = new Task(async () => {
-    const before = this.squadNow();
-    const people = await this.members.of(this.contactLabelId(), this.storedSquad());
-    this.people.set(people);
-    this.arrange(squadOf(people.values(), this.contactLabelId()).squad, before);
+    const before = this.getSavedSquadEntries();
+    const people = await this.teamMembersService.of(this.contactLabelId(), this.savedSquadEntries());
+    this.teamMembers.set(people);
+    this.changeSquad(squadOf(people.values(), this.contactLabelId()).squad, before);
   });
 
   private markChanges(): void {
-    this.marks.update((marks) => marks + 1);
+    this.otherChangeCount.update((marks) => marks + 1);
   }
 }
 
-const timeOf = ({ data, editedTimestamp }: SitePage) => data.createdTimestamp ?? editedTimestamp;
+const articleTime = ({ data, editedTimestamp }: SitePage) => data.createdTimestamp ?? editedTimestamp;
 
 /** Converts other formats, such as SVG, into a photo. */
-async function asPhoto(data: string): Promise<string> {
+async function toPhoto(data: string): Promise<string> {
   if (/^data:image\/(png|jpeg)/.test(data)) return data;
 
   const image = new Image();

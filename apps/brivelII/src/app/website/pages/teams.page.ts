@@ -67,7 +67,7 @@ import { teamStatus } from '../data/team-site';
               >
                 <app-contact-label-icon slot="start" [contactLabel]="label" />
                 <ion-label>{{ label.name }}</ion-label>
-                @let state = status(label.sitesData);
+                @let state = teamStatus(label.sitesData);
                 @if (state === 'isWaiting') {
                   <span slot="end" class="chip due">{{
                     'website.teamsPage.teamsOptionsPage.heading.isWaiting' | translate
@@ -102,11 +102,11 @@ export class TeamsPage {
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
 
-  /** Read only once, because the routes also depend on it. */
+  /** This isn't updated while the page is open, because phones and wide screens have different routes. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly status = teamStatus;
+  protected readonly teamStatus = teamStatus;
   protected readonly segment = signal<'all' | 'live'>('all');
-  private readonly url = toSignal(
+  private readonly currentUrl = toSignal(
     this.router.events.pipe(
       filter((event) => event instanceof NavigationEnd),
       map(({ urlAfterRedirects }) => urlAfterRedirects),
@@ -115,7 +115,9 @@ export class TeamsPage {
     { requireSync: true },
   );
   /** The id of the team that is open. */
-  protected readonly contactLabelId = computed(() => Number(/\/teams\/open-md\/(\d+)/.exec(this.url())?.[1]));
+  protected readonly contactLabelId = computed(() =>
+    Number(/\/teams\/open-md\/(\d+)/.exec(this.currentUrl())?.[1]),
+  );
 
   protected readonly contactLabels = toSignal(
     this.labels.currentContactLabels.pipe(map((known) => known && this.labels.flattenLabelTree())),

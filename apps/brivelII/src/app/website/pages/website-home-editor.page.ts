@@ -61,10 +61,11 @@ import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { homeSections } from '../website.screens';
 
-/** A short delay before saving, so that the preview is updated quickly. In milliseconds. */
-const FOLLOWS = 1200;
+/** A short delay before saving, so that the preview is updated quickly. */
+const SAVE_DELAY_MS = 1200;
 
-const parts: Record<string, string> = {
+/** The elements of the website that belong to each part of the form. The preview highlights those of the open part. */
+const previewSelectors: Record<string, string> = {
   title: '',
   reel: 'site-part[path$="promoFeed.ejs"] > *',
   matches: '.section:has(site-part[path$="homeUpcoming.ejs"])',
@@ -118,33 +119,33 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
-  private readonly labels = toSignal(this.labelService.currentContactLabels);
-  private readonly stored = toSignal(this.settings.getViewSiteSettings());
-  private readonly sponsors = toSignal(inject(SponsorsService).getViewAllSponsors());
+  private readonly contactLabels = toSignal(this.labelService.currentContactLabels);
+  private readonly storedSettings = toSignal(this.settings.getViewSiteSettings());
+  private readonly sponsorGroups = toSignal(inject(SponsorsService).getViewAllSponsors());
   protected readonly sponsorNames = computed(() => {
-    const { headline } = this.sponsors() ?? {};
+    const { headline } = this.sponsorGroups() ?? {};
     const names = headline?.map(({ sponsorName }) => sponsorName).join(', ');
     return names || this.language.text(`website.home.${headline ? 'noSponsors' : 'sponsorsLine'}`);
   });
 
   /** The page with the person's changes. Undefined until all necessary data is loaded. */
-  protected readonly record = signal<SitePage | undefined>(undefined);
-  protected readonly data = computed((): HomePageData => this.record()?.data ?? {});
+  protected readonly editedPage = signal<SitePage | undefined>(undefined);
+  protected readonly data = computed((): HomePageData => this.editedPage()?.data ?? {});
   /** The latest known version on the server, which is needed to merge other people's changes. */
-  private before?: SitePage;
-  private changed = false;
-  /** True once everything is saved, or the person has discarded the rest. */
-  private isOver = false;
+  private latestSavedPage?: SitePage;
+  private hasSavedChanges = false;
+  /** True once everything is saved, or the person has discarded the rest. Nothing may be saved after that. */
+  private isFinished = false;
 
-  private readonly pageSaver: DelayedSave = new DelayedSave(() => this.savePage(), FOLLOWS);
+  private readonly pageSaver: DelayedSave = new DelayedSave(() => this.savePage(), SAVE_DELAY_MS);
   private readonly settingsSaver: DelayedSave = new DelayedSave(() => this.saveSettings());
   protected readonly hasChanges = this.pageSaver.pending;
   protected readonly hasSSChange = this.settingsSaver.pending;
   private readonly savedAt = signal(0);
-  private readonly isRefused = signal(false);
-  protected readonly state = computed(() => {
+  private readonly hasSaveFailed = signal(false);
+  protected readonly saveState = computed(() => {
     const text = (key: string, time = '') => this.language.text(`website.editor.${key}`, { time });
-    if (this.isRefused()) return { icon: 'cloud-offline-outline', text: text('unsaved') };
+    if (this.hasSaveFailed()) return { icon: 'cloud-offline-outline', text: text('unsaved') };
     if (this.hasChanges() || this.hasSSChange()) {
       return { icon: 'ellipsis-horizontal', text: text('saving') };
     }
@@ -153,13 +154,13 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   });
 
   protected readonly openPart = signal<string | undefined>(undefined);
-  protected readonly lit = computed(() => parts[this.openPart() ?? 'title'] ?? '');
+  protected readonly highlightedSelector = computed(() => previewSelectors[this.openPart() ?? 'title'] ?? '');
   protected readonly isPreview = signal(false);
-  protected readonly version = computed(() => `${this.savedAt()} ${this.draft.version()}`);
+  protected readonly previewVersion = computed(() => `${this.savedAt()} ${this.draft.version()}`);
 
-  protected readonly titlePreview = computed(() => this.menu.pageTitle(this.record()?.title ?? ''));
+  protected readonly titlePreview = computed(() => this.menu.pageTitle(this.editedPage()?.title ?? ''));
   /** The initial text of the editor, each time it opens. */
-  protected readonly infoStart = computed(() => {
+  protected readonly initialInfoText = computed(() => {
     this.openPart();
     return untracked(() => this.data().infoText ?? '');
   });
@@ -174,14 +175,14 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly hasLiveGames = computed(() => !!this.club().sitesData?.setup?.liveGamesLayout);
   protected readonly hasContacts = computed(() => siteContacts(this.club()).length > 0);
 
-  private readonly shown = computed(
-    () => this.data().fixturesResults?.sections ?? everySection(this.labels() ?? []),
+  private readonly selectedSections = computed(
+    () => this.data().fixturesResults?.sections ?? everySection(this.contactLabels() ?? []),
   );
   /** The sections that are shown, in their order. If a section was deleted, it has no label. */
   protected readonly allSections = computed(() => {
-    const labels = this.labels() ?? [];
+    const labels = this.contactLabels() ?? [];
     const sections = liveSections(labels);
-    return this.shown().map((section) => ({
+    return this.selectedSections().map((section) => ({
       section,
       label: sections.find(({ contactLabelId }) => contactLabelId === section.sectionContactLabelId),
       teams: liveTeams(labels, section.sectionContactLabelId)
@@ -197,20 +198,22 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
         .join(', ') || this.language.text('website.home.noSections'),
   );
 
-  protected readonly joinData = signal<LinkTarget>(targetOf(''));
-  protected readonly newsData = signal<LinkTarget>(targetOf(''));
+  protected readonly joinData = signal<LinkTarget>(toLinkTarget(''));
+  protected readonly newsData = signal<LinkTarget>(toLinkTarget(''));
   /** The page for news: the one selected here, or else the one in the website's settings. */
   protected readonly newsTarget = computed(() => {
     const chosen = this.newsData();
-    return chosen.page || chosen.externalDestination ? chosen : targetOf(this.stored()?.mainNewsPage);
+    return chosen.page || chosen.externalDestination
+      ? chosen
+      : toLinkTarget(this.storedSettings()?.mainNewsPage);
   });
 
   protected readonly venues = signal<Loadable<EventVenue[]>>(undefined);
   private readonly locations = computed(() => this.venues() || []);
-  protected readonly chosen = computed(() => chosenVenues(this.data(), this.locations()));
+  protected readonly selectedVenueIds = computed(() => chosenVenues(this.data(), this.locations()));
   /** The selected venues, and an empty field to add another one. */
-  protected readonly slots = computed(() => {
-    const labels = this.chosen().map((id) => {
+  protected readonly venueFields = computed(() => {
+    const labels = this.selectedVenueIds().map((id) => {
       const venue = this.locations().find(({ addressId }) => addressId === id);
       return venue ? venueLabel(venue) : '';
     });
@@ -218,35 +221,37 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   });
   protected readonly venueNames = computed(() => {
     if (!this.venues()) return '';
-    const chosen = this.locations().filter(({ addressId }) => this.chosen().includes(addressId));
+    const chosen = this.locations().filter(({ addressId }) => this.selectedVenueIds().includes(addressId));
     return chosen.map(({ venueName }) => venueName).join(', ') || this.language.text('website.home.noVenue');
   });
-  /** The field whose list is open, and the typed text. */
-  protected readonly search = signal<{ slot: number; text?: string } | undefined>(undefined);
+  /** The number of the venue field whose list is open, and the text that the person has typed there. */
+  protected readonly venueSearch = signal<{ slot: number; text?: string } | undefined>(undefined);
   protected readonly filteredLocationList = computed(() => {
-    const text = this.search()?.text?.toLowerCase();
+    const text = this.venueSearch()?.text?.toLowerCase();
     if (text === '') return [];
     return this.locations().filter((venue) => !text || venueLabel(venue).toLowerCase().includes(text));
   });
 
   /** Changes of the website's settings that aren't saved yet. */
   private readonly settingsChanges = signal<Partial<SiteSettings>>({});
-  protected readonly siteSetting = computed(() => ({ ...this.stored(), ...this.settingsChanges() }));
-  protected readonly reels = computed(() => {
+  protected readonly siteSetting = computed(() => ({ ...this.storedSettings(), ...this.settingsChanges() }));
+  protected readonly reelLayouts = computed(() => {
     const { desktopFeaturedReel, mobileFeaturedReel } = this.siteSetting();
     return { desktop: desktopFeaturedReel || 'layered', mobile: mobileFeaturedReel || 'layered' };
   });
   /** The account whose posts are shown: the one entered for this page, or else the one in the website's settings. */
-  protected readonly handle = computed(() => {
+  protected readonly feedHandle = computed(() => {
     const { feedChoice, twitterHandle, instagramHandle } = this.data();
-    const { twitter, Instagram } = this.stored()?.socialAccounts ?? {};
+    const { twitter, Instagram } = this.storedSettings()?.socialAccounts ?? {};
     return (feedChoice === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter) ?? '';
   });
   protected readonly feedSummary = computed(() => {
     const network = this.data().feedChoice === 'instagram' ? 'Instagram' : 'Twitter';
-    return this.handle() ? `${network}: ${this.handle()}` : this.language.text('website.home.noHandle');
+    return this.feedHandle()
+      ? `${network}: ${this.feedHandle()}`
+      : this.language.text('website.home.noHandle');
   });
-  protected readonly nameOf = venueLabel;
+  protected readonly venueLabel = venueLabel;
 
   async ngOnInit(): Promise<void> {
     const page = this.page();
@@ -256,44 +261,43 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     ]);
     this.venues.set(venues);
     const data = beginning(page);
-    this.before = page;
-    this.joinData.set(targetOf(data.fixturesResults.calendarUrl));
-    this.newsData.set(targetOf(data.newsUrl));
-    this.record.set({ ...page, data });
+    this.latestSavedPage = page;
+    this.joinData.set(toLinkTarget(data.fixturesResults.calendarUrl));
+    this.newsData.set(toLinkTarget(data.newsUrl));
+    this.editedPage.set({ ...page, data });
     if (!arranged(page).fixturesResults) {
       this.pageSaver.later();
     }
   }
 
-  protected async askForVenues(): Promise<void> {
+  protected async reloadVenues(): Promise<void> {
     this.venues.set(undefined);
     this.venues.set(await this.events.getEventFixtureAddresses());
   }
 
   ngOnDestroy(): void {
     this.draft.clear();
-    if (this.isOver) return;
+    if (this.isFinished) return;
     void this.pageSaver.now();
     void this.settingsSaver.now();
   }
 
-  /** Returns true if the modal can close. */
   protected override async canLeave(): Promise<boolean> {
-    return !!(await this.finish.run());
+    return !!(await this.saveBeforeClosing.run());
   }
 
   protected override resultOnDismiss(): boolean {
-    return this.changed;
+    return this.hasSavedChanges;
   }
 
-  protected async done(): Promise<void> {
-    if (await this.finish.run()) {
-      await this.close(this.changed);
+  protected async saveAndClose(): Promise<void> {
+    if (await this.saveBeforeClosing.run()) {
+      await this.close(this.hasSavedChanges);
     }
   }
 
   /** Saves everything before closing. If this fails, the person can stay and keep their changes. */
-  protected readonly finish = new Task(async () => {
+  protected readonly saveBeforeClosing = new Task(async () => {
     if (this.hasChanges() || this.hasSSChange()) {
       // Skip saving without a connection, so that the person can still leave.
       const { offline } = await this.offlineCheck.checkNow();
@@ -302,7 +306,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
       }
       const isLeft = (!this.hasChanges() && !this.hasSSChange()) || (await this.alerts.confirmDiscard());
       if (!isLeft) return false;
-      this.isOver = true;
+      this.isFinished = true;
       for (const saver of [this.pageSaver, this.settingsSaver]) {
         saver.stop();
       }
@@ -318,12 +322,12 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected changePage(changes: Partial<SitePage>): void {
-    this.record.update((page) => page && { ...page, ...changes });
+    this.editedPage.update((page) => page && { ...page, ...changes });
     this.pageSaver.later();
   }
 
   protected markChanges(changes: HomePageData): void {
-    const { data } = this.record() ?? {};
+    const { data } = this.editedPage() ?? {};
     if (data) {
       this.changePage({ data: { ...data, ...changes } });
     }
@@ -358,45 +362,45 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected doReorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
     if (previousIndex === currentIndex) return;
-    this.changeMatches({ sections: moved(this.shown(), previousIndex, currentIndex) });
+    this.changeMatches({ sections: moved(this.selectedSections(), previousIndex, currentIndex) });
   }
 
   protected async editSessions(): Promise<void> {
     const look = { cssClass: 'edit-contacts', backdropDismiss: false };
-    const chosen = await this.modals.open(homeSections, { sections: this.shown() }, look);
+    const chosen = await this.modals.open(homeSections, { sections: this.selectedSections() }, look);
     if (chosen) {
       this.changeMatches({ sections: chosen });
     }
   }
 
   protected showDropDownList(slot: number, { target }: Event): void {
-    if (this.search()?.slot === slot) return;
-    this.search.set({ slot });
+    if (this.venueSearch()?.slot === slot) return;
+    this.venueSearch.set({ slot });
     const place = (target as Element).closest('.slot');
     afterNextRender(() => place?.scrollIntoView({ block: 'nearest' }), { injector: this.injector });
   }
 
   protected searchLocations(text: string, slot: number): void {
-    this.search.set({ slot, text });
+    this.venueSearch.set({ slot, text });
   }
 
   /** Closes the list of venues when the person leaves the field. */
   protected hideDropdown(slot: number): void {
-    if (this.search()?.slot === slot) {
-      this.search.set(undefined);
+    if (this.venueSearch()?.slot === slot) {
+      this.venueSearch.set(undefined);
     }
   }
 
   protected selectAddress({ addressId }: EventVenue, slot: number): void {
-    const locations = [...this.chosen()];
+    const locations = [...this.selectedVenueIds()];
     locations[slot] = addressId;
     this.markChanges({ locations });
-    this.search.set(undefined);
+    this.venueSearch.set(undefined);
   }
 
   protected removeSelectedAddress(slot: number): void {
-    this.markChanges({ locations: this.chosen().filter((_, at) => at !== slot) });
-    this.search.set(undefined);
+    this.markChanges({ locations: this.selectedVenueIds().filter((_, at) => at !== slot) });
+    this.venueSearch.set(undefined);
   }
 
   protected setFeaturedReel(device: 'desktop' | 'mobile', layout: ReelLayout): void {
@@ -424,7 +428,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   private async saveSettings(): Promise<boolean> {
-    const begun = this.stored();
+    const begun = this.storedSettings();
     if (!begun) return false;
 
     const changes = this.settingsChanges();
@@ -432,31 +436,31 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     if (saved && changes === this.settingsChanges()) {
       this.settingsChanges.set({});
     }
-    return this.wasSaved(saved);
+    return this.recordSaveResult(saved);
   }
 
   private async savePage(): Promise<boolean> {
-    const sent = this.record();
+    const sent = this.editedPage();
     if (!sent) return true;
-    const stored = await this.webPages.savePage(sent, this.before);
+    const stored = await this.webPages.savePage(sent, this.latestSavedPage);
     if (stored) {
-      this.before = stored;
+      this.latestSavedPage = stored;
       // Merge other people's changes with those that were made here during the request.
-      this.record.update((now) => now && mergeChanges(sent, now, stored));
+      this.editedPage.update((now) => now && mergeChanges(sent, now, stored));
     }
-    return this.wasSaved(!!stored);
+    return this.recordSaveResult(!!stored);
   }
 
-  private wasSaved(saved: boolean): boolean {
-    this.isRefused.set(!saved);
+  private recordSaveResult(saved: boolean): boolean {
+    this.hasSaveFailed.set(!saved);
     if (saved) {
       this.savedAt.set(Date.now());
-      this.changed = true;
+      this.hasSavedChanges = true;
     }
     return saved;
   }
 }
 
-function targetOf(page = ''): LinkTarget {
+function toLinkTarget(page = ''): LinkTarget {
   return { page, pageData: null, externalDestination: isWebAddress(page) };
 }

@@ -45,29 +45,30 @@ export class WebsitePreviewPage {
     computation: ([page = '/']) => page,
   });
   protected readonly responsiveShape = signal<'desktop' | 'phone'>('desktop');
-  protected readonly record = computed(() => pageAt(this.pages() ?? [], this.currentPage()));
+  protected readonly pageRecord = computed(() => pageAt(this.pages() ?? [], this.currentPage()));
   /** The page's current address, because old links may contain a former one. */
-  private readonly url = computed(() => this.record()?.url ?? this.currentPage());
-  protected readonly address = computed(() =>
+  private readonly url = computed(() => this.pageRecord()?.url ?? this.currentPage());
+  protected readonly displayedAddress = computed(() =>
     liveAddress(this.club(), this.url()).replace(/^https?:\/\/(www\.)?|\/$/g, ''),
   );
-  protected readonly isWritten = computed(() =>
-    ['Information', 'News article'].includes(this.record()?.template ?? ''),
+  protected readonly isTextPage = computed(() =>
+    ['Information', 'News article'].includes(this.pageRecord()?.template ?? ''),
   );
   /** The address for the preview. It is empty until the list of pages is loaded. */
-  protected readonly shown = computed(() => (this.pages() ? this.url() : ''));
-  protected readonly version = computed(
-    () => `${this.dt()} ${this.record()?.editedTimestamp} ${this.written()} ${this.pages()?.length}`,
+  protected readonly previewedUrl = computed(() => (this.pages() ? this.url() : ''));
+  protected readonly previewVersion = computed(
+    () =>
+      `${this.dt()} ${this.pageRecord()?.editedTimestamp} ${this.editorCloseCount()} ${this.pages()?.length}`,
   );
   /** Increases when the page editor closes, because other pages may show the changed text, too. */
-  private readonly written = signal(0);
+  private readonly editorCloseCount = signal(0);
 
   constructor() {
     // If the shown page is deleted in the list beside it, go back to the home page.
     let found: string | undefined;
     effect(() => {
       const address = this.currentPage();
-      if (this.record()) {
+      if (this.pageRecord()) {
         found = address;
       } else if (this.pages() && found === address) {
         this.currentPage.set('/');
@@ -81,7 +82,7 @@ export class WebsitePreviewPage {
 
   /** Features the current page on the home page for a limited time. */
   protected async createReelItem(): Promise<void> {
-    const page = this.record();
+    const page = this.pageRecord();
     const { userAccountId } = this.account.getCurrentUser();
     const reel: WebsiteFeature = {
       websiteFeatureId: -1,
@@ -114,31 +115,31 @@ export class WebsitePreviewPage {
   }
 
   /** Creates an article. This is offered on pages that list the news. */
-  protected async newArticle(): Promise<void> {
+  protected async createArticle(): Promise<void> {
     const inputs = { clearPage: true, createNews: true, currentClub: this.club() };
     const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
     const article = await this.modals.open(createPage, inputs, look);
     if (article) {
-      await this.write(article);
+      await this.openPageEditor(article);
     }
   }
 
   /** Opens the page in the editor. */
-  protected async write(webPage = this.record()): Promise<void> {
+  protected async openPageEditor(webPage = this.pageRecord()): Promise<void> {
     if (!webPage) return;
 
-    const isInSight = webPage === this.record();
+    const isInSight = webPage === this.pageRecord();
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
     // Look for the page again, because it may have been deleted and restored in the meantime.
     const kept = this.pages()?.find(({ uuid }) => uuid === webPage.uuid);
     if (isInSight && kept) {
       this.currentPage.set(kept.url);
     }
-    this.written.update((count) => count + 1);
+    this.editorCloseCount.update((count) => count + 1);
   }
 
-  protected async edit(): Promise<void> {
-    const pageData = this.record();
+  protected async editPage(): Promise<void> {
+    const pageData = this.pageRecord();
     if (!pageData) return;
     if (pageData.template === 'home') {
       await this.modals.open(

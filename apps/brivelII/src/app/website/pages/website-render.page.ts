@@ -7,13 +7,12 @@ import { reasonOf } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
-/** How long signing in may take, in milliseconds. */
-const SIGNS_IN = 20_000;
+const SIGN_IN_TIMEOUT_MS = 20_000;
 /**
  * The modules for articles and information pages, which are published most often. Each of them also needs the latest
  * news.
  */
-const needed = [
+const commonModules = [
   () => import('@app/session/data/guest-sign-in.service'),
   () => import('../render/components/diy-content.component'),
   () => import('../render/components/latest-news.component'),
@@ -25,7 +24,7 @@ const needed = [
  */
 @Component({
   selector: 'app-website-render',
-  template: `<p [attr.data-render]="state()">{{ reason() }}</p>`,
+  template: `<p [attr.data-render]="renderState()">{{ failureReason() }}</p>`,
 })
 export class WebsiteRenderPage {
   private readonly account = inject(UserAccountService);
@@ -33,16 +32,18 @@ export class WebsiteRenderPage {
   private readonly renderPartialService = inject(RenderPartialService);
   private readonly renderService = inject(RenderService);
 
-  protected readonly state = signal<'waiting' | 'done' | 'failed'>('waiting');
-  protected readonly reason = signal('');
+  protected readonly renderState = signal<'waiting' | 'done' | 'failed'>('waiting');
+  protected readonly failureReason = signal('');
 
   constructor() {
     // Load the most common modules in advance, while waiting for the order.
-    void Promise.all(needed.map((load) => load())).catch(() => undefined);
-    void firstValueFrom(renderOrder.pipe(filter((order) => !!order))).then((order) => this.follow(order));
+    void Promise.all(commonModules.map((load) => load())).catch(() => undefined);
+    void firstValueFrom(renderOrder.pipe(filter((order) => !!order))).then((order) =>
+      this.carryOutOrder(order),
+    );
   }
 
-  private async follow(order: RenderOrder): Promise<void> {
+  private async carryOutOrder(order: RenderOrder): Promise<void> {
     try {
       await this.signIn(order);
       if (order.partials.length) {
@@ -51,11 +52,11 @@ export class WebsiteRenderPage {
         this.renderService.noPartials = order.noPartials;
         await this.renderService.render(order.page, 'RENDER');
       }
-      this.state.set('done');
+      this.renderState.set('done');
     } catch (error) {
       console.warn('Nothing is published', error);
-      this.reason.set(reasonOf(error));
-      this.state.set('failed');
+      this.failureReason.set(reasonOf(error));
+      this.renderState.set('failed');
     }
   }
 
@@ -63,7 +64,7 @@ export class WebsiteRenderPage {
     await this.publishing.initPuppet(userAccountId, run, club, 0, 'site');
     // If a person is signed in, stop here, so that a link can't make them publish anything.
     if (!this.account.isAutomatedBrowser) throw new Error('Websites are published from the page builder');
-    await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean), timeout(SIGNS_IN)));
+    await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean), timeout(SIGN_IN_TIMEOUT_MS)));
     if (this.account.clubService.getCurrentClub().club !== club) throw new Error('The club is missing');
   }
 }

@@ -19,8 +19,8 @@ import { PublishService } from '../data/publish.service';
 import { SiteFilesService } from '../data/site-files.service';
 import { pageFinder } from '../website.screens';
 
-/** The time until which the tools show the badge "updated". */
-const UPDATED = 1593594000000;
+/** The tools show the badge "updated" until this time in July 2020. */
+const UPDATED_BADGE_UNTIL = 1593594000000;
 
 /** The home page for webmasters, with the website's visits and the tools to edit it. */
 @Component({
@@ -45,29 +45,33 @@ export class WebsitePage {
   private readonly sites = inject(SiteFilesService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
-  protected readonly updated = UPDATED;
-  protected readonly webinar = toExternalUrl(Environment.websiteWebinar || 'none:');
-  protected readonly due = toSignal(this.publishing.getPublishStatus());
+  protected readonly updatedBadgeUntil = UPDATED_BADGE_UNTIL;
+  protected readonly webinarUrl = toExternalUrl(Environment.websiteWebinar || 'none:');
+  protected readonly unpublishedPages = toSignal(this.publishing.getPublishStatus());
 
   protected readonly traffic = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: ({ params }) => this.sites.getTraffic(params),
   });
-  private readonly known = computed(() => (this.traffic.hasValue() ? this.traffic.value() : undefined));
+  private readonly loadedTraffic = computed(() =>
+    this.traffic.hasValue() ? this.traffic.value() : undefined,
+  );
   /** The visits by type of device. Undefined while loading. */
   protected readonly usageData = computed(() =>
-    this.known()?.types.map(({ name, count }) => ({ name: `website.traffic.${name}`, value: count })),
+    this.loadedTraffic()?.types.map(({ name, count }) => ({ name: `website.traffic.${name}`, value: count })),
   );
-  private readonly days = computed(() => this.known()?.days);
-  protected readonly hasNoTraffic = computed(() => !this.usageData()?.length && this.days()?.length === 0);
+  private readonly dailyVisits = computed(() => this.loadedTraffic()?.days);
+  protected readonly hasNoTraffic = computed(
+    () => !this.usageData()?.length && this.dailyVisits()?.length === 0,
+  );
   protected readonly lineChartData = computed(() => {
-    const days = this.days();
+    const days = this.dailyVisits();
     const most = Math.max(1, ...(days ?? []).map(({ count }) => count));
     const last = Math.max(1, (days?.length ?? 0) - 1);
     return days?.map(({ count }, at) => `${(at / last) * 100},${38 - (count / most) * 34}`).join(' ');
   });
   protected readonly lineChartDates = computed(() => {
-    const days = this.days() ?? [];
+    const days = this.dailyVisits() ?? [];
     const shown = [days[0], days[Math.floor(days.length / 2)], days.at(-1)];
     return shown.flatMap((day) => (day ? [this.dates.toFormat(day.date, 'd LLL')] : []));
   });
