@@ -398,7 +398,7 @@ test.describe('in a club with AutoPay', () => {
     }
     await page.reload();
     await tab.click();
-    await expect(page.getByText('couldn’t be loaded')).toBeVisible();
+    await expect(page.getByText('We couldn’t load this')).toBeVisible();
     await expect(page.getByText('nothing to pay this month')).toHaveCount(0);
   });
 

@@ -199,7 +199,7 @@ test('a Spanish founder gets from the tip about the website to the website', asy
   await page.goto('/app/dashboard');
   await page.getByRole('button', { name: /Lleva tu club a la web/ }).click();
   await page.getByRole('button', { name: 'Ir a la web' }).click();
-  await expect(page.getByRole('heading', { name: /La web .*de tu club/ })).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'Una web para tu club' })).toBeVisible();
 });
 
 test.describe('a Spanish founder in a wide window @wide', () => {

@@ -165,7 +165,7 @@ test('a coach who changes a post while its video is created is told to generate 
   await expect(page.locator('ion-alert')).toContainText('You’ve changed the post since');
   await page.getByRole('button', { name: 'Later' }).click();
   await builder.getByRole('button', { name: 'Done' }).first().click();
-  await expect(builder.getByText('Edited')).toBeVisible();
+  await expect(builder.getByText('You’ve made changes')).toBeVisible();
 });
 
 test('a coach hides parts of a photo, and has to confirm before closing without saving', async ({
