@@ -108,6 +108,18 @@ export class ChatFooterComponent {
   );
 
   constructor() {
+    this.showDraftOfOpenChat();
+    this.offerPollsPrompt();
+    // Puts the cursor into the field when the person quotes a message to answer it.
+    const quotedMessageId = computed(() => this.chat().pendingQuotedMessage?.conversationMessageId);
+    effect(() => {
+      if (quotedMessageId()) {
+        this.messageField().nativeElement.focus();
+      }
+    });
+  }
+
+  private showDraftOfOpenChat(): void {
     effect(() => {
       this.conversationId();
       untracked(() => this.showDraft(this.chat()));
@@ -118,6 +130,9 @@ export class ChatFooterComponent {
         takeUntilDestroyed(),
       )
       .subscribe(({ draft }) => this.showDraft(draft));
+  }
+
+  private offerPollsPrompt(): void {
     effect(() => {
       const user = this.currentUser();
       // People who write to the support need help, so they aren't shown a tip about polls.
@@ -132,20 +147,13 @@ export class ChatFooterComponent {
         untracked(() => void this.showPollsPrompt());
       }
     });
-    // Puts the cursor into the field when the person quotes a message to answer it.
-    const quoted = computed(() => this.chat().pendingQuotedMessage?.conversationMessageId);
-    effect(() => {
-      if (quoted()) {
-        this.messageField().nativeElement.focus();
-      }
-    });
   }
 
-  private showDraft({ pendingMessageText, pendingMarkup, pendingDocuments }: Draft): void {
-    const { prepared, typed } = splitDraft(pendingMessageText);
-    this.typedText.set(typed);
-    this.preText.set(prepared + (pendingMarkup ?? ''));
-    this.pendingAttachments.set(pendingDocuments ?? []);
+  private showDraft({ pendingMessageText, pendingMarkup = '', pendingDocuments = [] }: Draft): void {
+    const { prepared: preparedMessage, typed: typedText } = splitDraft(pendingMessageText);
+    this.typedText.set(typedText);
+    this.preText.set(preparedMessage + pendingMarkup);
+    this.pendingAttachments.set(pendingDocuments);
   }
 
   protected changeInput(text: string): void {
@@ -157,34 +165,37 @@ export class ChatFooterComponent {
   }
 
   private saveDraft(): void {
-    const { prepared, typed: pendingMarkup } = splitDraft(this.preText());
-    this.chats.updateDraft(this.conversationId(), {
-      pendingMessageText: [prepared, this.typedText()].filter(Boolean).join(' '),
-      pendingMarkup,
-      pendingDocuments: this.pendingAttachments(),
-    });
+    const { prepared: preparedMessage, typed: pendingMarkup } = splitDraft(this.preText());
+    const pendingMessageText = [preparedMessage, this.typedText()].filter(Boolean).join(' ');
+    const pendingDocuments = this.pendingAttachments();
+    this.chats.updateDraft(this.conversationId(), { pendingMessageText, pendingMarkup, pendingDocuments });
   }
 
   /** On a computer, Enter sends the message, and Shift+Enter begins a new line. */
   protected sendOnEnter(event: KeyboardEvent): void {
-    if (this.isMobile() || event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    const isPlainEnter = event.key === 'Enter' && !event.shiftKey && !event.isComposing;
+    if (this.isMobile() || !isPlainEnter) return;
+
     event.preventDefault();
     void this.sendMessage();
   }
 
   protected openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
+    const appendText = (text: string) =>
+      this.changeInput([this.typedText().trim(), text].filter(Boolean).join(' '));
+    const appendMarkup = (markup: string) => {
+      this.preText.update((previousMarkup) => previousMarkup + markup);
+      this.saveDraft();
+    };
     return this.sheet.openActionSheet({
       purpose: 'Upload to Chat',
       ids: { currentChatId: this.conversationId(), currentClubName: this.currentClub().club },
       event,
       fileInput,
-      insertText: (text) => this.changeInput([this.typedText().trim(), text].filter(Boolean).join(' ')),
+      insertText: appendText,
       currentClub: this.currentClub(),
       unsentText: this.typedText() + this.preText(),
-      textCallback: (markup) => {
-        this.preText.update((before) => before + markup);
-        this.saveDraft();
-      },
+      textCallback: appendMarkup,
       onPollPosted: () => this.pollSent.emit(),
       onClubDocument: (document) => this.attachClubDocument(document),
     });
@@ -195,8 +206,8 @@ export class ChatFooterComponent {
     this.messageField().nativeElement.focus();
   }
 
-  protected removeAttachment(index: number): void {
-    this.pendingAttachments.update((attachments) => attachments.filter((_, at) => at !== index));
+  protected removeAttachment(removedIndex: number): void {
+    this.pendingAttachments.update((attachments) => attachments.filter((_, index) => index !== removedIndex));
     this.saveDraft();
   }
 
@@ -222,12 +233,8 @@ export class ChatFooterComponent {
   protected async sendMessage(): Promise<void> {
     if (!this.sendButtonActive() || this.disableSend()) return;
 
-    const typed = escapeTypedText(this.typedText().trim());
-    // A prepared answer is sent before the typed text, and a GIF after it.
-    const parts = splitDraft(this.preText()).prepared ? [this.preText(), typed] : [typed, this.preText()];
-    const text = parts.filter(Boolean).join(' ');
     const chat = this.chat();
-    const sent = this.attaching.sendMessage(chat, text, {
+    const sending = this.attaching.sendMessage(chat, this.composeMessage(), {
       bot: this.bot(),
       preUploadedAttachments: this.pendingAttachments(),
       onShown: () => this.messageSent.emit(),
@@ -240,24 +247,33 @@ export class ChatFooterComponent {
     if (chat.pendingQuotedMessage) {
       void this.clearQuoted();
     }
-    await sent;
+    await sending;
+  }
+
+  private composeMessage(): string {
+    const typedText = escapeTypedText(this.typedText().trim());
+    const markup = this.preText();
+    // A prepared answer is sent before the typed text, and a GIF after it.
+    const isPreparedAnswer = !!splitDraft(markup).prepared;
+    const parts = isPreparedAnswer ? [markup, typedText] : [typedText, markup];
+    return parts.filter(Boolean).join(' ');
   }
 
   /** Shows the tip about polls beside the button that opens them. */
   private async showPollsPrompt(): Promise<void> {
     this.polls.toShowPrompt.set(false);
-    const { nativeElement: target } = this.attachButton();
+    const button = this.attachButton().nativeElement;
     const popover = await this.popovers.create({
       component: PollsPromptComponent,
       cssClass: 'pollsPrompt',
-      event: { target } as unknown as Event,
+      event: { target: button } as unknown as Event,
       reference: 'trigger',
       side: 'top',
     });
-    target.classList.add('highlight');
+    button.classList.add('highlight');
     await popover.present();
     await popover.onDidDismiss();
-    target.classList.remove('highlight');
+    button.classList.remove('highlight');
   }
 
   private attachClubDocument(document: FolderFile | 'explain'): void {

@@ -77,9 +77,9 @@ export class ChatIconComponent {
   /** The team or group whose icon stands for the chat. For the chat of a match, this is the first team in it. */
   protected readonly displayedTeam = computed(() => {
     const { labels, eventFixture } = this.conversation();
-    const own = labels?.length === 1 ? labels[0]?.contactLabelId : undefined;
-    const id = own ?? eventFixture?.contactLabelIds?.[0];
-    return this.labels()?.find(({ contactLabelId }) => contactLabelId === id);
+    const onlyLabelId = labels?.length === 1 ? labels[0]?.contactLabelId : undefined;
+    const displayedLabelId = onlyLabelId ?? eventFixture?.contactLabelIds?.[0];
+    return this.labels()?.find(({ contactLabelId }) => contactLabelId === displayedLabelId);
   });
   protected readonly hasOwnPicture = computed(() => {
     const { image } = this.conversation();
@@ -88,13 +88,17 @@ export class ChatIconComponent {
   /** The icon for chats without a picture. */
   protected readonly fallbackIcon = computed(() => {
     const { broadcast, conversationType } = this.conversation();
-    return broadcast ? 'megaphone' : conversationType === 'Standard' ? 'person' : 'people';
+    if (broadcast) return 'megaphone';
+    return conversationType === 'Standard' ? 'person' : 'people';
   });
   protected readonly backgroundHue = computed(() => (this.conversation().conversationId * 137) % 360);
   protected readonly latestSender = computed(() => {
     const { latestMessage, conversationUsers, noImageContact } = this.conversation();
-    if (!latestMessage || conversationUsers.length === 2) return undefined;
+    const isBetweenTwo = conversationUsers.length === 2;
+    if (!latestMessage || isBetweenTwo) return undefined;
+
     const sender = this.latestSenders()?.get(latestMessage.conversationUserId);
-    return sender?.userAccountId === noImageContact?.userAccountId ? undefined : sender;
+    const isAlreadyShown = sender?.userAccountId === noImageContact?.userAccountId;
+    return isAlreadyShown ? undefined : sender;
   });
 }

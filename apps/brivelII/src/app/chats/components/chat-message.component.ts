@@ -79,6 +79,8 @@ const MAX_UNFOLDED_LENGTH = 900;
 /** The time after which the app asks whether the server has finished processing a file. */
 const FILE_CHECK_DELAY_MS = 2000;
 
+const MAX_LISTED_READERS = 10;
+
 /** The functions of the app that a button on an assistant's card may call. */
 const allowedBotFunctions = [
   'achievements',
@@ -247,7 +249,8 @@ export class ChatMessageComponent {
   private readonly assistantAnswer = computed(() => {
     const { message, userAccountId } = this.message();
     const isFromSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId && this.isWithSupport();
-    return isFromSupport && message?.includes('<!--') ? parseBotAnswer(message) : undefined;
+    const hasCard = isFromSupport && message?.includes('<!--');
+    return hasCard ? parseBotAnswer(message) : undefined;
   });
   protected readonly isDisputeMessage = computed(() => !!disputedStatementId(this.message()));
   protected readonly botMessage = computed(() => this.assistantAnswer()?.card);
@@ -258,9 +261,11 @@ export class ChatMessageComponent {
   private readonly messageText = computed(() => {
     const message = this.assistantAnswer()?.text ?? this.message().message;
     if (message === POLL_TIME_MESSAGE) return '';
-    const reader = findPlaceholderPerson(this.senderId(), this.convUsers(), this.currentUser());
-    const known = reader && this.usersMap().get(reader.userAccountId);
-    return fillPlaceholders(message ?? '', known ?? reader, this.clubs.getCurrentClub().title);
+
+    const addressee = findPlaceholderPerson(this.senderId(), this.convUsers(), this.currentUser());
+    const addresseeWithFullName = addressee && this.usersMap().get(addressee.userAccountId);
+    const clubName = this.clubs.getCurrentClub().title;
+    return fillPlaceholders(message ?? '', addresseeWithFullName ?? addressee, clubName);
   });
   /**
    * The text if it is free of markup, links and emphasis. Most messages are like that, and don't have to be sanitised.
@@ -280,12 +285,14 @@ export class ChatMessageComponent {
 
   /** The files of an unsent message that the server has finished processing, by their `fileKey`. */
   private readonly processedFiles = signal<ReadonlyMap<string, Partial<Attachment>>>(new Map());
-  protected readonly attachmentTiles = computed(() =>
-    (this.attachments() ?? this.message().attachments ?? []).map((given) => {
-      const attachment = { ...withDisplayData(given), ...this.processedFiles().get(fileKey(given)) };
-      return { attachment, kind: attachmentState(attachment) };
-    }),
-  );
+  protected readonly attachmentTiles = computed(() => {
+    const attachments = this.attachments() ?? this.message().attachments ?? [];
+    return attachments.map((attachment) => {
+      const processedData = this.processedFiles().get(fileKey(attachment));
+      const displayedAttachment = { ...withDisplayData(attachment), ...processedData };
+      return { attachment: displayedAttachment, kind: attachmentState(displayedAttachment) };
+    });
+  });
   protected readonly quotedMessage = computed(() => this.message().quotedMessage);
 
   protected readonly sendFailed = computed(() => !!this.message().sendFailed);
@@ -299,22 +306,22 @@ export class ChatMessageComponent {
   protected readonly deliveryState = computed(() => {
     if (this.sendFailed()) return 'failed';
     if (!this.isSent()) return 'waiting';
-    return this.viewed() ? 'read' : this.isDelivered() ? 'delivered' : 'sent';
+    if (this.viewed()) return 'read';
+    return this.isDelivered() ? 'delivered' : 'sent';
   });
   private readonly readers = computed(() =>
     usersWithReceipt(this.message(), this.convUsers(), 'viewedId')
       .filter(({ userAccountId }) => userAccountId !== this.currentUser().userAccountId)
-      .flatMap((data) => {
-        const contact = this.usersMap().get(data.userAccountId);
-        return contact ? [{ contact, data }] : [];
+      .flatMap((conversationUser) => {
+        const contact = this.usersMap().get(conversationUser.userAccountId);
+        return contact ? [{ contact, data: conversationUser }] : [];
       }),
   );
   /** The people who have read the person's own latest message in a group. */
   protected readonly usersViewed = computed(() => {
-    const isLatest = !this.nextMessage() && !this.inViewer();
-    return this.fromCurrentUser() && this.isGroup() && isLatest
-      ? this.readers().map(({ contact }) => contact)
-      : [];
+    const isLatestMessage = !this.nextMessage() && !this.inViewer();
+    const showsReaders = this.fromCurrentUser() && this.isGroup() && isLatestMessage;
+    return showsReaders ? this.readers().map(({ contact }) => contact) : [];
   });
 
   protected readonly isSupport = computed(() => !!this.currentUser() && this.account.isSupportUser());
@@ -326,15 +333,15 @@ export class ChatMessageComponent {
     return appVersions ? JSON.stringify(appVersions) : '';
   });
   protected readonly canResolve = computed(() => {
-    const own = this.conversation().userConversationData;
     const { contactsFilter } = this.currentUser().brivelSettings ?? {};
+    const marksMessagesByHand = contactsFilter?.['messageMode'] === 'resolve';
+    const reader = this.conversation().userConversationData;
+    if (!marksMessagesByHand || !reader) return false;
+
     const { conversationMessageId, conversationUserId } = this.message();
-    return (
-      contactsFilter?.['messageMode'] === 'resolve' &&
-      !!own &&
-      own.viewedId < conversationMessageId &&
-      own.conversationUserId !== conversationUserId
-    );
+    const isUnread = reader.viewedId < conversationMessageId;
+    const isFromSomebodyElse = reader.conversationUserId !== conversationUserId;
+    return isUnread && isFromSomebodyElse;
   });
 
   constructor() {
@@ -346,13 +353,14 @@ export class ChatMessageComponent {
   }
 
   /** Runs the action of a button on the assistant's card. */
-  protected async runCardAction(action: BotAction): Promise<void> {
-    const { funcName, appPath, externalLink } = action;
-    const link = { funcName: allowedBotFunctions.includes(funcName ?? '') ? funcName : undefined, appPath };
-    if (this.pageOpener.leads(link)) {
-      await this.pageOpener.open(link);
-    } else if (/^https?:\/\//i.test(externalLink ?? '')) {
-      await this.browser.openUrl(externalLink as string);
+  protected async runCardAction({ funcName, appPath, externalLink = '' }: BotAction): Promise<void> {
+    const isAllowedFunction = allowedBotFunctions.includes(funcName ?? '');
+    const appLink = { funcName: isAllowedFunction ? funcName : undefined, appPath };
+    const isWebAddress = /^https?:\/\//i.test(externalLink);
+    if (this.pageOpener.leads(appLink)) {
+      await this.pageOpener.open(appLink);
+    } else if (isWebAddress) {
+      await this.browser.openUrl(externalLink);
     }
   }
 
@@ -364,23 +372,24 @@ export class ChatMessageComponent {
     if (this.inViewer() || this.isDeleted() || this.isMenuOpen) return;
 
     this.isMenuOpen = true;
+    const isLongPress = event.type !== 'click';
     // Otherwise, lifting the finger after the long press would close the menu at once.
-    if (event.type !== 'click') {
+    if (isLongPress) {
       ignoreNextClick();
     }
-    const popover = await this.popovers.create({
+    const menu = await this.popovers.create({
       component: MessageOptionsComponent,
       componentProps: { options: this.availableOptions() },
       event,
       // After a long press the menu opens at the finger, because there may be no room below a long message.
-      reference: event.type === 'click' ? 'trigger' : 'event',
+      reference: isLongPress ? 'event' : 'trigger',
       cssClass: 'message-options',
     });
-    await popover.present();
-    const { data } = await popover.onDidDismiss<MessageOption>();
+    await menu.present();
+    const { data: chosenOption } = await menu.onDidDismiss<MessageOption>();
     this.isMenuOpen = false;
-    if (data) {
-      await this.runOption(data);
+    if (chosenOption) {
+      await this.runOption(chosenOption);
     }
   }
 
@@ -416,16 +425,19 @@ export class ChatMessageComponent {
 
     const { externalFilePath, imageSource = '', title = '' } = sketchData;
     const source = `${Environment.mediaStorage}/${externalFilePath}`;
-    const film = { source, poster: toMediaUrl(imageSource), title };
-    await this.modals.open(videoPlayer, film, { cssClass: 'image-preview-modal' });
+    const video = { source, poster: toMediaUrl(imageSource), title };
+    await this.modals.open(videoPlayer, video, { cssClass: 'image-preview-modal' });
   }
 
   protected async openViewer(event: Event, { sessionData }: Attachment): Promise<void> {
     event.stopPropagation();
     event.preventDefault();
-    const path = sessionData?.pdfUrl || sessionData?.resourceLocation;
-    if (path) return this.browser.openUrl(`${Environment.clubFiles}/${path}`, sessionData?.title);
-    return this.alerts.showMessage(undefined, 'chatView.cantEnlarge', 'Ok', { backdropDismiss: false });
+    const documentPath = sessionData?.pdfUrl || sessionData?.resourceLocation;
+    if (documentPath) {
+      await this.browser.openUrl(`${Environment.clubFiles}/${documentPath}`, sessionData?.title);
+    } else {
+      await this.alerts.showMessage(undefined, 'chatView.cantEnlarge', 'Ok', { backdropDismiss: false });
+    }
   }
 
   protected uploadError(event: Event): Promise<void> {
@@ -444,12 +456,10 @@ export class ChatMessageComponent {
   protected async showRead(event: Event): Promise<void> {
     event.stopPropagation();
     const readers = this.readers();
+    const listedReaders = readers.slice(0, MAX_LISTED_READERS);
     const popover = await this.popovers.create({
       component: ReadByComponent,
-      componentProps: {
-        whoReadThis: readers.slice(0, 10),
-        others: Math.max(0, readers.length - 10),
-      },
+      componentProps: { whoReadThis: listedReaders, others: readers.length - listedReaders.length },
       event,
     });
     await popover.present();
@@ -458,80 +468,104 @@ export class ChatMessageComponent {
   protected async viewDeleted(event: Event): Promise<void> {
     event.stopPropagation();
     const inputs = { message: this.message(), conversation: this.conversation() };
-    const input = await this.modals.open(deletedMessageViewer, inputs, bottomSheet);
-    const chat = input && (await this.chats.createOrFindConversation(input));
+    const chatToOpen = await this.modals.open(deletedMessageViewer, inputs, bottomSheet);
+    if (!chatToOpen) return;
+
+    const chat = await this.chats.createOrFindConversation(chatToOpen);
     if (chat) {
       await this.chatOpener.openConversation(chat.conversationId);
     }
   }
 
   private availableOptions(): MessageOption[] {
-    const message = this.message();
+    const { poll } = this.message();
     const isOwn = this.fromCurrentUser();
     const isSent = this.isSent();
-    const mayDelete = isOwn || this.canModerate();
-    const offered: [MessageOption, boolean][] = [
-      ['testBot', this.isSupport() && isSent && this.isWithSupport()],
-      ['pollDetails', !!message.poll],
-      ['quote', isSent && this.canAnswer()],
-      ['copy', this.hasText()],
-      ['markUnread', isSent && !isOwn],
-      ['forward', isSent && !message.poll],
-      ['removeUnsent', !isSent && this.sendFailed()],
-      ['info', isSent && isOwn],
-      ['delete', isSent && this.isInChat() && mayDelete],
+    const canDelete = isSent && this.isInChat() && (isOwn || this.canModerate());
+    const options: { option: MessageOption; isAvailable: boolean }[] = [
+      { option: 'testBot', isAvailable: this.isSupport() && isSent && this.isWithSupport() },
+      { option: 'pollDetails', isAvailable: !!poll },
+      { option: 'quote', isAvailable: isSent && this.canAnswer() },
+      { option: 'copy', isAvailable: this.hasText() },
+      { option: 'markUnread', isAvailable: isSent && !isOwn },
+      { option: 'forward', isAvailable: isSent && !poll },
+      { option: 'removeUnsent', isAvailable: !isSent && this.sendFailed() },
+      { option: 'info', isAvailable: isSent && isOwn },
+      { option: 'delete', isAvailable: canDelete },
     ];
-    return offered.filter(([, isOffered]) => isOffered).map(([option]) => option);
+    return options.filter(({ isAvailable }) => isAvailable).map(({ option }) => option);
   }
 
   private async runOption(option: MessageOption): Promise<void> {
     const message = this.message();
     const actions: Record<MessageOption, () => unknown> = {
       testBot: () => this.goBot.emit(),
-      pollDetails: () =>
-        message.poll && this.modals.open(pollDetails, { poll: message.poll, usersMap: this.usersMap() }),
+      pollDetails: () => this.openPollDetails(),
       quote: () => this.quoteMe.emit(),
-      copy: () =>
-        this.clipboard.write({ string: plainText(this.messageText()) }, plainText(this.messageText())),
+      copy: () => this.copyText(),
       markUnread: () => this.chats.markUnread(message.conversationId),
       forward: () => this.forwardMessage(),
       removeUnsent: () => this.attaching.removeUnsent(message),
       info: () => this.openMessageDetail(),
       delete: () => this.markDeleted.emit(message),
     };
-    await actions[option]();
+    const runAction = actions[option];
+    await runAction();
+  }
+
+  private async openPollDetails(): Promise<void> {
+    const { poll } = this.message();
+    if (poll) {
+      await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() });
+    }
+  }
+
+  private async copyText(): Promise<void> {
+    const text = plainText(this.messageText());
+    await this.clipboard.write({ string: text }, text);
   }
 
   private async openMessageDetail(): Promise<void> {
     if (!this.fromCurrentUser()) return;
-    await this.modals.open(
-      messageInfo,
-      { message: this.message(), conversation: this.conversation() },
-      sidePanel,
-    );
+    const inputs = { message: this.message(), conversation: this.conversation() };
+    await this.modals.open(messageInfo, inputs, sidePanel);
   }
 
   private async forwardMessage(): Promise<void> {
     const inputs = { forwardMessage: this.message(), fromShare: true };
-    const sent = await this.modals.open(forwardMessage, inputs, { ...bottomSheet, backdropDismiss: false });
-    const [only, ...others] = sent?.messageRecipients ?? [];
-    if (only && isChat(only) && !others.length) {
-      await this.chatOpener.openConversation(only.conversationId);
+    const style = { ...bottomSheet, backdropDismiss: false };
+    const result = await this.modals.open(forwardMessage, inputs, style);
+    const [firstRecipient, ...otherRecipients] = result?.messageRecipients ?? [];
+    const isOnlyRecipient = !otherRecipients.length;
+    if (firstRecipient && isChat(firstRecipient) && isOnlyRecipient) {
+      await this.chatOpener.openConversation(firstRecipient.conversationId);
     }
   }
 
   private async openInternalLink(link: string): Promise<void> {
-    if (link === 'contact:myProfile') return this.joining.openProfileInChat(this.conversation());
-
-    const target = linkTargets.find(({ ourUrl }) => ourUrl === link);
-    if (target) return this.pageOpener.leads(target) ? this.pageOpener.open(target) : undefined;
-
-    const [, event] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];
-    if (event) return this.chatOpener.navToParamFake({ event: Number(event) });
-
-    const [, kind, about] = /^(reportedPost|report|editreport):(.+)$/.exec(link) ?? [];
-    if (kind) return this.pageOpener.open({ funcName: kind, funcData: about });
-    if (/^join:team.\d+$/.test(link)) {
+    if (link === 'contact:myProfile') {
+      await this.joining.openProfileInChat(this.conversation());
+      return;
+    }
+    const linkTarget = linkTargets.find(({ ourUrl }) => ourUrl === link);
+    if (linkTarget) {
+      if (this.pageOpener.leads(linkTarget)) {
+        await this.pageOpener.open(linkTarget);
+      }
+      return;
+    }
+    const [, eventFixtureId] = /^calendar\/events\/(\d+)$/.exec(link) ?? [];
+    if (eventFixtureId) {
+      await this.chatOpener.navToParamFake({ event: Number(eventFixtureId) });
+      return;
+    }
+    const [, reportType, reportId] = /^(reportedPost|report|editreport):(.+)$/.exec(link) ?? [];
+    if (reportType) {
+      await this.pageOpener.open({ funcName: reportType, funcData: reportId });
+      return;
+    }
+    const isTeamInvitation = /^join:team.\d+$/.test(link);
+    if (isTeamInvitation) {
       this.joinTeam.emit({ message: this.message(), convUsers: this.convUsers(), link });
     }
   }
@@ -542,24 +576,39 @@ export class ChatMessageComponent {
   }
 
   private async checkUnfinishedFiles(): Promise<void> {
-    const { conversationMessageId, conversationId } = this.message();
-    for (const { attachment } of this.attachmentTiles().filter(isBeingProcessed)) {
-      const { contentId, contentType } = attachment;
+    const message = this.message();
+    const unfinishedTiles = this.attachmentTiles().filter(isBeingProcessed);
+    for (const { attachment } of unfinishedTiles) {
       // The file has no id until it is uploaded.
-      if (!(contentId > 0)) continue;
-      const { sketch, session }: { sketch?: SketchData; session?: SessionData } =
-        contentType === 'SessionEntity'
-          ? await this.chats.getSessionEntityJson(contentId)
-          : await this.chats.getCustomPracticeJson(contentId);
-      if (!sketch?.externalFilePath && !session?.resourceLocation) continue;
-      if (this.isSent()) {
-        const objectData = { conversationId, conversationMessageId, contentId };
-        await this.chats.processAttachmentData(objectData, sketch, session);
-      } else {
-        const data = sketch ? { sketchData: sketch } : { sessionData: session };
-        this.processedFiles.update((others) => new Map([...others, [fileKey(attachment), data]]));
+      const isUploaded = attachment.contentId > 0;
+      if (isUploaded) {
+        await this.updateProcessedFile(attachment, message);
       }
     }
+  }
+
+  /** Asks the server for the data of a file, and shows the file if the server has finished processing it. */
+  private async updateProcessedFile(attachment: Attachment, message: ConversationMessage): Promise<void> {
+    const { sketch, session } = await this.loadFileData(attachment);
+    const isProcessed = !!sketch?.externalFilePath || !!session?.resourceLocation;
+    if (!isProcessed) return;
+
+    if (this.isSent()) {
+      const { conversationId, conversationMessageId } = message;
+      const messageAndFile = { conversationId, conversationMessageId, contentId: attachment.contentId };
+      await this.chats.processAttachmentData(messageAndFile, sketch, session);
+    } else {
+      const processedData = sketch ? { sketchData: sketch } : { sessionData: session };
+      this.processedFiles.update((files) => new Map([...files, [fileKey(attachment), processedData]]));
+    }
+  }
+
+  private loadFileData(attachment: Attachment): Promise<{ sketch?: SketchData; session?: SessionData }> {
+    const { contentId, contentType } = attachment;
+    const isDocument = contentType === 'SessionEntity';
+    return isDocument
+      ? this.chats.getSessionEntityJson(contentId)
+      : this.chats.getCustomPracticeJson(contentId);
   }
 
   /**
@@ -567,42 +616,40 @@ export class ChatMessageComponent {
    * side quotes it, and to the other side shows who has received it.
    */
   protected onStart(start: PointerEvent): void {
-    const isStill = this.quotedFooter() || this.quotedInline() || this.inViewer() || this.isDeleted();
-    if (isStill || start.pointerType === 'mouse') return;
+    const isDisplayOnly = this.quotedFooter() || this.quotedInline() || this.inViewer() || this.isDeleted();
+    if (isDisplayOnly || start.pointerType === 'mouse') return;
 
-    const isControl = !!(start.target as Element).closest('a, button, label');
-    const isSecond = start.timeStamp - this.lastTapTime <= DOUBLE_CLICK_THRESHOLD;
-    if (isSecond && !isControl && !this.isNative) return void this.messageOptions(start);
+    const isOnControl = !!(start.target as Element).closest('a, button, label');
+    const isDoubleTap = start.timeStamp - this.lastTapTime <= DOUBLE_CLICK_THRESHOLD;
+    if (isDoubleTap && !isOnControl && !this.isNative) {
+      void this.messageOptions(start);
+    } else {
+      this.followTouch(start, !isOnControl);
+    }
+  }
 
+  /** Follows a finger on the message until it is lifted. */
+  private followTouch(start: PointerEvent, canBeTap: boolean): void {
     const element = start.currentTarget as HTMLElement;
-    let isTap = !isControl;
-    const press = setTimeout(() => {
-      end();
+    let hasMoved = false;
+    const longPressTimer = setTimeout(() => {
+      stopFollowing();
       void this.messageOptions(start);
     }, PRESS_THRESHOLD);
-    const move = ({ clientX, clientY }: PointerEvent) => {
-      const [x, y] = [clientX - start.clientX, clientY - start.clientY];
-      if (Math.max(Math.abs(x), Math.abs(y)) > FAT_FINGER_THRESHOLD) {
-        clearTimeout(press);
-        isTap = false;
-      }
-      if (!this.isDragged() && Math.abs(x) < 2 * FAT_FINGER_THRESHOLD) return;
 
-      this.isDragged.set(true);
-      const reach = this.isSent() ? MAX_TRANSLATE : 0;
-      const [left, right] = [this.fromCurrentUser() ? -reach : 0, this.canAnswer() ? reach : 0];
-      this.deltaX.set(Math.min(right, Math.max(left, x)));
-    };
-    const end = () => {
-      clearTimeout(press);
-      element.removeEventListener('pointermove', move);
-      for (const name of ['pointerup', 'pointercancel']) {
-        element.removeEventListener(name, onEnd);
+    const handleMove = ({ clientX, clientY }: PointerEvent) => {
+      const movedX = clientX - start.clientX;
+      const movedY = clientY - start.clientY;
+      if (Math.max(Math.abs(movedX), Math.abs(movedY)) > FAT_FINGER_THRESHOLD) {
+        clearTimeout(longPressTimer);
+        hasMoved = true;
       }
+      this.dragTo(movedX);
     };
-    const onEnd = ({ type, timeStamp }: Event) => {
-      end();
-      isTap &&= type === 'pointerup' && timeStamp - start.timeStamp <= SINGLE_CLICK_THRESHOLD;
+    const handleEnd = ({ type, timeStamp }: Event) => {
+      stopFollowing();
+      const isShortTouch = timeStamp - start.timeStamp <= SINGLE_CLICK_THRESHOLD;
+      const isTap = canBeTap && !hasMoved && type === 'pointerup' && isShortTouch;
       this.lastTapTime = isTap ? timeStamp : -DOUBLE_CLICK_THRESHOLD;
       // The browser has taken over the touch to scroll the page.
       if (type === 'pointercancel') {
@@ -610,20 +657,37 @@ export class ChatMessageComponent {
       }
       this.finishDrag();
     };
-    element.addEventListener('pointermove', move);
-    for (const name of ['pointerup', 'pointercancel']) {
-      element.addEventListener(name, onEnd);
-    }
+    const stopFollowing = () => {
+      clearTimeout(longPressTimer);
+      element.removeEventListener('pointermove', handleMove);
+      element.removeEventListener('pointerup', handleEnd);
+      element.removeEventListener('pointercancel', handleEnd);
+    };
+    element.addEventListener('pointermove', handleMove);
+    element.addEventListener('pointerup', handleEnd);
+    element.addEventListener('pointercancel', handleEnd);
+  }
+
+  /** Moves the message to the side with the finger. Dragging to the left is only possible for own messages. */
+  private dragTo(distance: number): void {
+    const isTooShort = Math.abs(distance) < 2 * FAT_FINGER_THRESHOLD;
+    if (!this.isDragged() && isTooShort) return;
+
+    this.isDragged.set(true);
+    const maxDistance = this.isSent() ? MAX_TRANSLATE : 0;
+    const maxToLeft = this.fromCurrentUser() ? maxDistance : 0;
+    const maxToRight = this.canAnswer() ? maxDistance : 0;
+    this.deltaX.set(Math.min(maxToRight, Math.max(-maxToLeft, distance)));
   }
 
   private finishDrag(): void {
-    const moved = this.deltaX();
+    const draggedDistance = this.deltaX();
     this.isDragged.set(false);
     this.deltaX.set(0);
-    if (moved > MIN_DRAG_PX) {
+    if (draggedDistance > MIN_DRAG_PX) {
       this.quoteMe.emit();
     }
-    if (moved < -MIN_DRAG_PX) {
+    if (draggedDistance < -MIN_DRAG_PX) {
       void this.openMessageDetail();
     }
   }
@@ -632,31 +696,28 @@ export class ChatMessageComponent {
 /** Fills in the fields that the template shows. A file that was just picked has the same data in other fields. */
 function withDisplayData(attachment: Attachment): Attachment {
   const { sketchData, sketch, sessionData, session, contentData, contentType } = attachment;
-  const isPractice = contentType === 'CustomPractice';
+  const isPictureOrVideo = contentType === 'CustomPractice';
+  const pictureData = isPictureOrVideo ? (contentData as Attachment['sketchData']) : undefined;
+  const documentData = isPictureOrVideo ? undefined : (contentData as Attachment['sessionData']);
   return {
     ...attachment,
-    sketchData:
-      sketchData ?? sketch ?? ((isPractice && contentData) as Attachment['sketchData']) ?? undefined,
-    sessionData:
-      sessionData ?? session ?? ((!isPractice && contentData) as Attachment['sessionData']) ?? undefined,
+    sketchData: sketchData ?? sketch ?? pictureData ?? undefined,
+    sessionData: sessionData ?? session ?? documentData ?? undefined,
   };
 }
 
 /** Whether the server may still be creating the picture of an attachment. */
-function isBeingProcessed({
-  attachment: { sessionData },
-  kind,
-}: {
-  attachment: Attachment;
-  kind: AttachmentState;
-}): boolean {
-  const lacksPicture = !!sessionData?.externalFilePath && !sessionData.resourceLocation;
-  return kind === 'processing' || kind === 'uploadFailed' || (kind === 'document' && lacksPicture);
+function isBeingProcessed(tile: { attachment: Attachment; kind: AttachmentState }): boolean {
+  const { sessionData } = tile.attachment;
+  const hasNoPictureYet = !!sessionData?.externalFilePath && !sessionData.resourceLocation;
+  const isUnfinishedDocument = tile.kind === 'document' && hasNoPictureYet;
+  return tile.kind === 'processing' || tile.kind === 'uploadFailed' || isUnfinishedDocument;
 }
 
 function attachmentState({ sketchData, sessionData }: Attachment): AttachmentState {
   if (!sketchData) return sessionData ? 'document' : 'waiting';
   if (!sketchData.externalFilePath) return 'uploadFailed';
-  if (sketchData.imageSource?.includes('/cp')) return 'processing';
+  const hasOnlyPlaceholder = sketchData.imageSource?.includes('/cp');
+  if (hasOnlyPlaceholder) return 'processing';
   return sketchData.mimeType.includes('video') ? 'video' : 'photo';
 }

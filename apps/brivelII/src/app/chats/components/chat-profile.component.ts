@@ -24,24 +24,7 @@ import { IonModalToken } from '@ionic/angular/ion-modal-token';
   `,
   providers: [
     // The profile page closes the modal that contains it. Here this closes the pane beside the chat.
-    {
-      provide: IonModalToken,
-      useFactory: () => {
-        const pane = inject(ChatProfileComponent);
-        const { nativeElement } =
-          inject<ElementRef<HTMLElement & Pick<HTMLIonModalElement, 'canDismiss'>>>(ElementRef);
-        return Object.assign(nativeElement, {
-          dismiss: async (data?: unknown, role?: string) => {
-            const { canDismiss } = nativeElement;
-            const isLeft = typeof canDismiss !== 'function' || (await canDismiss(data, role));
-            if (isLeft) {
-              pane.closed.emit();
-            }
-            return isLeft;
-          },
-        });
-      },
-    },
+    { provide: IonModalToken, useFactory: createModalForPane },
   ],
 })
 export class ChatProfileComponent {
@@ -53,4 +36,21 @@ export class ChatProfileComponent {
   constructor() {
     void contactDetail().then((page) => this.profilePage.set(page));
   }
+}
+
+function createModalForPane() {
+  const pane = inject(ChatProfileComponent);
+  const { nativeElement: element } =
+    inject<ElementRef<HTMLElement & Pick<HTMLIonModalElement, 'canDismiss'>>>(ElementRef);
+  const dismiss = async (data?: unknown, role?: string): Promise<boolean> => {
+    let canClose = true;
+    if (typeof element.canDismiss === 'function') {
+      canClose = await element.canDismiss(data, role);
+    }
+    if (canClose) {
+      pane.closed.emit();
+    }
+    return canClose;
+  };
+  return Object.assign(element, { dismiss });
 }

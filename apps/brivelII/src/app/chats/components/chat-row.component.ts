@@ -148,10 +148,11 @@ export class ChatRowComponent {
   /** True if the latest message is a poll whose question isn't loaded yet. */
   protected readonly isUnloadedPoll = computed(() => isLatestPollMissing(this.conversation()));
   protected readonly lastActivityTime = computed(() => {
-    const time = lastActivityTimestamp(this.conversation());
+    const timestamp = lastActivityTimestamp(this.conversation());
     const today = this.dates.fromMillis(this.dates.startOfToday());
-    const { days } = today.diff(this.dates.fromMillis(time).startOf('day'), 'days');
-    if (days < 1) return this.dates.toFormat(time, 'HH:mm');
-    return days < 7 ? this.dates.getWeekDayShort(time) : this.dates.toFormat(time, 'd MMM');
+    const dayOfActivity = this.dates.fromMillis(timestamp).startOf('day');
+    const { days: daysAgo } = today.diff(dayOfActivity, 'days');
+    if (daysAgo < 1) return this.dates.toFormat(timestamp, 'HH:mm');
+    return daysAgo < 7 ? this.dates.getWeekDayShort(timestamp) : this.dates.toFormat(timestamp, 'd MMM');
   });
 }

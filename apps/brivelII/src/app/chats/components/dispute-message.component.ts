@@ -97,19 +97,24 @@ export class DisputeMessageComponent {
     if (!statement) return;
 
     const contact = this.addressBook.getContactSync(statement.userAccountId, true);
-    const changed = await this.modals.open(
-      autoPayStatementReview,
-      { statement, contact, inModal: true },
-      sidePanel,
-    );
-    if (changed) {
-      this.statementResource.set(changed);
+    const inputs = { statement, contact, inModal: true };
+    const changedStatement = await this.modals.open(autoPayStatementReview, inputs, sidePanel);
+    if (changedStatement) {
+      this.statementResource.set(changedStatement);
     }
   });
 
   private async findStatement(): Promise<AutoPayStatement | undefined> {
-    const id = disputedStatementId(this.message());
-    const statements = await this.autoPay.getAutoPay(this.message().userAccountId, true, true, false, false);
-    return statements.find(({ autoPayStatementId }) => autoPayStatementId === id);
+    const message = this.message();
+    const statementId = disputedStatementId(message);
+    const [includeDependants, onlyDisputed, onlyPending, onlyPaid] = [true, true, false, false];
+    const statements = await this.autoPay.getAutoPay(
+      message.userAccountId,
+      includeDependants,
+      onlyDisputed,
+      onlyPending,
+      onlyPaid,
+    );
+    return statements.find(({ autoPayStatementId }) => autoPayStatementId === statementId);
   }
 }

@@ -44,13 +44,13 @@ export class ForwardMessagePreviewComponent {
   readonly message = input.required<ConversationMessage>();
 
   protected readonly firstAttachment = computed(() => {
-    const [file] = this.message().attachments;
-    if (!file) return undefined;
+    const [attachment] = this.message().attachments;
+    if (!attachment) return undefined;
 
-    const { sketchData, sessionData } = file;
-    if (file.contentType === 'SessionEntity') {
-      const place = sessionData?.resourceLocation;
-      return { picture: place && isImageUrl(place) ? place : '', icon: 'document-outline' };
+    const { contentType, sketchData, sessionData } = attachment;
+    if (contentType === 'SessionEntity') {
+      const filePath = sessionData?.resourceLocation;
+      return { picture: filePath && isImageUrl(filePath) ? filePath : '', icon: 'document-outline' };
     }
 
     const isVideo = sketchData?.mimeType.includes('video');

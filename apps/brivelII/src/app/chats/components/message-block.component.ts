@@ -81,14 +81,16 @@ export class MessageBlockComponent {
 
   private updateVisibility(entry: IntersectionObserverEntry | undefined): void {
     if (!entry) return;
-    // While another page covers the chat, its elements have no height. Then their position says nothing.
+
+    const isNearby = entry.isIntersecting;
     const { height } = entry.boundingClientRect;
-    const isShown = !!height && !!entry.rootBounds?.height;
-    if (isShown && this.isRendered() && !entry.isIntersecting) {
+    // While another page covers the chat, its elements have no height. Then their position says nothing.
+    const isChatVisible = !!height && !!entry.rootBounds?.height;
+    if (isChatVisible && this.isRendered() && !isNearby) {
       this.measuredHeight.set(height);
     }
-    if (isShown || entry.isIntersecting) {
-      this.isObservedNearby.set(entry.isIntersecting);
+    if (isChatVisible || isNearby) {
+      this.isObservedNearby.set(isNearby);
     }
   }
 }

@@ -61,8 +61,11 @@ export class MessageOptionsComponent {
   };
 
   protected async closeWithOption(option: MessageOption): Promise<void> {
-    const isMeant =
-      option !== 'delete' || (await this.modals.open(explainDelete, {}, bottomSheet)) === 'delete';
-    await this.popovers.dismiss(isMeant ? option : undefined);
+    let isConfirmed = true;
+    if (option === 'delete') {
+      const answer = await this.modals.open(explainDelete, {}, bottomSheet);
+      isConfirmed = answer === 'delete';
+    }
+    await this.popovers.dismiss(isConfirmed ? option : undefined);
   }
 }

@@ -66,18 +66,25 @@ export class PollDependantsComponent {
     this.votes().map(({ userAccountId, checked }) => ({
       userAccountId,
       checked: this.changedVotes().get(userAccountId) ?? checked,
-      person:
-        this.usersMap().get(userAccountId) ??
-        (userAccountId === this.currentUser().userAccountId ? this.currentUser() : undefined),
+      person: this.findPerson(userAccountId),
     })),
   );
 
+  private findPerson(userAccountId: number): Person | undefined {
+    const person = this.usersMap().get(userAccountId);
+    const currentUser = this.currentUser();
+    const isCurrentUser = userAccountId === currentUser.userAccountId;
+    return person ?? (isCurrentUser ? currentUser : undefined);
+  }
+
   protected changeVote(userAccountId: number, checked: boolean): void {
-    this.changedVotes.update((others) => new Map([...others, [userAccountId, checked]]));
+    this.changedVotes.update((votes) => new Map([...votes, [userAccountId, checked]]));
   }
 
   protected async closeWithChanges(): Promise<void> {
-    const answers = this.voteRows().filter(({ userAccountId }) => this.changedVotes().has(userAccountId));
-    await this.popovers.dismiss(answers.map(({ userAccountId, checked }) => ({ userAccountId, checked })));
+    const changedVotes: MemberVote[] = this.voteRows()
+      .filter(({ userAccountId }) => this.changedVotes().has(userAccountId))
+      .map(({ userAccountId, checked }) => ({ userAccountId, checked }));
+    await this.popovers.dismiss(changedVotes);
   }
 }

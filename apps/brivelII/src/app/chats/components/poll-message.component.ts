@@ -60,36 +60,34 @@ export class PollMessageComponent {
       ),
   );
   protected readonly poll = computed(() => {
-    const known = this.latestPoll();
-    const answers = [...this.waitingAnswers(), ...this.answersBeingSent()];
-    return (
-      known &&
-      checkIfAnswered(
-        answers.reduce(applyPollAnswer, known),
-        this.ownUserAccountId(),
-        this.dependantsInChat(),
-      )
-    );
+    const latestPoll = this.latestPoll();
+    const unconfirmedAnswers = [...this.waitingAnswers(), ...this.answersBeingSent()];
+    if (!latestPoll) return undefined;
+
+    const pollWithAnswers = unconfirmedAnswers.reduce(applyPollAnswer, latestPoll);
+    return checkIfAnswered(pollWithAnswers, this.ownUserAccountId(), this.dependantsInChat());
   });
 
   private readonly dependantsInChat = computed(() => {
-    const own = new Set(relativeIds(this.currentUser()?.dependants, this.currentClub().addressBookId));
+    const { addressBookId } = this.currentClub();
+    const dependantIds = new Set(relativeIds(this.currentUser()?.dependants, addressBookId));
     return this.conversation()
-      .conversationUsers.filter((member) => isInConversation(member) && own.has(member.userAccountId))
+      .conversationUsers.filter((user) => isInConversation(user) && dependantIds.has(user.userAccountId))
       .map(({ userAccountId }) => userAccountId);
   });
 
   protected readonly optionRows = computed(() => {
     const { pollAnswers = [], pollAnswerOptions = [] } = this.poll() ?? {};
-    const isFamily = this.dependantsInChat().length > 0;
+    const hasDependants = this.dependantsInChat().length > 0;
     return pollAnswerOptions.map((option) => {
       const answers = answersForOption(option, pollAnswers);
-      const given = answers.filter((answer) => answer.dependantAnswer || answer.currentUserAnswer);
+      const familyAnswers = answers.filter((answer) => answer.dependantAnswer || answer.currentUserAnswer);
+      const familyMembers = familyAnswers.flatMap((answer) => this.findPerson(answer.userAccountId) ?? []);
       return {
         option,
         count: answers.length,
         share: 100 * (option.answerPercentage || EMPTY_BAR_SHARE),
-        family: isFamily ? given.flatMap(({ userAccountId }) => this.findPerson(userAccountId) ?? []) : [],
+        family: hasDependants ? familyMembers : [],
       };
     });
   });
@@ -100,76 +98,85 @@ export class PollMessageComponent {
   protected async checkForDependants(event: Event, option: PollAnswerOption): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    if (!this.dependantsInChat().length) return this.answerForOneself(option, !option.checked);
+    if (this.dependantsInChat().length) {
+      const changedVotes = await this.askForFamilyVotes(event, option);
+      await Promise.all(changedVotes.map((vote) => this.saveVote(option, vote)));
+    } else {
+      await this.answerForOneself(option, !option.checked);
+    }
+  }
 
+  /** Asks which members of the family choose this answer. Returns the votes that have changed. */
+  private async askForFamilyVotes(event: Event, option: PollAnswerOption): Promise<MemberVote[]> {
     const answers = answersForOption(option, this.poll()?.pollAnswers ?? []);
-    const isChecked = (id: number) => answers.some(({ userAccountId }) => userAccountId === id);
+    const voterIds = new Set(answers.map(({ userAccountId }) => userAccountId));
+    const familyIds = [...this.dependantsInChat(), this.ownUserAccountId()];
+    const votes = familyIds.map((userAccountId) => ({ userAccountId, checked: voterIds.has(userAccountId) }));
     const popover = await this.popovers.create({
       component: PollDependantsComponent,
-      componentProps: {
-        votes: [...this.dependantsInChat(), this.ownUserAccountId()].map((userAccountId) => ({
-          userAccountId,
-          checked: isChecked(userAccountId),
-        })),
-        usersMap: this.usersMap(),
-        currentUser: this.account.getCurrentUser(),
-      },
+      componentProps: { votes, usersMap: this.usersMap(), currentUser: this.account.getCurrentUser() },
       event,
       reference: 'trigger',
       cssClass: 'dependantsPop',
     });
     await popover.present();
-    const { data = [] } = await popover.onDidDismiss<MemberVote[]>();
-    await Promise.all(
-      data.map(({ userAccountId, checked }) =>
-        userAccountId === this.ownUserAccountId()
-          ? this.answerForOneself(option, checked)
-          : this.savePollAnswer({
-              ...this.createAnswer(option, userAccountId),
-              checked,
-              dependantAnswer: true,
-            }),
-      ),
-    );
+    const { data: changedVotes = [] } = await popover.onDidDismiss<MemberVote[]>();
+    return changedVotes;
+  }
+
+  private async saveVote(option: PollAnswerOption, { userAccountId, checked }: MemberVote): Promise<void> {
+    if (userAccountId === this.ownUserAccountId()) {
+      await this.answerForOneself(option, checked);
+    } else {
+      const answer = this.createAnswer(option, userAccountId);
+      await this.savePollAnswer({ ...answer, checked, dependantAnswer: true });
+    }
   }
 
   protected async openPollAnswer(event: Event): Promise<void> {
     event.stopPropagation();
     const poll = this.poll();
+    if (!poll) return;
+
     const presentingElement = this.account.tabsRouterOutlet?.nativeEl;
-    const look = { mode: 'ios', presentingElement, canDismiss: true } as const;
-    if (poll) {
-      await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() }, look);
-    }
+    const modalStyle = { mode: 'ios', presentingElement, canDismiss: true } as const;
+    await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() }, modalStyle);
   }
 
   private async answerForOneself(option: PollAnswerOption, checked: boolean): Promise<void> {
-    if (checked)
-      return this.savePollAnswer({ ...this.createAnswer(option, this.ownUserAccountId()), checked });
-    const given = answersForOption(option, this.poll()?.pollAnswers ?? []).find(
-      (answer) => answer.userAccountId === this.ownUserAccountId(),
-    );
-    if (given) {
-      await this.savePollAnswer({ ...given, checked });
+    const ownId = this.ownUserAccountId();
+    if (checked) {
+      await this.savePollAnswer({ ...this.createAnswer(option, ownId), checked });
+      return;
+    }
+    const answers = answersForOption(option, this.poll()?.pollAnswers ?? []);
+    const previousAnswer = answers.find(({ userAccountId }) => userAccountId === ownId);
+    if (previousAnswer) {
+      await this.savePollAnswer({ ...previousAnswer, checked });
     }
   }
 
   private createAnswer({ pollAnswerOptionId, pollQuestionId }: PollAnswerOption, userAccountId: number) {
-    const answeredById = this.ownUserAccountId();
-    const edited = Date.now();
-    return { pollAnswerId: -1, pollAnswerOptionId, pollQuestionId, answeredById, userAccountId, edited };
+    return {
+      pollAnswerId: -1,
+      pollAnswerOptionId,
+      pollQuestionId,
+      answeredById: this.ownUserAccountId(),
+      userAccountId,
+      edited: Date.now(),
+    };
   }
 
   /** Shows the answer immediately, and removes it again if the server refuses it. */
   private async savePollAnswer(answer: PollAnswer): Promise<void> {
-    this.answersBeingSent.update((others) => [...others, answer]);
+    this.answersBeingSent.update((answers) => [...answers, answer]);
     try {
-      const news = await this.polls.answerPoll(answer);
-      if (news && news.pollQuestion) {
-        this.latestPoll.update((known) => newerPoll(known, news.pollQuestion));
+      const response = await this.polls.answerPoll(answer);
+      if (response && response.pollQuestion) {
+        this.latestPoll.update((poll) => newerPoll(poll, response.pollQuestion));
       }
     } finally {
-      this.answersBeingSent.update((others) => others.filter((other) => other !== answer));
+      this.answersBeingSent.update((answers) => answers.filter((other) => other !== answer));
     }
   }
 

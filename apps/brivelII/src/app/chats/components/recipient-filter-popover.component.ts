@@ -41,9 +41,11 @@ export class RecipientFilterPopoverComponent {
   protected readonly firstPaymentFilter = PAYMENT_FILTERS[0];
   protected readonly filters = linkedSignal(() => this.currentFilters());
 
-  protected checkIt(index: number): void {
+  protected checkIt(clickedIndex: number): void {
     this.filters.update((filters) =>
-      filters.map((filter, at) => (at === index ? { ...filter, checked: !filter.checked } : filter)),
+      filters.map((filter, index) =>
+        index === clickedIndex ? { ...filter, checked: !filter.checked } : filter,
+      ),
     );
   }
 

@@ -94,36 +94,49 @@ export class SupportToolsComponent {
   readonly chatProfileOpen = model(true);
 
   protected readonly toolsMenuEvent = signal<Event | undefined>(undefined);
-  protected readonly memberId = computed(
-    () =>
-      this.conversation()?.conversationUsers.find(({ userAccountId }) => userAccountId !== this.ownId)
-        ?.userAccountId,
-  );
+  protected readonly memberId = computed(() => {
+    const members = this.conversation()?.conversationUsers;
+    const otherMember = members?.find(({ userAccountId }) => userAccountId !== this.ownId);
+    return otherMember?.userAccountId;
+  });
   protected readonly profilePage = resource({ loader: contactDetail });
 
   /** Shows the latest attempts of the member to save a card. The support can also enter the id of another member. */
   protected async showCardSetups(): Promise<void> {
-    if (!this.conversation()) return this.toasts.presentToast('supportTools.noMatch');
+    if (!this.conversation()) {
+      await this.toasts.presentToast('supportTools.noMatch');
+      return;
+    }
+    const memberId = this.memberId();
+    if (!memberId) return;
 
-    const id = this.memberId();
-    if (!id) return;
+    const field = { type: 'number', placeholder: 'supportTools.accountId', value: memberId } as const;
+    const typedId = await this.alerts.prompt(
+      'supportTools.checkCards',
+      undefined,
+      field,
+      'supportTools.test',
+    );
+    if (typedId === undefined) return;
 
-    const field = { type: 'number', placeholder: 'supportTools.accountId', value: id } as const;
-    const typed = await this.alerts.prompt('supportTools.checkCards', undefined, field, 'supportTools.test');
-    if (typed === undefined) return;
-
-    const asked = Number(typed);
-    const result = await this.loader.withLoader(() => this.cards.userCardRegisters(asked));
-    if (result) return this.modals.open(cardSetups, { result });
-    void this.alerts.showMessage('supportTools.noCards', 'supportTools.noCardsText');
+    const requestedId = Number(typedId);
+    const result = await this.loader.withLoader(() => this.cards.userCardRegisters(requestedId));
+    if (result) {
+      await this.modals.open(cardSetups, { result });
+    } else {
+      void this.alerts.showMessage('supportTools.noCards', 'supportTools.noCardsText');
+    }
   }
 
   /** Copies a link that signs a browser in as the member. */
   protected async copyLoginLink(): Promise<void> {
-    const id = this.memberId();
-    const link = id && this.addressBook.getContactSync(id) && (await this.administration.loginLink(id));
-    if (!link) return;
-    await this.clipboard.write({ string: link });
+    const memberId = this.memberId();
+    if (!memberId || !this.addressBook.getContactSync(memberId)) return;
+
+    const loginLink = await this.administration.loginLink(memberId);
+    if (!loginLink) return;
+
+    await this.clipboard.write({ string: loginLink });
     await this.toasts.presentToast('supportTools.copied');
   }
 }

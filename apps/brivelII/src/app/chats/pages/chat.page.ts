@@ -87,6 +87,14 @@ const ACTIVITY_TEXT_MS = 2000;
 /** From this window width on, the list of chats, the chat and the other person's profile fit side by side. */
 const MIN_WIDTH_FOR_PROFILE_PX = 1440;
 
+/** Wider screens show the list beside the open event. */
+const MAX_PHONE_WIDTH_PX = 568;
+const CLUB_TIMEOUT_MS = 10_000;
+const POSITION_CHECK_MS = 150;
+/** A message has its final place when this many checks in a row find it in the same position. */
+const MIN_UNCHANGED_CHECKS = 20;
+const MAX_POSITION_CHECKS = 100;
+
 /** An open chat, with the newest message at the bottom. */
 @Component({
   selector: 'app-chat',
@@ -163,14 +171,18 @@ export class ChatPage extends NoAlertBannerPage {
   /** A placeholder for the answer, shown while the support's assistant is thinking. */
   protected readonly fakeBotThinkingMessage = computed(() => {
     const chat = this.conversation();
-    const { userAccountId } = this.clubs.SUPPORT_USER;
-    const support = chat?.conversationUsers.find((user) => user.userAccountId === userAccountId);
     const question = chat?.messages.at(-1);
-    if (!chat || !question || !isSent(question) || !this.assistant.botThinking()) return undefined;
+    const isAnswerExpected = !!question && isSent(question) && this.assistant.botThinking();
+    if (!chat || !isAnswerExpected) return undefined;
 
-    const message = this.chats.newMessage(this.language.text('chatView.bot.thinking'), chat);
-    const { conversationUserId = -1 } = support ?? {};
-    return { ...message, userAccountId, conversationUserId, quotedMessageId: -1 };
+    const supportId = this.clubs.SUPPORT_USER.userAccountId;
+    const supportMember = chat.conversationUsers.find(({ userAccountId }) => userAccountId === supportId);
+    return {
+      ...this.chats.newMessage(this.language.text('chatView.bot.thinking'), chat),
+      userAccountId: supportId,
+      conversationUserId: supportMember?.conversationUserId ?? -1,
+      quotedMessageId: -1,
+    };
   });
 
   private readonly hasRoomForProfile = toSignal(
@@ -184,14 +196,14 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly profileUserAccountId = computed(() => {
     const { conversationType, chatType, conversationUsers = [] } = this.conversation() ?? {};
     const isOneToOne = conversationType === 'Standard' && chatType !== ChatType.SUPPORT;
-    if (this.isModal || !this.hasRoomForProfile() || this.isProfileClosed() || !isOneToOne) return undefined;
+    const canShowProfile = !this.isModal && this.hasRoomForProfile() && !this.isProfileClosed();
     // Support staff see the support tools beside the chat, and not the profile.
-    if (this.isSupport()) return undefined;
+    if (!canShowProfile || !isOneToOne || this.isSupport()) return undefined;
 
-    const others = conversationUsers.filter(
-      ({ userAccountId }) => userAccountId !== this.currentUser().userAccountId,
-    );
-    return (others.find(({ primaryUser }) => primaryUser) ?? others[0])?.userAccountId;
+    const ownId = this.currentUser().userAccountId;
+    const otherMembers = conversationUsers.filter(({ userAccountId }) => userAccountId !== ownId);
+    const partner = otherMembers.find(({ primaryUser }) => primaryUser) ?? otherMembers[0];
+    return partner?.userAccountId;
   });
 
   /** The conversation for its icon, without the number of unread messages, because the chat is open. */
@@ -206,10 +218,10 @@ export class ChatPage extends NoAlertBannerPage {
    * True if everybody else has left the chat. A broadcast doesn't count, because its recipients are listed separately.
    */
   protected readonly isOnlyMember = computed(() => {
-    const [one, another] = this.members();
-    return (
-      one?.userAccountId === this.currentUser().userAccountId && !another && !this.conversation()?.broadcast
-    );
+    const members = this.members();
+    const ownId = this.currentUser().userAccountId;
+    const isAlone = members.length === 1 && members[0]?.userAccountId === ownId;
+    return isAlone && !this.conversation()?.broadcast;
   });
   /**
    * The first name of the other person if they have left the club. The page then warns that they may not read new
@@ -217,25 +229,24 @@ export class ChatPage extends NoAlertBannerPage {
    */
   protected readonly departedPartnerName = computed(() => {
     const chat = this.conversation();
-    const partner =
-      chat?.conversationType === 'Standard' ? findOwnChatPartner(chat, this.currentUser()) : undefined;
+    if (chat?.conversationType !== 'Standard') return '';
+
+    const partner = findOwnChatPartner(chat, this.currentUser());
     const contact = partner && this.userMap().get(partner.userAccountId);
     return contact && isDeletedMember(contact) ? contact.firstName : '';
   });
   /** Tells people who write to a child which guardians can read the messages, too. */
   protected readonly guardiansNotice = computed(() => {
     const chat = this.conversation();
-    const readers = chat ? guardiansReadingAlong(chat, this.currentUser()) : [];
-    const names = new Intl.ListFormat(this.language.locale()).format(
-      readers.map(({ firstName }) => firstName),
-    );
-    return names && this.language.text('chatView.readsAlong', { names, count: readers.length });
+    const guardians = chat ? guardiansReadingAlong(chat, this.currentUser()) : [];
+    const names = this.listFirstNames(guardians);
+    if (!names) return '';
+    return this.language.text('chatView.readsAlong', { names, count: guardians.length });
   });
   /** The event of a match's chat, loaded in case that the conversation doesn't contain it yet. */
   private readonly loadedEvent = toSignal(
     toObservable(computed(() => this.conversation()?.eventFixtureId ?? 0)).pipe(
-      // If the event service can't be loaded, for example without a connection, the chat doesn't show the event.
-      switchMap(async (id) => id > 0 && (await this.loadEventService().catch(() => undefined))?.getEvent(id)),
+      switchMap((eventFixtureId) => this.findEvent(eventFixtureId)),
       switchMap((event) => event || of(undefined)),
     ),
   );
@@ -248,8 +259,9 @@ export class ChatPage extends NoAlertBannerPage {
   });
   private readonly ownConversationUser = computed(() => this.conversation()?.userConversationData);
   protected readonly notInConversation = computed(() => {
-    const own = this.ownConversationUser();
-    return !!this.conversation() && (!own || !isInConversation(own));
+    if (!this.conversation()) return false;
+    const conversationUser = this.ownConversationUser();
+    return !conversationUser || !isInConversation(conversationUser);
   });
   protected readonly isReadOnly = computed(() => {
     const chat = this.conversation();
@@ -261,8 +273,9 @@ export class ChatPage extends NoAlertBannerPage {
    */
   protected readonly joinedNotice = computed(() => {
     const chat = this.conversation();
-    const joined = chat && !this.notInConversation() && lateJoinTimestamp(chat);
-    return joined ? this.chats.youJoined(joined) : undefined;
+    if (!chat || this.notInConversation()) return undefined;
+    const joinedAt = lateJoinTimestamp(chat);
+    return joinedAt ? this.chats.youJoined(joinedAt) : undefined;
   });
   /** The translation key of the text that invites the person to write the first message. */
   protected readonly emptyChatTextKey = computed(() => {
@@ -330,56 +343,14 @@ export class ChatPage extends NoAlertBannerPage {
 
   constructor() {
     super();
-    effect(() => {
-      const chat = this.conversation();
-      if (chat?.chatType === ChatType.SUPPORT || this.isSupport()) {
-        untracked(() => chat && this.assistant.updateConversation(chat));
-      }
-    });
-    effect(() => {
-      const newest = this.viewMessages().at(-1);
-      if (newest && this.messagesReady()) {
-        untracked(() => this.checkForEasterEgg(newest));
-      }
-    });
-    effect(() => {
-      const id = this.chatId();
-      if (id) {
-        untracked(() => void this.loadChat(id));
-      }
-    });
-    const isKnown = toSignal(this.chats.chatsReady);
-    let wasThere = false;
-    effect(() => {
-      const isThere = !!this.conversation();
-      // After a new sign-in, all chats are loaded again and this one is missing for a moment. That doesn't mean that it
-      // was removed.
-      const isGone = wasThere && !isThere && !!isKnown();
-      wasThere = isThere;
-      if (isGone && untracked(this.isCurrentChat)) {
-        untracked(() => void this.closeRemovedChat());
-      }
-    });
-    // Keeps the visible messages in their place when messages are added above them.
-    effect(() => {
-      this.blocks();
-      untracked(() => this.maintainScrollPosition());
-    });
-    effect(() => {
-      const messages = this.viewMessages();
-      untracked(() => void this.loadMissingMessages(messages));
-    });
-    effect(() => {
-      const chat = this.isOpening() && this.messagesReady() && this.conversation();
-      if (chat) {
-        untracked(() => this.showMessages(chat));
-      }
-    });
+    this.createLoadingEffects();
+    this.closeWhenChatIsRemoved();
+    this.createScrollingEffects();
     // This must stay the last effect. The effects above may first scroll to an unread message, and then the newest
     // message isn't visible yet.
     effect(() => {
-      const latest = this.viewMessages().filter(isSent).at(-1);
-      if (latest && this.isNewestMessageVisible()) {
+      const newestMessage = this.viewMessages().filter(isSent).at(-1);
+      if (newestMessage && this.isNewestMessageVisible()) {
         untracked(() => void this.markNewestMessageAsRead());
       }
     });
@@ -393,6 +364,61 @@ export class ChatPage extends NoAlertBannerPage {
       this.chats.closeConversation(this.chatId());
       if (this.isModal) {
         this.chats.openChatChecker(location.pathname);
+      }
+    });
+  }
+
+  private createLoadingEffects(): void {
+    effect(() => {
+      const chat = this.conversation();
+      const needsAssistant = chat?.chatType === ChatType.SUPPORT || this.isSupport();
+      if (chat && needsAssistant) {
+        untracked(() => this.assistant.updateConversation(chat));
+      }
+    });
+    effect(() => {
+      const newestMessage = this.viewMessages().at(-1);
+      if (newestMessage && this.messagesReady()) {
+        untracked(() => this.checkForEasterEgg(newestMessage));
+      }
+    });
+    effect(() => {
+      const chatId = this.chatId();
+      if (chatId) {
+        untracked(() => void this.loadChat(chatId));
+      }
+    });
+  }
+
+  private closeWhenChatIsRemoved(): void {
+    const areChatsReady = toSignal(this.chats.chatsReady);
+    let hadConversation = false;
+    effect(() => {
+      const hasConversation = !!this.conversation();
+      // After a new sign-in, all chats are loaded again and this one is missing for a moment. That doesn't mean that it
+      // was removed.
+      const isRemoved = hadConversation && !hasConversation && !!areChatsReady();
+      hadConversation = hasConversation;
+      if (isRemoved && untracked(this.isCurrentChat)) {
+        untracked(() => void this.closeRemovedChat());
+      }
+    });
+  }
+
+  private createScrollingEffects(): void {
+    // Keeps the visible messages in their place when messages are added above them.
+    effect(() => {
+      this.blocks();
+      untracked(() => this.maintainScrollPosition());
+    });
+    effect(() => {
+      const messages = this.viewMessages();
+      untracked(() => void this.loadMissingMessages(messages));
+    });
+    effect(() => {
+      const chat = this.isOpening() && this.messagesReady() && this.conversation();
+      if (chat) {
+        untracked(() => this.showMessages(chat));
       }
     });
   }
@@ -413,10 +439,12 @@ export class ChatPage extends NoAlertBannerPage {
   protected handleScroll(): void {
     const element = this.scroller()?.nativeElement;
     if (!element) return;
-    const { scrollTop, scrollHeight, clientHeight } = element;
+
     // In this list, `scrollTop` is 0 at the newest message and negative above it.
-    this.isNearToBottom.set(-scrollTop <= NEAR_BOTTOM_PX);
-    if (scrollHeight - clientHeight + scrollTop < LOAD_OLDER_DISTANCE_PX) {
+    const distanceToNewest = -element.scrollTop;
+    const distanceToOldest = element.scrollHeight - element.clientHeight - distanceToNewest;
+    this.isNearToBottom.set(distanceToNewest <= NEAR_BOTTOM_PX);
+    if (distanceToOldest < LOAD_OLDER_DISTANCE_PX) {
       void this.loadDataStart();
     }
   }
@@ -468,7 +496,7 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly expandedMessageKeys = signal<ReadonlySet<string>>(new Set());
 
   protected unfold(message: ConversationMessage): void {
-    this.expandedMessageKeys.update((others) => new Set([...others, messageKey(message)]));
+    this.expandedMessageKeys.update((keys) => new Set([...keys, messageKey(message)]));
   }
 
   protected joinTeam(request: { message: ConversationMessage; link: string }): Promise<void> {
@@ -478,16 +506,23 @@ export class ChatPage extends NoAlertBannerPage {
   /** Opens the event if this is the chat of a match. For all other chats, opens their details. */
   protected async openEventOrDetails(): Promise<void> {
     const eventFixture = this.eventFixture();
-    if (!eventFixture) return this.openDetails();
+    if (!eventFixture) {
+      await this.openDetails();
+    } else if (this.isModal) {
+      await this.closeToShowEvent(eventFixture.eventFixtureId);
+    } else {
+      await this.chatOpener.navToParamFake({ event: eventFixture.eventFixtureId });
+    }
+  }
 
-    const { eventFixtureId } = eventFixture;
-    if (!this.isModal) return this.chatOpener.navToParamFake({ event: eventFixtureId });
-    // As a modal, the chat only leads to the event if it was opened from the event's page.
-    if (!/events\/(details|open)/.test(location.pathname)) return undefined;
+  /** Closes this modal and shows the event. This only happens if the chat was opened from the event's page. */
+  private async closeToShowEvent(eventFixtureId: number): Promise<void> {
+    const wasOpenedFromEvent = /events\/(details|open)/.test(location.pathname);
+    if (!wasOpenedFromEvent) return;
 
     await this.close();
-    const suffix = window.innerWidth > 568 ? '-md' : '';
-    await this.navigation.navigateBack(`/app/events/open${suffix}/${eventFixtureId}`);
+    const eventRoute = window.innerWidth > MAX_PHONE_WIDTH_PX ? 'open-md' : 'open';
+    await this.navigation.navigateBack(`/app/events/${eventRoute}/${eventFixtureId}`);
   }
 
   protected async openChatWithMember({ userAccountId }: ConversationUser): Promise<void> {
@@ -511,8 +546,10 @@ export class ChatPage extends NoAlertBannerPage {
   protected async openDetails(): Promise<void> {
     const conversation = this.conversation();
     if (!conversation) return;
+
     const inputs = { conversationId: conversation.conversationId, currentUser: this.currentUser() };
-    if ((await this.modals.open(conversationDetails, inputs, sidePanel)) === 'blocked') {
+    const result = await this.modals.open(conversationDetails, inputs, sidePanel);
+    if (result === 'blocked') {
       await this.closeRemovedChat();
     }
   }
@@ -523,22 +560,30 @@ export class ChatPage extends NoAlertBannerPage {
    */
   private async closeRemovedChat(): Promise<void> {
     if (this.isClosingRemovedChat) return;
+
     this.isClosingRemovedChat = true;
-    await (this.isModal ? this.close() : this.goBack());
+    if (this.isModal) {
+      await this.close();
+    } else {
+      await this.goBack();
+    }
   }
 
   protected async goBack(): Promise<void> {
-    const { from = '/app/chats' } = (history.state ?? {}) as { from?: string };
+    const { from: previousPage = '/app/chats' } = (history.state ?? {}) as { from?: string };
     // If the app has changed to the chat's club, the previous page may belong to another club and can't be opened.
-    await this.navigation.navigateBack(this.hasChangedClub ? '/app/chats' : from);
+    await this.navigation.navigateBack(this.hasChangedClub ? '/app/chats' : previousPage);
   }
 
   /** Loads older messages. This happens before the person reaches the first loaded message. */
   protected async loadDataStart(): Promise<void> {
-    if (this.isLoadingOlderMessages || !this.messagesReady() || !this.hasOlderMessages()) return;
+    const canLoadMore = this.messagesReady() && this.hasOlderMessages();
+    if (!canLoadMore || this.isLoadingOlderMessages) return;
+
     this.isLoadingOlderMessages = true;
     try {
-      this.hasOlderMessages.set(await this.chats.wsPreviousMessages(this.chatId()));
+      const hasOlderMessages = await this.chats.wsPreviousMessages(this.chatId());
+      this.hasOlderMessages.set(hasOlderMessages);
     } catch {
       // After this, the page tries to load the messages again. It waits first, to spare a server that has problems.
       await wait(LOADING_RETRY_DELAY_MS);
@@ -548,9 +593,16 @@ export class ChatPage extends NoAlertBannerPage {
     this.runAfterRender(() => this.handleScroll());
   }
 
+  private async findEvent(eventFixtureId: number) {
+    if (!(eventFixtureId > 0)) return undefined;
+    // If the event service can't be loaded, for example without a connection, the chat doesn't show the event.
+    const eventService = await this.loadEventService().catch(() => undefined);
+    return eventService?.getEvent(eventFixtureId);
+  }
+
   private async loadEventService(): Promise<EventFixtureService> {
-    const events = await import('@app/events/data/event-fixture.service');
-    return this.injector.get(events.EventFixtureService);
+    const eventModule = await import('@app/events/data/event-fixture.service');
+    return this.injector.get(eventModule.EventFixtureService);
   }
 
   private isClosingRemovedChat = false;
@@ -565,42 +617,31 @@ export class ChatPage extends NoAlertBannerPage {
     this.utils.checkEasterEgg(message);
   }
 
-  private async loadChat(id: number): Promise<void> {
+  private async loadChat(chatId: number): Promise<void> {
     if (this.isModal) {
-      this.chats.openChatIdSubject.next(id);
+      this.chats.openChatIdSubject.next(chatId);
     }
-    const stored = await this.chats.loadStoredConversationMessages(id);
-    if (!stored) return;
+    const storedChat = await this.chats.loadStoredConversationMessages(chatId);
+    if (!storedChat) return;
 
     // If only the latest message is stored on the device, the page shows placeholders until more messages are loaded.
-    if (stored.messages.length > 1) {
-      this.showMessages(stored);
+    if (storedChat.messages.length > 1) {
+      this.showMessages(storedChat);
     }
-    const patience = setTimeout(() => {
-      this.showMessages(stored);
-      this.areNewMessagesLoaded.set(true);
-    }, LOADING_TIMEOUT_MS);
-    try {
-      await this.chats.loadMissedMessages(id);
-      await this.loadMessagesUntilUnread(id);
-    } catch (error) {
-      // Without a connection, the person can still read the messages that are stored on the device.
-      if (!(error instanceof RequestError)) throw error;
-    }
-    clearTimeout(patience);
+    await this.loadNewMessages(storedChat);
     // If the page was closed in the meantime, the messages don't count as read.
     if (this.destroyRef.destroyed) return;
 
-    const conversation = (await this.chats.getConversation(id)).chat ?? stored;
-    this.showMessages(conversation);
+    const { chat: updatedChat = storedChat } = await this.chats.getConversation(chatId);
+    this.showMessages(updatedChat);
     this.areNewMessagesLoaded.set(true);
     // Messages that were just loaded may appear in the list a moment later. Until then, the chat may still scroll to
     // the first unread one.
     setTimeout(() => this.isOpening.set(false), LOADING_TIMEOUT_MS);
-    await this.switchToClubOfChat(conversation);
+    await this.switchToClubOfChat(updatedChat);
     void this.chats.wsSyncConversations();
-    await this.chats.openedConversation(conversation);
-    void this.doActivityCheck(conversation);
+    await this.chats.openedConversation(updatedChat);
+    void this.doActivityCheck(updatedChat);
     if (this.isSupport()) {
       void this.assistant.doSupportLoad();
     }
@@ -609,34 +650,56 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
+  /** Loads new messages. If this takes long or fails, the page shows the messages that are stored on the device. */
+  private async loadNewMessages(storedChat: Conversation): Promise<void> {
+    const timeout = setTimeout(() => {
+      this.showMessages(storedChat);
+      this.areNewMessagesLoaded.set(true);
+    }, LOADING_TIMEOUT_MS);
+    try {
+      await this.chats.loadMissedMessages(storedChat.conversationId);
+      await this.loadMessagesUntilUnread(storedChat.conversationId);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+    }
+    clearTimeout(timeout);
+  }
+
   /**
    * Loads older messages until the first unread one is among them, because the server doesn't send all unread messages
    * at once.
    */
-  private async loadMessagesUntilUnread(id: number): Promise<void> {
-    for (let times = 0; times < MAX_OLDER_BATCHES && !this.destroyRef.destroyed; times++) {
-      const chat = (await this.chats.getConversation(id)).chat;
-      const viewed = this.lastReadIdOnOpening ?? chat?.userConversationData?.viewedId ?? 0;
-      const before = chat?.messages.find(isSent)?.previousMessageId ?? 0;
-      if (before <= viewed || !(await this.chats.wsPreviousMessages(id))) return;
+  private async loadMessagesUntilUnread(chatId: number): Promise<void> {
+    for (let batch = 0; batch < MAX_OLDER_BATCHES && !this.destroyRef.destroyed; batch++) {
+      const { chat } = await this.chats.getConversation(chatId);
+      const lastReadId = this.lastReadIdOnOpening ?? chat?.userConversationData?.viewedId ?? 0;
+      const oldestLoadedMessage = chat?.messages.find(isSent);
+      const nextOlderId = oldestLoadedMessage?.previousMessageId ?? 0;
+      const isNextOlderRead = nextOlderId <= lastReadId;
+      if (isNextOlderRead) return;
+
+      const hasLoadedMessages = await this.chats.wsPreviousMessages(chatId);
+      if (!hasLoadedMessages) return;
     }
   }
 
-  private runAfterRender(work: () => void): void {
+  private runAfterRender(callback: () => void): void {
     if (!this.destroyRef.destroyed) {
-      afterNextRender(work, { injector: this.injector });
+      afterNextRender(callback, { injector: this.injector });
     }
   }
 
   private showMessages(conversation: Conversation): void {
     this.lastReadIdOnOpening ??= conversation.userConversationData?.viewedId;
-    const first = firstUnreadMessageId(conversation, this.lastReadIdOnOpening);
+    const firstUnreadId = firstUnreadMessageId(conversation, this.lastReadIdOnOpening);
     // While messages are loaded, another message may become the first unread one. Then the chat scrolls again, unless
     // the person is already reading elsewhere.
-    const isThere = !this.isNearToBottom() && (!this.isOpening() || first === this.firstUnreadId());
-    if (this.messagesReady() && (!first || isThere || this.hasUserInteracted)) return;
+    const isSameUnreadMessage = firstUnreadId === this.firstUnreadId();
+    const isReadingElsewhere = !this.isNearToBottom() && (!this.isOpening() || isSameUnreadMessage);
+    const staysInPlace = !firstUnreadId || isReadingElsewhere || this.hasUserInteracted;
+    if (this.messagesReady() && staysInPlace) return;
 
-    this.firstUnreadId.set(first);
+    this.firstUnreadId.set(firstUnreadId);
     this.messagesReady.set(true);
     this.isInitialScrollDone.set(false);
     this.runAfterRender(() => void this.scrollToInitialMessage());
@@ -647,34 +710,47 @@ export class ChatPage extends NoAlertBannerPage {
    * visible.
    */
   private async scrollToInitialMessage(): Promise<void> {
-    const named = Number(this.conversationMessageId() ?? 0);
-    const id = named || this.firstUnreadId();
-    if (!id) return this.finishInitialScroll();
-    // The chat is already scrolling to this message.
-    if (this.scrollTargetId() === id) return;
+    const requestedMessageId = Number(this.conversationMessageId() ?? 0);
+    const targetId = requestedMessageId || this.firstUnreadId();
+    if (!targetId) {
+      this.finishInitialScroll();
+      return;
+    }
+    const isAlreadyScrollingThere = this.scrollTargetId() === targetId;
+    if (isAlreadyScrollingThere) return;
 
     // Loads older messages until the one to scroll to is among them, or until the person begins to scroll.
-    const isFurtherBack = () => (this.viewMessages().find(isSent)?.conversationMessageId ?? 0) > id;
-    while (isFurtherBack() && !this.hasUserInteracted && !this.destroyRef.destroyed) {
-      if (!(await this.chats.wsPreviousMessages(this.chatId()))) break;
+    while (this.isOlderThanLoaded(targetId) && !this.hasUserInteracted && !this.destroyRef.destroyed) {
+      const hasLoadedMessages = await this.chats.wsPreviousMessages(this.chatId());
+      if (!hasLoadedMessages) break;
     }
-    if (this.hasUserInteracted) return this.finishInitialScroll();
-
-    this.scrollTargetId.set(id);
-    await new Promise<void>((drawn) => this.runAfterRender(drawn));
-    const element = this.scroller()?.nativeElement;
-    const row = this.findMessageElement(id);
-    if (element && row) {
-      const { top } = row.getBoundingClientRect();
-      const isInSight = top >= element.getBoundingClientRect().top;
-      if (named || !isInSight) {
-        await this.scrollToMessage(id);
-      }
-    }
-    if (this.scrollTargetId() === id) {
-      this.scrollTargetId.set(undefined);
+    if (!this.hasUserInteracted) {
+      const scrollsAlways = !!requestedMessageId;
+      await this.scrollToLoadedMessage(targetId, scrollsAlways);
     }
     this.finishInitialScroll();
+  }
+
+  private isOlderThanLoaded(messageId: number): boolean {
+    const oldestLoadedMessage = this.viewMessages().find(isSent);
+    return (oldestLoadedMessage?.conversationMessageId ?? 0) > messageId;
+  }
+
+  /** Scrolls to a message once it is rendered. A message that is already visible stays in its place by default. */
+  private async scrollToLoadedMessage(messageId: number, scrollsAlways: boolean): Promise<void> {
+    this.scrollTargetId.set(messageId);
+    await new Promise<void>((rendered) => this.runAfterRender(rendered));
+    const list = this.scroller()?.nativeElement;
+    const messageElement = this.findMessageElement(messageId);
+    if (list && messageElement) {
+      const isBelowTop = messageElement.getBoundingClientRect().top >= list.getBoundingClientRect().top;
+      if (scrollsAlways || !isBelowTop) {
+        await this.scrollToMessage(messageId);
+      }
+    }
+    if (this.scrollTargetId() === messageId) {
+      this.scrollTargetId.set(undefined);
+    }
   }
 
   private finishInitialScroll(): void {
@@ -687,18 +763,22 @@ export class ChatPage extends NoAlertBannerPage {
    * change the height of the list.
    */
   private async scrollToMessage(messageId: number): Promise<void> {
-    for (let times = 0, stayed = 0; times < 100 && stayed < 20; times++) {
-      // The person has begun to scroll.
-      if (this.scrollTargetId() !== messageId) return;
+    let unchangedChecks = 0;
+    for (let checks = 0; checks < MAX_POSITION_CHECKS && unchangedChecks < MIN_UNCHANGED_CHECKS; checks++) {
+      const hasPersonScrolled = this.scrollTargetId() !== messageId;
+      if (hasPersonScrolled) return;
+
       this.findMessageElement(messageId)?.scrollIntoView({ block: 'start' });
-      const { top } = this.findMessageElement(messageId)?.getBoundingClientRect() ?? {};
-      await wait(150);
-      stayed = top === this.findMessageElement(messageId)?.getBoundingClientRect().top ? stayed + 1 : 0;
+      const topBefore = this.findMessageElement(messageId)?.getBoundingClientRect().top;
+      await wait(POSITION_CHECK_MS);
+      const topAfter = this.findMessageElement(messageId)?.getBoundingClientRect().top;
+      unchangedChecks = topBefore === topAfter ? unchangedChecks + 1 : 0;
     }
   }
 
-  protected blockContainsMessage({ messages }: MessageBlock, messageId: number | undefined): boolean {
-    return !!messageId && messages.some(({ conversationMessageId }) => conversationMessageId === messageId);
+  protected blockContainsMessage(block: MessageBlock, messageId: number | undefined): boolean {
+    if (!messageId) return false;
+    return block.messages.some(({ conversationMessageId }) => conversationMessageId === messageId);
   }
 
   /**
@@ -717,66 +797,72 @@ export class ChatPage extends NoAlertBannerPage {
 
   /** Finds the newest message with a gap before it. Gaps that couldn't be filled are ignored. */
   private findMessageAfterGap(messages: readonly ConversationMessage[]): ConversationMessage | undefined {
-    for (let at = messages.length - 1; at > 0; at--) {
-      const message = messages[at] as ConversationMessage;
-      const { previousMessageId, conversationMessageId } = message;
-      const before = messages[at - 1]?.conversationMessageId ?? 0;
+    for (let index = messages.length - 1; index > 0; index--) {
+      const message = messages[index] as ConversationMessage;
+      const idAbove = messages[index - 1]?.conversationMessageId ?? 0;
       // Unsent messages have no id, so there is no gap after them.
-      const isGap = before > 0 && previousMessageId > 0 && previousMessageId !== before;
-      if (isGap && !this.chats.areEarlierMessagesLoaded(conversationMessageId)) return message;
+      const areBothSent = idAbove > 0 && message.previousMessageId > 0;
+      const hasGapAbove = areBothSent && message.previousMessageId !== idAbove;
+      if (hasGapAbove && !this.chats.areEarlierMessagesLoaded(message.conversationMessageId)) return message;
     }
     return undefined;
   }
 
   private findMessageElement(conversationMessageId: number): Element | null {
-    const element = this.scroller()?.nativeElement;
-    return element?.querySelector(`[data-message="${conversationMessageId}"]`) ?? null;
+    const list = this.scroller()?.nativeElement;
+    return list?.querySelector(`[data-message="${conversationMessageId}"]`) ?? null;
   }
 
   private maintainScrollPosition(): void {
-    const element = this.scroller()?.nativeElement;
-    if (!element || this.isNearToBottom()) return;
+    const list = this.scroller()?.nativeElement;
+    if (!list || this.isNearToBottom()) return;
 
-    const { top } = element.getBoundingClientRect();
-    const row = [...element.querySelectorAll('[data-message]')].find(
-      (other) => other.getBoundingClientRect().bottom > top,
-    );
-    const before = row?.getBoundingClientRect().top ?? 0;
+    const listTop = list.getBoundingClientRect().top;
+    const messageElements = [...list.querySelectorAll('[data-message]')];
+    const firstVisible = messageElements.find((element) => element.getBoundingClientRect().bottom > listTop);
+    if (!firstVisible) return;
+
+    const topBefore = firstVisible.getBoundingClientRect().top;
     this.runAfterRender(() => {
-      if (!row?.isConnected) return;
-      const moved = row.getBoundingClientRect().top - before;
-      if (Math.abs(moved) > 1) {
-        element.scrollTop += moved;
+      if (!firstVisible.isConnected) return;
+      const movedBy = firstVisible.getBoundingClientRect().top - topBefore;
+      if (Math.abs(movedBy) > 1) {
+        list.scrollTop += movedBy;
       }
     });
   }
 
   private async markNewestMessageAsRead(): Promise<void> {
     const conversation = this.conversation();
-    const latest = conversation?.messages.filter(isSent).at(-1);
-    const seen = conversation?.userConversationData?.viewedId ?? 0;
-    if (!conversation || !latest || this.state.isPaused || !this.isNewestMessageVisible()) return;
+    const newestMessage = conversation?.messages.filter(isSent).at(-1);
+    if (!conversation || !newestMessage) return;
+    if (this.state.isPaused || !this.isNewestMessageVisible()) return;
     if (this.chats.isKeptUnread(conversation.conversationId)) return;
+
+    const lastReadId = conversation.userConversationData?.viewedId ?? 0;
     // The newest message may be loaded although unread messages before it are still missing. Then it doesn't count as
     // read yet.
-    if ((this.findMessageAfterGap(conversation.messages)?.previousMessageId ?? 0) > seen) return;
+    const messageAfterGap = this.findMessageAfterGap(conversation.messages);
+    const areUnreadMessagesMissing = (messageAfterGap?.previousMessageId ?? 0) > lastReadId;
+    if (areUnreadMessagesMissing) return;
 
-    const isNews = seen < latest.conversationMessageId || !!conversation.newMessages;
-    const works = this.currentUser().brivelSettings?.contactsFilter?.['messageMode'] === 'resolve';
-    if (isNews && !works) {
-      await this.chats.viewedMessage(conversation, latest.conversationMessageId);
+    const hasUnreadMessages = lastReadId < newestMessage.conversationMessageId || !!conversation.newMessages;
+    const { contactsFilter } = this.currentUser().brivelSettings ?? {};
+    const marksMessagesByHand = contactsFilter?.['messageMode'] === 'resolve';
+    if (hasUnreadMessages && !marksMessagesByHand) {
+      await this.chats.viewedMessage(conversation, newestMessage.conversationMessageId);
     }
   }
 
   /** If another club is open, changes the app to the club of this chat. */
   private async switchToClubOfChat({ addressBookId }: Conversation): Promise<void> {
-    const known = this.clubs.currentClub.pipe(filter((club) => club.addressBookId > 0));
-    const club = await firstValueFrom(race(known, timer(10_000)));
-    if (!club) return;
+    const loadedClub = this.clubs.currentClub.pipe(filter((club) => club.addressBookId > 0));
+    const currentClub = await firstValueFrom(race(loadedClub, timer(CLUB_TIMEOUT_MS)));
+    if (!currentClub || this.account.isSupportUser()) return;
 
-    const isLeft =
-      addressBookId !== club.addressBookId && addressBookId !== Environment.excludedAddressBookId;
-    if (!isLeft || this.account.isSupportUser()) return;
+    const isOtherClub = addressBookId !== currentClub.addressBookId;
+    const isExcluded = addressBookId === Environment.excludedAddressBookId;
+    if (!isOtherClub || isExcluded) return;
 
     this.hasChangedClub = true;
     this.clubs.changeClub(addressBookId);
@@ -784,45 +870,54 @@ export class ChatPage extends NoAlertBannerPage {
 
   /** Shows for a moment below the title when the other person was last active, or who the members of the group are. */
   private async doActivityCheck(chat: Conversation): Promise<void> {
-    const { conversationType, conversationUsers, eventFixtureId = 0, addressBookId } = chat;
-    const others = conversationUsers.filter(
-      (user) => isInConversation(user) && user.userAccountId !== this.currentUser().userAccountId,
+    const ownId = this.currentUser().userAccountId;
+    const otherMembers = chat.conversationUsers.filter(
+      (user) => isInConversation(user) && user.userAccountId !== ownId,
     );
-    const [other] = others;
-    if (!other) return;
+    const [firstMember] = otherMembers;
+    if (!firstMember) return;
 
-    if (conversationType === 'Standard') {
-      const [found] = await this.addressBook.updateUserActivity([other.userAccountId]);
-      const time = found?.lastActive ?? 0;
-      // The support's assistant always answers, so the page never says that the support isn't active.
-      const isWithSupport = addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();
-      if (time <= 0 && isWithSupport) return;
-      this.activityText.set(
-        time > 0
-          ? this.language.text('chatView.lastActive', { time: this.dates.toRelative(time) })
-          : this.language.text('chatView.notActive'),
-      );
+    if (chat.conversationType === 'Standard') {
+      const lastActivity = await this.describeLastActivity(firstMember, chat);
+      if (!lastActivity) return;
+      this.activityText.set(lastActivity);
     } else {
       // This text invites people to tap the title for the group's details. In a match's chat, the title opens the
       // event.
-      if (!(eventFixtureId > 0)) {
+      const isMatchChat = (chat.eventFixtureId ?? 0) > 0;
+      if (!isMatchChat) {
         this.activityText.set(`>>> ${this.language.text('chatView.groupDetails')}`);
         await wait(ACTIVITY_TEXT_MS);
       }
-      const names = others.map(({ firstName }) => firstName);
-      this.activityText.set(new Intl.ListFormat(this.language.locale()).format(names));
+      this.activityText.set(this.listFirstNames(otherMembers));
     }
     await wait(ACTIVITY_TEXT_MS);
     this.activityText.set('');
   }
+
+  private async describeLastActivity(member: ConversationUser, chat: Conversation): Promise<string> {
+    const [contact] = await this.addressBook.updateUserActivity([member.userAccountId]);
+    const lastActiveAt = contact?.lastActive ?? 0;
+    if (lastActiveAt > 0) {
+      return this.language.text('chatView.lastActive', { time: this.dates.toRelative(lastActiveAt) });
+    }
+    // The support's assistant always answers, so the page never says that the support isn't active.
+    const isWithSupport = chat.addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();
+    return isWithSupport ? '' : this.language.text('chatView.notActive');
+  }
+
+  private listFirstNames(people: readonly { firstName: string }[]): string {
+    const firstNames = people.map(({ firstName }) => firstName);
+    return new Intl.ListFormat(this.language.locale()).format(firstNames);
+  }
 }
 
-function hasSameMessageContext(one: Conversation | undefined, other: Conversation | undefined): boolean {
-  if (!one || !other) return one === other;
+function hasSameMessageContext(previous: Conversation | undefined, next: Conversation | undefined): boolean {
+  if (!previous || !next) return previous === next;
   return (
-    one.conversationId === other.conversationId &&
-    one.conversationUsers === other.conversationUsers &&
-    one.userConversationData === other.userConversationData &&
-    one.title === other.title
+    previous.conversationId === next.conversationId &&
+    previous.conversationUsers === next.conversationUsers &&
+    previous.userConversationData === next.userConversationData &&
+    previous.title === next.title
   );
 }

@@ -68,6 +68,12 @@ const REFRESH_INTERVAL_MS = 15_000;
 const RELOAD_TIMEOUT_MS = 10_000;
 const UPDATE_MESSAGE_MS = 2000;
 
+/** The time until the page and its list are rendered, so that the list can be scrolled. */
+const LIST_RENDERING_MS = 300;
+const PAGE_ANIMATION_MS = 400;
+/** With more chats than this, the list can be searched. Administrators can always search it. */
+const MAX_CHATS_WITHOUT_SEARCH = 20;
+
 /** The list of the person's chats. On a wide screen, the open chat is shown beside it. */
 @Component({
   selector: 'app-chats',
@@ -165,33 +171,25 @@ export class ChatsListPage implements ViewDidEnter {
   });
   protected readonly unreadCountPopover = signal<{ event: Event; count: number } | undefined>(undefined);
   protected readonly viewConversations = computed(() => {
-    const all = this.conversations() ?? [];
+    const allChats = this.conversations() ?? [];
     // The open chat stays in the list of unread chats, although it counts as read once it is open.
-    const isNew = ({ newMessages, conversationId }: Conversation) =>
-      !!newMessages || conversationId === this.openChatId();
-    if (this.filterOn()) return all.filter(isNew);
-    // The search also finds archived chats.
-    if (this.searchText().trim()) {
-      const said = this.chatsWithText.hasValue() ? this.chatsWithText.value() : undefined;
-      return searchConversations(
-        [...archivedOrActiveChats(all), ...archivedOrActiveChats(all, true)],
-        this.searchText(),
-        said,
-      );
-    }
+    if (this.filterOn()) return allChats.filter((chat) => !!chat.newMessages || this.isOpenChat(chat));
+    if (this.searchText().trim()) return this.findSearchedChats(allChats);
 
-    const chats = archivedOrActiveChats(all, this.isArchiveView());
+    const chats = archivedOrActiveChats(allChats, this.isArchiveView());
     // Besides the broadcast itself, its sender has a separate chat with each recipient. These chats are hidden until
     // the recipient answers.
-    return chats.filter((chat) => chat.conversationId === this.openChatId() || !hasOnlyOwnBroadcasts(chat));
+    return chats.filter((chat) => this.isOpenChat(chat) || !hasOnlyOwnBroadcasts(chat));
   });
 
   protected readonly showsTools = computed(() => {
-    const user = this.user();
-    const count = this.conversations()?.length ?? 0;
-    const isMany = count > 20 || (!!user && this.rights().clubAdmin);
-    const hasOne = !this.isMobile || this.showResolveMode();
-    return !!user && count > 2 && isMany && hasOne && !this.isArchiveView();
+    if (!this.user() || this.isArchiveView()) return false;
+
+    const chatCount = this.conversations()?.length ?? 0;
+    const isAdministrator = this.rights().clubAdmin;
+    const hasManyChats = chatCount > MAX_CHATS_WITHOUT_SEARCH || (isAdministrator && chatCount > 2);
+    const hasAnyTool = !this.isMobile || this.showResolveMode();
+    return hasManyChats && hasAnyTool;
   });
   protected readonly showResolveMode = computed(
     () =>
@@ -231,6 +229,11 @@ export class ChatsListPage implements ViewDidEnter {
     addIcons({ filter: filterIcon });
     if (this.showPrivacy) return;
 
+    this.createViewEffects();
+    this.createLoadingEffects();
+  }
+
+  private createViewEffects(): void {
     effect(() => {
       if (this.clubCode()) {
         untracked(() => void this.resetForCurrentClub());
@@ -247,17 +250,21 @@ export class ChatsListPage implements ViewDidEnter {
         this.filterOn.set(false);
       }
     });
+  }
+
+  /** Loads what the list shows besides the chats themselves. */
+  private createLoadingEffects(): void {
     const injector = inject(Injector);
     effect(() => {
       // The titles of match chats come from the calendar. Creating this service loads it, if no other page has done so.
-      const isOfMatch = ({ eventFixtureId = 0 }: Conversation) => eventFixtureId > 0;
-      if (this.conversations()?.some(isOfMatch)) {
+      const isMatchChat = ({ eventFixtureId = 0 }: Conversation) => eventFixtureId > 0;
+      if (this.conversations()?.some(isMatchChat)) {
         untracked(() => injector.get(EventFixtureService));
       }
     });
     effect(() => {
-      const polls = (this.conversations() ?? []).filter(isLatestPollMissing);
-      untracked(() => this.loadPolls(polls));
+      const chatsWithUnloadedPoll = (this.conversations() ?? []).filter(isLatestPollMissing);
+      untracked(() => this.loadPolls(chatsWithUnloadedPoll));
     });
     effect(() => {
       const conversations = this.conversations();
@@ -265,6 +272,17 @@ export class ChatsListPage implements ViewDidEnter {
         untracked(() => void this.runMissingUserCheck(conversations));
       }
     });
+  }
+
+  private isOpenChat({ conversationId }: Conversation): boolean {
+    return conversationId === this.openChatId();
+  }
+
+  private findSearchedChats(chats: Conversation[]): Conversation[] {
+    const isArchived = true;
+    const activeChatsFirst = [...archivedOrActiveChats(chats), ...archivedOrActiveChats(chats, isArchived)];
+    const chatsWithText = this.chatsWithText.hasValue() ? this.chatsWithText.value() : undefined;
+    return searchConversations(activeChatsFirst, this.searchText(), chatsWithText);
   }
 
   ionViewDidEnter(): void {
@@ -295,17 +313,21 @@ export class ChatsListPage implements ViewDidEnter {
     this.searchText.set('');
     if (this.filterOn()) {
       this.filterOn.set(false);
-      return void this.toasts.presentToast('chatsPage.byLastMessage');
+      void this.toasts.presentToast('chatsPage.byLastMessage');
+      return;
     }
 
-    const count = (this.conversations() ?? []).filter(({ newMessages }) => newMessages).length;
-    if (!count) return void this.toasts.presentToast('chatsPage.noUnread');
+    const unreadChats = (this.conversations() ?? []).filter(({ newMessages }) => newMessages);
+    if (!unreadChats.length) {
+      void this.toasts.presentToast('chatsPage.noUnread');
+      return;
+    }
 
     this.filterOn.set(true);
     if (event.isTrusted) {
       void this.toasts.presentToast('chatsPage.byUnread');
     } else {
-      this.unreadCountPopover.set({ event, count });
+      this.unreadCountPopover.set({ event, count: unreadChats.length });
     }
   }
 
@@ -318,14 +340,14 @@ export class ChatsListPage implements ViewDidEnter {
     this.modePopoverEvent.set(undefined);
     const user = this.user();
     if (!user || messageMode === this.messageMode()) return;
-    await this.addressBook.saveContactsFilter({
-      ...this.contactUtils.setFirstContactsFilter(user),
-      messageMode,
-    });
+
+    const contactsFilter = this.contactUtils.setFirstContactsFilter(user);
+    await this.addressBook.saveContactsFilter({ ...contactsFilter, messageMode });
   }
 
   protected async showNewChatOptions(): Promise<void> {
-    await this.targets.openTarget(await this.utils.showNewChatOptions(this.account.getCurrentUser()));
+    const chatTarget = await this.utils.showNewChatOptions(this.account.getCurrentUser());
+    await this.targets.openTarget(chatTarget);
   }
 
   protected startChatWithSupport(): Promise<void> {
@@ -334,8 +356,8 @@ export class ChatsListPage implements ViewDidEnter {
 
   protected async newSupportChat(): Promise<void> {
     // First suggests that the person asks the club's administrators, unless they are an administrator themselves.
-    const target = await this.utils.startNew(ChatType.SUPPORT, this.account.getCurrentUser());
-    if (target) {
+    const chatTarget = await this.utils.startNew(ChatType.SUPPORT, this.account.getCurrentUser());
+    if (chatTarget) {
       await this.startChatWithSupport();
     }
   }
@@ -345,96 +367,112 @@ export class ChatsListPage implements ViewDidEnter {
     this.doingBigPull.set(progress > BIG_PULL_PROGRESS);
   }
 
-  protected async doRefresh({ target }: RefresherCustomEvent): Promise<void> {
-    if (this.doRefreshOnce) return target.complete();
-
-    this.doRefreshOnce = true;
-    const isBig = (await target.getProgress()) > BIG_PULL_PROGRESS;
-    const check = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
-    if (!(await firstValueFrom(check))) {
-      void this.toasts.presentToast('chatsPage.noConnection');
-      this.doRefreshOnce = false;
-      return target.complete();
+  protected async doRefresh({ target: refresher }: RefresherCustomEvent): Promise<void> {
+    if (this.doRefreshOnce) {
+      await refresher.complete();
+      return;
     }
 
-    const before = new Map(
-      this.chats.storedConversations.map((chat) => [chat.conversationId, chat.latestMessageId]),
-    );
-    const news = (conversations?: Conversation[]) =>
-      void this.refresherCallback(
-        // After a big pull, the list contains all chats. Only those with a new latest message count as news.
-        conversations?.filter((chat) => before.get(chat.conversationId) !== chat.latestMessageId),
-      );
-    if (isBig) {
-      void this.reloadAllChats(news);
+    this.doRefreshOnce = true;
+    const pullProgress = await refresher.getProgress();
+    const connection = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
+    const isConnected = await firstValueFrom(connection);
+    if (!isConnected) {
+      void this.toasts.presentToast('chatsPage.noConnection');
+      this.doRefreshOnce = false;
+      await refresher.complete();
+      return;
+    }
+
+    const showResult = this.createRefreshCallback();
+    if (pullProgress > BIG_PULL_PROGRESS) {
+      void this.reloadAllChats(showResult);
     } else {
-      await this.chats.wsSyncConversations(false, false, news, false);
+      const isFullSync = false;
+      const isLastDayOnly = false;
+      const noDuplicates = false;
+      await this.chats.wsSyncConversations(isFullSync, isLastDayOnly, showResult, noDuplicates);
     }
     setTimeout(() => {
       this.doRefreshOnce = false;
-      void target.complete();
+      void refresher.complete();
     }, REFRESH_INTERVAL_MS);
   }
 
+  /** Returns a function that receives the loaded chats, and says how many of them have new messages. */
+  private createRefreshCallback(): (conversations?: Conversation[]) => void {
+    const previousMessageIds = new Map(
+      this.chats.storedConversations.map((chat) => [chat.conversationId, chat.latestMessageId]),
+    );
+    return (conversations) => {
+      // After a big pull, the list contains all chats. Only those with a new latest message count as news.
+      const changedChats = conversations?.filter(
+        (chat) => previousMessageIds.get(chat.conversationId) !== chat.latestMessageId,
+      );
+      void this.refresherCallback(changedChats);
+    };
+  }
+
   protected retryLoading(): void {
-    void this.chats.wsSyncConversations(true);
+    const isFullSync = true;
+    void this.chats.wsSyncConversations(isFullSync);
   }
 
   protected async explainOptimised(): Promise<void> {
     const text = (key: string) => this.language.text(`chatsPage.optimised.${key}`);
-    const name = (key: string) => markup`<strong>${text(key)}</strong>`;
-    const way = await this.alerts.ask(
-      'chatsPage.optimised.title',
-      markup`<p>${text('removed')}</p><p>${text('missing')}</p>
-        <p>${text('goTo')} ${name('settings')} ${text('toChange')}</p>
-        <p>${text('click')} ${name('restore')} ${text('toRestore')}</p>`,
-      {
-        cancel: 'Ok',
-        settings: 'chatsPage.optimised.settings',
-        restore: 'chatsPage.optimised.restoreAll',
-      },
-    );
-    if (way === 'settings') {
+    const boldText = (key: string) => markup`<strong>${text(key)}</strong>`;
+    const explanation = markup`<p>${text('removed')}</p><p>${text('missing')}</p>
+        <p>${text('goTo')} ${boldText('settings')} ${text('toChange')}</p>
+        <p>${text('click')} ${boldText('restore')} ${text('toRestore')}</p>`;
+    const buttons = {
+      cancel: 'Ok',
+      settings: 'chatsPage.optimised.settings',
+      restore: 'chatsPage.optimised.restoreAll',
+    };
+    const pressedButton = await this.alerts.ask('chatsPage.optimised.title', explanation, buttons);
+    if (pressedButton === 'settings') {
       await this.navigation.navigateForward('/app/settings');
     }
-    if (way === 'restore') {
+    if (pressedButton === 'restore') {
       await this.restoreAllChats();
     }
   }
 
   private async restoreAllChats(): Promise<void> {
-    const restore = async () => {
-      if (await this.addressBook.saveOptimiseChats(false)) {
+    const restoreChats = async () => {
+      const isSaved = await this.addressBook.saveOptimiseChats(false);
+      if (isSaved) {
         await this.reloadAllChats();
       }
     };
+    const indicator = { message: 'chatsPage.optimised.restoring', backdropDismiss: true };
     try {
-      const message = 'chatsPage.optimised.restoring';
-      await this.loader.withLoader(restore, RELOAD_TIMEOUT_MS, { message, backdropDismiss: true });
+      await this.loader.withLoader(restoreChats, RELOAD_TIMEOUT_MS, indicator);
     } catch (error) {
       if (!(error instanceof TimeOutError)) throw error;
     }
   }
 
   /** Loads all chats again. The list shows placeholders until this is done or takes too long. */
-  private async reloadAllChats(news?: (conversations?: Conversation[]) => void): Promise<void> {
+  private async reloadAllChats(onResult?: (conversations?: Conversation[]) => void): Promise<void> {
     this.isReloading.set(true);
     this.updateMessage.set(this.language.text('chatsPage.fullReloadTriggered'));
-    const done = this.chats.reSyncAll(news).then(() => wait(UPDATE_MESSAGE_MS));
-    await withTimeout(done, RELOAD_TIMEOUT_MS);
+    const resultWasShown = this.chats.reSyncAll(onResult).then(() => wait(UPDATE_MESSAGE_MS));
+    await withTimeout(resultWasShown, RELOAD_TIMEOUT_MS);
     this.updateMessage.set('');
     this.isReloading.set(false);
   }
 
-  private async refresherCallback(conversations?: readonly Conversation[]): Promise<void> {
+  private async refresherCallback(changedChats?: readonly Conversation[]): Promise<void> {
     const { addressBookId } = this.club();
-    const count = conversations?.filter((chat) => chat.addressBookId === addressBookId).length;
-    const text = count
-      ? 'chatsPage.xNewMessages'
-      : conversations
-        ? 'chatsPage.noNew'
-        : 'chatsPage.notAnswered';
-    this.updateMessage.set(this.language.text(text, { count }));
+    const count = changedChats?.filter((chat) => chat.addressBookId === addressBookId).length;
+    let messageKey = 'chatsPage.notAnswered';
+    if (count) {
+      messageKey = 'chatsPage.xNewMessages';
+    } else if (changedChats) {
+      messageKey = 'chatsPage.noNew';
+    }
+    this.updateMessage.set(this.language.text(messageKey, { count }));
     void this.refresher()?.complete();
     await wait(UPDATE_MESSAGE_MS);
     this.updateMessage.set('');
@@ -455,17 +493,23 @@ export class ChatsListPage implements ViewDidEnter {
    */
   private checkScrollPosition(): void {
     setTimeout(() => {
-      const element = this.scroller()?.nativeElement;
-      const archive: HTMLElement | undefined = this.archiveButton()?.nativeElement;
-      const next = archive?.nextElementSibling ?? archive?.parentElement?.nextElementSibling;
-      const height = archive && next ? (next as HTMLElement).offsetTop - archive.offsetTop : 0;
-      if (!element || !height || !this.viewport() || this.scrollOnce) return;
+      const scroller = this.scroller()?.nativeElement;
+      const buttonHeight = this.measureArchiveButton();
+      if (!scroller || !buttonHeight || !this.viewport() || this.scrollOnce) return;
 
       this.scrollOnce = true;
-      if (element.scrollTop < height) {
-        element.scrollTop = height;
+      if (scroller.scrollTop < buttonHeight) {
+        scroller.scrollTop = buttonHeight;
       }
-    }, 300);
+    }, LIST_RENDERING_MS);
+  }
+
+  /** The distance between the top of the button for archived chats and the element below it, in pixels. */
+  private measureArchiveButton(): number {
+    const button: HTMLElement | undefined = this.archiveButton()?.nativeElement;
+    const elementBelow = button?.nextElementSibling ?? button?.parentElement?.nextElementSibling;
+    if (!button || !elementBelow) return 0;
+    return (elementBelow as HTMLElement).offsetTop - button.offsetTop;
   }
 
   /**
@@ -473,38 +517,45 @@ export class ChatsListPage implements ViewDidEnter {
    */
   private async runMissingUserCheck(conversations: readonly Conversation[]): Promise<void> {
     await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
-    const { userAccountId: own } = this.account.getCurrentUser();
+    const ownId = this.account.getCurrentUser().userAccountId;
     for (const { conversationUsers } of conversations) {
-      const id = conversationUsers.find(({ userAccountId }) => userAccountId !== own)?.userAccountId;
-      if (!id || this.requestedMemberIds.has(id) || this.addressBook.getContactSync(id)) continue;
-      this.requestedMemberIds.add(id);
-      await this.addressBook.getMissingSupportContact(id, true);
+      const otherMember = conversationUsers.find(({ userAccountId }) => userAccountId !== ownId);
+      const memberId = otherMember?.userAccountId;
+      if (!memberId || this.requestedMemberIds.has(memberId)) continue;
+      if (this.addressBook.getContactSync(memberId)) continue;
+
+      this.requestedMemberIds.add(memberId);
+      const forceRequest = true;
+      await this.addressBook.getMissingSupportContact(memberId, forceRequest);
     }
   }
 
   private loadPolls(conversations: readonly Conversation[]): void {
     for (const conversation of conversations) {
-      if (this.requestedPollMessageIds.has(conversation.latestMessageId)) continue;
-      this.requestedPollMessageIds.add(conversation.latestMessageId);
+      const pollMessageId = conversation.latestMessageId;
+      if (this.requestedPollMessageIds.has(pollMessageId)) continue;
+
+      this.requestedPollMessageIds.add(pollMessageId);
       void this.chats.fetchPollsData(conversation);
     }
   }
 
   private async scrollToOpenChat(): Promise<void> {
-    const id = this.openChatId();
-    if (!id || this.isMobile) return;
+    const openChatId = this.openChatId();
+    if (!openChatId || this.isMobile) return;
 
-    await wait(400);
-    const element = this.scroller()?.nativeElement;
+    await wait(PAGE_ANIMATION_MS);
+    const scroller = this.scroller()?.nativeElement;
     const list = this.viewport()?.elementRef.nativeElement;
-    const at = this.viewConversations().findIndex(({ conversationId }) => conversationId === id);
-    if (!element || !list || at < 0) return;
+    const rowIndex = this.viewConversations().findIndex((chat) => chat.conversationId === openChatId);
+    if (!scroller || !list || rowIndex < 0) return;
 
-    const top = list.offsetTop + at * this.rowHeightPx;
-    const isInSight =
-      top >= element.scrollTop && top + this.rowHeightPx <= element.scrollTop + element.clientHeight;
-    if (!isInSight) {
-      element.scrollTo({ top, behavior: 'smooth' });
+    const rowTop = list.offsetTop + rowIndex * this.rowHeightPx;
+    const rowBottom = rowTop + this.rowHeightPx;
+    const visibleBottom = scroller.scrollTop + scroller.clientHeight;
+    const isVisible = rowTop >= scroller.scrollTop && rowBottom <= visibleBottom;
+    if (!isVisible) {
+      scroller.scrollTo({ top: rowTop, behavior: 'smooth' });
     }
   }
 }

@@ -184,10 +184,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   private readonly pickedFiles = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
   protected readonly isSending = signal(false);
   protected readonly isReady = computed(() => !!this.typedSubject() && this.isBodyChanged());
-  /**
-   * The members who have already got the email. If sending fails for some members, the next attempt only writes to
-   * these.
-   */
+  /** The members who have already got the email. After an error, the next attempt skips them. */
   private readonly mailedUserAccountIds = new Set<number>();
   private isClosed = false;
 
