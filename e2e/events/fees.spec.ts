@@ -121,7 +121,7 @@ test('an administrator charges people for a social before the day, but nobody a 
     return stripeInvoices[0]!.stripeInvoiceId;
   };
   const less = { amount: 7, amountCash: 7 };
-  ledgerOf(world)('saltmarsh').change(await charge([userAccountId]), less, { userId: 0 });
+  ledgerOf(world)('saltmarsh').changeInvoice(await charge([userAccountId]), less, { userId: 0 });
   await charge(couple.map((one) => one.userAccountId));
   await fees.getByRole('button', { name: /^Assign/ }).click();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();

@@ -35,7 +35,7 @@ test('a parent books tickets for herself and a guest an hour before a ball, and 
   await page.getByRole('button', { name: 'By card', exact: true }).click();
   await page.getByRole('button', { name: 'Pay £50.00', exact: true }).click();
   await expect(tickets.getByText('Noor Haddad, Ada Lovelace', { exact: true })).toBeVisible();
-  const made = () => ledgerOf(server.world)('saltmarsh').live(({ amount }) => amount === 50);
+  const made = () => ledgerOf(server.world)('saltmarsh').findInvoices(({ amount }) => amount === 50);
   await expect.poll(() => made().map(({ paidTimestamp }) => paidTimestamp > 0)).toEqual([true]);
 
   // The calendar also shows that it is paid, even on a device that has never opened the event.

@@ -148,18 +148,20 @@ test.describe('an administrator of a club with monthly payments', () => {
     statementsOf(world);
     const ledger = ledgerOf(world)('tern');
     const { userAccountId } = world.personNamed('Noor Haddad');
-    const open = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
+    const open = ledger.findInvoices(
+      (one) => one.userAccountId === userAccountId && one.paidTimestamp === -1,
+    );
     const isMembership = ({ invoiceProducts: [line] }: (typeof open)[number]) =>
       line?.stripeProductTypeId === ProductType.Membership;
     const membership = open.find(isMembership)!;
     for (const one of open) {
       if (one !== membership) {
-        ledger.delete(one.stripeInvoiceId, { userId: 0 });
+        ledger.deleteInvoice(one.stripeInvoiceId, { userId: 0 });
       }
     }
     const late = { paymentDueTimestamp: Date.now() - 5 * DAY_MS };
     const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: userAccountId };
-    ledger.change(membership.stripeInvoiceId, { ...late, ...putOff }, { userId: 0 });
+    ledger.changeInvoice(membership.stripeInvoiceId, { ...late, ...putOff }, { userId: 0 });
     const bottle = [...shopOf(world)('tern').products.values()].find(
       ({ title }) => title === 'Water bottle',
     )!;
@@ -171,7 +173,7 @@ test.describe('an administrator of a club with monthly payments', () => {
       completeRequest('createInvoices', { ...wish, invoiceItems: [item] }),
       { club: 'tern' },
     );
-    ledger.change(stripeInvoices[0]!.stripeInvoiceId, late, { userId: 0 });
+    ledger.changeInvoice(stripeInvoices[0]!.stripeInvoiceId, late, { userId: 0 });
 
     await page.goto('/app/manage/membersCenter');
     await page.getByRole('button', { name: 'Tools', exact: true }).click();

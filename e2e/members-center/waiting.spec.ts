@@ -1,5 +1,5 @@
 import { ProductType } from '../../apps/libs/common/src/product-type';
-import { kindOf, ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { ledgerOf, productTypeOf } from '../../apps/server/src/payments/invoices/ledger';
 import { questionsOf } from '../../apps/server/src/registration/questions';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -82,10 +82,12 @@ test('an administrator declines somebody, and sees what they have already paid',
 }) => {
   const { userAccountId } = world.personNamed('Priyanka Venkataraghavan');
   const ledger = ledgerOf(world)('saltmarsh');
-  const [paid] = ledger.live((one) => kindOf(one) === ProductType.Membership && one.amount === 180);
+  const [paid] = ledger.findInvoices(
+    (one) => productTypeOf(one) === ProductType.Membership && one.amount === 180,
+  );
   const item = { ...paid!.stripeInvoiceItems[0]!, userAccountId };
   const hers = { userAccountId, stripeInvoiceItems: [item], paidTimestamp: Date.now() };
-  ledger.change(paid!.stripeInvoiceId, { ...hers, paymentType: 'STRIPE' }, { userId: 0 });
+  ledger.changeInvoice(paid!.stripeInvoiceId, { ...hers, paymentType: 'STRIPE' }, { userId: 0 });
   await page.goto('/app/notifications/waiting');
   const card = page.getByRole('article').filter({ hasText: 'Priyanka' });
   await card.getByRole('button', { name: 'Decline' }).click();

@@ -38,12 +38,12 @@ test.describe('a parent', () => {
     const { userAccountId } = server.world.personNamed('Noor Haddad');
     const ledger = ledgerOf(server.world)('saltmarsh');
     const memberships = () =>
-      ledger.live(
+      ledger.findInvoices(
         (one) =>
           one.userAccountId === userAccountId && /membership/i.test(one.invoiceProducts[0]?.title ?? ''),
       );
     const [adult] = memberships().filter(({ paidTimestamp }) => paidTimestamp === -1);
-    ledger.collect(adult!.stripeInvoiceId, 1, userAccountId);
+    ledger.startDirectDebit(adult!.stripeInvoiceId, 1, userAccountId);
     await page.goto(`/app/payments/membership/${userAccountId}`);
     await page.getByRole('button', { name: /Adult membership.*Processing/s }).click();
     const { length } = memberships();
@@ -60,9 +60,10 @@ test.describe('a parent', () => {
     const { world } = server;
     const { userAccountId } = world.personNamed('Noor Haddad');
     const ledger = ledgerOf(world)('saltmarsh');
-    const own = () => ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
+    const own = () =>
+      ledger.findInvoices((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
     for (const { stripeInvoiceId } of own()) {
-      ledger.delete(stripeInvoiceId, { userId: 0 });
+      ledger.deleteInvoice(stripeInvoiceId, { userId: 0 });
     }
     const plan = [...shopOf(world)('saltmarsh').products.values()].find(({ title }) =>
       title.endsWith('in instalments'),
@@ -79,9 +80,9 @@ test.describe('a parent', () => {
       new Session(world, userAccountId, 'saltmarsh'),
     );
     // The club deletes the first instalment, and the second is paid.
-    ledger.delete(first!.stripeInvoiceId, { userId: 0 });
+    ledger.deleteInvoice(first!.stripeInvoiceId, { userId: 0 });
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH', paidById: userAccountId } as const;
-    ledger.change(second!.stripeInvoiceId, paid, { userId: 0 });
+    ledger.changeInvoice(second!.stripeInvoiceId, paid, { userId: 0 });
     const { length } = own();
 
     await page.goto(`/app/payments/membership/${userAccountId}`);
@@ -151,9 +152,9 @@ test.describe('a parent', () => {
     }));
     products.set(adult.stripeProductId, { ...adult, concessionaryProducts });
     const ledger = ledgerOf(world)('saltmarsh');
-    const due = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
+    const due = ledger.findInvoices((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
     for (const { stripeInvoiceId } of due) {
-      ledger.delete(stripeInvoiceId, { userId: 0 });
+      ledger.deleteInvoice(stripeInvoiceId, { userId: 0 });
     }
 
     await page.goto(`/app/payments/membership/${userAccountId}/${adult.stripeProductId}`);
@@ -186,7 +187,7 @@ test.describe('a parent', () => {
     const { roles } = world.membership('saltmarsh', userAccountId)!;
     const isOn = (teamId: number) => roles.some((role) => role.teamId === teamId);
     const { teamId } = world.teamsOf('saltmarsh').find((team) => !isOn(team.teamId))!;
-    for (const { userAccountId: payer, invoiceProducts } of ledgerOf(world)('saltmarsh').live()) {
+    for (const { userAccountId: payer, invoiceProducts } of ledgerOf(world)('saltmarsh').findInvoices()) {
       if (payer === userAccountId) {
         Object.assign(invoiceProducts[0]!, { boughtContactLabelIds: [teamId] });
       }
@@ -214,8 +215,8 @@ test.describe('a parent', () => {
     const { stripeProductId } = junior;
     const boughtContactLabelIds = teams.map(({ teamId }) => teamId);
     products.set(stripeProductId, { ...junior, boughtContactLabelIds });
-    for (const { stripeInvoiceId } of ledgerOf(server.world)('saltmarsh').live()) {
-      ledgerOf(server.world)('saltmarsh').delete(stripeInvoiceId, { userId: userAccountId });
+    for (const { stripeInvoiceId } of ledgerOf(server.world)('saltmarsh').findInvoices()) {
+      ledgerOf(server.world)('saltmarsh').deleteInvoice(stripeInvoiceId, { userId: userAccountId });
     }
     server.trouble('createInvoices', { refuse: 'Not today' });
 
@@ -247,7 +248,7 @@ test.describe('a parent', () => {
       await page.locator('ion-alert').getByRole('button', { name: 'Buy', exact: true }).click();
       await expect(page.getByRole('button', { name: 'By direct debit', exact: true })).toBeVisible();
     }
-    const ordered = ledgerOf(server.world)('saltmarsh').live(
+    const ordered = ledgerOf(server.world)('saltmarsh').findInvoices(
       ({ creatorId, invoiceProducts: [line] }) =>
         creatorId === userAccountId && line?.stripeProductId === bottle.stripeProductId,
     );
@@ -286,7 +287,7 @@ test.describe('a parent', () => {
       parent,
     );
     const paid = { paidTimestamp: Date.now(), paymentType: 'STRIPE' } as const;
-    ledgerOf(world)('saltmarsh').change(order!.stripeInvoiceId, paid, parent);
+    ledgerOf(world)('saltmarsh').changeInvoice(order!.stripeInvoiceId, paid, parent);
     // The app uses the previous answer again for a few seconds.
     await page.waitForTimeout(3000);
     await page.getByRole('button', { name: 'Buy for £40', exact: true }).click();
@@ -414,7 +415,7 @@ test.describe('a treasurer without other rights', () => {
     // Unlike merchandise, a donation isn't handed out, so the next question is about the orders.
     await expect(page.getByText('Review Orders')).toBeVisible();
     const { userAccountId } = world.personNamed('Noor Haddad');
-    const asked = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId);
+    const asked = ledgerOf(world)('saltmarsh').findInvoices((one) => one.userAccountId === userAccountId);
     expect(asked.at(-1)).toMatchObject({ amount: 25, invoiceProducts: [{ title: 'New floodlights' }] });
   });
 });

@@ -207,7 +207,9 @@ test('a treasurer ends the payment plan of somebody who has left the club', asyn
   await expect(page.locator('app-payment-details')).toHaveCount(0);
   // The first instalment was already due, so only the later ones are gone.
   const ids = stripeInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
-  expect(ledgerOf(world)('saltmarsh').live((one) => ids.includes(one.stripeInvoiceId))).toHaveLength(1);
+  expect(ledgerOf(world)('saltmarsh').findInvoices((one) => ids.includes(one.stripeInvoiceId))).toHaveLength(
+    1,
+  );
 });
 
 test('a treasurer can load a table of the payments centre again after an error', async ({ page, server }, {

@@ -9,7 +9,7 @@ test('a treasurer sees who still owes money for an event, and records a cash pay
   server,
 }) => {
   const ledger = ledgerOf(server.world)('saltmarsh');
-  const owing = ledger.live((invoice) => invoice.eventFixtureId > 0 && invoice.paidTimestamp === -1);
+  const owing = ledger.findInvoices((invoice) => invoice.eventFixtureId > 0 && invoice.paidTimestamp === -1);
   const [invoice] = owing;
   if (!invoice) throw new Error('Nobody owes anything');
 
@@ -32,7 +32,7 @@ test('a treasurer who follows a link to an event without invoices reads so, and 
   server,
 }) => {
   const ledger = ledgerOf(server.world)('saltmarsh');
-  const billed = new Set(ledger.live(() => true).map(({ eventFixtureId }) => eventFixtureId));
+  const billed = new Set(ledger.findInvoices(() => true).map(({ eventFixtureId }) => eventFixtureId));
   const free = [...eventsOf(server.world)('saltmarsh').keys()].find((id) => !billed.has(id));
   await page.goto(`/app/teamPayments/md/matchFee/-1/review/${free}`);
   const told = page.getByRole('alertdialog', { name: 'No Invoices Found' });
@@ -46,11 +46,13 @@ test('a treasurer who marks a payment as not paid learns that a colleague has al
 }, { project }) => {
   const ledger = ledgerOf(server.world)('saltmarsh');
   const { userAccountId } = server.world.personNamed('Noor Haddad');
-  const [invoice] = ledger.live((one) => one.userAccountId === userAccountId && one.paidTimestamp === -1);
+  const [invoice] = ledger.findInvoices(
+    (one) => one.userAccountId === userAccountId && one.paidTimestamp === -1,
+  );
   if (!invoice) throw new Error('Nothing is owed');
 
   const change = (fields: Partial<typeof invoice>) =>
-    ledger.change(invoice.stripeInvoiceId, fields, { userId: userAccountId });
+    ledger.changeInvoice(invoice.stripeInvoiceId, fields, { userId: userAccountId });
   change({ paidTimestamp: Date.now(), paymentType: 'CASH' });
   await page.goto(`/app/teamPayments/${project.name === 'wide' ? 'md/' : ''}individuals/-1/${userAccountId}`);
   const payments = page.locator('app-payments-in-contact');

@@ -2,7 +2,7 @@ import { DAY_MS } from '@common/time';
 import type { Locator, Page } from '@playwright/test';
 import { directoryOf } from '../../apps/server/src/contacts/state';
 import { Session } from '../../apps/server/src/handlers';
-import { monthlyPayment } from '../../apps/server/src/payments/accounts/monthly-payment';
+import { monthlyPaymentRules } from '../../apps/server/src/payments/accounts/monthly-payment';
 import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
 import { providerOf } from '../../apps/server/src/payments/checkout/provider';
 import { ownWallet } from '../../apps/server/src/payments/checkout/wallet';
@@ -18,9 +18,9 @@ test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
 /** Marks all open invoices as paid, so that a journey begins without debts. */
 function clear(world: World) {
   const ledger = ledgerOf(world)('saltmarsh');
-  for (const { stripeInvoiceId, userAccountId } of ledger.live((one) => one.paidTimestamp === -1)) {
+  for (const { stripeInvoiceId, userAccountId } of ledger.findInvoices((one) => one.paidTimestamp === -1)) {
     const paid = { paidTimestamp: 1, paymentType: 'CASH', goCardlessStatus: null } as const;
-    ledger.change(stripeInvoiceId, { ...paid, paidById: userAccountId }, { userId: userAccountId });
+    ledger.changeInvoice(stripeInvoiceId, { ...paid, paidById: userAccountId }, { userId: userAccountId });
   }
   // Laila is waiting for the club to accept her, and would be asked for a membership, too.
   world.leaveClub('saltmarsh', world.personNamed('Laila Haddad').userAccountId);
@@ -43,7 +43,7 @@ function ask(world: World, title: string, people: string[], club = 'saltmarsh') 
 function addEmptyCard(world: World) {
   const card = { number: '4000000000009995', expMonth: 3, expYear: 2040, cvc: '123' };
   const noor = new Session(world, world.personNamed('Noor Haddad').userAccountId, 'saltmarsh');
-  ownWallet(noor).add(providerOf(world).save(card));
+  ownWallet(noor).addCard(providerOf(world).saveCard(card));
 }
 
 /** Pays by card. The app asks how to pay, because the club also accepts direct debits. */
@@ -99,7 +99,7 @@ test('a parent pays several invoices at once, and reads which one to pay directl
   ask(world, 'Match fee', ['Noor Haddad', 'Sami Haddad']);
   const ledger = ledgerOf(world)('saltmarsh');
   for (const { stripeInvoiceId } of ask(world, 'Club hoodie', ['Noor Haddad'])) {
-    ledger.note(stripeInvoiceId, { stripeConnectedAccountId: 0, goCardlessAccountId: 0 });
+    ledger.saveProgress(stripeInvoiceId, { stripeConnectedAccountId: 0, goCardlessAccountId: 0 });
   }
   await page.goto('/app/payments');
   await expect(page.getByText('Please pay the club directly for: Club hoodie')).toBeVisible();
@@ -107,7 +107,7 @@ test('a parent pays several invoices at once, and reads which one to pay directl
   await page.locator('ion-action-sheet').getByRole('button', { name: 'By card', exact: true }).click();
   await agree(page);
   await expect(page.locator('app-payments-due app-contact-invoice')).toHaveCount(1);
-  expect(ledger.live((one) => one.paidTimestamp === -1)).toHaveLength(1);
+  expect(ledger.findInvoices((one) => one.paidTimestamp === -1)).toHaveLength(1);
 });
 
 test('a parent whose card is refused adds another card and pays with it', async ({ page, server }) => {
@@ -148,7 +148,7 @@ test('a parent can pay a deferred invoice themselves after its automatic payment
   clear(world);
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 100, deferredPaymentDays: 7 });
   const [fee] = ask(world, 'Match fee', ['Noor Haddad']);
-  ledgerOf(world)('saltmarsh').note(fee!.stripeInvoiceId, {
+  ledgerOf(world)('saltmarsh').saveProgress(fee!.stripeInvoiceId, {
     goCardlessStatus: 'DEFERRED',
     deferred: Date.now() - 8 * DAY_MS,
     deferredById: fee!.userAccountId,
@@ -246,9 +246,9 @@ test('a parent who was offline sees that an invoice has been paid meanwhile', as
   server.cut();
   const ledger = ledgerOf(world)('saltmarsh');
   const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
-  ledger.change(fee!.stripeInvoiceId, paid, { userId: 0 });
+  ledger.changeInvoice(fee!.stripeInvoiceId, paid, { userId: 0 });
   // The server tells everybody who is connected, but the parent is offline.
-  ledger.news();
+  ledger.takeChangedUserIds();
   await context.setOffline(false);
   await expect(page.getByText('You have nothing to pay')).toBeVisible();
 });
@@ -260,7 +260,7 @@ test('a parent who reloads the page at the checkout orders only once, and pays b
 }) => {
   const { userAccountId } = server.world.personNamed('Noor Haddad');
   const bottles = () =>
-    ledgerOf(server.world)('saltmarsh').live(
+    ledgerOf(server.world)('saltmarsh').findInvoices(
       (one) => one.creatorId === userAccountId && one.invoiceProducts[0]?.title === 'Water bottle',
     );
   const alert = page.locator('ion-alert');
@@ -337,7 +337,7 @@ test.describe('in a club with AutoPay', () => {
     await page.getByRole('button', { name: 'Add payment method' }).click();
     await page.locator('ion-alert').getByRole('button', { name: 'Use for AutoPay' }).click();
     await expect(page.getByText('AutoPay is set up')).toBeVisible();
-    expect(monthlyPayment(world, 'tern')?.agreed(userAccountId).limit).toBe(60);
+    expect(monthlyPaymentRules(world, 'tern')?.agreementFor(userAccountId).limit).toBe(60);
   });
 
   test('a parent pays up to their old monthly limit until they agree to a higher one', async ({
@@ -345,7 +345,7 @@ test.describe('in a club with AutoPay', () => {
     server: { world },
   }) => {
     const noor = world.personNamed('Noor Haddad').userAccountId;
-    const limit = () => monthlyPayment(world, 'tern')?.agreed(noor).limit;
+    const limit = () => monthlyPaymentRules(world, 'tern')?.agreementFor(noor).limit;
     world.clubs.get('tern')!.autoPayLimit = 90;
     expect(limit()).toBe(60);
     await page.goto('/app/home');

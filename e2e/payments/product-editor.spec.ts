@@ -1,4 +1,4 @@
-import { booksOf } from '../../apps/server/src/payments/accounts/accounting';
+import { accountingConnectionsOf } from '../../apps/server/src/payments/accounts/accounting';
 import { clubAccountsOf } from '../../apps/server/src/payments/accounts/club-accounts';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { expect, test } from '../journey';
@@ -171,7 +171,11 @@ test('an administrator can try again if the limits for deferred payments couldnâ
 
 test('an administrator chooses a Xero account code for a product', async ({ page, server }) => {
   const byId = server.world.personNamed('Gwenllian Prys-Abercrombie').userAccountId;
-  booksOf(server.world).set('saltmarsh', { linked: Date.now(), byId, codes: [] });
+  accountingConnectionsOf(server.world).set('saltmarsh', {
+    connectedAt: Date.now(),
+    connectedById: byId,
+    accountCodes: [],
+  });
   await page.goto('/app/manage/products');
   await page.getByRole('button', { name: 'No Xero account code', exact: true }).first().click();
   await page.getByRole('button', { name: 'Choose a code', exact: true }).click();
@@ -218,16 +222,16 @@ test('an administrator canâ€™t change the payment account of a product that is a
   const shop = shopOf(world)('saltmarsh');
   const hoodie = [...shop.products.values()].find(({ title }) => title === 'Club hoodie')!;
   const { stripeConnectedAccountId = 0 } = world.clubs.get('saltmarsh')!;
-  const { cards } = clubAccountsOf(world).of('saltmarsh');
-  const other = { ...cards[0]!, stripeConnectedAccountId: 4711, stripeDisplayName: 'Somebody else' };
-  cards.push(other);
+  const { cardAccounts } = clubAccountsOf(world).ofClub('saltmarsh');
+  const other = { ...cardAccounts[0]!, stripeConnectedAccountId: 4711, stripeDisplayName: 'Somebody else' };
+  cardAccounts.push(other);
   shop.products.set(hoodie.stripeProductId, { ...hoodie, stripeConnectedAccountId });
   await page.goto('/app/manage/products');
   await page.locator('app-products').getByText('Club hoodie', { exact: true }).click();
   await page.locator('app-manage-product').getByRole('button', { name: 'Edit', exact: true }).nth(1).click();
   const account = page
     .locator('app-product-payment-details ion-select')
-    .filter({ hasText: cards[0]!.stripeDisplayName });
+    .filter({ hasText: cardAccounts[0]!.stripeDisplayName });
   await expect(account).toHaveClass(/select-disabled/);
 });
 

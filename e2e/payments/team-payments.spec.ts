@@ -75,7 +75,7 @@ test('a treasurer learns that somebody who has left the club can’t be reminded
 }) => {
   const { userAccountId: targetUserAccountId } = server.world.personNamed('Dai Delacroix');
   // The demo invoices are created when the ledger is first read.
-  expect(ledgerOf(server.world)('saltmarsh').live()).not.toEqual([]);
+  expect(ledgerOf(server.world)('saltmarsh').findInvoices()).not.toEqual([]);
   await requestSender(server.world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId });
   const page = await pageOf('Bo Li', 'saltmarsh');
   await page.goto('/app/teamPayments/individuals/-1');

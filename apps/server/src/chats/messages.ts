@@ -23,7 +23,7 @@ import {
 } from '../handlers';
 import { recipientsOf, safeName } from '../letters';
 import { keepLetter } from '../manage-club/timeline';
-import { mayAsk } from '../payments/invoices/rights';
+import { canRequestPayment } from '../payments/invoices/rights';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
 import { type Access, reading, takingPart, tell } from './access';
 import { type Chat, type Chats, type KeptMessage, type NewMessage, support, takesPart } from './chats';
@@ -370,7 +370,7 @@ function postToEach(
     session.canPlanEvents ||
       near ||
       people.length === 1 ||
-      people.every((id) => mayAsk(session, id)) ||
+      people.every((id) => canRequestPayment(session, id)) ||
       haveCheckedIn(session, people),
     'Only managers can write to many people outside their teams',
   );

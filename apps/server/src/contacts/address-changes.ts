@@ -5,7 +5,7 @@ import type { ServerOnly } from '@common/visibility';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { addressWriters } from '@common/writers';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
-import { monthlyPayment } from '../payments/accounts/monthly-payment';
+import { monthlyPaymentRules } from '../payments/accounts/monthly-payment';
 import { isMissingId, matchesId } from '../record-access';
 import { isChildsWord } from '../registration/kept-answers';
 import type { Member } from '../world';
@@ -143,7 +143,7 @@ function refuseSecondPayer({ session, member, fields }: AddressChange): void {
   const canNameAnyPayer = !!fields.autoPayerId;
   if (paysForThemselves || canNameAnyPayer) return;
 
-  const agreement = monthlyPayment(world, club)?.agreed(member.userAccountId);
+  const agreement = monthlyPaymentRules(world, club)?.agreementFor(member.userAccountId);
   const hasOtherPayer = !!agreement?.limit && agreement.payerId !== userId;
   refuseUnless(!hasOtherPayer, 'Somebody else already pays for this member');
 }

@@ -111,7 +111,7 @@ it('moves a membership to another account only with a proof that the account is 
     const told = (questions.get('saltmarsh') ?? []).filter(({ registrationOptionId }) =>
       answers.has(`${registrationOptionId} ${userId}`),
     );
-    const invoices = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userId);
+    const invoices = ledgerOf(world)('saltmarsh').findInvoices((one) => one.userAccountId === userId);
     const teams = chatsOf(world)
       .of(userId)
       .filter(({ club, record }) => club === 'saltmarsh' && record.labels?.length);
@@ -932,7 +932,9 @@ it('creates no past answers, invoices or event replies for an invited person', a
   const { userAccountId } = (invited as { contact: Contact }).contact;
   const { answers } = questionsOf(world);
   expect([...answers.values()].filter((answer) => answer.userAccountId === userAccountId)).toEqual([]);
-  expect(ledgerOf(world)('saltmarsh').live((bill) => bill.userAccountId === userAccountId)).toEqual([]);
+  expect(ledgerOf(world)('saltmarsh').findInvoices((bill) => bill.userAccountId === userAccountId)).toEqual(
+    [],
+  );
   const calendar = calendarOf(world, 'saltmarsh');
   const places = [...eventsOf(world)('saltmarsh').values()].flatMap(
     (event) => calendar.placesOf(event).get(userAccountId) ?? [],

@@ -37,9 +37,9 @@ import {
 } from '../handlers';
 import { invite } from '../members-center/invitation';
 import { createPass } from '../passes';
-import { endPayer } from '../payments/accounts/monthly-payment';
-import { handOnPayments } from '../payments/invoices/handing-on';
-import { endRequests } from '../payments/invoices/not-joining';
+import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
+import { moveInvoicesToMember } from '../payments/invoices/handing-on';
+import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { handOnAnswers, keepText } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
@@ -267,14 +267,14 @@ export const memberHandlers: Handlers<ContactsMethods> = {
         keepPerson(session, staying, { dob: twice.dob });
       }
       handOnAnswers(session, gone.userAccountId, userAccountId);
-      handOnPayments(session, gone.userAccountId, userAccountId);
+      moveInvoicesToMember(session, gone.userAccountId, userAccountId);
     }
     const view = new View(session);
     const before = view.contacts.contact(gone);
     const isTurnedAway = isWaiting(before) && !before.address.waitingData?.declinedById;
     const deletedContact = view.show(removeMember(session, before));
     if (isTurnedAway) {
-      endRequests(gone.userAccountId, session);
+      withdrawPaymentRequests(gone.userAccountId, session);
     }
     // When parents have no other child on a team, they leave the team and its chats, too.
     for (const id of gone.guardianIds) {
@@ -437,7 +437,7 @@ export function removeMember(
   world.push('deleteContact', club, {}, [contact.userAccountId]);
   // Other devices have to learn that this person is no longer a guardian or payer.
   for (const other of world.members(club)) {
-    endPayer(world, other, contact.userAccountId);
+    removeMonthlyPayer(world, other, contact.userAccountId);
     if (other.guardianIds.includes(contact.userAccountId)) {
       other.edited = now;
     }
@@ -661,7 +661,7 @@ function handOver(
   inviteToPlanned(world, joined, teamIds);
   chatsOf(world).followTeams(joined, teamIds);
   handOnAnswers(session, member.userAccountId, userAccountId);
-  handOnPayments(session, member.userAccountId, userAccountId);
+  moveInvoicesToMember(session, member.userAccountId, userAccountId);
   return {
     userAccountId,
     ...(isOwn ? { userHash: world.createCredential(userAccountId) } : { targetUserAccountId: userAccountId }),

@@ -6,7 +6,7 @@ import type { Mobile } from '@common/wire/session';
 import { randomUUID } from 'node:crypto';
 import { allow, FileResponse, type Handlers, type Paths, refuseUnless, type Session } from '../handlers';
 import { type Language, safeName, sendLetterToAddress } from '../letters';
-import { outsidePage } from '../payments/checkout/outside-page';
+import { externalFormPage } from '../payments/checkout/outside-page';
 import {
   codeGoesTo,
   isProven,
@@ -319,14 +319,14 @@ export const signInChangePaths = (world: World): Paths => {
       const text = isForeign ? foreign : wishes[language](named(wish));
       return new FileResponse(
         'text/html',
-        outsidePage(ask, text, { yes: isForeign ? release : yes }, language),
+        externalFormPage(ask, text, { yes: isForeign ? release : yes }, language),
       );
     },
     'POST /brivel/profile/confirm/': ({ subpath, language }) => {
       outside(subpath);
       fulfil(world, subpath, language);
       const { thanks, back } = confirmPages[language];
-      return new FileResponse('text/html', outsidePage(thanks, back, {}, language));
+      return new FileResponse('text/html', externalFormPage(thanks, back, {}, language));
     },
   };
 };

@@ -4,7 +4,7 @@ import type { ServerOnly } from '@common/visibility';
 import type { AddressLabel, ClubRole, Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import { ENGLAND } from '../demo/clubs';
 import { daysFromToday, Dice } from '../demo/tools';
-import { demoSeasons } from '../payments/products/seasons';
+import { createDemoSeasons } from '../payments/products/seasons';
 import { areaState, type Member, type Team, type World } from '../world';
 
 /** What the server stores about the people and teams of all clubs, in addition to who is on which team. */
@@ -139,7 +139,7 @@ export function plainLabel(
 /** Adds two teams of the previous season to a demo club. Some players have changed teams since. */
 function lastSeason(world: World, { labels }: Directory, club: string, addressBookId: number) {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
-  const [, season] = demoSeasons(world, club);
+  const [, season] = createDemoSeasons(world, club);
   if (!season) return;
   const archived = teams.slice(0, 2).map((team) => {
     const contactLabelId = world.nextId('team');

@@ -4,7 +4,7 @@ import { chatsOf } from '../chats/state';
 import { inviteToPlanned, withdrawFromPlanned } from '../events/state';
 import { refuseUnless, type Session } from '../handlers';
 import { safeName, sendLetter } from '../letters';
-import { endRequests } from '../payments/invoices/not-joining';
+import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
 import { decisionLetters } from './letters';
@@ -133,7 +133,7 @@ function announceDecline(session: Session, member: Member): void {
   // This also has to happen if the member has been removed from the club meanwhile.
   runLater(DECISION_EMAIL_DELAY_MS, () => {
     if (isStillDeclined()) {
-      endRequests(member.userAccountId, session);
+      withdrawPaymentRequests(member.userAccountId, session);
     }
   });
   tellOf(session, 'activateUser', member, familyIdsOf(member));

@@ -10,7 +10,7 @@ import { rolesOf } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type FileResponse, type PathRequest, Session } from '../handlers';
 import type { Recipient } from '../letters';
-import { spacesTaken } from '../payments/invoices/places';
+import { countPlacesTakenAt } from '../payments/invoices/places';
 import { requestSender } from '../testing/asking';
 import { completeRequest } from '../testing/whole';
 import { World } from '../world';
@@ -974,7 +974,7 @@ it('does not remind anyone about a full event, since it accepts no more answers'
     const at = { world, club: 'saltmarsh' };
     const ball = [...eventsOf(world)('saltmarsh').values()].find(({ title }) => title === 'Winter ball')!;
     const finalPrompt = Date.now() + DAY_MS;
-    const spacesAvailable = spacesTaken(ball.eventFixtureId, at) + left;
+    const spacesAvailable = countPlacesTakenAt(ball.eventFixtureId, at) + left;
     change(ball, { firstPrompt: -1, finalPrompt, spacesAvailable });
     clockOf(world).advanceTo(finalPrompt + DAY_MS);
     const { email } = world.accounts.get(id('Emeka Williams'))!;

@@ -25,7 +25,7 @@ import {
 import { LocaleFormatter } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { ledgerOf } from '../payments/invoices/ledger';
-import { soldPlaces } from '../payments/invoices/places';
+import { soldPlacesByEvent } from '../payments/invoices/places';
 import { isMissingId, matchesId } from '../record-access';
 import { isValidTimestamp } from '../values';
 import { rendererOf } from '../website/site-renderer';
@@ -270,7 +270,10 @@ export const eventHandlers: Handlers<EventsMethods> = {
 /** Marks events as changed when tickets were sold, because the number of free places has changed. */
 function dateBySales(view: EventView, { world, club }: Session, since: number): void {
   const { events } = view.calendar;
-  for (const { eventFixtureId, editedTimestamp } of ledgerOf(world)(club).changedSince(since, isForEvent)) {
+  for (const { eventFixtureId, editedTimestamp } of ledgerOf(world)(club).findChangedInvoices(
+    since,
+    isForEvent,
+  )) {
     const event = events.get(eventFixtureId);
     if (event && event.editedDate < editedTimestamp) {
       events.set(eventFixtureId, sameWith(event, editedTimestamp));
@@ -332,7 +335,7 @@ function insistMayInvite(
 function staysAsGuest({ calendar }: EventView, event: KeptEvent, place: EventUser): boolean {
   const { roleInTeam, responseType, userAccountId } = place;
   if (roleInTeam === 'Guest' || isSelected(place) || (!isUpcoming(event) && responseType)) return true;
-  return !!soldPlaces(calendar).get(event.eventFixtureId)?.paid.get(userAccountId);
+  return !!soldPlacesByEvent(calendar).get(event.eventFixtureId)?.paymentTimes.get(userAccountId);
 }
 
 /** If the event has moved to another day, people have to answer and confirm again. */
@@ -471,7 +474,9 @@ function change(
   view.calendar.events.set(known.eventFixtureId, event);
   // Outstanding payments for a cancelled event must not go through any more.
   if (isCancelled(event) || !isExistingEvent(event)) {
-    ledgerOf(session.world)(session.club).endPayments((one) => one.eventFixtureId === event.eventFixtureId);
+    ledgerOf(session.world)(session.club).cancelPayments(
+      (one) => one.eventFixtureId === event.eventFixtureId,
+    );
   }
   // Only tell people about events that are still to come, and only once if two managers cancel an event at the same
   // time.
@@ -489,7 +494,7 @@ function change(
  * refund.
  */
 function paidFor({ world, club, clubRecord }: Session, { eventFixtureId }: KeptEvent) {
-  const paid = ledgerOf(world)(club).live(
+  const paid = ledgerOf(world)(club).findInvoices(
     (invoice) => invoice.eventFixtureId === eventFixtureId && isPaymentReceived(invoice),
   );
   return (people: readonly number[]) => {

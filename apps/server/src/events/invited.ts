@@ -11,7 +11,7 @@ import { setImmediate } from 'node:timers/promises';
 import { chatsOf } from '../chats/state';
 import { member } from '../contacts/record-access';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
-import { soldPlaces } from '../payments/invoices/places';
+import { soldPlacesByEvent } from '../payments/invoices/places';
 import { matchesId } from '../record-access';
 import { refuseLongList } from '../shapes';
 import { stringOrEmpty } from '../values';
@@ -197,7 +197,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     // If the request asks for all events of a team, some may belong to other managers. These are left out.
     const isAllowed = eventFixtureIds ? events.length === asked.length : events.length || !asked.length;
     refuseUnless(isAllowed, 'Only managers of the team can do this');
-    const sold = soldPlaces(view.calendar);
+    const sold = soldPlacesByEvent(view.calendar);
     for (const { eventFixtureId } of events) {
       // A whole season of a large club takes long, so let other requests run in between.
       await setImmediate();
@@ -208,7 +208,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
         event.eventType === 'Fixture' && isUpcoming(event) && view.calendar.isVisibleToInvitees(event);
       const members = membersOn(session, event.contactLabelIds, event.eventType === 'Social');
       const isMember = new Set(members.map(({ userAccountId }) => userAccountId));
-      const paid = sold.get(event.eventFixtureId)?.paid;
+      const paid = sold.get(event.eventFixtureId)?.paymentTimes;
       // People who have paid stay invited, and so do those who were at a past event.
       const guests = [...before.values()].filter(
         (place) =>

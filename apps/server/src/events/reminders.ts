@@ -14,7 +14,7 @@ import { runInBackground } from '../background';
 import { Session } from '../handlers';
 import { hasOpenedClub, LocaleFormatter, recipientsOf, safeName } from '../letters';
 import { aboutEvent, notificationsOf } from '../newsfeed/notifications';
-import { spacesTaken } from '../payments/invoices/places';
+import { countPlacesTakenAt } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { goneWords } from './letters';
 import { type Calendar, type KeptEvent, knownCalendars } from './state';
@@ -105,7 +105,9 @@ function ask(
 }
 
 const isSoldOut = (calendar: Calendar, { eventFixtureId, eventType, spacesAvailable = 0 }: KeptEvent) =>
-  eventType !== 'Fixture' && spacesAvailable > 0 && spacesTaken(eventFixtureId, calendar) >= spacesAvailable;
+  eventType !== 'Fixture' &&
+  spacesAvailable > 0 &&
+  countPlacesTakenAt(eventFixtureId, calendar) >= spacesAvailable;
 
 /**
  * Removes the questions about an event from the notifications of people who are no longer invited, or only from those

@@ -17,7 +17,7 @@ import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { Session } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
-import { soldPlaces } from '../payments/invoices/places';
+import { soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { areaState } from '../world';
 import { demoCalendar } from './demo';
@@ -211,7 +211,7 @@ export class Calendar {
   /** The people who haven’t answered yet. Those with a ticket don’t need to. */
   silentAbout(event: KeptEvent): EventUser[] {
     const isSold = event.eventType !== 'Fixture' && sellsTickets(event);
-    const paid = isSold ? soldPlaces(this, true).get(event.eventFixtureId)?.paid : undefined;
+    const paid = isSold ? soldPlacesByEvent(this, true).get(event.eventFixtureId)?.paymentTimes : undefined;
     return [...this.placesOf(event).values()].filter(
       (place) => !paid?.get(place.userAccountId) && this.owesAnswer(event, place),
     );
@@ -258,13 +258,13 @@ export class Calendar {
     members: readonly Member[],
     teamId: number,
   ): { event: KeptEvent; left: Member[]; picked: Member[] }[] {
-    const sold = soldPlaces(this);
+    const sold = soldPlacesByEvent(this);
     return this.planned.flatMap((event) => {
       const teams = this.teamsAskedTo(event);
       if (!teams.has(teamId)) return [];
 
       const places = this.placesOf(event);
-      const paid = sold.get(event.eventFixtureId)?.paid;
+      const paid = sold.get(event.eventFixtureId)?.paymentTimes;
       const left = members.filter(({ userAccountId, roles, waiting }) => {
         const place = places.get(userAccountId);
         const stays = place?.roleInTeam === 'Guest' || paid?.get(userAccountId);
@@ -298,13 +298,13 @@ export class Calendar {
 
   /** Removes somebody who has left the club from all future events, unless they have paid. */
   leaveClub(userAccountId: number, left?: Member): void {
-    const sold = soldPlaces(this);
+    const sold = soldPlacesByEvent(this);
     for (const event of this.planned) {
       const { eventFixtureId, creatorId } = event;
       if (creatorId === userAccountId) {
         this.handToTeam(event);
       }
-      if (sold.get(eventFixtureId)?.paid.get(userAccountId)) continue;
+      if (sold.get(eventFixtureId)?.paymentTimes.get(userAccountId)) continue;
       const places = this.invited.get(eventFixtureId);
       const isPicked = isSelected(places?.get(userAccountId));
       places?.delete(userAccountId);
@@ -519,7 +519,7 @@ export function endTeam(world: World, club: string, teamId: number, leave: () =>
     const people = [...invited, ...parents, ...managersOf(world, club, event)];
     world.push('saveEvent', club, { eventFixture: told(ended) }, people);
   }
-  ledgerOf(world)(club).endPayments(({ eventFixtureId }) => ids.has(eventFixtureId));
+  ledgerOf(world)(club).cancelPayments(({ eventFixtureId }) => ids.has(eventFixtureId));
   leave();
   for (const event of ofTeam()) {
     const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);

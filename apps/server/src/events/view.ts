@@ -15,7 +15,7 @@ import type { EventFixture, EventUser } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
 import { labelsOf, View } from '../contacts/records';
 import { refuseUnless, type Session, type UntrustedId } from '../handlers';
-import { type SoldPlaces, soldPlaces } from '../payments/invoices/places';
+import { type SoldPlaces, soldPlacesByEvent } from '../payments/invoices/places';
 import type { DeepReadonly } from '../record-access';
 import type { Member } from '../world';
 import { plainEvent } from './demo';
@@ -155,7 +155,7 @@ export class EventView {
     const invited = this.isPerson && this.calendar.isInvited(event, this.session.member);
     const own = (invited && this.own(event)) || null;
     const place = own && !this.manages(event) ? asTold(own) : own;
-    const spacesTaken = this.salesOf(event)?.taken ?? this.unseenPlaces(event);
+    const spacesTaken = this.salesOf(event)?.takenCount ?? this.unseenPlaces(event);
     return {
       ...told(event),
       spacesTaken,
@@ -188,7 +188,7 @@ export class EventView {
     const answeredFor = this.calendar.answeredFor(event, kept);
     const place = answeredFor ? { ...kept, answeredFor } : kept;
     const paid = this.session.canActFor(place.userAccountId)
-      ? this.salesOf(event)?.paid.get(place.userAccountId)
+      ? this.salesOf(event)?.paymentTimes.get(place.userAccountId)
       : undefined;
     return paid === undefined ? place : { ...place, paid };
   }
@@ -211,7 +211,7 @@ export class EventView {
    */
   private salesOf(event: KeptEvent): SoldPlaces | undefined {
     if (!sellsTickets(event)) return undefined;
-    this.sold ??= soldPlaces(this.session, true);
+    this.sold ??= soldPlacesByEvent(this.session, true);
     return this.sold.get(event.eventFixtureId);
   }
 
@@ -261,7 +261,7 @@ export class EventView {
 
     const places = [...this.calendar.placesOf(event).values()];
     refuseUnless(freePlacesLeft(event, places) !== 0, 'Sorry, somebody else has just taken the last place');
-    const hasPaid = !!this.salesOf(event)?.paid.get(place.userAccountId);
+    const hasPaid = !!this.salesOf(event)?.paymentTimes.get(place.userAccountId);
     refuseUnless(!event.requiresPrepayment || hasPaid, 'The place has to be paid for first');
   }
 

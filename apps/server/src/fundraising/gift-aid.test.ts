@@ -16,8 +16,8 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
   const details = { email: 'donor@mail.example', lastName: 'Donor', addressLine1: '1 Quay Lane' };
   const { donorId } = await ask(wren, 'createDonor', completeRequest('createDonor', details));
   await ask(wren, 'setDonorActiveAuth', completeRequest('setDonorActiveAuth', { ...details, donorId }));
-  mandatesOf(world).complete(mandatesOf(world).begin(id(wren), 'Joint account'));
-  const { goCardlessMandateId } = mandatesOf(world).of(id(wren))[0]!;
+  mandatesOf(world).activateMandate(mandatesOf(world).createMandate(id(wren), 'Joint account'));
+  const { goCardlessMandateId } = mandatesOf(world).ofUser(id(wren))[0]!;
 
   const pay = async (title: string, amount: number) => {
     const [invoice] = await charge(await named(title), wren, { amount });

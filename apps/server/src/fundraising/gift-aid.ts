@@ -6,8 +6,8 @@ import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising'
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { type LetterTemplate, LocaleFormatter, sendLetter } from '../letters';
-import { type KeptInvoice, ledgerOf } from '../payments/invoices/ledger';
-import { due } from '../payments/record-access';
+import { ledgerOf, type StoredInvoice } from '../payments/invoices/ledger';
+import { openInvoiceToPay } from '../payments/record-access';
 import { matchesId } from '../record-access';
 import { areaState, type World } from '../world';
 import { keepersOf } from './keepers';
@@ -56,7 +56,7 @@ const agencyOf = areaState(() => ({
 export function claimGifts(world: World): void {
   const { declared, claimed } = agencyOf(world);
   for (const [id, club] of declared) {
-    const gift = ledgerOf(world)(club).latest(id);
+    const gift = ledgerOf(world)(club).findInvoiceOrDeleted(id);
     const isGone = !gift || (gift.deletedTimestamp ?? -1) > 0;
     if (!isGone && !isPaymentReceived(gift)) continue;
     declared.delete(id);
@@ -74,10 +74,10 @@ export function claimGifts(world: World): void {
 }
 
 /** The amount that was really donated. The club may have reduced the invoice, and credits are no donation. */
-function givenIn(invoice: KeptInvoice): number {
+function givenIn(invoice: StoredInvoice): number {
   const lines = invoice.stripeInvoiceItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
   const isGift = (line: InvoiceProduct) => line.stripeProductTypeId === ProductType.Donation;
-  const came = Math.max(0, sumAmounts([chargedAmount(invoice), -(invoice.credited?.sum ?? 0)]));
+  const came = Math.max(0, sumAmounts([chargedAmount(invoice), -(invoice.usedCredits?.sum ?? 0)]));
   return lines.every(isGift)
     ? came
     : Math.min(came, sumAmounts(lines.filter(isGift).map(({ cost }) => cost)));
@@ -152,7 +152,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
       charityIds.get(club) === charityId && donor.activeAuth,
       'There’s no Gift Aid declaration for this',
     );
-    const gift = due(session, stripeInvoiceId, 'see');
+    const gift = openInvoiceToPay(session, stripeInvoiceId, 'see');
     refuseUnless(givenIn(gift) > 0 && gift.paidById === userId, 'This isn’t your donation');
     // The request may be repeated, but the tax is only claimed once.
     if (sandbox || claimed.has(gift.stripeInvoiceId)) return {};

@@ -25,7 +25,7 @@ export function overviewOf(world: World, club: string): ClubOverview {
 function count(world: World, club: string, ago = 0): ClubOverview {
   const days = Array.from({ length: DAYS }, (_, index) => daysFromToday(index + 1 - DAYS - ago));
   const income = new Map(days.map((start) => [start, 0]));
-  for (const invoice of ledgerOf(world)(club).live(isPaymentReceived)) {
+  for (const invoice of ledgerOf(world)(club).findInvoices(isPaymentReceived)) {
     const start = new Date(invoice.paidTimestamp).setHours(0, 0, 0, 0);
     const before = income.get(start);
     if (before !== undefined) {

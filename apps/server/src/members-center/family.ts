@@ -7,7 +7,7 @@ import { tellOf, View } from '../contacts/records';
 import { bringGuardiansToAll, releaseFromAll } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
-import { endPayer } from '../payments/accounts/monthly-payment';
+import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
 
 export const familyHandlers: Handlers<MembersCenterMethods> = {
   addUserRelation: ({ guardianUserId, dependantUserId, guardian, relationshipType }, session) => {
@@ -82,7 +82,7 @@ function unlink(session: Session, guardianUserId: number, child: ReturnType<type
   const wasGuardian = others.length < child.guardianIds.length;
   child.guardianIds = others;
   if (wasGuardian) {
-    endPayer(session.world, child, guardianUserId);
+    removeMonthlyPayer(session.world, child, guardianUserId);
   }
   return relativesOf(session, child.addressId).delete(guardianUserId) || wasGuardian;
 }

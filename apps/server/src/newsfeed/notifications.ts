@@ -365,7 +365,7 @@ class Reporter {
       if (match && place && calendar.owesAnswer(match, place)) {
         yield { ...aboutEvent(match), name: 'firstPrompt', dependants, when };
       }
-      const [bill] = ledgerOf(this.world)(club).live(
+      const [bill] = ledgerOf(this.world)(club).findInvoices(
         (invoice) => invoice.userAccountId === child.userAccountId && isOwed(invoice),
       );
       if (!bill) continue;

@@ -15,7 +15,7 @@ import type { World } from '../world';
 import { providerOf } from './checkout/provider';
 import { ownWallet } from './checkout/wallet';
 import { ledgerOf } from './invoices/ledger';
-import { noteOverdue } from './invoices/overdue';
+import { remindOfOverdueInvoices } from './invoices/overdue';
 import { shopOf } from './products/shop';
 
 const one = (invoices: Invoice[]) => invoices[0] as Invoice;
@@ -23,8 +23,8 @@ const one = (invoices: Invoice[]) => invoices[0] as Invoice;
 /** Deletes all invoices of the demo data. */
 function empty(world: World) {
   const ledger = ledgerOf(world)('saltmarsh');
-  for (const { stripeInvoiceId } of ledger.live()) {
-    ledger.delete(stripeInvoiceId, { userId: 0 });
+  for (const { stripeInvoiceId } of ledger.findInvoices()) {
+    ledger.deleteInvoice(stripeInvoiceId, { userId: 0 });
   }
 }
 
@@ -158,7 +158,7 @@ it('lets members delete their own orders, but not the club’s charges', async (
   // This also works while the ball is cancelled. Otherwise the ticket would be owed again once the ball is reinstated.
   calendarOf(world, 'saltmarsh').events.set(ball.eventFixtureId, { ...ball, cancelledDate: Date.now() });
   await remove(booked);
-  expect(ledgerOf(world)('saltmarsh').known(booked.stripeInvoiceId)).toBeUndefined();
+  expect(ledgerOf(world)('saltmarsh').findInvoice(booked.stripeInvoiceId)).toBeUndefined();
 
   // Members can’t delete orders that the club has partly credited or handed over, or single instalments.
   const helped = one(await charge(hoodie, 'Wren Ito'));
@@ -179,7 +179,7 @@ it('lets members delete their own orders, but not the club’s charges', async (
   const [first, second] = (await charge(kit, 'Wren Ito')) as [Invoice, Invoice];
   await expect(remove(second)).rejects.toThrow('Only people');
   await remove(first);
-  expect(ledgerOf(world)('saltmarsh').known(second.stripeInvoiceId)).toBeUndefined();
+  expect(ledgerOf(world)('saltmarsh').findInvoice(second.stripeInvoiceId)).toBeUndefined();
   await expect(remove(one(await charge(hoodie, 'Wren Ito', { by: treasurer })))).rejects.toThrow(
     'Only people',
   );
@@ -419,9 +419,9 @@ it('shows everywhere who has paid for a ticket, and then accepts their answer', 
       ({ guardianIds, userAccountId }) => guardianIds.includes(buyer) && isInvited.has(userAccountId),
     )!.userAccountId;
   const refund = { refundedTimestamp: Date.now(), editedTimestamp: Date.now() };
-  for (const { stripeInvoiceId, stripeInvoiceItems: items } of ledgerOf(world)('saltmarsh').live()) {
+  for (const { stripeInvoiceId, stripeInvoiceItems: items } of ledgerOf(world)('saltmarsh').findInvoices()) {
     if (items.some(({ userAccountId }) => [buyer, child].includes(userAccountId))) {
-      ledgerOf(world)('saltmarsh').change(stripeInvoiceId, refund, { userId: buyer });
+      ledgerOf(world)('saltmarsh').changeInvoice(stripeInvoiceId, refund, { userId: buyer });
     }
   }
   const places = async (syncTimestamp: number) => {
@@ -738,7 +738,7 @@ it.each([
     const existingStripeInvoiceId = gift.stripeInvoiceId;
     await ask(treasurer, 'paidByBACS', { stripeInvoiceId: existingStripeInvoiceId, collectorId: 0 });
     const paidTimestamp = Date.now() - 40 * DAY_MS;
-    ledgerOf(world)('saltmarsh').change(existingStripeInvoiceId, { paidTimestamp }, { userId: 0 });
+    ledgerOf(world)('saltmarsh').changeInvoice(existingStripeInvoiceId, { paidTimestamp }, { userId: 0 });
     const move = { stripeInvoiceId, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: 'Moved' };
     const moved = await ask(treasurer, 'recordPartPayment', move);
     expect(moved.stripeInvoice).toMatchObject(then);
@@ -771,7 +771,7 @@ it('returns moved money to its original invoice when the payment is undone', asy
       notes: 'Moved',
     });
   const undo = ({ stripeInvoiceId }: Invoice) => ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
-  const now = ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
+  const now = ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').getInvoice(stripeInvoiceId);
   const paid = { refundedTimestamp: -1, paymentType: 'CASH', paidTimestamp: expect.any(Number) };
   const income = () => sumAmounts([cheap, dear, gift].map((one) => now(one).clubIncome ?? 0));
 
@@ -816,11 +816,11 @@ it('returns credits and moved money, so that every payment can still be used', a
     });
   const remove = (id: number) => ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: id });
   const hasGift = () =>
-    expect(ledger.find(gift.stripeInvoiceId)).toMatchObject({ clubIncome: 20, refundedTimestamp: -1 });
+    expect(ledger.getInvoice(gift.stripeInvoiceId)).toMatchObject({ clubIncome: 20, refundedTimestamp: -1 });
 
   const moved = (await credit(gift.stripeInvoiceId, -1)).creditStripeInvoice!;
   const given = (await credit(-1, 5)).creditStripeInvoice!;
-  expect(ledger.find(stripeInvoiceId).amount).toBe(amount - 25);
+  expect(ledger.getInvoice(stripeInvoiceId).amount).toBe(amount - 25);
   const again = { stripeInvoiceId, existingStripeInvoiceId: moved.stripeInvoiceId };
   await expect(
     ask(treasurer, 'recordPartPayment', { ...again, amount: -1, clubIncome: -1, notes: 'Twice' }),
@@ -834,16 +834,16 @@ it('returns credits and moved money, so that every payment can still be used', a
   await remove(moved.stripeInvoiceId);
   hasGift();
   await remove(given.stripeInvoiceId);
-  expect(ledger.find(stripeInvoiceId)).toMatchObject({ amount, amountCash: hoodie.amountCash, notes });
+  expect(ledger.getInvoice(stripeInvoiceId)).toMatchObject({ amount, amountCash: hoodie.amountCash, notes });
 
   await credit(-1, amount);
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
-  expect(ledger.find(stripeInvoiceId)).toMatchObject({ amount, paidTimestamp: -1, notes });
+  expect(ledger.getInvoice(stripeInvoiceId)).toMatchObject({ amount, paidTimestamp: -1, notes });
 
   await credit(gift.stripeInvoiceId, -1);
   await remove(stripeInvoiceId);
   hasGift();
-  expect(ledger.live()).toHaveLength(1);
+  expect(ledger.findInvoices()).toHaveLength(1);
 });
 
 it('restores the full price, however the payment was divided and returned', async () => {
@@ -872,7 +872,7 @@ it('restores the full price, however the payment was divided and returned', asyn
   }
   await undo(stripeInvoiceId);
   const owed = { ...price, paidTimestamp: -1 };
-  expect(ledgerOf(world)('saltmarsh').find(stripeInvoiceId)).toMatchObject(owed);
+  expect(ledgerOf(world)('saltmarsh').getInvoice(stripeInvoiceId)).toMatchObject(owed);
 
   // Otherwise the returned money would count as the whole price.
   const part = (await credit(stripeInvoiceId, -1, 20)).creditStripeInvoice!;
@@ -880,11 +880,11 @@ it('restores the full price, however the payment was divided and returned', asyn
   await credit(others[0].stripeInvoiceId, stripeInvoiceId);
   const remove = () => ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: part.stripeInvoiceId });
   await expect(remove()).rejects.toThrow('moved to another invoice');
-  const [moved] = ledgerOf(world)('saltmarsh').live((invoice) => !!invoice.paidFrom?.invoice);
+  const [moved] = ledgerOf(world)('saltmarsh').findInvoices((invoice) => !!invoice.paidFrom?.invoice);
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: moved!.stripeInvoiceId });
   await undo(stripeInvoiceId);
   await remove();
-  expect(ledgerOf(world)('saltmarsh').find(stripeInvoiceId)).toMatchObject(owed);
+  expect(ledgerOf(world)('saltmarsh').getInvoice(stripeInvoiceId)).toMatchObject(owed);
 });
 
 it('keeps a partial credit when a member changes to another rate', async () => {
@@ -936,7 +936,9 @@ it('lets only a treasurer change the rate of the remaining instalments', async (
     });
   await expect(change('Wren Ito')).rejects.toThrow('Conflict');
   expect((await change(treasurer)).updatedInvoices).toHaveLength(2);
-  const asked = ledgerOf(world)('saltmarsh').planOf(ledgerOf(world)('saltmarsh').find(first.stripeInvoiceId));
+  const asked = ledgerOf(world)('saltmarsh').instalmentsOf(
+    ledgerOf(world)('saltmarsh').getInvoice(first.stripeInvoiceId),
+  );
   expect(asked.map(({ amount }) => amount)).toEqual([60, 25, 25]);
 });
 
@@ -967,7 +969,7 @@ it('counts a member’s partial payment as the club’s income until it is undon
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: part!.stripeInvoiceId });
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: pence!.stripeInvoiceId });
-  const owed = ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
+  const owed = ledgerOf(world)('saltmarsh').getInvoice(stripeInvoiceId);
   expect(owed).toMatchObject({ amount: 32, paidTimestamp: -1, notes: '' });
 });
 
@@ -986,8 +988,8 @@ it('keeps the cash from a partial payment after the rest is deleted, until the p
     ({ creditStripeInvoice }) => creditStripeInvoice!.stripeInvoiceId,
   ) as [number, number];
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
-  const { known } = ledgerOf(world)('saltmarsh');
-  const isThere = (id: number) => !!known.call(ledgerOf(world)('saltmarsh'), id);
+  const { findInvoice } = ledgerOf(world)('saltmarsh');
+  const isThere = (id: number) => !!findInvoice.call(ledgerOf(world)('saltmarsh'), id);
   expect([stripeInvoiceId, cash, credit].map(isThere)).toEqual([false, true, false]);
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: cash });
   expect(isThere(cash)).toBe(false);
@@ -1084,7 +1086,7 @@ it('keeps a credit for a member who owes nothing', async () => {
   // A credit is never overdue.
   const news = () => notificationsOf(world).of(id('Wren Ito')).length;
   const before = news();
-  noteOverdue(world, Date.now(), Date.now() + 3 * DAY_MS);
+  remindOfOverdueInvoices(world, Date.now(), Date.now() + 3 * DAY_MS);
   expect(news()).toBe(before);
 
   // The credit belongs to the member, so the club can’t collect it as well.
@@ -1110,7 +1112,7 @@ it('notifies parents of a child’s overdue payment until it is paid', async () 
       .filter(({ interactionType, stripeInvoice }) => {
         return interactionType.name === 'overdue' && stripeInvoice?.stripeInvoiceId === stripeInvoiceId;
       });
-  noteOverdue(world, Date.now(), Date.now() + 3 * DAY_MS);
+  remindOfOverdueInvoices(world, Date.now(), Date.now() + 3 * DAY_MS);
   expect(late()).toMatchObject([{ stripeInvoice: { stripeInvoiceId, amount: 9 } }]);
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
   expect(late()).toEqual([]);
@@ -1120,7 +1122,7 @@ it('counts as income what the club received: card payments without fees, and no 
   const { ask, charge, id, named, world } = await setUp();
   empty(world);
   const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };
-  ownWallet({ world, userId: id('Wren Ito') } as Session).add(providerOf(world).save(card));
+  ownWallet({ world, userId: id('Wren Ito') } as Session).addCard(providerOf(world).saveCard(card));
   const [bottle, hoodie] = [await named('Water bottle'), await named('Club hoodie')];
   const bought = [bottle, hoodie, bottle, bottle].map((product) => charge(product, 'Wren Ito'));
   const [first, second, third, fourth] = (await Promise.all(bought)).map(one) as [
@@ -1216,7 +1218,7 @@ it('reminds parents of their own and their children’s payments, whoever was ch
   // Nobody is reminded of a payment that the club allows them to defer.
   const ticket = one(await charge(await named('Winter ball ticket'), 'Wren Ito', { by: treasurer }));
   const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), overdueScanned: 0 };
-  ledgerOf(world)('saltmarsh').note(ticket.stripeInvoiceId, putOff);
+  ledgerOf(world)('saltmarsh').saveProgress(ticket.stripeInvoiceId, putOff);
   await expect(remind('Wren Ito')).rejects.toThrow('nothing to pay');
 });
 
@@ -1240,7 +1242,7 @@ it('moves the tax together with the money', async () => {
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId: existingStripeInvoiceId, collectorId: 0 });
   const move = { stripeInvoiceId, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: 'Moved' };
   await ask(treasurer, 'recordPartPayment', move);
-  const tax = () => ledgerOf(world)('saltmarsh').find(existingStripeInvoiceId).amountVat;
+  const tax = () => ledgerOf(world)('saltmarsh').getInvoice(existingStripeInvoiceId).amountVat;
   expect(tax()).toBe(0);
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   expect(tax()).toBe(2);
@@ -1380,7 +1382,7 @@ it('charges everyone at a match only once, at the same rate as last time', async
   // Nobody is asked again while a bank is processing the payment.
   const { stripeInvoiceId, userAccountId: paying } = fees[0]!;
   expect((await row())?.owingUserAccountIds).toContain(paying);
-  ledgerOf(world)('saltmarsh').collect(stripeInvoiceId, 1, paying);
+  ledgerOf(world)('saltmarsh').startDirectDebit(stripeInvoiceId, 1, paying);
   expect((await row())?.owingUserAccountIds).not.toContain(paying);
 
   // Someone cancelled the match while the list of its players was open.
@@ -1420,7 +1422,9 @@ it('charges nobody at a training session if one of the people can’t be charged
     confirmFeesJson: people.map((userAccountId) => ({ userAccountId, stripeInvoiceProductId })),
   });
   await expect(fees).rejects.toThrow('isn’t sold at this event');
-  expect(ledgerOf(world)('saltmarsh').live((bill) => bill.eventFixtureId === eventFixtureId)).toEqual([]);
+  expect(ledgerOf(world)('saltmarsh').findInvoices((bill) => bill.eventFixtureId === eventFixtureId)).toEqual(
+    [],
+  );
 });
 
 it('completes all of a treasurer’s request or none of it', async () => {
@@ -1446,7 +1450,7 @@ it('completes all of a treasurer’s request or none of it', async () => {
   }));
   const wish = { confirmMembershipJson, clubSeasonId, notifyUser: false, livemode: true };
   await expect(ask(treasurer, 'confirmMembership', wish)).rejects.toThrow('isn’t on sale');
-  expect(ledgerOf(world)('saltmarsh').live()).toEqual([]);
+  expect(ledgerOf(world)('saltmarsh').findInvoices()).toEqual([]);
 });
 
 it('keeps another treasurer’s changes to a group of products', async () => {
@@ -1834,8 +1838,8 @@ it('lets a mother see and pay what her child owed when the child left the club',
   expect((await lists('Noor Haddad', sami))[0]).toEqual([owed!.stripeInvoiceId]);
   expect(await lists('Wren Ito', sami)).toEqual([[], []]);
   const letter = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
-  for (const one of ledgerOf(world)('saltmarsh').live((each) => each.userAccountId === noor)) {
-    ledgerOf(world)('saltmarsh').delete(one.stripeInvoiceId, { userId: 0 });
+  for (const one of ledgerOf(world)('saltmarsh').findInvoices((each) => each.userAccountId === noor)) {
+    ledgerOf(world)('saltmarsh').deleteInvoice(one.stripeInvoiceId, { userId: 0 });
   }
   await ask(
     treasurer,
@@ -1853,7 +1857,7 @@ it('lets a mother see and pay what her child owed when the child left the club',
   const bottle = { stripeInvoiceIds: [owed!.stripeInvoiceId], livemode: true };
   await expect(ask('Wren Ito', 'makePayments', bottle)).rejects.toThrow('can’t find this payment');
   const card = { number: '4242424242424242', expMonth: 3, expYear: 2040, cvc: '123' };
-  ownWallet({ world, userId: noor } as Session).add(providerOf(world).save(card));
+  ownWallet({ world, userId: noor } as Session).addCard(providerOf(world).saveCard(card));
   expect((await ask('Noor Haddad', 'makePayments', bottle)).paymentsMade).toHaveLength(1);
 });
 
@@ -1867,7 +1871,7 @@ it('keeps the payments of a member who was entered twice', async () => {
   const { firstName, lastName, dob } = world.accounts.get(targetUserAccountId)!;
   Object.assign(world.accounts.get(sameAs)!, { firstName, lastName, dob });
   await remove();
-  const paid = ledgerOf(world)('saltmarsh').find(stripeInvoiceId);
+  const paid = ledgerOf(world)('saltmarsh').getInvoice(stripeInvoiceId);
   expect([paid.userAccountId, paid.stripeInvoiceItems[0]?.userAccountId]).toEqual([sameAs, sameAs]);
 });
 
@@ -1905,7 +1909,7 @@ it('lets a coach charge a guest only what the event sells, and in a match only f
   // The coach can’t avoid this by changing the fine or by charging many fines.
   const ledger = ledgerOf(world)('saltmarsh');
   const { stripeInvoiceId } = ledger
-    .live((bill) => bill.userAccountId === wren && bill.amount === 15)
+    .findInvoices((bill) => bill.userAccountId === wren && bill.amount === 15)
     .at(-1)!;
   const edit = (amount: number) =>
     ask(coach, 'editInvoice', { stripeInvoiceId, amount, amountCash: amount, notes: '' });

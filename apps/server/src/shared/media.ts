@@ -125,7 +125,7 @@ export const mediaHandlers: Handlers<MediaMethods> = {
     const existingItems = mediaOfClub(session).filter(({ clubMediaId }) => isRequested(clubMediaId));
     const requestedItems = existingItems.map(({ clubMediaId }) => media(session, clubMediaId, 'change'));
     // Pictures of products can’t be deleted, because products of other seasons may use them, too.
-    const productPictureIds = shopOf(session.world)(session.club).pictures;
+    const productPictureIds = shopOf(session.world)(session.club).pictureIds;
     const deletedItems = requestedItems.filter(({ clubMediaId }) => !productPictureIds.has(clubMediaId));
     for (const item of deletedItems) {
       mediaOf(session.world).delete(item.clubMediaId);

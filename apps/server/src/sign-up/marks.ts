@@ -3,7 +3,7 @@ import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign
 import { account } from '../contacts/record-access';
 import { daysFromToday } from '../demo/tools';
 import { allow, type Handlers, refuseUnless } from '../handlers';
-import { isClubs } from '../payments/accounts/club-accounts';
+import { isAccountOfClub } from '../payments/accounts/club-accounts';
 import { matchesId } from '../record-access';
 import { type Account, areaState, type StoredClub, type World } from '../world';
 
@@ -136,7 +136,7 @@ export const marks: Handlers<SignUpMethods> = {
       );
     }
     const account = attribute.name === monthly && !attribute.userAccountId && autoPayAccount(attribute.value);
-    const isClubsOwn = !account || isClubs(world, clubRecord.club, account);
+    const isClubsOwn = !account || isAccountOfClub(world, clubRecord.club, account);
     refuseUnless(isClubsOwn, 'This account doesn’t belong to your club');
     const now = Date.now();
     const saved = {

@@ -13,11 +13,11 @@ import { Session } from '../handlers';
 import { bulletinsOf } from '../manage-club/reports';
 import { keepLetter } from '../manage-club/timeline';
 import { feedOf } from '../newsfeed/feed';
-import { booksOf } from '../payments/accounts/accounting';
+import { accountingConnectionsOf } from '../payments/accounts/accounting';
 import { clubAccountsOf } from '../payments/accounts/club-accounts';
 import { mandatesOf } from '../payments/accounts/mandates';
 import { statementsOf } from '../payments/accounts/statements';
-import { walletIn } from '../payments/checkout/wallet';
+import { walletOfMember } from '../payments/checkout/wallet';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { shopOf } from '../payments/products/shop';
 import { questionsOf } from '../registration/questions';
@@ -111,9 +111,9 @@ function addInvoices({ world, noor: { userAccountId } }: People) {
   const ledger = ledgerOf(world)(club);
   const stripeInvoiceId = world.nextId('stripeInvoice') + 90_000;
   const [paidInvoiceId, donationInvoiceId] = [stripeInvoiceId + 1, stripeInvoiceId + 2];
-  const invoice = { ...ledger.live()[0]!, stripeInvoiceId, userAccountId, notes: 'secret-bill' };
+  const invoice = { ...ledger.findInvoices()[0]!, stripeInvoiceId, userAccountId, notes: 'secret-bill' };
   const donation = { ...invoice.invoiceProducts[0]!, stripeProductTypeId: ProductType.Donation };
-  ledger.add([
+  ledger.addInvoices([
     { ...invoice, paidTimestamp: -1, eventFixtureId: -1 },
     {
       ...invoice,
@@ -138,7 +138,7 @@ function findProducts(world: World, clubSeasonId: number) {
   const shop = shopOf(world)(club);
   const [previousSeasonId] = [...shop.seasons.keys()].filter((id) => id !== clubSeasonId);
   const productOfType = (type: ProductType) =>
-    shop.of(clubSeasonId).find(({ stripeProductTypeId }) => stripeProductTypeId === type)!;
+    shop.productsOfSeason(clubSeasonId).find(({ stripeProductTypeId }) => stripeProductTypeId === type)!;
   const membershipFee = productOfType(ProductType.Membership);
   const matchFee = productOfType(ProductType.MatchFee);
   return { shop, previousSeasonId, membershipFee, matchFee };
@@ -149,8 +149,8 @@ function addMonthlyPayment(
   { world, noor: { userAccountId }, mothersSession }: People,
   { ledger, stripeInvoiceId }: ReturnType<typeof addInvoices>,
 ) {
-  const { cards, debits } = clubAccountsOf(world).of(club);
-  const [{ stripeConnectedAccountId }, { goCardlessAccountId }] = [cards[0]!, debits[0]!];
+  const { cardAccounts, debitAccounts } = clubAccountsOf(world).ofClub(club);
+  const [{ stripeConnectedAccountId }, { goCardlessAccountId }] = [cardAccounts[0]!, debitAccounts[0]!];
   const monthlyPayments = {
     attributeId: world.nextId('attribute'),
     userAccountId: 0,
@@ -161,12 +161,12 @@ function addMonthlyPayment(
     value: `STRIPE:${stripeConnectedAccountId}`,
   };
   marksOf(world).attributes.set(monthlyPayments.attributeId, monthlyPayments);
-  const wallet = walletIn(mothersSession, userAccountId);
-  const { stripeCardId } = wallet.paying!;
+  const wallet = walletOfMember(mothersSession, userAccountId);
+  const { stripeCardId } = wallet.defaultCard!;
   const mandates = mandatesOf(world);
-  const mandateForm = mandates.begin(userAccountId, 'secret-mandate');
-  const { goCardlessMandateId } = mandates.asked(mandateForm);
-  mandates.complete(mandateForm);
+  const mandateForm = mandates.createMandate(userAccountId, 'secret-mandate');
+  const { goCardlessMandateId } = mandates.findByForm(mandateForm);
+  mandates.activateMandate(mandateForm);
   const statement = [...statementsOf(world).values()].find(({ failed }) => failed > 0)!;
   const { autoPayStatementId } = statement;
   statementsOf(world).set(autoPayStatementId, {
@@ -174,7 +174,7 @@ function addMonthlyPayment(
     userAccountId,
     dravoVoucherId,
     disputed: -1,
-    stripeInvoices: [ledger.note(stripeInvoiceId, { autoPayStatementId })],
+    stripeInvoices: [ledger.saveProgress(stripeInvoiceId, { autoPayStatementId })],
   });
   const accountCode = {
     partnerAccountCodeId: 1,
@@ -183,7 +183,11 @@ function addMonthlyPayment(
     partnerType: 'XERO',
     transactionFee: false,
   } as const;
-  booksOf(world).set(club, { linked: 1, byId: userAccountId, codes: [accountCode] });
+  accountingConnectionsOf(world).set(club, {
+    connectedAt: 1,
+    connectedById: userAccountId,
+    accountCodes: [accountCode],
+  });
   return {
     stripeConnectedAccountId,
     goCardlessAccountId,
@@ -439,14 +443,14 @@ function createStateReader(records: Records) {
       ...[mother, child].map(({ addressId }) => addresses.get(addressId)),
       calendar.events.get(eventFixtureId),
       [...calendar.placesOf(event).values()],
-      ledger.latest(stripeInvoiceId),
+      ledger.findInvoiceOrDeleted(stripeInvoiceId),
       chats.polls.get(pollQuestionId),
       world.clubs.get(club),
       wallet.cards,
-      mandates.of(userAccountId),
+      mandates.ofUser(userAccountId),
       statementsOf(world).get(autoPayStatementId),
       entry.post.postItems.map(({ caption }) => caption),
-      ledger.latest(paidInvoiceId),
+      ledger.findInvoiceOrDeleted(paidInvoiceId),
       site.pages.get(sitesPageId),
       site.files.size,
       site.files.get('menu.json'),

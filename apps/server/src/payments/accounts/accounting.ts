@@ -2,71 +2,73 @@ import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@comm
 import { FileResponse, refuseUnless, type Handlers, type Paths, type Session } from '../../handlers';
 import { matchesId } from '../../record-access';
 import { areaState, type World } from '../../world';
-import { outsidePage } from '../checkout/outside-page';
+import { externalFormPage } from '../checkout/outside-page';
 import { clubAccountsOf } from './club-accounts';
 import { TreasurersLinks } from './treasurers-links';
 
-interface Books {
-  linked: number;
-  byId: number;
-  codes: PartnerAccountCode[];
+interface AccountingConnection {
+  connectedAt: number;
+  connectedById: number;
+  accountCodes: PartnerAccountCode[];
 }
 
 /** The accounting systems that clubs have connected, by club. */
-export const booksOf = areaState(() => new Map<string, Books>());
+export const accountingConnectionsOf = areaState(() => new Map<string, AccountingConnection>());
 
-const linksOf = areaState(() => new TreasurersLinks());
+const accountingLinksOf = areaState(() => new TreasurersLinks());
 
-const bankAccounts: XeroBankAccount[] = [
+const DEMO_BANK_ACCOUNTS: XeroBankAccount[] = [
   { code: '090', name: 'Club account', description: 'Where members pay' },
   { code: '091', name: 'Card payments', description: 'Before they are paid out' },
   { code: '404', name: 'Bank fees', description: 'What payments cost' },
   { code: '970', name: 'Owner funds', description: '' },
 ];
 
-const treasurers = ({ canManagePayments, world, club }: Session) => {
+const openConnectionToChange = ({ canManagePayments, world, club }: Session) => {
   refuseUnless(canManagePayments, 'Only treasurers can do this');
-  return booksOf(world).get(club);
+  return accountingConnectionsOf(world).get(club);
 };
 
 /** Refuses people who may not see the connected accounting system. All administrators and treasurers may. */
-const readers = ({ isAdministrator, canManagePayments, world, club }: Session) => {
+const openConnectionToRead = ({ isAdministrator, canManagePayments, world, club }: Session) => {
   refuseUnless(isAdministrator || canManagePayments, 'Only treasurers can do this');
-  return booksOf(world).get(club);
+  return accountingConnectionsOf(world).get(club);
 };
 
 /** Stands in for the external accounting system. */
 export const accountingHandlers: Handlers<AccountsMethods> = {
   getXeroStatus: (_, session) => {
-    const books = readers(session);
-    const user = books && session.world.accounts.get(books.byId);
+    const books = openConnectionToRead(session);
+    const user = books && session.world.accounts.get(books.connectedById);
     return books && user
       ? {
-          xeroStatus: { linkDate: books.linked, unlinkedDate: -1 },
+          xeroStatus: { linkDate: books.connectedAt, unlinkedDate: -1 },
           xeroUser: { firstName: user.firstName, lastName: user.lastName },
-          partnerAccountCodes: books.codes,
+          partnerAccountCodes: books.accountCodes,
         }
       : {};
   },
-  xeroSyncToken: (_, session) => (readers(session) ? { tokenStatus: 'VALID' } : {}),
+  xeroSyncToken: (_, session) => (openConnectionToRead(session) ? { tokenStatus: 'VALID' } : {}),
   getXeroConnectedAccounts: ({ getBankAccounts }, session) => {
-    const books = readers(session);
+    const books = openConnectionToRead(session);
     if (!books && !session.canManagePayments) return { xeroConnectedAccounts: [] };
     if (!books) {
-      const name = linksOf(session.world).make(session, {});
+      const name = accountingLinksOf(session.world).createLink(session, {});
       return { xeroAuthUrl: `/outside/books/${name}` };
     }
-    const account = { linked: books.linked, unlinked: -1, grossOnly: false };
-    return { xeroConnectedAccounts: [{ ...account, bankAccounts: getBankAccounts ? bankAccounts : [] }] };
+    const account = { linked: books.connectedAt, unlinked: -1, grossOnly: false };
+    return {
+      xeroConnectedAccounts: [{ ...account, bankAccounts: getBankAccounts ? DEMO_BANK_ACCOUNTS : [] }],
+    };
   },
   upsertPartnerAccountCode: (asked, session) => {
-    const books = treasurers(session);
+    const books = openConnectionToChange(session);
     refuseUnless(books, 'The club hasn’t connected its accounting yet');
     const { paymentType, accountCode, partnerType, transactionFee } = asked;
-    const { cards, debits } = clubAccountsOf(session.world).of(session.club);
+    const { cardAccounts, debitAccounts } = clubAccountsOf(session.world).ofClub(session.club);
     const accounts = [
-      ...cards.map((one) => one.stripeConnectedAccountId),
-      ...debits.map((one) => one.goCardlessAccountId),
+      ...cardAccounts.map((one) => one.stripeConnectedAccountId),
+      ...debitAccounts.map((one) => one.goCardlessAccountId),
     ];
     const paymentAccountId = accounts.find((id) => matchesId(asked.paymentAccountId, id));
     const wish = { paymentType, accountCode, partnerType, transactionFee, paymentAccountId };
@@ -74,32 +76,39 @@ export const accountingHandlers: Handlers<AccountsMethods> = {
       one.paymentType === wish.paymentType &&
       one.paymentAccountId === wish.paymentAccountId &&
       one.transactionFee === wish.transactionFee;
-    refuseUnless(!books.codes.some(isSame), `PartnerAccountCode already exists for ${wish.paymentType}`);
+    refuseUnless(
+      !books.accountCodes.some(isSame),
+      `PartnerAccountCode already exists for ${wish.paymentType}`,
+    );
     const partnerAccountCode = { ...wish, partnerAccountCodeId: session.world.nextId('accountCode') };
-    books.codes.push(partnerAccountCode);
+    books.accountCodes.push(partnerAccountCode);
     return { partnerAccountCode };
   },
   deletePartnerAccountCode: ({ partnerAccountCodeId: id }, session) => {
-    const books = treasurers(session);
-    const known = books?.codes.some((one) => matchesId(id, one.partnerAccountCodeId));
+    const books = openConnectionToChange(session);
+    const known = books?.accountCodes.some((one) => matchesId(id, one.partnerAccountCodeId));
     refuseUnless(books && known, 'We can’t find this code');
-    books.codes = books.codes.filter((one) => !matchesId(id, one.partnerAccountCodeId));
-    return { partnerAccountCodes: books.codes };
+    books.accountCodes = books.accountCodes.filter((one) => !matchesId(id, one.partnerAccountCodeId));
+    return { partnerAccountCodes: books.accountCodes };
   },
 };
 
 /** The page of the accounting system on which a club allows Brivel to enter payments. */
 export const accountingPaths = (world: World): Paths => {
   const page = (text: string, answers?: Record<string, string>) =>
-    new FileResponse('text/html', outsidePage('Your books', text, answers));
+    new FileResponse('text/html', externalFormPage('Your books', text, answers));
   return {
     'GET /outside/books/': ({ subpath }) => {
-      const { title } = linksOf(world).find(subpath).session.clubRecord;
+      const { title } = accountingLinksOf(world).findLink(subpath).session.clubRecord;
       return page(`Can Brivel add your members’ payments to the accounts of ${title}?`, { yes: 'Allow' });
     },
     'POST /outside/books/': ({ subpath }) => {
-      const { club, userId: byId } = linksOf(world).take(subpath).session;
-      booksOf(world).set(club, { linked: Date.now(), byId, codes: [] });
+      const { club, userId: byId } = accountingLinksOf(world).useLink(subpath).session;
+      accountingConnectionsOf(world).set(club, {
+        connectedAt: Date.now(),
+        connectedById: byId,
+        accountCodes: [],
+      });
       return page('Thank you. You can go back to the app.');
     },
   };

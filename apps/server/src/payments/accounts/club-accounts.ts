@@ -6,8 +6,8 @@ import { TreasurersLinks } from './treasurers-links';
 
 /** The accounts that receive a club’s money. */
 interface ClubAccounts {
-  cards: StripeConnectedAccount[];
-  debits: GoCardlessAccount[];
+  cardAccounts: StripeConnectedAccount[];
+  debitAccounts: GoCardlessAccount[];
 }
 
 /** An invitation to connect an account to the club. */
@@ -19,31 +19,35 @@ interface Invitation {
 export const clubAccountsOf = areaState((world) => {
   const clubs = new Map<string, ClubAccounts>();
   const invitations = new TreasurersLinks<Invitation>();
-  const of = (club: string): ClubAccounts => {
-    const known = clubs.get(club) ?? demoAccounts(world, club);
+  const ofClub = (club: string): ClubAccounts => {
+    const known = clubs.get(club) ?? createDemoAccounts(world, club);
     clubs.set(club, known);
     return known;
   };
   return {
-    of,
+    ofClub,
     invitations,
     /** Connects the account. The first one of a kind becomes the club’s default. */
-    accept(name: string): void {
-      const { kind, email, session } = invitations.take(name);
+    connectAccount(name: string): void {
+      const { kind, email, session } = invitations.useLink(name);
       const { club, clubRecord: record } = session;
       if (kind === 'cards') {
-        const account = cardAccount(
-          world.nextId('cardAccount') + seeded,
+        const account = createCardAccount(
+          world.nextId('cardAccount') + LAST_DEMO_ACCOUNT_ID,
           record.title,
           email,
           club,
           Date.now(),
         );
-        of(club).cards.push(account);
+        ofClub(club).cardAccounts.push(account);
         record.stripeConnectedAccountId ||= account.stripeConnectedAccountId;
       } else {
-        const account = debitAccount(world.nextId('debitAccount') + seeded, email, Date.now());
-        of(club).debits.push(account);
+        const account = createDebitAccount(
+          world.nextId('debitAccount') + LAST_DEMO_ACCOUNT_ID,
+          email,
+          Date.now(),
+        );
+        ofClub(club).debitAccounts.push(account);
         record.goCardlessAccountId ||= account.goCardlessAccountId;
       }
       record.lastEditedTimestamp = Date.now();
@@ -52,28 +56,30 @@ export const clubAccountsOf = areaState((world) => {
 });
 
 /** Whether the club has connected this account itself. Money must not go anywhere else. */
-export function isClubs(world: World, club: string, { handler, accountId }: AutoPayAccount): boolean {
-  const { cards, debits } = clubAccountsOf(world).of(club);
+export function isAccountOfClub(world: World, club: string, { handler, accountId }: AutoPayAccount): boolean {
+  const { cardAccounts, debitAccounts } = clubAccountsOf(world).ofClub(club);
   return handler === 'STRIPE'
-    ? cards.some((one) => one.stripeConnectedAccountId === accountId && one.deletedTimestamp < 1)
-    : debits.some((one) => one.goCardlessAccountId === accountId && one.deleted < 1);
+    ? cardAccounts.some((one) => one.stripeConnectedAccountId === accountId && one.deletedTimestamp < 1)
+    : debitAccounts.some((one) => one.goCardlessAccountId === accountId && one.deleted < 1);
 }
 
 /** New accounts get ids above this number. The accounts of demo clubs have the ids of their clubs. */
-const seeded = 1000;
+const LAST_DEMO_ACCOUNT_ID = 1000;
 
-function demoAccounts(world: World, club: string): ClubAccounts {
+function createDemoAccounts(world: World, club: string): ClubAccounts {
   const { stripeConnectedAccountId, goCardlessAccountId, title = '' } = world.clubs.get(club) ?? {};
   const email = `treasurer@${club}.example`;
   return {
-    cards: stripeConnectedAccountId
-      ? [cardAccount(stripeConnectedAccountId, title, email, club, daysFromToday(-400))]
+    cardAccounts: stripeConnectedAccountId
+      ? [createCardAccount(stripeConnectedAccountId, title, email, club, daysFromToday(-400))]
       : [],
-    debits: goCardlessAccountId ? [debitAccount(goCardlessAccountId, email, daysFromToday(-300))] : [],
+    debitAccounts: goCardlessAccountId
+      ? [createDebitAccount(goCardlessAccountId, email, daysFromToday(-300))]
+      : [],
   };
 }
 
-function cardAccount(id: number, name: string, email: string, club: string, created: number) {
+function createCardAccount(id: number, name: string, email: string, club: string, created: number) {
   return {
     stripeConnectedAccountId: id,
     stripeDisplayName: name,
@@ -87,7 +93,7 @@ function cardAccount(id: number, name: string, email: string, club: string, crea
   };
 }
 
-function debitAccount(goCardlessAccountId: number, email: string, created: number): GoCardlessAccount {
+function createDebitAccount(goCardlessAccountId: number, email: string, created: number): GoCardlessAccount {
   const verification = { verificationStatus: 'SUCCESSFUL', verificationRecorded: created };
   const state = { active: true, deleted: -1, sandbox: false };
   return { goCardlessAccountId, email, created, ...verification, ...state, lastChecked: created };

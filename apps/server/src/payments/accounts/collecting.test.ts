@@ -9,14 +9,14 @@ import { marksOf } from '../../sign-up/marks';
 import { requestSender } from '../../testing/asking';
 import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
-import { charge } from '../checkout/payments';
+import { chargeCard } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
-import { walletIn } from '../checkout/wallet';
+import { walletOfMember } from '../checkout/wallet';
 import { ledgerOf } from '../invoices/ledger';
-import { takeStatement } from './collecting';
+import { chargeStatement } from './collecting';
 import { mandatesOf } from './mandates';
-import { monthlyPayment } from './monthly-payment';
-import { statementsOf, upToDate } from './statements';
+import { monthlyPaymentRules } from './monthly-payment';
+import { statementsOf, withCurrentInvoices } from './statements';
 
 /** Sets up the monthly payment of a child whose second parent has agreed to pay, in a club that collects up to 60. */
 function month() {
@@ -41,20 +41,25 @@ function month() {
   const { userAccountId: treasurer } = world.members(club).find(({ isAdministrator }) => isAdministrator)!;
   const session = new Session(world, treasurer, club);
   for (const id of [first, second]) {
-    const card = providerOf(world).save({ number: '4242424242424242', expMonth: 1, expYear: 2040, cvc: '' });
-    walletIn(session, id).add(card);
+    const card = providerOf(world).saveCard({
+      number: '4242424242424242',
+      expMonth: 1,
+      expYear: 2040,
+      cvc: '',
+    });
+    walletOfMember(session, id).addCard(card);
   }
   const ledger = ledgerOf(world)(club);
-  const statement = upToDate(found, session);
+  const statement = withCurrentInvoices(found, session);
   const [line] = statement.stripeInvoices;
   const ask = (amount: number) =>
-    ledger.change(line!.stripeInvoiceId, { amount, amountCash: amount }, session);
-  const take = () => takeStatement(upToDate(found, session), session);
-  const kept = () => ledger.find(line!.stripeInvoiceId);
+    ledger.changeInvoice(line!.stripeInvoiceId, { amount, amountCash: amount }, session);
+  const take = () => chargeStatement(withCurrentInvoices(found, session), session);
+  const kept = () => ledger.getInvoice(line!.stripeInvoiceId);
   const give = (amount: number) => {
     const invoiceProducts = [{ ...line!.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit }];
     const credit = { ...kept(), stripeInvoiceId: 1, amount, goCardlessStatus: null, invoiceProducts };
-    found.stripeInvoices.push(...ledger.add([credit]));
+    found.stripeInvoices.push(...ledger.addInvoices([credit]));
   };
   return { agree, ask, child, first, second, give, kept, ledger, take, world };
 }
@@ -74,7 +79,7 @@ it('collects a monthly payment only from the person who agreed, and only up to t
   expect(take).toThrow('Nobody has agreed');
   agree(second);
   expect(take().paid).toBeGreaterThan(0);
-  const payment = providerOf(world).intent(kept().stripeTransactionId!);
+  const payment = providerOf(world).findIntent(kept().stripeTransactionId!);
   expect(payment).toMatchObject({ userAccountId: second, payment: { amount: 60 } });
 });
 
@@ -112,7 +117,7 @@ it('asks a payer to agree again after they stopped paying for a child or became 
     const wish = { targetUserAccountId: dependantUserId, updateFields: { address: { autoPayerId } } };
     return ask(by, 'updateProfile', completeRequest('updateProfile', wish), { club: 'tern' });
   };
-  const limit = () => monthlyPayment(world, 'tern')!.agreed(dependantUserId).limit;
+  const limit = () => monthlyPaymentRules(world, 'tern')!.agreementFor(dependantUserId).limit;
   expect(limit()).toBe(60);
   await name(0, fullName(world.accounts.get(second)!));
   await name(second);
@@ -132,12 +137,12 @@ it('asks a payer to agree again after they stopped paying for a child or became 
 
 it('promises no monthly payment for an invoice whose collection failed, even after further failed attempts', () => {
   const { kept, second, take, world } = month();
-  const isTaken = () => monthlyPayment(world, 'tern')!.takes(kept());
+  const isTaken = () => monthlyPaymentRules(world, 'tern')!.willTake(kept());
   const session = new Session(world, second, 'tern');
   const empty = { number: '4000000000009995', expMonth: 3, expYear: 2040, cvc: '' };
-  walletIn(session, second).add(providerOf(world).save(empty));
+  walletOfMember(session, second).addCard(providerOf(world).saveCard(empty));
   expect(isTaken()).toBe(false);
-  expect(() => charge([kept()], session)).toThrow('no funds');
+  expect(() => chargeCard([kept()], session)).toThrow('no funds');
   expect(isTaken()).toBe(false);
   expect(take().info).toContain('no funds');
   expect(isTaken()).toBe(false);
@@ -160,7 +165,7 @@ it('collects a monthly payment from a bank account if the club uses direct debit
   ask(60);
   give(20);
   expect(take).toThrow('no bank account');
-  mandates.complete(mandates.begin(second, 'Joint account'));
+  mandates.activateMandate(mandates.createMandate(second, 'Joint account'));
   expect(take().paid).toBeGreaterThan(0);
   expect(kept()).toMatchObject({ goCardlessStatus: 'PENDING', paidById: second, paidTimestamp: -1 });
   clockOf(world).advanceBy(5 * DAY_MS);
@@ -185,18 +190,18 @@ it('returns a credit if the bank mandate is cancelled before the payment arrives
   byDebit(given);
   ask(60);
   give(20);
-  mandatesOf(world).complete(mandatesOf(world).begin(second, 'Joint account'));
+  mandatesOf(world).activateMandate(mandatesOf(world).createMandate(second, 'Joint account'));
   take();
-  expect(ledger.find(1).paidTimestamp).toBeGreaterThan(0);
-  ledger.endDebits(kept().goCardlessMandateId!);
+  expect(ledger.getInvoice(1).paidTimestamp).toBeGreaterThan(0);
+  ledger.cancelDirectDebits(kept().goCardlessMandateId!);
   // The report does not count a credit as an unpaid amount.
-  expect(ledger.find(1)).toMatchObject({ amount: 20, paymentType: 'CREDIT', paidTimestamp: -1 });
+  expect(ledger.getInvoice(1)).toMatchObject({ amount: 20, paymentType: 'CREDIT', paidTimestamp: -1 });
   expect(kept()).toMatchObject({ goCardlessStatus: 'FAILED', paidTimestamp: -1 });
 });
 
 it('collects nothing that a bank is already collecting', () => {
   const { kept, ledger, second, take } = month();
-  ledger.collect(kept().stripeInvoiceId, 7, second);
+  ledger.startDirectDebit(kept().stripeInvoiceId, 7, second);
   expect(take).toThrow('nothing left to charge');
 });
 
@@ -210,7 +215,7 @@ it('collects nothing while a credit covers the month, and keeps the rest of the 
   expect(kept()).toMatchObject({ paymentType: 'CREDIT', clubIncome: 0 });
   expect(kept().paidTimestamp).toBeGreaterThan(0);
   // The app subtracts the rest from the next month’s payment.
-  expect(ledger.find(1)).toMatchObject({ amount: 500 - due, paidTimestamp: -1, autoPayStatementId: 0 });
+  expect(ledger.getInvoice(1)).toMatchObject({ amount: 500 - due, paidTimestamp: -1, autoPayStatementId: 0 });
 });
 
 it('counts only the collected money as income, not the credit, even after the payment is moved', async () => {
@@ -224,22 +229,22 @@ it('counts only the collected money as income, not the credit, even after the pa
   const { stripeInvoiceId: existingStripeInvoiceId, userAccountId } = kept();
   const asked = { stripeInvoiceId: 2, amount: 100, amountCash: 100 };
   const open = { ...asked, paymentType: null, paidTimestamp: -1, stripeTransactionId: undefined };
-  ledger.add([{ ...kept(), ...open, credited: undefined, goCardlessStatus: null }]);
+  ledger.addInvoices([{ ...kept(), ...open, usedCredits: undefined, goCardlessStatus: null }]);
   const move = { stripeInvoiceId: 2, existingStripeInvoiceId, amount: -1, clubIncome: -1, notes: '' };
   const treasurer = requestSender(world);
   const { creditStripeInvoice } = await treasurer('Wren Ito', 'recordPartPayment', move, { club: 'tern' });
   // The credit moves too, because it belonged to the member.
   expect(creditStripeInvoice).toMatchObject({ userAccountId, amount: 60, clubIncome: 40 });
-  expect(ledger.find(2).amount).toBe(40);
+  expect(ledger.getInvoice(2).amount).toBe(40);
   await treasurer('Wren Ito', 'deleteStripeInvoice', creditStripeInvoice!, { club: 'tern' });
   expect(kept()).toMatchObject({ amount: 60, refundedTimestamp: -1, clubIncome: 39.2 });
 
-  ledger.change(2, { amount: 60, amountCash: 60 }, { userId: 0 });
+  ledger.changeInvoice(2, { amount: 60, amountCash: 60 }, { userId: 0 });
   const { stripeInvoice } = await treasurer('Wren Ito', 'recordPartPayment', move, { club: 'tern' });
   expect(stripeInvoice).toMatchObject({ paymentType: 'STRIPE', clubIncome: 40 });
   await treasurer('Wren Ito', 'clearPaymentData', stripeInvoice, { club: 'tern' });
-  expect(kept()).toMatchObject({ refundedTimestamp: -1, clubIncome: 39.2, credited: { sum: 20 } });
-  expect(ledger.find(2)).toMatchObject({ paidTimestamp: -1, credited: undefined });
+  expect(kept()).toMatchObject({ refundedTimestamp: -1, clubIncome: 39.2, usedCredits: { sum: 20 } });
+  expect(ledger.getInvoice(2)).toMatchObject({ paidTimestamp: -1, usedCredits: undefined });
 });
 
 it('collects no more than the treasurer saw before trying again', async () => {
@@ -253,7 +258,7 @@ it('collects no more than the treasurer saw before trying again', async () => {
   };
   const statement = { ...statementsOf(world).get(autoPayStatementId)!, disputed: -1 };
   statementsOf(world).set(autoPayStatementId, statement);
-  const { invoiceTotal } = upToDate(statement, { world, club: 'tern' });
+  const { invoiceTotal } = withCurrentInvoices(statement, { world, club: 'tern' });
   await expect(retry(invoiceTotal - 1)).rejects.toThrow('changed this amount');
   expect((await retry(invoiceTotal)).autoPayStatement.paid).toBeGreaterThan(0);
 });

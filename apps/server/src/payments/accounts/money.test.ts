@@ -11,8 +11,8 @@ import { ledgerOf } from '../invoices/ledger';
 import { shopOf } from '../products/shop';
 import { clubAccountsOf } from './club-accounts';
 import { paths } from './handlers';
-import { moneyHandlers as handlers } from './money';
-import { monthlyMark, monthlyPayment } from './monthly-payment';
+import { paymentAccountHandlers as handlers } from './money';
+import { monthlyPaymentRules, monthlyPaymentSetting } from './monthly-payment';
 
 const world = new World();
 const dispatcher = new RequestDispatcher(world);
@@ -51,7 +51,7 @@ it('moves the club’s payments to another account when an account is deleted', 
     'already been used',
   );
 
-  const second = clubAccountsOf(world).of('saltmarsh').cards.at(-1)!.stripeConnectedAccountId;
+  const second = clubAccountsOf(world).ofClub('saltmarsh').cardAccounts.at(-1)!.stripeConnectedAccountId;
   const give = (id: number, next: number) =>
     ask('Bo Li', 'deleteStripeConnectedAccount', {
       stripeConnectedAccountId: id,
@@ -63,14 +63,14 @@ it('moves the club’s payments to another account when an account is deleted', 
   products.set(bottle!.stripeProductId, { ...bottle!, stripeConnectedAccountId: first });
   // A ticket for an event that is cancelled for now is also paid to the new account once the event is reinstated.
   const ledger = ledgerOf(world)('saltmarsh');
-  const [ticket] = ledger.live((one) => one.eventFixtureId > 0 && one.paidTimestamp === -1);
+  const [ticket] = ledger.findInvoices((one) => one.eventFixtureId > 0 && one.paidTimestamp === -1);
   const { stripeInvoiceId, eventFixtureId } = ticket!;
-  ledger.change(stripeInvoiceId, { stripeConnectedAccountId: first }, { userId: 0 });
+  ledger.changeInvoice(stripeInvoiceId, { stripeConnectedAccountId: first }, { userId: 0 });
   const events = eventsOf(world)('saltmarsh');
   events.set(eventFixtureId, { ...events.get(eventFixtureId)!, cancelledDate: Date.now() });
   expect(await give(first, 0)).toBe('Please choose another account to replace this one');
   await give(first, second);
-  expect(ledger.find(stripeInvoiceId).stripeConnectedAccountId).toBe(second);
+  expect(ledger.getInvoice(stripeInvoiceId).stripeConnectedAccountId).toBe(second);
   expect(club.stripeConnectedAccountId).toBe(second);
   expect(products.get(bottle!.stripeProductId)?.stripeConnectedAccountId).toBe(second);
   await give(second, 0);
@@ -84,35 +84,35 @@ it('continues monthly payments with the new account, and ends them with the last
   const session = new Session(tern, userAccountId, 'tern');
   const before = club.stripeConnectedAccountId!;
   const ledger = ledgerOf(tern)('tern');
-  const [invoice] = ledger.live((one) => monthlyPayment(tern, 'tern')!.takes(one));
+  const [invoice] = ledger.findInvoices((one) => monthlyPaymentRules(tern, 'tern')!.willTake(one));
   const named = [{ ...invoice!.invoiceProducts[0]!, stripeConnectedAccountId: before }];
-  ledger.change(invoice!.stripeInvoiceId, { invoiceProducts: named }, session);
+  ledger.changeInvoice(invoice!.stripeInvoiceId, { invoiceProducts: named }, session);
 
   const { url } = handlers.sendConnectEmail!({ stripeEmail: 'new@club.example' } as never, session) as {
     url: string;
   };
   paths(tern)['POST /outside/accounts/']!({ subpath: url.split('/').at(-1), language: 'en' } as never);
-  const { cards } = clubAccountsOf(tern).of('tern');
-  const next = cards.at(-1)!.stripeConnectedAccountId;
+  const { cardAccounts } = clubAccountsOf(tern).ofClub('tern');
+  const next = cardAccounts.at(-1)!.stripeConnectedAccountId;
   const remove = (id: number, replacement: number) =>
     handlers.deleteStripeConnectedAccount!(
       { stripeConnectedAccountId: id, replacementStripeConnectedAccountId: replacement } as never,
       session,
     );
   // A payment that awaits a bank’s approval must not go to the old account.
-  const card = providerOf(tern).save({ number: '4000000000003220', expMonth: 1, expYear: 2040, cvc: '' });
+  const card = providerOf(tern).saveCard({ number: '4000000000003220', expMonth: 1, expYear: 2040, cvc: '' });
   const payment = { amount: invoice!.amount, currency: 'gbp', account: String(before) };
-  const { id: stripeTransactionId } = providerOf(tern).charge(userAccountId, card.id, payment);
-  ledger.note(invoice!.stripeInvoiceId, { stripeTransactionId });
+  const { id: stripeTransactionId } = providerOf(tern).chargeCard(userAccountId, card.id, payment);
+  ledger.saveProgress(invoice!.stripeInvoiceId, { stripeTransactionId });
   void remove(before, next);
-  expect(providerOf(tern).intent(stripeTransactionId)?.status).toBe('requires_payment_method');
-  expect(monthlyPayment(tern, 'tern')).toMatchObject({ accountId: next });
-  const mark = monthlyMark(tern, club)!;
+  expect(providerOf(tern).findIntent(stripeTransactionId)?.status).toBe('requires_payment_method');
+  expect(monthlyPaymentRules(tern, 'tern')).toMatchObject({ accountId: next });
+  const mark = monthlyPaymentSetting(tern, club)!;
   const elsewhere = { attribute: { ...mark, value: 'STRIPE:4711' } };
   expect(() => marks.setAttribute!(elsewhere as never, session)).toThrow('doesn’t belong to your club');
-  expect(monthlyPayment(tern, 'tern')!.takes(ledger.find(invoice!.stripeInvoiceId))).toBe(true);
+  expect(monthlyPaymentRules(tern, 'tern')!.willTake(ledger.getInvoice(invoice!.stripeInvoiceId))).toBe(true);
   void remove(next, 0);
-  expect(monthlyPayment(tern, 'tern')).toBeUndefined();
+  expect(monthlyPaymentRules(tern, 'tern')).toBeUndefined();
 });
 
 it('uses the club’s first account for products that were created before the club had one', async () => {

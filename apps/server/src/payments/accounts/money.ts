@@ -17,16 +17,16 @@ import { isMissingId, matchesId } from '../../record-access';
 import { visibleClubRecord } from '../../session/clubs';
 import { marksOf } from '../../sign-up/marks';
 import type { World } from '../../world';
-import { outsidePage } from '../checkout/outside-page';
-import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
-import { endOwedAgain } from '../invoices/not-joining';
+import { externalFormPage } from '../checkout/outside-page';
+import { ledgerOf, loadedLedgers, type StoredInvoice } from '../invoices/ledger';
+import { withdrawIfDeclined } from '../invoices/not-joining';
 import { shopOf } from '../products/shop';
-import { cardAccount, debitAccount, payer } from '../record-access';
+import { openCardAccount, openDebitAccount, openPayer } from '../record-access';
 import { clubAccountsOf } from './club-accounts';
 import { mandatesOf } from './mandates';
-import { endPaymentMethod, monthlyMark } from './monthly-payment';
+import { clearMonthlyPaymentMethod, monthlyPaymentSetting } from './monthly-payment';
 
-const accountLetter: LetterTemplate<{ club: string; link: string }> = {
+const connectAccountLetter: LetterTemplate<{ club: string; link: string }> = {
   en: ({ club, link }) => ({
     subject: `Card payments for ${club}`,
     text: `Connect your account: ${link}`,
@@ -37,44 +37,48 @@ const accountLetter: LetterTemplate<{ club: string; link: string }> = {
   }),
 };
 
-const handlers = { stripeConnectedAccountId: 'STRIPE', goCardlessAccountId: 'GOCARDLESS' } as const;
-const kinds = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
+const PAYMENT_HANDLERS = { stripeConnectedAccountId: 'STRIPE', goCardlessAccountId: 'GOCARDLESS' } as const;
+const ACCOUNT_ID_FIELDS = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
 
-const accounts = (session: Session) => {
+const openClubAccounts = (session: Session) => {
   refuseUnless(session.canManagePayments, 'Only treasurers can do this');
-  return clubAccountsOf(session.world).of(session.club);
+  return clubAccountsOf(session.world).ofClub(session.club);
 };
 
 /** Handlers for the accounts of clubs, and for the mandates of their members. */
-export const moneyHandlers: Handlers<AccountsMethods> = {
-  getClubConnectedAccounts: (_, session) => ({ stripeConnectedAccounts: accounts(session).cards }),
+export const paymentAccountHandlers: Handlers<AccountsMethods> = {
+  getClubConnectedAccounts: (_, session) => ({
+    stripeConnectedAccounts: openClubAccounts(session).cardAccounts,
+  }),
 
   deleteStripeConnectedAccount: (wish, session) => {
-    const account = cardAccount(session, wish.stripeConnectedAccountId, 'keep');
+    const account = openCardAccount(session, wish.stripeConnectedAccountId, 'keep');
     const { stripeConnectedAccountId: id } = account;
-    const live = accounts(session).cards.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
-    const next = replacementFor(
+    const live = openClubAccounts(session).cardAccounts.filter(
+      ({ deletedTimestamp }) => deletedTimestamp === -1,
+    );
+    const next = findReplacementAccount(
       id,
       live.map((one) => one.stripeConnectedAccountId),
       wish.replacementStripeConnectedAccountId,
     );
     account.deletedTimestamp = Date.now();
-    replace(session, 'stripeConnectedAccountId', id, next);
+    replaceAccount(session, 'stripeConnectedAccountId', id, next);
     return {};
   },
 
   sendConnectEmail: ({ stripeEmail }, session) => {
-    accounts(session);
+    openClubAccounts(session);
     const { world, clubRecord } = session;
     refuseUnless(isMailAddress(stripeEmail), 'Please enter an email address');
-    const name = clubAccountsOf(world).invitations.make(session, { kind: 'cards', email: stripeEmail });
+    const name = clubAccountsOf(world).invitations.createLink(session, { kind: 'cards', email: stripeEmail });
     const url = `/outside/accounts/${name}`;
     const about = { club: safeName(clubRecord.title), link: world.origin + url };
     const isSent = sendLetterToAddress(
       session,
       stripeEmail,
       websiteLanguage(clubRecord),
-      accountLetter,
+      connectAccountLetter,
       about,
     );
     refuseUnless(
@@ -84,71 +88,71 @@ export const moneyHandlers: Handlers<AccountsMethods> = {
     return { url };
   },
 
-  goCardlessAccounts: (_, session) => ({ goCardlessAccounts: accounts(session).debits }),
+  goCardlessAccounts: (_, session) => ({ goCardlessAccounts: openClubAccounts(session).debitAccounts }),
   verificationStatus: ({ goCardlessAccountId: named }, session) => {
-    const account = debitAccount(session, named, 'keep');
+    const account = openDebitAccount(session, named, 'keep');
     account.lastChecked = Date.now();
     const { goCardlessAccountId, verificationStatus, verificationRecorded } = account;
     return { goCardlessAccountId, verificationStatus, verificationRecorded };
   },
   deleteGoCardlessAccount: ({ goCardlessAccountId: named, replacementId }, session) => {
-    const goCardlessAccount = debitAccount(session, named, 'keep');
+    const goCardlessAccount = openDebitAccount(session, named, 'keep');
     const { goCardlessAccountId: id } = goCardlessAccount;
-    const live = accounts(session).debits.filter(({ deleted }) => deleted < 1);
-    const next = replacementFor(
+    const live = openClubAccounts(session).debitAccounts.filter(({ deleted }) => deleted < 1);
+    const next = findReplacementAccount(
       id,
       live.map((one) => one.goCardlessAccountId),
       replacementId,
     );
     Object.assign(goCardlessAccount, { deleted: Date.now(), active: false });
-    replace(session, 'goCardlessAccountId', id, next);
+    replaceAccount(session, 'goCardlessAccountId', id, next);
     return { goCardlessAccount };
   },
   defaultGoCardlessAccount: ({ goCardlessAccountId: named }, session) => {
-    const { goCardlessAccountId } = debitAccount(session, named, 'keep');
+    const { goCardlessAccountId } = openDebitAccount(session, named, 'keep');
     const { clubRecord } = session;
     Object.assign(clubRecord, { goCardlessAccountId, lastEditedTimestamp: Date.now() });
     return { dravoVoucher: visibleClubRecord(session, session.clubRecord) };
   },
   oauthUrl: (_, session) => {
-    accounts(session);
+    openClubAccounts(session);
     const { world, user } = session;
-    const name = clubAccountsOf(world).invitations.make(session, { kind: 'debits', email: user.email });
+    const name = clubAccountsOf(world).invitations.createLink(session, { kind: 'debits', email: user.email });
     return { oauthUrl: `/outside/accounts/${name}` };
   },
 
   usersMandates: allow('waiting', ({ targetUserAccountId }, session) => {
     const { world, userId, pass } = session;
-    const { userAccountId, detailsTypedByClub } = payer(session, targetUserAccountId, 'cards');
+    const { userAccountId, detailsTypedByClub } = openPayer(session, targetUserAccountId, 'cards');
     const isKnown = !pass && (userAccountId === userId || !detailsTypedByClub);
-    return { goCardlessMandates: isKnown ? mandatesOf(world).of(userAccountId) : [] };
+    return { goCardlessMandates: isKnown ? mandatesOf(world).ofUser(userAccountId) : [] };
   }),
   mandateUrl: allow('waiting', ({ title, goCardlessAccountId }, session) => {
     const { world, userId } = session;
-    debitAccount(session, goCardlessAccountId, 'see');
-    return { mandateUrl: `/outside/mandates/${mandatesOf(world).begin(userId, title.trim())}` };
+    openDebitAccount(session, goCardlessAccountId, 'see');
+    return { mandateUrl: `/outside/mandates/${mandatesOf(world).createMandate(userId, title.trim())}` };
   }),
   deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
     refuseUnless(!pass, 'Please sign in to change this');
-    const goCardlessMandate = mandatesOf(world).cancel(userId, goCardlessMandateId);
+    const goCardlessMandate = mandatesOf(world).cancelMandate(userId, goCardlessMandateId);
     // Payments that were to be taken with this mandate are due again, in all clubs of the person.
-    for (const [club, ledger] of knownLedgers(world)) {
-      const due = ledger.endDebits(goCardlessMandate.goCardlessMandateId);
+    for (const [club, ledger] of loadedLedgers(world)) {
+      const due = ledger.cancelDirectDebits(goCardlessMandate.goCardlessMandateId);
       for (const invoice of due) {
-        endOwedAgain(invoice, new Session(world, userId, club));
+        withdrawIfDeclined(invoice, new Session(world, userId, club));
       }
     }
     const isLast = !mandatesOf(world)
-      .of(userId)
+      .ofUser(userId)
       .some(({ status }) => status === 'ACTIVE');
     if (isLast) {
-      endPaymentMethod(world, userId, 'GOCARDLESS');
+      clearMonthlyPaymentMethod(world, userId, 'GOCARDLESS');
     }
     return { goCardlessMandate };
   }),
 };
 
-const words = {
+const providerPageTexts = {
   en: {
     connect: 'Connect your account',
     connectText: (club: string, email: string) => `Payments to ${club} will go to the account of ${email}.`,
@@ -172,42 +176,42 @@ const words = {
 };
 
 /** The pages of the payment providers, on which clubs and members agree. */
-export const moneyPaths = (world: World): Paths => {
-  const page = (...page: Parameters<typeof outsidePage>) =>
-    new FileResponse('text/html', outsidePage(...page));
-  const done = (language: keyof typeof words) =>
-    page(words[language].thanks, words[language].back, {}, language);
+export const paymentAccountPaths = (world: World): Paths => {
+  const page = (...page: Parameters<typeof externalFormPage>) =>
+    new FileResponse('text/html', externalFormPage(...page));
+  const done = (language: keyof typeof providerPageTexts) =>
+    page(providerPageTexts[language].thanks, providerPageTexts[language].back, {}, language);
   return {
     'GET /outside/accounts/': ({ subpath, language }) => {
-      const { session, email } = clubAccountsOf(world).invitations.find(subpath);
-      const { connect, connectText, yes } = words[language];
+      const { session, email } = clubAccountsOf(world).invitations.findLink(subpath);
+      const { connect, connectText, yes } = providerPageTexts[language];
       return page(connect, connectText(session.clubRecord.title, email), { yes }, language);
     },
     'POST /outside/accounts/': ({ subpath, language }) => {
-      const { session } = clubAccountsOf(world).invitations.find(subpath);
+      const { session } = clubAccountsOf(world).invitations.findLink(subpath);
       const { clubRecord } = session;
-      const missing = kinds.filter((kind) => !clubRecord[kind]);
-      clubAccountsOf(world).accept(subpath);
+      const missing = ACCOUNT_ID_FIELDS.filter((kind) => !clubRecord[kind]);
+      clubAccountsOf(world).connectAccount(subpath);
       // If the club had no account of this kind, products had none, either. They use the new account now.
       for (const kind of missing) {
-        replace(session, kind, 0, clubRecord[kind] ?? 0);
+        replaceAccount(session, kind, 0, clubRecord[kind] ?? 0);
       }
       return done(language);
     },
     'GET /outside/mandates/': ({ subpath, language }) => {
-      const { title } = mandatesOf(world).asked(subpath);
-      const { debit, debitText, agree } = words[language];
+      const { title } = mandatesOf(world).findByForm(subpath);
+      const { debit, debitText, agree } = providerPageTexts[language];
       return page(debit, debitText(title), { yes: agree }, language);
     },
     'POST /outside/mandates/': ({ subpath, language }) => {
-      mandatesOf(world).complete(subpath);
+      mandatesOf(world).activateMandate(subpath);
       return done(language);
     },
   };
 };
 
 /** Finds the account that replaces a deleted one. Only the last account can be deleted without a replacement. */
-function replacementFor(id: number, live: readonly number[], named: UntrustedId): number {
+function findReplacementAccount(id: number, live: readonly number[], named: UntrustedId): number {
   const others = live.filter((one) => one !== id);
   const next = others.find((one) => matchesId(named, one)) ?? 0;
   refuseUnless(
@@ -217,17 +221,22 @@ function replacementFor(id: number, live: readonly number[], named: UntrustedId)
   return next;
 }
 
-function replace(session: Session, field: (typeof kinds)[number], id: number, next: number): void {
+function replaceAccount(
+  session: Session,
+  field: (typeof ACCOUNT_ID_FIELDS)[number],
+  id: number,
+  next: number,
+): void {
   const { world, club, clubRecord } = session;
   const ledger = ledgerOf(world)(club);
   const goesThere = (one: ReceivingAccounts) => one[field] === id;
   const moved = <Sold extends ReceivingAccounts>(one: Sold): Sold =>
     goesThere(one) ? { ...one, [field]: next } : one;
-  const isToCome = (one: KeptInvoice) =>
+  const isToCome = (one: StoredInvoice) =>
     one.paidTimestamp === -1 && (goesThere(one) || one.invoiceProducts.some(goesThere));
   // Payments to the old account must not go through any more.
-  ledger.endPayments(isToCome);
-  for (const invoice of ledger.kept(isToCome)) {
+  ledger.cancelPayments(isToCome);
+  for (const invoice of ledger.findInvoicesEvenIfCancelled(isToCome)) {
     const fields = {
       ...(goesThere(invoice) && { [field]: next }),
       invoiceProducts: invoice.invoiceProducts.map(moved),
@@ -236,7 +245,7 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
         stripeInvoiceProduct: moved(item.stripeInvoiceProduct),
       })),
     };
-    ledger.change(invoice.stripeInvoiceId, fields, session);
+    ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
   }
   // The club’s products use the new account, too.
   const { products } = shopOf(world)(club);
@@ -248,10 +257,10 @@ function replace(session: Session, field: (typeof kinds)[number], id: number, ne
   }
   clubRecord.lastEditedTimestamp = Date.now();
   // Monthly payments also go to the new account. If there is none, they end.
-  const mark = monthlyMark(world, clubRecord);
+  const mark = monthlyPaymentSetting(world, clubRecord);
   const monthly = autoPayAccount(mark?.value);
-  if (mark && monthly?.handler === handlers[field] && monthly.accountId === id) {
-    const value = next ? `${handlers[field]}:${next}` : '';
+  if (mark && monthly?.handler === PAYMENT_HANDLERS[field] && monthly.accountId === id) {
+    const value = next ? `${PAYMENT_HANDLERS[field]}:${next}` : '';
     marksOf(world).attributes.set(mark.attributeId, { ...mark, value, edited: Date.now() });
   }
 }

@@ -16,10 +16,10 @@ import { World } from '../../world';
 import { providerOf } from '../checkout/provider';
 import { ownWallet } from '../checkout/wallet';
 import { ledgerOf } from '../invoices/ledger';
-import { sendTemplate } from '../invoices/mails';
+import { sendTemplateMail } from '../invoices/mails';
 import { createInvoices } from '../invoices/making';
 import { shopOf } from '../products/shop';
-import { monthlyMark, monthlyPayment } from './monthly-payment';
+import { monthlyPaymentRules, monthlyPaymentSetting } from './monthly-payment';
 import { statementsOf } from './statements';
 
 it('collects the monthly payments on the fifth, and notifies members before and after', () => {
@@ -50,7 +50,7 @@ it('collects the monthly payments on the fifth, and notifies members before and 
   const [paid, failed] = [ask(noor), ask(other)];
   // Members are not reminded of payments that will be collected.
   const mail = { templateId: Environment.paymentOverdueTemplate, name: '', email: '', dataMap: {} };
-  sendTemplate({ ...mail, targetUserAccountId: noor as unknown as UntrustedId }, session);
+  sendTemplateMail({ ...mail, targetUserAccountId: noor as unknown as UntrustedId }, session);
   const { text } = world.outbox.letters.at(-1)!;
   expect([text.includes('Adult membership'), text.includes('Water bottle')]).toEqual([true, false]);
 
@@ -58,10 +58,13 @@ it('collects the monthly payments on the fifth, and notifies members before and 
   const first = DateTime.now().setZone(zone).startOf('month').plus({ months: 1 });
 
   clockOf(world).advanceTo(first.plus({ days: 1 }).toMillis());
-  expect(ledger.find(paid)).toMatchObject({ paidTimestamp: -1, autoPayStatementId: expect.any(Number) });
+  expect(ledger.getInvoice(paid)).toMatchObject({
+    paidTimestamp: -1,
+    autoPayStatementId: expect.any(Number),
+  });
   clockOf(world).advanceTo(first.plus({ days: 5 }).toMillis());
-  expect(ledger.find(paid)).toMatchObject({ paymentType: 'STRIPE' });
-  expect(ledger.find(failed)).toMatchObject({ paidTimestamp: -1, goCardlessStatus: 'FAILED' });
+  expect(ledger.getInvoice(paid)).toMatchObject({ paymentType: 'STRIPE' });
+  expect(ledger.getInvoice(failed)).toMatchObject({ paidTimestamp: -1, goCardlessStatus: 'FAILED' });
   expect(told(noor).length - before).toBe(2);
   expect(told(other)).toContainEqual(['StripeInvoice', 'overdue']);
 });
@@ -126,9 +129,9 @@ it('subtracts a credit in the next month if this month’s invoices were paid by
   );
   const month = DateTime.now().setZone(world.clubs.get(club)?.timezone).startOf('month').plus({ months: 1 });
   clockOf(world).advanceTo(month.plus({ days: 1 }).toMillis());
-  const lines = [first, credit.stripeInvoiceId].map((id) => ledger.find(id).autoPayStatementId);
+  const lines = [first, credit.stripeInvoiceId].map((id) => ledger.getInvoice(id).autoPayStatementId);
   expect(lines).toEqual([expect.any(Number), lines[0]]);
-  for (const { stripeInvoiceId } of ledger.live((one) => one.autoPayStatementId === lines[0])) {
+  for (const { stripeInvoiceId } of ledger.findInvoices((one) => one.autoPayStatementId === lines[0])) {
     const cash = { stripeInvoiceId, collectorId: 0 };
     if (stripeInvoiceId !== credit.stripeInvoiceId) {
       await ask('Wren Ito', 'markCashPayment', cash, { club });
@@ -136,10 +139,13 @@ it('subtracts a credit in the next month if this month’s invoices were paid by
   }
   const next = await order();
   clockOf(world).advanceTo(month.plus({ days: 6 }).toMillis());
-  expect(ledger.find(credit.stripeInvoiceId)).toMatchObject({ autoPayStatementId: 0, paidTimestamp: -1 });
+  expect(ledger.getInvoice(credit.stripeInvoiceId)).toMatchObject({
+    autoPayStatementId: 0,
+    paidTimestamp: -1,
+  });
   clockOf(world).advanceTo(month.plus({ months: 1, days: 5 }).toMillis());
-  expect(ledger.find(next)).toMatchObject({ paymentType: 'STRIPE' });
-  expect(ledger.find(credit.stripeInvoiceId).paidTimestamp).toBeGreaterThan(0);
+  expect(ledger.getInvoice(next)).toMatchObject({ paymentType: 'STRIPE' });
+  expect(ledger.getInvoice(credit.stripeInvoiceId).paidTimestamp).toBeGreaterThan(0);
 });
 
 it('does not collect the fee for a cancelled match until the match is reinstated', () => {
@@ -158,13 +164,13 @@ it('does not collect the fee for a cancelled match until the match is reinstated
   const [{ stripeInvoiceId } = { stripeInvoiceId: 0 }] = createInvoices(asked, session);
   const month = DateTime.now().setZone(world.clubs.get(club)?.timezone).startOf('month').plus({ months: 1 });
   clockOf(world).advanceTo(month.plus({ days: 1 }).toMillis());
-  expect(ledger.find(stripeInvoiceId).autoPayStatementId).toBeGreaterThan(0);
+  expect(ledger.getInvoice(stripeInvoiceId).autoPayStatementId).toBeGreaterThan(0);
   events.set(match.eventFixtureId, { ...match, cancelledDate: Date.now() });
   clockOf(world).advanceTo(month.plus({ days: 6 }).toMillis());
-  expect(ledger.find(stripeInvoiceId).paidTimestamp).toBe(-1);
+  expect(ledger.getInvoice(stripeInvoiceId).paidTimestamp).toBe(-1);
   events.set(match.eventFixtureId, match);
   clockOf(world).advanceTo(month.plus({ months: 1, days: 6 }).toMillis());
-  expect(ledger.find(stripeInvoiceId)).toMatchObject({ paymentType: 'STRIPE' });
+  expect(ledger.getInvoice(stripeInvoiceId)).toMatchObject({ paymentType: 'STRIPE' });
 });
 
 /** Sets up what Noor owes in a club that collects up to 60 a month, and the days of the next month. */
@@ -175,9 +181,9 @@ function owing(...titles: string[]) {
   const ledger = ledgerOf(world)(club);
   const { userAccountId: noor } = world.personNamed('Noor Haddad');
   const session = new Session(world, world.personNamed('Wren Ito').userAccountId, club);
-  for (const { stripeInvoiceId } of ledger.live((one) => one.userAccountId === noor)) {
-    if (ledger.find(stripeInvoiceId).paidTimestamp === -1) {
-      ledger.delete(stripeInvoiceId, session);
+  for (const { stripeInvoiceId } of ledger.findInvoices((one) => one.userAccountId === noor)) {
+    if (ledger.getInvoice(stripeInvoiceId).paidTimestamp === -1) {
+      ledger.deleteInvoice(stripeInvoiceId, session);
     }
   }
   const ids = titles.map((title) => {
@@ -193,8 +199,12 @@ function owing(...titles: string[]) {
     requestSender(world)(name, method, completeRequest(method, fields) as never, { club });
   const states = () =>
     ids.map((id) => {
-      const one = ledger.find(id);
-      return one.paidTimestamp > 0 ? 'paid' : monthlyPayment(world, club)?.takes(one) ? 'monthly' : 'due';
+      const one = ledger.getInvoice(id);
+      return one.paidTimestamp > 0
+        ? 'paid'
+        : monthlyPaymentRules(world, club)?.willTake(one)
+          ? 'monthly'
+          : 'due';
     });
   return { ask, club, goTo, ids, ledger, month, noor, states, world };
 }
@@ -211,13 +221,13 @@ it.each([
     goTo(2);
     const [hoodie = 0] = ids;
     if (what.startsWith('a bill')) {
-      ledger.change(hoodie, { amount: 70, amountCash: 70 }, { userId: 0 });
+      ledger.changeInvoice(hoodie, { amount: 70, amountCash: 70 }, { userId: 0 });
     }
     if (what.endsWith('less by now')) {
       world.clubs.get(club)!.autoPayLimit = 30;
     }
     if (what.endsWith('ended it')) {
-      monthlyMark(world, world.clubs.get(club)!)!.value = '';
+      monthlyPaymentSetting(world, world.clubs.get(club)!)!.value = '';
     }
     const clubData = { autoPay: { paymentMethod: null } };
     const stop = { targetUserAccountId: noor, updateFields: { address: { clubData } } };
@@ -231,7 +241,7 @@ it.each([
     expect(autoPayStatements.map(({ invoiceTotal }) => invoiceTotal)).toEqual([shown]);
     goTo(6);
     expect(states()).toEqual(after);
-    expect(ledger.find(hoodie)).toMatchObject({ autoPayStatementId: 0, goCardlessStatus: null });
+    expect(ledger.getInvoice(hoodie)).toMatchObject({ autoPayStatementId: 0, goCardlessStatus: null });
     const told = notificationsOf(world)
       .of(noor)
       .find((one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie);
@@ -255,7 +265,7 @@ it.each([
           (one) => one.interactionType.name === 'overdue' && one.stripeInvoice?.stripeInvoiceId === hoodie,
         );
     const paymentDueTimestamp = month.plus({ days: day - 8 }).toMillis();
-    ledger.change(hoodie, { paymentDueTimestamp }, { userId: 0 });
+    ledger.changeInvoice(hoodie, { paymentDueTimestamp }, { userId: 0 });
     goTo(day);
     expect(told()).toEqual([]);
     if (what.startsWith('deletes')) {
@@ -269,7 +279,7 @@ it.each([
       await ask('Noor Haddad', 'updateProfile', stop);
     }
     if (what.endsWith('ends it')) {
-      monthlyMark(world, world.clubs.get(club)!)!.value = '';
+      monthlyPaymentSetting(world, world.clubs.get(club)!)!.value = '';
     }
     goTo(day + 1);
     expect(told()).toHaveLength(1);
@@ -332,7 +342,7 @@ it('leaves out an invoice that was changed to a product with another account', a
 it('collects nothing before the fifth, whatever day a treasurer chooses', async () => {
   const { ask, goTo, ids, ledger, states } = owing('Water bottle');
   goTo(2);
-  const { autoPayStatementId } = ledger.find(ids[0]!);
+  const { autoPayStatementId } = ledger.getInvoice(ids[0]!);
   await ask('Wren Ito', 'resolveAutoPayStatement', { autoPayStatementId, paymentDue: Date.now() });
   goTo(4);
   expect(states()).toEqual(['monthly']);
@@ -350,14 +360,14 @@ it('collects an invoice next month if its cash payment was a mistake, but not on
   expect(states()).toEqual(['monthly', 'paid']);
   const wallet = ownWallet(new Session(world, noor, 'tern'));
   const card = (number: string) =>
-    wallet.add(providerOf(world).save({ number, expMonth: 3, expYear: 2040, cvc: '' }));
+    wallet.addCard(providerOf(world).saveCard({ number, expMonth: 3, expYear: 2040, cvc: '' }));
   card('4000000000009995');
   goTo(6, 1);
   expect(states()).toEqual(['due', 'paid']);
   // Her bank asks for approval, and then she decides not to pay by hand.
   card('4000002760003220');
   await ask('Noor Haddad', 'makePayments', { stripeInvoiceIds: [stripeInvoiceId], livemode: true });
-  ledger.endPayment(ledger.find(stripeInvoiceId));
+  ledger.cancelPayment(ledger.getInvoice(stripeInvoiceId));
   expect(states()).toEqual(['due', 'paid']);
 });
 

@@ -7,33 +7,37 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import { daysFromToday } from '../../demo/tools';
 import type { Session } from '../../handlers';
 import { areaState, type StoredClub, type World } from '../../world';
-import { type KeptInvoice, knownLedgers, ledgerOf } from '../invoices/ledger';
-import { billsFor } from '../invoices/rights';
-import { seasonId } from '../products/seasons';
-import { monthlyPayment, type MonthsPart } from './monthly-payment';
+import { ledgerOf, loadedLedgers, type StoredInvoice } from '../invoices/ledger';
+import { visibleInvoicesFor } from '../invoices/rights';
+import { currentSeasonIdOf } from '../products/seasons';
+import { monthlyPaymentRules, type MonthlySplit } from './monthly-payment';
 
-type Where = Pick<Session, 'world' | 'club'>;
+type ClubContext = Pick<Session, 'world' | 'club'>;
 
 /** A statement with the invoices as the server stores them. */
-export type KeptStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: KeptInvoice[] };
+export type StoredStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: StoredInvoice[] };
 
 /** A statement with only the invoices that the signed-in person may see. */
-export const statementFor = (session: Session, statement: KeptStatement): AutoPayStatement => ({
+export const visibleStatement = (session: Session, statement: StoredStatement): AutoPayStatement => ({
   ...statement,
-  stripeInvoices: billsFor(session)(statement.stripeInvoices),
+  stripeInvoices: visibleInvoicesFor(session)(statement.stripeInvoices),
 });
 
 /** The demo’s monthly payments are taken four days after the month began. */
-const TAKEN_AFTER = 4 * DAY_MS;
+const DEMO_REVIEW_MS = 4 * DAY_MS;
 
 /** All monthly statements by their id. In the demo, Noor has objected to an invoice on hers. */
 export const statementsOf = areaState((world) => {
-  const disputed = demoStatement(world, 'saltmarsh', world.personNamed('Noor Haddad').userAccountId);
+  const disputed = createDisputedDemoStatement(
+    world,
+    'saltmarsh',
+    world.personNamed('Noor Haddad').userAccountId,
+  );
   const monthly = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
-  const all = [disputed, ...monthly.flatMap((club) => monthlyStatements(world, club))];
+  const all = [disputed, ...monthly.flatMap((club) => createDemoStatements(world, club))];
   // The demo’s past invoices are no news for anybody.
-  for (const ledger of knownLedgers(world).values()) {
-    ledger.news();
+  for (const ledger of loadedLedgers(world).values()) {
+    ledger.takeChangedUserIds();
   }
   return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
 });
@@ -42,26 +46,31 @@ export const statementsOf = areaState((world) => {
  * What the payment of this statement would take now. Since it was created, people may have paid, changed or agreed to
  * something.
  */
-export function partsOf(statement: KeptStatement, { world, club }: Where): MonthsPart {
-  const left = linesOf(statement, { world, club }).filter(isLeft);
-  const monthly = monthlyPayment(world, club);
-  return monthly?.partOf(statement.userAccountId, left) ?? { taken: [], total: 0, tooMuch: left };
+export function splitStatement(statement: StoredStatement, { world, club }: ClubContext): MonthlySplit {
+  const left = currentInvoicesOf(statement, { world, club }).filter(isStillPayable);
+  const monthly = monthlyPaymentRules(world, club);
+  return monthly?.splitInvoices(statement.userAccountId, left) ?? { included: [], total: 0, excluded: left };
 }
 
 /**
  * Removes all other invoices from a statement. They are due by hand or wait for the next statement, unless they were
  * paid.
  */
-export function keepOnly(stays: KeptInvoice[], statement: KeptStatement, session: Where): KeptStatement {
+export function keepInvoicesOnStatement(
+  stays: StoredInvoice[],
+  statement: StoredStatement,
+  session: ClubContext,
+): StoredStatement {
   const { world, club } = session;
-  const lines = linesOf(statement, session);
-  const isStaying = ({ stripeInvoiceId: id }: KeptInvoice) => stays.some((one) => one.stripeInvoiceId === id);
-  const leaving = lines.filter((line) => !isStaying(line) && !isGone(line));
+  const lines = currentInvoicesOf(statement, session);
+  const isStaying = ({ stripeInvoiceId: id }: StoredInvoice) =>
+    stays.some((one) => one.stripeInvoiceId === id);
+  const leaving = lines.filter((line) => !isStaying(line) && !isDeletedInvoice(line));
   for (const { stripeInvoiceId } of leaving) {
-    ledgerOf(world)(club).relist(stripeInvoiceId);
+    ledgerOf(world)(club).removeFromStatement(stripeInvoiceId);
   }
   // Deleted invoices stay on the statement, so that people see what the club no longer asks for.
-  const stripeInvoices = stays.length ? [...stays, ...lines.filter(isGone)] : [];
+  const stripeInvoices = stays.length ? [...stays, ...lines.filter(isDeletedInvoice)] : [];
   const kept = { ...statement, stripeInvoices };
   statementsOf(world).set(statement.autoPayStatementId, kept);
   return kept;
@@ -71,18 +80,18 @@ export function keepOnly(stays: KeptInvoice[], statement: KeptStatement, session
  * Removes invoices from their statements, because they are now due later or belong to somebody else. A later statement
  * can take them.
  */
-export function leaveMonths(invoices: readonly KeptInvoice[], session: Where): void {
+export function removeFromStatements(invoices: readonly StoredInvoice[], session: ClubContext): void {
   const { world, club } = session;
   const ids = new Set(
     invoices.flatMap((one) => ((one.autoPayStatementId ?? 0) > 0 ? one.stripeInvoiceId : [])),
   );
   if (!ids.size) return;
-  const isLeaving = ({ stripeInvoiceId }: KeptInvoice) => ids.has(stripeInvoiceId);
+  const isLeaving = ({ stripeInvoiceId }: StoredInvoice) => ids.has(stripeInvoiceId);
   for (const statement of statementsOf(world).values()) {
     const { paid, dravoVoucherId, stripeInvoices } = statement;
     const isOurs = paid <= 0 && dravoVoucherId === world.clubs.get(club)?.dravoVoucherId;
     if (!isOurs || !stripeInvoices.some(isLeaving)) continue;
-    keepOnly(
+    keepInvoicesOnStatement(
       stripeInvoices.filter((one) => !isLeaving(one)),
       statement,
       session,
@@ -91,18 +100,18 @@ export function leaveMonths(invoices: readonly KeptInvoice[], session: Where): v
 }
 
 /** The statement after all changes that were made to its invoices. */
-export function upToDate(statement: KeptStatement, session: Where): KeptStatement {
+export function withCurrentInvoices(statement: StoredStatement, session: ClubContext): StoredStatement {
   if (statement.paid > 0) return statement;
 
-  const lines = linesOf(statement, session);
-  const { taken, total, tooMuch } = partsOf(statement, session);
+  const lines = currentInvoicesOf(statement, session);
+  const { included, total, excluded } = splitStatement(statement, session);
   const isDebated = statement.disputed > 0 && statement.resolved <= 0;
-  const isOver = statement.failed > 0 || !monthlyPayment(session.world, session.club);
+  const isOver = statement.failed > 0 || !monthlyPaymentRules(session.world, session.club);
   // If somebody has to settle the statement by hand, show all of it, also what is above the limit.
-  const isWhole = isDebated || (isOver && taken.every(isCredit));
-  const isShown = ({ stripeInvoiceId }: KeptInvoice) =>
-    isWhole || !tooMuch.some((one) => one.stripeInvoiceId === stripeInvoiceId);
-  const sum = isWhole ? sumAmounts(lines.filter(isLeft).map(amountToTotal)) : total;
+  const isWhole = isDebated || (isOver && included.every(isCredit));
+  const isShown = ({ stripeInvoiceId }: StoredInvoice) =>
+    isWhole || !excluded.some((one) => one.stripeInvoiceId === stripeInvoiceId);
+  const sum = isWhole ? sumAmounts(lines.filter(isStillPayable).map(amountToTotal)) : total;
   // If the credits are higher than the invoices, nothing is taken.
   return {
     ...statement,
@@ -112,10 +121,13 @@ export function upToDate(statement: KeptStatement, session: Where): KeptStatemen
 }
 
 /** The statement’s invoices as they are now. */
-function linesOf({ stripeInvoices }: KeptStatement, { world, club }: Where): KeptStatement['stripeInvoices'] {
+function currentInvoicesOf(
+  { stripeInvoices }: StoredStatement,
+  { world, club }: ClubContext,
+): StoredStatement['stripeInvoices'] {
   const ledger = ledgerOf(world)(club);
   return stripeInvoices.map((known) => {
-    const invoice = ledger.latest(known.stripeInvoiceId) ?? known;
+    const invoice = ledger.findInvoiceOrDeleted(known.stripeInvoiceId) ?? known;
     return { ...invoice, deleted: invoice.deletedTimestamp ?? -1 };
   });
 }
@@ -124,27 +136,27 @@ function linesOf({ stripeInvoices }: KeptStatement, { world, club }: Where): Kep
  * Whether an invoice is still to be paid: it isn’t paid, deleted or on its way from the bank, and its event isn’t
  * cancelled.
  */
-export const isLeft = (invoice: KeptInvoice): boolean =>
-  isOpenInvoice(invoice) && !isGone(invoice) && !isForCancelledEvent(invoice);
+export const isStillPayable = (invoice: StoredInvoice): boolean =>
+  isOpenInvoice(invoice) && !isDeletedInvoice(invoice) && !isForCancelledEvent(invoice);
 
-const isGone = ({ deletedTimestamp = -1 }: KeptInvoice) => deletedTimestamp > 0;
+const isDeletedInvoice = ({ deletedTimestamp = -1 }: StoredInvoice) => deletedTimestamp > 0;
 
 /**
  * The demo’s past statements: what members paid online, by month, and what couldn’t be taken from members who are late.
  */
-function monthlyStatements(
+function createDemoStatements(
   world: World,
   { club, dravoVoucherId, autoPayLimit = 0 }: StoredClub,
-): KeptStatement[] {
-  const months = new Map<string, KeptInvoice[]>();
+): StoredStatement[] {
+  const months = new Map<string, StoredInvoice[]>();
   const ledger = ledgerOf(world)(club);
-  for (const invoice of ledger.live()) {
+  for (const invoice of ledger.findInvoices()) {
     const { userAccountId, paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp, amount } =
       invoice;
     if (amount > autoPayLimit) continue;
     const isLate = paidTimestamp === -1 && !goCardlessStatus && paymentDueTimestamp < Date.now();
     if (!isLate && (paymentType !== 'STRIPE' || paidTimestamp < daysFromToday(-95))) continue;
-    const key = `${userAccountId} ${isLate ? -1 : monthOf(paidTimestamp - TAKEN_AFTER)}`;
+    const key = `${userAccountId} ${isLate ? -1 : startOfMonth(paidTimestamp - DEMO_REVIEW_MS)}`;
     months.set(key, [...(months.get(key) ?? []), invoice]);
   }
   return [...months].map(([key, found]) => {
@@ -152,10 +164,10 @@ function monthlyStatements(
     const autoPayStatementId = world.nextId('autoPayStatement');
     const hasFailed = month === -1;
     // The failed payment must not lie in the future.
-    const linked = hasFailed ? monthOf(Date.now() - TAKEN_AFTER) : month;
-    const taken = linked + TAKEN_AFTER;
+    const linked = hasFailed ? startOfMonth(Date.now() - DEMO_REVIEW_MS) : month;
+    const taken = linked + DEMO_REVIEW_MS;
     const mark = { autoPayStatementId, ...(hasFailed && { goCardlessStatus: 'FAILED' }) };
-    const stripeInvoices = found.map(({ stripeInvoiceId }) => ledger.note(stripeInvoiceId, mark));
+    const stripeInvoices = found.map(({ stripeInvoiceId }) => ledger.saveProgress(stripeInvoiceId, mark));
     const isDisputed = hasFailed && userAccountId % 2 === 1;
     return {
       autoPayStatementId,
@@ -182,26 +194,26 @@ function monthlyStatements(
   });
 }
 
-function monthOf(time: number): number {
+function startOfMonth(time: number): number {
   const month = new Date(time);
   month.setDate(1);
   return month.setHours(0, 0, 0, 0);
 }
 
-function demoStatement(world: World, club: string, userAccountId: number): KeptStatement {
+function createDisputedDemoStatement(world: World, club: string, userAccountId: number): StoredStatement {
   const asked = [
-    invoice(world, club, userAccountId, ProductType.Merchandise, 'Club Hoodie Fixed', 32),
-    invoice(world, club, userAccountId, ProductType.Membership, 'Adult membership', 18.5),
+    createDemoInvoice(world, club, userAccountId, ProductType.Merchandise, 'Club Hoodie Fixed', 32),
+    createDemoInvoice(world, club, userAccountId, ProductType.Membership, 'Adult membership', 18.5),
   ];
   const autoPayStatementId = world.nextId('autoPayStatement');
-  const invoices = ledgerOf(world)(club).add(
+  const invoices = ledgerOf(world)(club).addInvoices(
     asked.map((one) => ({ ...one, autoPayStatementId })),
     { monthly: true },
   );
   const message = 'I only have one hoodie, and it was a present. Could you have a look?';
   return {
     autoPayStatementId,
-    linked: monthOf(Date.now()),
+    linked: startOfMonth(Date.now()),
     dravoVoucherId: world.clubs.get(club)?.dravoVoucherId ?? 0,
     userAccountId,
     invoiceTotal: 5050,
@@ -215,14 +227,14 @@ function demoStatement(world: World, club: string, userAccountId: number): KeptS
   };
 }
 
-function invoice(
+function createDemoInvoice(
   world: World,
   club: string,
   userAccountId: number,
   stripeProductTypeId: number,
   title: string,
   cost: number,
-): KeptInvoice {
+): StoredInvoice {
   const time = daysFromToday(-20, 10);
   const product = { stripeInvoiceProductId: 1, stripeProductId: 1, stripeProductTypeId, title, cost };
   const stripeInvoiceId = world.nextId('stripeInvoice');
@@ -241,7 +253,7 @@ function invoice(
     createdTimestamp: time,
     editedTimestamp: time,
     eventFixtureId: 0,
-    clubSeasonId: seasonId(club),
+    clubSeasonId: currentSeasonIdOf(club),
     invoiceProducts: [product],
     stripeInvoiceItems: [{ userAccountId, stripeInvoiceProduct: product }],
   };

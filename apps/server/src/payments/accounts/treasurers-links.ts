@@ -10,13 +10,13 @@ export class TreasurersLinks<About extends object> {
   private readonly links = new Map<string, About & { session: Session; until: number }>();
 
   /** Creates a link, and returns the name in it. */
-  make(session: Session, about: About): string {
+  createLink(session: Session, about: About): string {
     const name = randomUUID();
     this.links.set(name, { ...about, session, until: Date.now() + HOUR_MS });
     return name;
   }
 
-  find(name: string): About & { session: Session } {
+  findLink(name: string): About & { session: Session } {
     const link = this.links.get(name);
     refuseUnless(link, 'This link has already been used');
     refuseUnless(link.until > Date.now() && link.session.canManagePayments, 'This link is no longer valid');
@@ -24,8 +24,8 @@ export class TreasurersLinks<About extends object> {
   }
 
   /** Returns the data of a link, which can’t be used again. */
-  take(name: string): About & { session: Session } {
-    const link = this.find(name);
+  useLink(name: string): About & { session: Session } {
+    const link = this.findLink(name);
     this.links.delete(name);
     return link;
   }

@@ -4,7 +4,7 @@ import { escapeHtml, externalServicePage } from '../../outbox/outside-frame';
  * Creates a page of an external service that the local server imitates. It has a short text, and buttons that send
  * their names.
  */
-export function outsidePage(
+export function externalFormPage(
   title: string,
   text: string,
   answers: Record<string, string> = {},

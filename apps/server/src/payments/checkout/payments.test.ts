@@ -12,7 +12,7 @@ import { World } from '../../world';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import { mandatesOf } from '../accounts/mandates';
 import { ledgerOf } from '../invoices/ledger';
-import { tellOthers } from '../invoices/telling';
+import { pushInvoiceChanges } from '../invoices/telling';
 import { makePayments } from './payments';
 import { providerOf } from './provider';
 import { ownWallet } from './wallet';
@@ -34,14 +34,14 @@ async function shoppers() {
   return {
     ...club,
     pay,
-    kept: ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').find(stripeInvoiceId),
+    kept: ({ stripeInvoiceId }: Invoice) => ledgerOf(world)('saltmarsh').getInvoice(stripeInvoiceId),
     /** Saves a card for this member. If the card’s bank asks for approval, `agree` gives it. */
     card: (name: string, number = usual) =>
-      ownWallet({ world, userId: id(name) } as Session).add(
-        provider.save({ number, expMonth: 3, expYear: 2040, cvc: '123' }),
+      ownWallet({ world, userId: id(name) } as Session).addCard(
+        provider.saveCard({ number, expMonth: 3, expYear: 2040, cvc: '123' }),
       ),
     agree: (transaction = '') => {
-      const payment = provider.intent(transaction);
+      const payment = provider.findIntent(transaction);
       if (payment?.status === 'requires_action') {
         payment.status = 'succeeded';
       }
@@ -89,7 +89,7 @@ it('finds the demo cards of a member who has changed their name', () => {
   const world = new World();
   const noor = world.personNamed('Noor Haddad');
   noor.lastName = 'Osei';
-  expect(ownWallet({ world, userId: noor.userAccountId } as Session).paying).toBeDefined();
+  expect(ownWallet({ world, userId: noor.userAccountId } as Session).defaultCard).toBeDefined();
 });
 
 it('recognises a payment that the bank has approved before it can be recorded as cash, even if no device reported it', async () => {
@@ -211,7 +211,7 @@ it('charges an invoice in its own currency, even if the club has changed its cur
   const invoices = await charge(await named('Water bottle'), 'Wren Ito');
   world.clubs.set('saltmarsh', { ...world.clubs.get('saltmarsh')!, currency: 'HUF' });
   await pay('Wren Ito', invoices);
-  const payment = providerOf(world).intent(kept(invoices[0]!).stripeTransactionId!)?.payment;
+  const payment = providerOf(world).findIntent(kept(invoices[0]!).stripeTransactionId!)?.payment;
   expect(payment).toMatchObject({ amount: 6.5, currency: 'gbp' });
   const later = await charge(await named('Water bottle'), 'Wren Ito');
   const both = [...(await charge(await named('Club hoodie'), 'Wren Ito')), ...later];
@@ -310,8 +310,8 @@ it('collects a direct debit after several days, unless its owner has cancelled t
   const { world, ask, charge, id, named, pay, kept } = await shoppers();
   const mandates = mandatesOf(world);
   const sign = () => {
-    mandates.complete(mandates.begin(id('Wren Ito'), 'Joint account'));
-    return mandates.of(id('Wren Ito')).at(-1)!.goCardlessMandateId;
+    mandates.activateMandate(mandates.createMandate(id('Wren Ito'), 'Joint account'));
+    return mandates.ofUser(id('Wren Ito')).at(-1)!.goCardlessMandateId;
   };
   const order = async () => {
     const goCardlessMandateId = sign();
@@ -397,9 +397,9 @@ it('leaves deferred payments unchanged if a card is refused, and defers nothing 
 it('collects deferred payments together with a new one only if they go to the same account', async () => {
   const { world, ask, id, save, charge, card, pay, kept } = await shoppers();
   Object.assign(world.clubs.get('saltmarsh')!, { deferredPaymentLimit: 50, deferredPaymentDays: 30 });
-  const { cards } = clubAccountsOf(world).of('saltmarsh');
-  const juniors = cards[0]!.stripeConnectedAccountId + 1000;
-  cards.push({ ...cards[0]!, stripeConnectedAccountId: juniors });
+  const { cardAccounts } = clubAccountsOf(world).ofClub('saltmarsh');
+  const juniors = cardAccounts[0]!.stripeConnectedAccountId + 1000;
+  cardAccounts.push({ ...cardAccounts[0]!, stripeConnectedAccountId: juniors });
   const kind = { stripeProductTypeId: ProductType.Merchandise, cost: 20, canDefer: true };
   const ball = await save({ ...kind, title: 'Ball' });
   const kit = await save({ ...kind, title: 'Kit', stripeConnectedAccountId: juniors });
@@ -426,7 +426,7 @@ it('defers no more than the club’s limit while a bank’s approval is pending'
   const [second] = await charge(ball, wren);
   const { deferredInvoices } = await pay(wren, [first!, second!]);
   expect(deferredInvoices).toBeUndefined();
-  ledgerOf(world)('saltmarsh').endPayment(kept(first!));
+  ledgerOf(world)('saltmarsh').cancelPayment(kept(first!));
   const states = [first!, second!].map((one) => kept(one).goCardlessStatus ?? null);
   expect(states).toEqual(['DEFERRED', null]);
 });
@@ -499,13 +499,13 @@ it('tells only the family and the treasurers that something was paid', async () 
   const pushed: Parameters<World['sendPush']>[0][] = [];
   world.sendPush = (push) => pushed.push(push);
   const session = new Session(world, id(treasurer), 'saltmarsh');
-  tellOthers(session);
+  pushInvoiceChanges(session);
   pushed.length = 0;
   const [invoice] = await charge(await named('Water bottle'), 'Sami Haddad', { by: treasurer });
-  tellOthers(session);
+  pushInvoiceChanges(session);
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId: invoice!.stripeInvoiceId, collectorId: 0 });
-  tellOthers(session);
-  tellOthers(session);
+  pushInvoiceChanges(session);
+  pushInvoiceChanges(session);
   expect(pushed).toHaveLength(2);
   for (const { method, userIds } of pushed) {
     expect(method).toBe('invoicesChanged');

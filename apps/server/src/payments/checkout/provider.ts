@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { FileResponse, refuseUnless, type Paths } from '../../handlers';
 import { parseForm } from '../../shapes';
 import { areaState, type World } from '../../world';
-import { outsidePage } from './outside-page';
+import { externalFormPage } from './outside-page';
 
 /** A card as the payment provider stores it. */
 interface ProviderCard {
@@ -22,7 +22,7 @@ export interface Intent {
   id: string;
   clientSecret: string;
   livemode: boolean;
-  begun: number;
+  startedAt: number;
   /** The person who saves a card or pays. */
   userAccountId: number;
   status: IntentState['status'];
@@ -34,11 +34,11 @@ export interface Intent {
 }
 
 /** Test cards with these last digits fail or ask for confirmation. All others work. */
-const declined = '0002';
-const withoutMoney = '9995';
-const bankAsks = '3220';
+const DECLINED_CARD = '0002';
+const CARD_WITHOUT_FUNDS = '9995';
+const CARD_TO_CONFIRM = '3220';
 
-const expired = 'Your card has expired.';
+const EXPIRED_CARD_MESSAGE = 'Your card has expired.';
 
 const hasExpired = ({ expMonth, expYear }: Pick<CardDetails, 'expMonth' | 'expYear'>) =>
   new Date(expYear, expMonth) < new Date();
@@ -53,28 +53,33 @@ class CardProvider {
 
   // These methods are called by the server.
 
-  setup(userAccountId: number): Intent {
-    return this.add({ userAccountId, status: 'requires_payment_method' });
+  startCardSetup(userAccountId: number): Intent {
+    return this.addIntent({ userAccountId, status: 'requires_payment_method' });
   }
 
   /** Charges a card. The payment may have to wait until the card’s owner has confirmed it with the bank. */
-  charge(userAccountId: number, cardId: string, payment: NonNullable<Intent['payment']>): Intent {
+  chargeCard(userAccountId: number, cardId: string, payment: NonNullable<Intent['payment']>): Intent {
     const card = this.cards.get(cardId);
     refuseUnless(card, 'This card wasn’t saved. Please add it again.');
     refuseUnless(payment.amount > 0, 'There is nothing to pay');
-    const intent = this.add({ userAccountId, card, payment, status: 'requires_confirmation' });
-    const error = card.last4 === withoutMoney ? 'Your card has no funds.' : hasExpired(card) && expired;
+    const intent = this.addIntent({ userAccountId, card, payment, status: 'requires_confirmation' });
+    const error =
+      card.last4 === CARD_WITHOUT_FUNDS
+        ? 'Your card has no funds.'
+        : hasExpired(card) && EXPIRED_CARD_MESSAGE;
     if (error) return Object.assign(intent, { status: 'requires_payment_method', error });
-    return Object.assign(intent, { status: card.last4 === bankAsks ? 'requires_action' : 'succeeded' });
+    return Object.assign(intent, {
+      status: card.last4 === CARD_TO_CONFIRM ? 'requires_action' : 'succeeded',
+    });
   }
 
   /** Creates a successful payment for testing. */
-  simulate(userAccountId: number, payment: NonNullable<Intent['payment']>): Intent {
+  createTestPayment(userAccountId: number, payment: NonNullable<Intent['payment']>): Intent {
     refuseUnless(this.world.testPayments, 'Payments are real here');
-    return this.add({ userAccountId, payment, status: 'succeeded' });
+    return this.addIntent({ userAccountId, payment, status: 'succeeded' });
   }
 
-  intent(id: string): Intent | undefined {
+  findIntent(id: string): Intent | undefined {
     return this.intents.get(id);
   }
 
@@ -82,7 +87,7 @@ class CardProvider {
    * Cancels a payment that is waiting for the bank. Returns the payment, which may also have succeeded already, or
    * undefined if it had failed.
    */
-  giveUp(id: string): Intent | undefined {
+  cancelPayment(id: string): Intent | undefined {
     const intent = this.intents.get(id);
     if (intent?.status === 'requires_action') {
       const error = 'This was paid in another way.';
@@ -92,7 +97,7 @@ class CardProvider {
     return intent?.status === 'succeeded' ? intent : undefined;
   }
 
-  save(details: CardDetails): ProviderCard {
+  saveCard(details: CardDetails): ProviderCard {
     const number = details.number.replace(/\D/g, '');
     const card = {
       id: `card_${randomUUID()}`,
@@ -112,7 +117,7 @@ class CardProvider {
     return card;
   }
 
-  takeToken(id: string): ProviderCard | undefined {
+  redeemToken(id: string): ProviderCard | undefined {
     const card = this.tokens.get(id);
     this.tokens.delete(id);
     return card;
@@ -120,45 +125,45 @@ class CardProvider {
 
   // These methods are called by the app, which only knows the public key and the secret of one intent.
 
-  confirm({ card, paymentMethodId, account, ...request }: IntentRequest): IntentState {
-    const intent = this.find(request);
-    if (intent.status === 'succeeded') return this.state(intent);
+  confirmIntent({ card, paymentMethodId, account, ...request }: IntentRequest): IntentState {
+    const intent = this.findByClientSecret(request);
+    if (intent.status === 'succeeded') return this.toIntentState(intent);
     if (intent.payment) {
       const fits = intent.card?.id === paymentMethodId && intent.payment.account === account;
       refuseUnless(fits, 'This payment was started with another card');
       if (intent.status === 'requires_action' && !intent.challenge) {
         Object.assign(intent, { challenge: randomUUID(), error: undefined });
       }
-      return this.state(intent);
+      return this.toIntentState(intent);
     }
 
     refuseUnless(card, 'No card was given');
-    intent.error = this.fault(card);
+    intent.error = this.cardProblem(card);
     if (!intent.error) {
-      Object.assign(intent, { card: this.save(card), status: 'succeeded' });
+      Object.assign(intent, { card: this.saveCard(card), status: 'succeeded' });
     }
-    return this.state(intent);
+    return this.toIntentState(intent);
   }
 
-  retrieve(request: IntentRequest): IntentState {
-    return this.state(this.find(request));
+  retrieveIntent(request: IntentRequest): IntentState {
+    return this.toIntentState(this.findByClientSecret(request));
   }
 
-  token({ key, card }: Forms['cardToken']): CardToken | { error: string } {
-    modeOf(key);
+  createToken({ key, card }: Forms['cardToken']): CardToken | { error: string } {
+    isLiveKey(key);
     refuseUnless(card, 'No card was given');
-    const error = this.fault(card);
+    const error = this.cardProblem(card);
     if (error) return { error };
 
-    const saved = this.save(card);
+    const saved = this.saveCard(card);
     const id = `token_${randomUUID()}`;
     this.tokens.set(id, saved);
     return { id, card: saved };
   }
 
   /** Stores whether the card’s owner has confirmed the payment. */
-  answerBank(challenge: string, isOwner: boolean): Intent {
-    const intent = this.asked(challenge);
+  recordBankAnswer(challenge: string, isOwner: boolean): Intent {
+    const intent = this.findByChallenge(challenge);
     intent.challenge = undefined;
     if (isOwner) {
       intent.status = 'succeeded';
@@ -168,39 +173,39 @@ class CardProvider {
     return intent;
   }
 
-  asked(challenge: string): Intent {
+  findByChallenge(challenge: string): Intent {
     const intent = [...this.intents.values()].find((one) => one.challenge === challenge);
     refuseUnless(challenge && intent, 'This request from the bank has expired');
     return intent;
   }
 
-  private add(fields: Omit<Intent, 'id' | 'clientSecret' | 'livemode' | 'begun'>): Intent {
+  private addIntent(fields: Omit<Intent, 'id' | 'clientSecret' | 'livemode' | 'startedAt'>): Intent {
     const id = `intent_${randomUUID()}`;
     const livemode = !this.world.testPayments;
     const intent = {
       id,
       clientSecret: `${id}_secret_${randomUUID()}`,
       livemode,
-      begun: Date.now(),
+      startedAt: Date.now(),
       ...fields,
     };
     this.intents.set(id, intent);
     return intent;
   }
 
-  private find({ key, clientSecret }: Pick<IntentRequest, 'key' | 'clientSecret'>): Intent {
-    const livemode = modeOf(key);
+  private findByClientSecret({ key, clientSecret }: Pick<IntentRequest, 'key' | 'clientSecret'>): Intent {
+    const livemode = isLiveKey(key);
     const intent = [...this.intents.values()].find((one) => one.clientSecret === clientSecret);
     refuseUnless(intent?.livemode === livemode, 'We can’t find this intent');
     return intent;
   }
 
-  private fault(card: CardDetails): string | undefined {
-    if (card.number.endsWith(declined)) return 'Your card was declined.';
-    return hasExpired(card) ? expired : undefined;
+  private cardProblem(card: CardDetails): string | undefined {
+    if (card.number.endsWith(DECLINED_CARD)) return 'Your card was declined.';
+    return hasExpired(card) ? EXPIRED_CARD_MESSAGE : undefined;
   }
 
-  private state({ id, status, error, challenge }: Intent): IntentState {
+  private toIntentState({ id, status, error, challenge }: Intent): IntentState {
     return { id, status, error, challenge };
   }
 }
@@ -208,7 +213,7 @@ class CardProvider {
 export const providerOf = areaState((world) => new CardProvider(world));
 
 /** Whether a key is for real payments. Otherwise, it is the key for tests. */
-function modeOf(key: string): boolean {
+function isLiveKey(key: string): boolean {
   const { live, test } = Environment.cardPayments;
   refuseUnless(
     [live.publishableKey, test.publishableKey].includes(key),
@@ -217,7 +222,7 @@ function modeOf(key: string): boolean {
   return key === live.publishableKey;
 }
 
-const bankPages = {
+const bankPageTexts = {
   en: {
     title: 'Your bank',
     ask: (price: string) => `The local server stands in for your bank. Do you want to pay ${price}?`,
@@ -236,31 +241,32 @@ const bankPages = {
 export function providerPaths(world: World, onPaid: (payment: Intent) => void): Paths {
   const provider = providerOf(world);
   return {
-    'POST /outside/cards/confirm': ({ body }) => here(provider.confirm(parseForm('cardIntent', body)), world),
+    'POST /outside/cards/confirm': ({ body }) =>
+      withBankPageUrl(provider.confirmIntent(parseForm('cardIntent', body)), world),
     'POST /outside/cards/retrieve': ({ body }) =>
-      here(provider.retrieve(parseForm('cardIntent', body)), world),
-    'POST /outside/cards/tokens': ({ body }) => provider.token(parseForm('cardToken', body)),
+      withBankPageUrl(provider.retrieveIntent(parseForm('cardIntent', body)), world),
+    'POST /outside/cards/tokens': ({ body }) => provider.createToken(parseForm('cardToken', body)),
     'GET /outside/cards/bank/': ({ subpath, language }) => {
-      const { payment } = provider.asked(subpath);
+      const { payment } = provider.findByChallenge(subpath);
       const currency = payment?.currency.toUpperCase();
       const price = new Intl.NumberFormat(language, { style: 'currency', currency }).format(
         payment?.amount ?? 0,
       );
-      const { title, ask, yes } = bankPages[language];
-      return new FileResponse('text/html', outsidePage(title, ask(price), { yes, no: 'No' }, language));
+      const { title, ask, yes } = bankPageTexts[language];
+      return new FileResponse('text/html', externalFormPage(title, ask(price), { yes, no: 'No' }, language));
     },
     'POST /outside/cards/bank/': ({ subpath, fields, language }) => {
-      const payment = provider.answerBank(subpath, fields['answer'] === 'yes');
+      const payment = provider.recordBankAnswer(subpath, fields['answer'] === 'yes');
       if (payment.status === 'succeeded') {
         onPaid(payment);
       }
-      const { title, thanks } = bankPages[language];
-      return new FileResponse('text/html', outsidePage(title, thanks, {}, language));
+      const { title, thanks } = bankPageTexts[language];
+      return new FileResponse('text/html', externalFormPage(title, thanks, {}, language));
     },
   };
 }
 
 /** Adds the address of the bank’s page on this server. */
-function here(state: IntentState, { origin }: World): IntentState {
+function withBankPageUrl(state: IntentState, { origin }: World): IntentState {
   return { ...state, challenge: state.challenge && `${origin}/outside/cards/bank/${state.challenge}` };
 }

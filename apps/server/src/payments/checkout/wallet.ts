@@ -16,12 +16,12 @@ export class Wallet {
     this.customer = { stripeCustomerId: `customer_${userAccountId}` };
   }
 
-  get paying(): StripeCard | undefined {
+  get defaultCard(): StripeCard | undefined {
     return this.cards.find(({ defaultCard }) => defaultCard);
   }
 
   /** Adds a card and makes it the default. Adding it again changes nothing else. */
-  add(card: {
+  addCard(card: {
     id: string;
     brand: string;
     last4: string;
@@ -47,7 +47,7 @@ export class Wallet {
   }
 
   makeDefault(stripeCardId: UntrustedId | number): void {
-    refuseUnless(this.has(stripeCardId), 'We can’t find this card');
+    refuseUnless(this.hasCard(stripeCardId), 'We can’t find this card');
     this.cards = this.cards.map((card) => ({
       ...card,
       defaultCard: matchesId(stripeCardId, card.stripeCardId),
@@ -55,16 +55,16 @@ export class Wallet {
   }
 
   /** Deletes a card. If it was the default, the newest remaining card replaces it. */
-  remove(stripeCardId: UntrustedId): void {
-    refuseUnless(this.has(stripeCardId), 'We can’t find this card');
+  removeCard(stripeCardId: UntrustedId): void {
+    refuseUnless(this.hasCard(stripeCardId), 'We can’t find this card');
     this.cards = this.cards.filter((card) => !matchesId(stripeCardId, card.stripeCardId));
     const newest = this.cards.at(-1);
-    if (newest && !this.paying) {
+    if (newest && !this.defaultCard) {
       this.makeDefault(newest.stripeCardId);
     }
   }
 
-  private has(id: UntrustedId | number): boolean {
+  private hasCard(id: UntrustedId | number): boolean {
     return this.cards.some(({ stripeCardId }) => matchesId(id, stripeCardId));
   }
 }
@@ -86,7 +86,7 @@ const walletsOf = areaState((world) => {
     const expYear = new Date().getFullYear() + 3;
     const card = { number: '4242424242424242', expMonth: 4, expYear, cvc: '' };
     if (userAccountId === noor && !link) {
-      wallet.add(providerOf(world).save(card));
+      wallet.addCard(providerOf(world).saveCard(card));
     }
     return wallet;
   };
@@ -97,7 +97,7 @@ export const ownWallet = ({ world, userId, pass, credential }: Session): Wallet 
   walletsOf(world)(userId, pass && credential);
 
 /** Another member’s cards. The club may only know and charge them once the member has opened the club. */
-export function walletIn({ world, club }: Session, userAccountId: number): Wallet {
+export function walletOfMember({ world, club }: Session, userAccountId: number): Wallet {
   const member = world.membership(club, userAccountId);
   refuseUnless(member, 'We can’t find this member');
   return member.detailsTypedByClub ? new Wallet(world, userAccountId) : walletsOf(world)(userAccountId);

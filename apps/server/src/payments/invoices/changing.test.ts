@@ -40,7 +40,7 @@ async function memberships() {
     pay: ({ stripeInvoiceId }: Invoice, method: 'paidByBACS' | 'markCashPayment' = 'paidByBACS') =>
       ask(treasurer, method, { stripeInvoiceId, collectorId: 0 }),
     undo: ({ stripeInvoiceId }: Invoice) => ask(treasurer, 'clearPaymentData', { stripeInvoiceId }),
-    kept: ({ stripeInvoiceId }: Invoice) => ledger.find(stripeInvoiceId),
+    kept: ({ stripeInvoiceId }: Invoice) => ledger.getInvoice(stripeInvoiceId),
     isOn: (teamId: number) =>
       world.membership('saltmarsh', id(wren))!.roles.some((role) => role.teamId === teamId),
     leave: (teamId: number) => {
@@ -99,10 +99,10 @@ it('tells the member which membership the new one replaces', async () => {
 
 it('sends payments for a new membership to its own account, and leaves moved money where it is', async () => {
   const { ask, change, charge, kept, named, pay, plan, undo, world } = await memberships();
-  const { cards } = clubAccountsOf(world).of('saltmarsh');
-  const usual = cards[0]!.stripeConnectedAccountId;
+  const { cardAccounts } = clubAccountsOf(world).ofClub('saltmarsh');
+  const usual = cardAccounts[0]!.stripeConnectedAccountId;
   const juniors = usual + 1000;
-  cards.push({ ...cards[0]!, stripeConnectedAccountId: juniors });
+  cardAccounts.push({ ...cardAccounts[0]!, stripeConnectedAccountId: juniors });
   const own = await plan('Juniors', { stripeConnectedAccountId: juniors });
   const clubs = await plan('Everybody');
   const [first] = (await charge(clubs, wren, { by: treasurer })) as [Invoice];
@@ -144,7 +144,7 @@ it('charges a new membership in the club’s current currency, which payments in
   );
   expect(kept(paid).currency).toBe('gbp');
   // Some invoices name the currency in capital letters.
-  ledger.change(old, { currency: 'GBP' }, { userId: 0 });
+  ledger.changeInvoice(old, { currency: 'GBP' }, { userId: 0 });
   const { stripeInvoice } = await ask(treasurer, 'recordPartPayment', { stripeInvoiceId: old, ...move });
   expect(stripeInvoice.paidTimestamp).toBeGreaterThan(0);
 });
@@ -160,7 +160,7 @@ it('adds a member who pays for another membership to that membership’s team', 
     instalmentCount: 1,
   });
   const made = (await charge(young, wren, { by: treasurer })) as [Invoice, Invoice, Invoice];
-  ledger.note(made[0].stripeInvoiceId, { userTeams: [{ userAccountId: id(wren), teams: [herons] }] });
+  ledger.saveProgress(made[0].stripeInvoiceId, { userTeams: [{ userAccountId: id(wren), teams: [herons] }] });
   await change(made[0], old);
   await pay(made[0]);
   expect([herons, veterans].map(isOn)).toEqual([false, true]);

@@ -28,141 +28,159 @@ import {
   type UntrustedId,
 } from '../../handlers';
 import { isMissingId, matchesId } from '../../record-access';
-import { monthlyPayment } from '../accounts/monthly-payment';
-import { leaveMonths } from '../accounts/statements';
-import { teamsIn } from '../checkout/joining';
-import { offered, type Line } from '../products/offer';
+import { monthlyPaymentRules } from '../accounts/monthly-payment';
+import { removeFromStatements } from '../accounts/statements';
+import { checkRequestedTeams } from '../checkout/joining';
+import { checkAndPriceItems, type SaleLine } from '../products/offer';
 import { shopOf } from '../products/shop';
-import { bill, payer } from '../record-access';
-import { kindOf, ledgerOf, type KeptInvoice } from './ledger';
-import { amounts, blankInvoice, createInvoices, newDays, nextInvoiceId } from './making';
-import { endOwedAgain } from './not-joining';
-import { takePlaces } from './places';
-import { answersFor, billFor, billsFor, collectsFromAll, insistTreasurer, mayCollect } from './rights';
-import { tellPayer, whatFor } from './telling';
+import { openInvoice, openPayer } from '../record-access';
+import { ledgerOf, productTypeOf, type StoredInvoice } from './ledger';
+import { createBlankInvoice, createInvoices, instalmentFields, newDueDates, nextInvoiceId } from './making';
+import { withdrawIfDeclined } from './not-joining';
+import { reservePlaces } from './places';
+import {
+  canCollectFromEverybody,
+  canCollectInvoice,
+  isResponsibleFor,
+  refuseUnlessTreasurer,
+  visibleInvoice,
+  visibleInvoicesFor,
+} from './rights';
+import { invoiceName, sendPaymentRequest } from './telling';
 
 /**
  * Handlers with which treasurers and managers change invoices. The signed-in person counts as the collector, whatever
  * the request says.
  */
-export const changeHandlers: Handlers<InvoicesMethods> = {
-  markCashPayment: (asked, session) => ({ markedPaid: billFor(session, take(asked, 'CASH', session)) }),
-  paidByPOS: (asked, session) => ({ stripeInvoice: billFor(session, take(asked, 'POS', session)) }),
-  paidByBACS: (asked, session) => ({ stripeInvoice: billFor(session, take(asked, 'BACS', session)) }),
+export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
+  markCashPayment: (asked, session) => ({
+    markedPaid: visibleInvoice(session, recordPayment(asked, 'CASH', session)),
+  }),
+  paidByPOS: (asked, session) => ({
+    stripeInvoice: visibleInvoice(session, recordPayment(asked, 'POS', session)),
+  }),
+  paidByBACS: (asked, session) => ({
+    stripeInvoice: visibleInvoice(session, recordPayment(asked, 'BACS', session)),
+  }),
 
   clearPaymentData: ({ stripeInvoiceId: named }, session) => {
-    const { ledger, invoice } = collected(named, session);
+    const { ledger, invoice } = openInvoiceToCollect(named, session);
     refuseUnless(isPaid(invoice), 'This hasn’t been paid');
     const isOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
     const { paidFrom, stripeInvoiceId } = invoice;
     refuseUnless(!isOnline || paidFrom?.invoice, 'This was paid online. Refund it instead.');
     refuseUnless(amountDue(invoice) && !isCredit(invoice), 'There’s nothing to pay for this');
     refuseUnless(
-      paidFrom?.invoice || !invoice.credited?.sum,
+      paidFrom?.invoice || !invoice.usedCredits?.sum,
       'This was paid with a credit that has been used up',
     );
-    insistAllThere(invoice, session);
-    giveBack(invoice, session);
+    refuseIfMoneyMoved(invoice, session);
+    returnMovedMoney(invoice, session);
     const fields = {
-      ...unpaid,
-      ...accountsOf(invoice, session),
-      ...taxChange(chargedAmount(invoice), invoice.amount, invoice),
+      ...UNPAID_FIELDS,
+      ...currentReceivingAccounts(invoice, session),
+      ...changedTax(chargedAmount(invoice), invoice.amount, invoice),
       // The reason why the invoice was paid no longer applies, so the earlier notes return.
       ...(paidFrom && { notes: paidFrom.notes }),
     };
-    const cleared = ledger.change(stripeInvoiceId, fields, session);
-    endOwedAgain(cleared, session);
-    return { stripeInvoice: billFor(session, cleared) };
+    const cleared = ledger.changeInvoice(stripeInvoiceId, fields, session);
+    withdrawIfDeclined(cleared, session);
+    return { stripeInvoice: visibleInvoice(session, cleared) };
   },
 
   editInvoice: ({ stripeInvoiceId: named, ...typed }, session) => {
-    const { ledger, invoice } = collected(named, session);
-    const { amount, amountCash, notes } = overOthers(typed, invoice);
+    const { ledger, invoice } = openInvoiceToCollect(named, session);
+    const { amount, amountCash, notes } = mergeWithCurrentInvoice(typed, invoice);
     // If an invoice was reduced to 0 by mistake, the amount can still be changed.
     const isFree = isSettledByCredit(invoice) && !amountDue(invoice);
     if (!isFree) {
-      insistOwed(invoice);
+      refuseUnlessOwed(invoice);
     }
     refuseUnless(isValidPrice(amount) && isValidPrice(amountCash), 'Please enter an amount of 0 or more');
     const isWaiving = !amount && !amountCash;
     if (isWaiving) {
-      keepPlace(invoice, session);
+      reserveEventPlace(invoice, session);
     }
     const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
-    const { takenOff } = invoice;
-    const whole = (left: number) => sumAmounts([left, takenOff?.sum ?? 0]);
+    const { partPayments } = invoice;
+    const whole = (left: number) => sumAmounts([left, partPayments?.sum ?? 0]);
     const price = { amount: whole(amount), amountCash: whole(amountCash) };
     const isDearer = amount > invoice.amount || amountCash > (invoice.amountCash ?? invoice.amount);
-    if (isDearer && !collectsFromAll(session, invoice)) {
-      insistClubsPrice(invoice, price);
+    if (isDearer && !canCollectFromEverybody(session, invoice)) {
+      refuseAboveClubPrice(invoice, price);
     }
-    const fields: Partial<KeptInvoice> = {
+    const fields: Partial<StoredInvoice> = {
       amount,
       amountCash,
       notes: String(notes).slice(0, 2000),
       amountVat: includedTax(amount, invoice.invoiceProducts[0]?.vat),
-      ...(isAmended && { amendedAmountTimestamp: Date.now(), ...(isFree && unpaid) }),
-      ...(isAmended && takenOff && { takenOff: { ...takenOff, price } }),
-      ...(isWaiving && paidBy(invoice, 'CREDIT')),
+      ...(isAmended && { amendedAmountTimestamp: Date.now(), ...(isFree && UNPAID_FIELDS) }),
+      ...(isAmended && partPayments && { partPayments: { ...partPayments, price } }),
+      ...(isWaiving && paidFields(invoice, 'CREDIT')),
     };
-    return { updatedInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
+    return {
+      updatedInvoice: visibleInvoice(session, ledger.changeInvoice(invoice.stripeInvoiceId, fields, session)),
+    };
   },
 
   // People who want to join pay before the club accepts them, and can also cancel their order.
   deleteStripeInvoice: allow('waiting', ({ stripeInvoiceId: named, before }, session) => {
     const ledger = ledgerOf(session.world)(session.club);
-    const invoice = bill(session, named, 'see');
-    insistShown(invoice, before);
+    const invoice = openInvoice(session, named, 'see');
+    refuseIfAmountChanged(invoice, before);
     const { stripeInvoiceId } = invoice;
-    if (mayCollect(session, invoice)) {
+    if (canCollectInvoice(session, invoice)) {
       if (invoice.creditedInvoiceId) {
-        takeBack(invoice, session);
+        cancelCredit(invoice, session);
       } else {
-        insistOpen(invoice);
+        refuseIfPaid(invoice);
       }
-      withdraw(invoice, session);
+      withdrawInvoice(invoice, session);
       return { deletedStripeInvoiceId: stripeInvoiceId };
     }
 
-    const isOwn = answersFor(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
+    const isOwn =
+      isResponsibleFor(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
     refuseUnless(isOwn, 'Only people who collect money for the club can do this');
-    const plan = ledger.planOf(invoice);
+    const plan = ledger.instalmentsOf(invoice);
     for (const one of plan) {
-      insistOpen(one);
+      refuseIfPaid(one);
     }
     // Otherwise, money that was already paid or credited for it would be lost.
-    refuseUnless(!plan.some(({ takenOff }) => takenOff), partlyPaid);
+    refuseUnless(!plan.some(({ partPayments }) => partPayments), PARTLY_PAID_MESSAGE);
     for (const one of plan) {
-      ledger.delete(one.stripeInvoiceId, session);
+      ledger.deleteInvoice(one.stripeInvoiceId, session);
     }
     return { deletedStripeInvoiceId: stripeInvoiceId };
   }),
   transferInvoicesProduct: allow('waiting', (wish, session) => ({
-    updatedInvoices: billsFor(session)(transfer(wish, session)),
+    updatedInvoices: visibleInvoicesFor(session)(replaceInvoiceProduct(wish, session)),
   })),
 
   recordPartPayment: (wish, session) => {
-    insistTreasurer(session);
-    const changed: Credited = isMissingId(wish.stripeInvoiceId)
-      ? keepCredit(wish, session)
+    refuseUnlessTreasurer(session);
+    const changed: CreditResult = isMissingId(wish.stripeInvoiceId)
+      ? createMemberCredit(wish, session)
       : isMissingId(wish.existingStripeInvoiceId)
-        ? giveCredit(wish, session)
-        : moveMoney(wish, session);
+        ? recordCredit(wish, session)
+        : moveMoneyFromInvoice(wish, session);
     const { stripeInvoice, existingStripeInvoice, creditStripeInvoice } = changed;
     return {
-      stripeInvoice: billFor(session, stripeInvoice),
+      stripeInvoice: visibleInvoice(session, stripeInvoice),
       ...(existingStripeInvoice && {
-        existingStripeInvoice: billFor(session, existingStripeInvoice),
+        existingStripeInvoice: visibleInvoice(session, existingStripeInvoice),
       }),
-      ...(creditStripeInvoice && { creditStripeInvoice: billFor(session, creditStripeInvoice) }),
+      ...(creditStripeInvoice && { creditStripeInvoice: visibleInvoice(session, creditStripeInvoice) }),
     };
   },
 
   invoiceFulfilled: ({ stripeInvoiceId: named }, session) => {
-    const { ledger, invoice } = collected(named, session);
-    if ((invoice.orderFulfilled ?? -1) > 0) return { stripeInvoice: billFor(session, invoice) };
+    const { ledger, invoice } = openInvoiceToCollect(named, session);
+    if ((invoice.orderFulfilled ?? -1) > 0) return { stripeInvoice: visibleInvoice(session, invoice) };
     const fields = { fulfilledById: session.userId, orderFulfilled: Date.now() };
-    return { stripeInvoice: billFor(session, ledger.change(invoice.stripeInvoiceId, fields, session)) };
+    return {
+      stripeInvoice: visibleInvoice(session, ledger.changeInvoice(invoice.stripeInvoiceId, fields, session)),
+    };
   },
 };
 
@@ -170,21 +188,21 @@ export const changeHandlers: Handlers<InvoicesMethods> = {
  * Deletes an invoice. Credits and money from other invoices are returned. Money that the club received for this invoice
  * stays in its books.
  */
-export function withdraw(invoice: KeptInvoice, session: Session): void {
+export function withdrawInvoice(invoice: StoredInvoice, session: Session): void {
   const ledger = ledgerOf(session.world)(session.club);
   const { stripeInvoiceId } = invoice;
-  ledger.endPayment(invoice);
-  const isGivenBack = (one: KeptInvoice) => !isPaymentReceived(one) || !!one.paidFrom;
-  const parts = ledger.live((one) => one.creditedInvoiceId === stripeInvoiceId);
+  ledger.cancelPayment(invoice);
+  const isGivenBack = (one: StoredInvoice) => !isPaymentReceived(one) || !!one.paidFrom;
+  const parts = ledger.findInvoices((one) => one.creditedInvoiceId === stripeInvoiceId);
   for (const credit of parts.filter(isGivenBack)) {
-    giveBack(credit, session);
-    ledger.delete(credit.stripeInvoiceId, session);
+    returnMovedMoney(credit, session);
+    ledger.deleteInvoice(credit.stripeInvoiceId, session);
   }
-  ledger.delete(stripeInvoiceId, session);
+  ledger.deleteInvoice(stripeInvoiceId, session);
 }
 
 /** Refuses a change if the amounts have changed since the person saw the invoice. */
-function insistShown(invoice: KeptInvoice, before?: ShownSum): void {
+function refuseIfAmountChanged(invoice: StoredInvoice, before?: ShownSum): void {
   const isSame = !before || isDeepStrictEqual(displayedAmounts(before), displayedAmounts(invoice));
   refuseUnless(isSame, 'Somebody has just changed this amount. Please check it again.');
 }
@@ -193,16 +211,16 @@ function insistShown(invoice: KeptInvoice, before?: ShownSum): void {
  * Merges the form with what others have changed since it was opened. Their changes stay, unless the person has changed
  * the same field.
  */
-function overOthers(
+function mergeWithCurrentInvoice(
   { before, ...typed }: Omit<HandlerRequest<'editInvoice'>, 'stripeInvoiceId'>,
-  invoice: KeptInvoice,
+  invoice: StoredInvoice,
 ) {
   if (!before) return typed;
 
   const { notes = '' } = invoice;
   const isPriced = !isDeepStrictEqual(displayedAmounts(typed), displayedAmounts(before));
   if (isPriced) {
-    insistShown(invoice, before);
+    refuseIfAmountChanged(invoice, before);
   }
   const added = notes.startsWith(before.notes) ? notes.slice(before.notes.length) : '';
   const isNoted = typed.notes !== before.notes;
@@ -211,18 +229,18 @@ function overOthers(
 }
 
 /** The invoices that change when a credit or another invoice pays for one. */
-interface Credited {
-  stripeInvoice: KeptInvoice;
-  existingStripeInvoice?: KeptInvoice;
-  creditStripeInvoice?: KeptInvoice;
+interface CreditResult {
+  stripeInvoice: StoredInvoice;
+  existingStripeInvoice?: StoredInvoice;
+  creditStripeInvoice?: StoredInvoice;
 }
 
-function collected(named: UntrustedId, session: Session) {
-  return { ledger: ledgerOf(session.world)(session.club), invoice: bill(session, named, 'collect') };
+function openInvoiceToCollect(named: UntrustedId, session: Session) {
+  return { ledger: ledgerOf(session.world)(session.club), invoice: openInvoice(session, named, 'collect') };
 }
 
 /** Refuses to change an invoice that is paid, or whose payment is on its way. */
-function insistOpen(invoice: KeptInvoice): void {
+function refuseIfPaid(invoice: StoredInvoice): void {
   refuseUnless(invoice.paidTimestamp === -1, 'This has already been paid');
   refuseUnless(isOpenInvoice(invoice), 'A payment for this is on its way');
 }
@@ -231,8 +249,8 @@ function insistOpen(invoice: KeptInvoice): void {
  * Refuses to change a payment while a part of it pays for another invoice. Otherwise, nobody could tell how much to
  * return.
  */
-function insistAllThere({ stripeInvoiceId }: KeptInvoice, { world, club }: Session): void {
-  const [other] = ledgerOf(world)(club).live(
+function refuseIfMoneyMoved({ stripeInvoiceId }: StoredInvoice, { world, club }: Session): void {
+  const [other] = ledgerOf(world)(club).findInvoices(
     (one) => one.paidFrom?.invoice?.stripeInvoiceId === stripeInvoiceId,
   );
   refuseUnless(!other, 'Some of this money was moved to another invoice. Take it back from there first.');
@@ -241,24 +259,24 @@ function insistAllThere({ stripeInvoiceId }: KeptInvoice, { world, club }: Sessi
 /**
  * Refuses an invoice that nobody has to pay, because it is a credit or already paid. A credit belongs to the member.
  */
-function insistOwed(invoice: KeptInvoice): void {
+function refuseUnlessOwed(invoice: StoredInvoice): void {
   refuseUnless(!isCredit(invoice), 'This is a credit, so there’s nothing to pay');
-  insistOpen(invoice);
+  refuseIfPaid(invoice);
 }
 
 /** Refuses a price above the club’s own. Managers of an event can’t ask guests from other teams for more. */
-function insistClubsPrice(
-  invoice: KeptInvoice,
+function refuseAboveClubPrice(
+  invoice: StoredInvoice,
   { amount, amountCash }: Record<'amount' | 'amountCash', number>,
 ) {
   const { stripeInvoiceItems, userAccountId } = invoice;
-  const clubs = amounts(stripeInvoiceItems, userAccountId, instalmentNumber(invoice) - 1);
+  const clubs = instalmentFields(stripeInvoiceItems, userAccountId, instalmentNumber(invoice) - 1);
   const isClubs =
     amount <= (clubs.amount ?? 0) && amountCash <= Math.max(clubs.amount ?? 0, clubs.amountCash ?? 0);
   refuseUnless(isClubs, 'People from other teams pay the club’s price');
 }
 
-const unpaid: Partial<KeptInvoice> = {
+const UNPAID_FIELDS: Partial<StoredInvoice> = {
   paidTimestamp: -1,
   paymentType: null,
   paidById: 0,
@@ -267,15 +285,15 @@ const unpaid: Partial<KeptInvoice> = {
   goCardlessStatus: null,
   goCardlessMandateId: 0,
   paidFrom: undefined,
-  credited: undefined,
+  usedCredits: undefined,
   stripeTransactionId: undefined,
   stripePaymentIntentId: undefined,
 };
 
-function paidBy(
-  invoice: KeptInvoice,
-  paymentType: NonNullable<KeptInvoice['paymentType']>,
-): Partial<KeptInvoice> {
+function paidFields(
+  invoice: StoredInvoice,
+  paymentType: NonNullable<StoredInvoice['paymentType']>,
+): Partial<StoredInvoice> {
   return {
     paymentType,
     paidById: invoice.userAccountId,
@@ -289,60 +307,64 @@ function paidBy(
 
 /**
  * Reserves a place for somebody who pays before the event. After it has begun, people have paid at the door and have
- * their place already. `isThere` means that the club has the money, as for a bank transfer.
+ * their place already. `isMoneyReceived` means that the club has the money, as for a bank transfer.
  */
-function keepPlace(invoice: KeptInvoice, session: Session, { isThere = false } = {}): void {
+function reserveEventPlace(invoice: StoredInvoice, session: Session, { isMoneyReceived = false } = {}): void {
   if ((invoice.invoiceEvent?.startDate ?? 0) > Date.now()) {
-    takePlaces([invoice], session, { isThere });
+    reservePlaces([invoice], session, { isMoneyReceived });
   }
 }
 
-function take(
+function recordPayment(
   { stripeInvoiceId, amount }: { stripeInvoiceId: UntrustedId; amount?: number },
   paymentType: 'CASH' | 'POS' | 'BACS',
   session: Session,
-): KeptInvoice {
-  const { ledger, invoice } = collected(stripeInvoiceId, session);
-  insistOwed(invoice);
+): StoredInvoice {
+  const { ledger, invoice } = openInvoiceToCollect(stripeInvoiceId, session);
+  refuseUnlessOwed(invoice);
   const isAsked = amount === undefined || amount === chargedAmount({ ...invoice, paymentType });
   refuseUnless(isAsked, 'Somebody has just changed this amount. Please check it again.');
-  keepPlace(invoice, session, { isThere: paymentType === 'BACS' });
-  return ledger.change(invoice.stripeInvoiceId, takenAs(invoice, paymentType, session), session);
+  reserveEventPlace(invoice, session, { isMoneyReceived: paymentType === 'BACS' });
+  return ledger.changeInvoice(
+    invoice.stripeInvoiceId,
+    collectedFields(invoice, paymentType, session),
+    session,
+  );
 }
 
-const takenAs = (
-  invoice: KeptInvoice,
+const collectedFields = (
+  invoice: StoredInvoice,
   paymentType: 'CASH' | 'POS' | 'BACS',
   { userId }: Session,
-): Partial<KeptInvoice> => ({
-  ...paidBy(invoice, paymentType),
+): Partial<StoredInvoice> => ({
+  ...paidFields(invoice, paymentType),
   collectedById: userId,
-  ...taxChange(invoice.amount, chargedAmount({ ...invoice, paymentType }), invoice),
+  ...changedTax(invoice.amount, chargedAmount({ ...invoice, paymentType }), invoice),
 });
 
 /** The tax, if the amount has changed. In cash, the price may be another one. */
-const taxChange = (before: number, now: number, { invoiceProducts: [line] }: KeptInvoice) =>
+const changedTax = (before: number, now: number, { invoiceProducts: [line] }: StoredInvoice) =>
   before === now ? {} : { amountVat: includedTax(now, line?.vat) };
 
-const partlyPaid = 'Conflict: part of this has already been paid';
+const PARTLY_PAID_MESSAGE = 'Conflict: part of this has already been paid';
 
 /** Applies a new price to an invoice from which parts were already paid or credited. Only the rest is left to pay. */
-function leftOf(asked: Partial<KeptInvoice>, invoice: KeptInvoice): Partial<KeptInvoice> {
-  const { takenOff } = invoice;
-  if (!takenOff) return asked;
+function subtractPartPayments(asked: Partial<StoredInvoice>, invoice: StoredInvoice): Partial<StoredInvoice> {
+  const { partPayments } = invoice;
+  if (!partPayments) return asked;
 
   const { amount = 0, amountCash = amount, invoiceProducts = [] } = asked;
   const price = { amount, amountCash };
-  refuseUnless(takenOff.sum <= amountDue(price), partlyPaid);
-  const left = less(price, toMinorUnits(takenOff.sum), invoiceProducts);
-  return { ...asked, ...left, ...(!left.amount && !left.amountCash && paidBy(invoice, 'CREDIT')) };
+  refuseUnless(partPayments.sum <= amountDue(price), PARTLY_PAID_MESSAGE);
+  const left = subtractFromPrice(price, toMinorUnits(partPayments.sum), invoiceProducts);
+  return { ...asked, ...left, ...(!left.amount && !left.amountCash && paidFields(invoice, 'CREDIT')) };
 }
 
 /** Subtracts an amount from a price, in the currency’s smallest unit. */
-function less(
-  price: NonNullable<KeptInvoice['takenOff']>['price'],
+function subtractFromPrice(
+  price: NonNullable<StoredInvoice['partPayments']>['price'],
   minor: number,
-  [line]: KeptInvoice['invoiceProducts'],
+  [line]: StoredInvoice['invoiceProducts'],
 ) {
   const left = (asked: number) => fromMinorUnits(Math.max(0, toMinorUnits(asked) - minor));
   const amount = left(price.amount);
@@ -352,7 +374,7 @@ function less(
     amount,
     amountCash,
     amountVat: includedTax(amount, line?.vat),
-    takenOff: minor ? { sum: fromMinorUnits(minor), price } : undefined,
+    partPayments: minor ? { sum: fromMinorUnits(minor), price } : undefined,
   };
 }
 
@@ -360,21 +382,24 @@ function less(
  * Changes what an invoice is for, or only its price. A plan with the same number of instalments keeps its invoices.
  * Only people who collect the club’s money can do this after some instalments were paid.
  */
-function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Session): KeptInvoice[] {
+function replaceInvoiceProduct(
+  wish: HandlerRequest<'transferInvoicesProduct'>,
+  session: Session,
+): StoredInvoice[] {
   const { stripeInvoiceProductId, notifyUser } = wish;
   const ledger = ledgerOf(session.world)(session.club);
-  const invoice = bill(session, wish.stripeInvoiceId, 'see');
-  insistShown(invoice, wish.before);
+  const invoice = openInvoice(session, wish.stripeInvoiceId, 'see');
+  refuseIfAmountChanged(invoice, wish.before);
   const { userAccountId, eventFixtureId, clubSeasonId } = invoice;
   // Members can choose another membership for themselves, but can’t replace other invoices with something cheaper.
-  const isCollector = mayCollect(session, invoice);
-  const mayChange = isCollector || kindOf(invoice) === ProductType.Membership;
+  const isCollector = canCollectInvoice(session, invoice);
+  const mayChange = isCollector || productTypeOf(invoice) === ProductType.Membership;
   refuseUnless(mayChange, 'Only people who collect money for the club can do this');
   refuseUnless(matchesId(wish.targetUserAccountId, userAccountId), 'This belongs to another member');
   refuseUnless(!isCredit(invoice), 'This is a credit, so there’s nothing to pay');
-  const plan = ledger.planOf(invoice);
+  const plan = ledger.instalmentsOf(invoice);
   const isUntouched = plan.every(isOpenInvoice);
-  refuseUnless(isUntouched || (isCollector && isOpenInvoice(invoice)), partlyPaid);
+  refuseUnless(isUntouched || (isCollector && isOpenInvoice(invoice)), PARTLY_PAID_MESSAGE);
   const [first = invoice] = plan;
   const wanted = first.stripeInvoiceItems.map((item) => ({
     stripeInvoiceProductId,
@@ -383,26 +408,29 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
   }));
   const event = first.invoiceEvent ?? undefined;
   const replaced = plan.map(({ stripeInvoiceId }) => stripeInvoiceId);
-  const sale = { payer: userAccountId, event, clubSeasonId, byEvent: isCollector, replaced };
-  const lines = offered(wanted, sale, session);
+  const sale = { payer: userAccountId, event, clubSeasonId, isEventManager: isCollector, replaced };
+  const lines = checkAndPriceItems(wanted, sale, session);
   const [{ product, stripeInvoiceProduct }] = lines;
-  const isSameKind = product.stripeProductTypeId === kindOf(invoice);
+  const isSameKind = product.stripeProductTypeId === productTypeOf(invoice);
   refuseUnless(isSameKind || isCollector, 'You can only change this to something of the same kind');
   // The club may have deleted some instalments of the plan. These stay deleted.
   const instalments = Math.max(...invoiceLines(first).map(({ instalmentCount = 1 }) => instalmentCount));
   const isSamePlan = stripeInvoiceProduct.instalmentCount === instalments;
-  refuseUnless(isSamePlan || (isUntouched && !plan.some(({ takenOff }) => takenOff)), partlyPaid);
+  refuseUnless(
+    isSamePlan || (isUntouched && !plan.some(({ partPayments }) => partPayments)),
+    PARTLY_PAID_MESSAGE,
+  );
   // Members who choose another price for themselves don’t need a note that the amount was changed.
   const amendedAmountTimestamp = session.canActFor(userAccountId) ? -1 : Date.now();
   const before = invoiceLines(plan.find(isOpenInvoice) ?? first);
   // A description that is only the name of the old product would be misleading.
   const description = before.some(({ title }) => title === invoice.description) ? '' : invoice.description;
-  const former = whatFor(invoice);
-  const isRate = isOtherRate(before, lines, session);
-  const firstDay = firstDayOf(first, lines[0], isRate);
-  const offers = teamsOf(lines.map((line) => line.stripeInvoiceProduct));
+  const former = invoiceName(invoice);
+  const isRate = isOnlyPriceChange(before, lines, session);
+  const firstDay = firstDueDate(first, lines[0], isRate);
+  const offers = selectableTeamIds(lines.map((line) => line.stripeInvoiceProduct));
   // If the new product offers other teams, the buyer has to choose again.
-  const hasSameTeams = isDeepStrictEqual(teamsOf(before), offers);
+  const hasSameTeams = isDeepStrictEqual(selectableTeamIds(before), offers);
 
   if (isSamePlan) {
     const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct: price }) => ({
@@ -410,11 +438,14 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
       notes,
       stripeInvoiceProduct: price,
     }));
-    const days = isRate ? undefined : newDays(product, plan, firstDay, session.clubRecord.timezone);
+    const days = isRate ? undefined : newDueDates(product, plan, firstDay, session.clubRecord.timezone);
     // The club may have changed its currency since.
     const currency = session.clubRecord.currency.toLowerCase();
-    const isOther = (one: KeptInvoice) => !isSameCurrency(one.currency, currency);
-    refuseUnless(!plan.some((one) => one.takenOff && isOpenInvoice(one) && isOther(one)), partlyPaid);
+    const isOther = (one: StoredInvoice) => !isSameCurrency(one.currency, currency);
+    refuseUnless(
+      !plan.some((one) => one.partPayments && isOpenInvoice(one) && isOther(one)),
+      PARTLY_PAID_MESSAGE,
+    );
     const fieldsOf = {
       currency,
       clubSeasonId: product.clubSeasonId,
@@ -422,23 +453,26 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
       amendedAmountTimestamp,
       ...receivingAccounts(product, session.clubRecord),
       ...(!hasSameTeams && { userTeams: undefined }),
-      ...teamsIn(wish.userTeams, session),
+      ...checkRequestedTeams(wish.userTeams, session),
     };
     const changes = plan.flatMap((one) => {
       if (!isOpenInvoice(one)) return [];
-      const left = leftOf(amounts(items, userAccountId, instalmentNumber(one) - 1), one);
+      const left = subtractPartPayments(
+        instalmentFields(items, userAccountId, instalmentNumber(one) - 1),
+        one,
+      );
       const paymentDueTimestamp = days?.get(one.stripeInvoiceId) ?? one.paymentDueTimestamp;
       return { id: one.stripeInvoiceId, fields: { ...left, ...fieldsOf, paymentDueTimestamp } };
     });
-    const changed = changes.map(({ id, fields }) => ledger.change(id, fields, session));
-    const month = monthlyPayment(session.world, session.club);
-    const isLeaving = (one: KeptInvoice) =>
+    const changed = changes.map(({ id, fields }) => ledger.changeInvoice(id, fields, session));
+    const month = monthlyPaymentRules(session.world, session.club);
+    const isLeaving = (one: StoredInvoice) =>
       (days && one.paymentDueTimestamp > Date.now()) || (month && !allowsMonthlyPayment(one, month));
-    leaveMonths(changed.filter(isLeaving), session);
+    removeFromStatements(changed.filter(isLeaving), session);
     if (notifyUser) {
-      tellPayer(changed, session, former);
+      sendPaymentRequest(changed, session, former);
     }
-    return changed.map(({ stripeInvoiceId }) => ledger.find(stripeInvoiceId));
+    return changed.map(({ stripeInvoiceId }) => ledger.getInvoice(stripeInvoiceId));
   }
 
   const request = {
@@ -456,10 +490,10 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
   };
   const made = createInvoices(request, session, { replaced });
   for (const id of replaced) {
-    ledger.delete(id, session);
+    ledger.deleteInvoice(id, session);
   }
   if (notifyUser) {
-    tellPayer(made, session, former);
+    sendPaymentRequest(made, session, former);
   }
   return made;
 }
@@ -468,9 +502,9 @@ function transfer(wish: HandlerRequest<'transferInvoicesProduct'>, session: Sess
  * The first due date after a product was replaced. If an invoice is late and can now be paid in instalments, only the
  * first one is due today.
  */
-function firstDayOf(
-  { paymentDueTimestamp }: KeptInvoice,
-  { product, stripeInvoiceProduct }: Line,
+function firstDueDate(
+  { paymentDueTimestamp }: StoredInvoice,
+  { product, stripeInvoiceProduct }: SaleLine,
   isRate: boolean,
 ): number {
   const { paymentDueDateTimestamp = -1 } = product;
@@ -482,9 +516,9 @@ function firstDayOf(
 /**
  * Whether only the price changes, and the product and its instalment terms stay the same. Then the due dates stay, too.
  */
-function isOtherRate(
+function isOnlyPriceChange(
   before: readonly InvoiceProduct[],
-  lines: readonly Line[],
+  lines: readonly SaleLine[],
   { world, club }: Session,
 ): boolean {
   const termsOf = ({ instalmentCount = 1, instalmentPeriod, instalmentPeriodType }: InvoiceProduct) =>
@@ -493,14 +527,14 @@ function isOtherRate(
   return lines.every(({ product, stripeInvoiceProduct: now }) =>
     before.every(
       (was) =>
-        shop.soldAs(was.stripeProductId)?.stripeProductId === product.stripeProductId &&
+        shop.findSoldProduct(was.stripeProductId)?.stripeProductId === product.stripeProductId &&
         isDeepStrictEqual(termsOf(was), termsOf(now)),
     ),
   );
 }
 
 /** The teams from which the buyer of these products can choose. */
-const teamsOf = (products: readonly InvoiceProduct[]): number[] =>
+const selectableTeamIds = (products: readonly InvoiceProduct[]): number[] =>
   [...new Set(products.flatMap(({ boughtContactLabelIds = [] }) => boughtContactLabelIds))].sort(
     (one, other) => one - other,
   );
@@ -509,8 +543,11 @@ const teamsOf = (products: readonly InvoiceProduct[]): number[] =>
  * The accounts that receive the money if an invoice is paid now. The club may have replaced the accounts since the
  * invoice was created.
  */
-function accountsOf({ invoiceProducts: [line] }: KeptInvoice, { world, club, clubRecord }: Session) {
-  const product = line && shopOf(world)(club).soldAs(line.stripeProductId);
+function currentReceivingAccounts(
+  { invoiceProducts: [line] }: StoredInvoice,
+  { world, club, clubRecord }: Session,
+) {
+  const product = line && shopOf(world)(club).findSoldProduct(line.stripeProductId);
   return receivingAccounts(product ?? line ?? {}, clubRecord);
 }
 
@@ -518,12 +555,12 @@ function accountsOf({ invoiceProducts: [line] }: KeptInvoice, { world, club, clu
  * Uses the payment of one invoice to pay another one of the same member. Money is moved before credits, which are no
  * income for the club.
  */
-function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
-  const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
-  const { invoice: existing } = collected(wish.existingStripeInvoiceId, session);
+function moveMoneyFromInvoice(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
+  const { ledger, invoice } = openInvoiceToCollect(wish.stripeInvoiceId, session);
+  const { invoice: existing } = openInvoiceToCollect(wish.existingStripeInvoiceId, session);
   const { stripeInvoiceId } = invoice;
-  insistOwed(invoice);
-  insistShown(invoice, wish.before);
+  refuseUnlessOwed(invoice);
+  refuseIfAmountChanged(invoice, wish.before);
   refuseUnless(isPaid(existing), 'The other invoice hasn’t been paid');
   refuseUnless(
     existing.userAccountId === invoice.userAccountId,
@@ -541,46 +578,46 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
   const moved = Math.min(there, wanted);
   refuseUnless(moved, 'There’s nothing to pay for this');
   if (moved === wanted) {
-    keepPlace(invoice, session);
+    reserveEventPlace(invoice, session);
   }
-  const { sum: credit = 0, by = [] } = existing.credited ?? {};
+  const { sum: credit = 0, creditIds = [] } = existing.usedCredits ?? {};
   const brought = there - toMinorUnits(credit);
   const money = Math.min(brought, moved);
-  const credited = (minor: number) => (minor ? { sum: fromMinorUnits(minor), by } : undefined);
-  const worth = { clubIncome: fromMinorUnits(money), credited: credited(moved - money) };
+  const credited = (minor: number) => (minor ? { sum: fromMinorUnits(minor), creditIds } : undefined);
+  const worth = { clubIncome: fromMinorUnits(money), usedCredits: credited(moved - money) };
   const { goCardlessStatus, goCardlessMandateId, stripeTransactionId, stripePaymentIntentId } = existing;
   const { collectedById, paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = existing;
   // The money is already in these accounts, whichever accounts new payments go to.
   const accounts = { stripeConnectedAccountId, goCardlessAccountId };
   const stripeInvoice =
     moved === wanted
-      ? ledger.change(
+      ? ledger.changeInvoice(
           stripeInvoiceId,
           {
-            ...paidBy(invoice, paymentType),
+            ...paidFields(invoice, paymentType),
             ...worth,
             ...accounts,
             goCardlessStatus,
             goCardlessMandateId,
             stripeTransactionId,
             stripePaymentIntentId,
-            ...taxChange(invoice.amount, fromMinorUnits(wanted), invoice),
+            ...changedTax(invoice.amount, fromMinorUnits(wanted), invoice),
             // The club has had the money since the first payment, and it was part of that month’s payout.
             paidTimestamp,
             collectedById,
-            notes: noted(invoice, wish.notes),
+            notes: appendNotes(invoice, wish.notes),
             paidFrom: { invoice: existing, notes: invoice.notes },
           },
           session,
         )
-      : ledger.change(stripeInvoiceId, lessened(invoice, moved, wish.notes), session);
+      : ledger.changeInvoice(stripeInvoiceId, reducedFields(invoice, moved, wish.notes), session);
   const rest = fromMinorUnits(there - moved);
   const { amount, amountCash, amountVat, amendedAmountTimestamp } = existing;
-  const whole = existing.whole ?? { amount, amountCash, amountVat, amendedAmountTimestamp };
+  const whole = existing.originalAmounts ?? { amount, amountCash, amountVat, amendedAmountTimestamp };
   // The provider has kept its fee.
   const clubIncome = fromMinorUnits(brought - money - toMinorUnits(existing.stripeFee ?? 0));
-  const left = { credited: credited(toMinorUnits(credit) - moved + money), whole };
-  const existingStripeInvoice = ledger.change(
+  const left = { usedCredits: credited(toMinorUnits(credit) - moved + money), originalAmounts: whole };
+  const existingStripeInvoice = ledger.changeInvoice(
     existing.stripeInvoiceId,
     rest
       ? {
@@ -598,7 +635,9 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
 
   // This part counts as paid, because the club already has the money.
   const part = { paymentType, paidTimestamp, ...worth, ...accounts, paidFrom: { invoice: existing } };
-  const [creditStripeInvoice] = ledger.add([creditNote(invoice, moved, wish.notes, session, part)]);
+  const [creditStripeInvoice] = ledger.addInvoices([
+    createCreditNote(invoice, moved, wish.notes, session, part),
+  ]);
   return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
 }
 
@@ -606,61 +645,61 @@ function moveMoney(wish: HandlerRequest<'recordPartPayment'>, session: Session) 
  * Returns money that was moved from another invoice. That invoice still exists, because `clearPaymentData` refuses to
  * clear it before.
  */
-function giveBack(invoice: KeptInvoice, session: Session): void {
+function returnMovedMoney(invoice: StoredInvoice, session: Session): void {
   const before = invoice.paidFrom?.invoice;
   if (!before) return;
 
   const ledger = ledgerOf(session.world)(session.club);
-  const from = ledger.find(before.stripeInvoiceId);
+  const from = ledger.getInvoice(before.stripeInvoiceId);
   const isEmpty = from.refundedTimestamp > -1;
   const amount = sumAmounts([chargedAmount(invoice), isEmpty ? 0 : chargedAmount(from)]);
   // Credits that had reduced the payment aren’t income.
-  const credits = [invoice, from].flatMap(({ credited }) => credited ?? []);
+  const credits = [invoice, from].flatMap(({ usedCredits }) => usedCredits ?? []);
   const sum = sumAmounts(credits.map((credit) => credit.sum));
-  const isWhole = from.whole && amount === chargedAmount({ ...from, ...from.whole });
+  const isWhole = from.originalAmounts && amount === chargedAmount({ ...from, ...from.originalAmounts });
   const asked = isWhole
-    ? { ...from.whole, whole: undefined }
+    ? { ...from.originalAmounts, originalAmounts: undefined }
     : { amount, amountCash: amount, amountVat: includedTax(amount, from.invoiceProducts[0]?.vat) };
   const clubIncome = sumAmounts([amount, -sum, -(from.stripeFee ?? 0)]);
   const credited = credits[0] && { ...credits[0], sum };
-  ledger.change(
+  ledger.changeInvoice(
     from.stripeInvoiceId,
-    { ...asked, refundedTimestamp: -1, isMoved: false, clubIncome, credited },
+    { ...asked, refundedTimestamp: -1, isMoved: false, clubIncome, usedCredits: credited },
     session,
   );
 }
 
 /** Cancels a credit, so that the member owes the amount again. */
-function takeBack(credit: KeptInvoice, session: Session): void {
-  insistTreasurer(session);
+function cancelCredit(credit: StoredInvoice, session: Session): void {
+  refuseUnlessTreasurer(session);
   const ledger = ledgerOf(session.world)(session.club);
-  const invoice = ledger.known(credit.creditedInvoiceId ?? 0);
-  if (!invoice) return giveBack(credit, session);
+  const invoice = ledger.findInvoice(credit.creditedInvoiceId ?? 0);
+  if (!invoice) return returnMovedMoney(credit, session);
 
-  const { takenOff, notes = '', invoiceProducts, refundedTimestamp } = invoice;
+  const { partPayments, notes = '', invoiceProducts, refundedTimestamp } = invoice;
   const isFree = isSettledByCredit(invoice) && !amountDue(invoice);
   const isLeft = isFree || isOpenInvoice(invoice) || refundedTimestamp > -1;
-  refuseUnless(isLeft && takenOff, 'The rest has also been paid. Undo that payment first.');
-  insistAllThere(invoice, session);
+  refuseUnless(isLeft && partPayments, 'The rest has also been paid. Undo that payment first.');
+  refuseIfMoneyMoved(invoice, session);
   const said = notes.split('\n');
   const reason = said.lastIndexOf(credit.notes ?? '');
-  const owed = less(
-    takenOff.price,
-    toMinorUnits(takenOff.sum) - toMinorUnits(credit.amount),
+  const owed = subtractFromPrice(
+    partPayments.price,
+    toMinorUnits(partPayments.sum) - toMinorUnits(credit.amount),
     invoiceProducts,
   );
   const before = said.filter((_, at) => at !== reason).join('\n');
-  const fields = { ...owed, notes: before, ...(isFree && unpaid) };
-  ledger.change(invoice.stripeInvoiceId, fields, session);
-  giveBack(credit, session);
+  const fields = { ...owed, notes: before, ...(isFree && UNPAID_FIELDS) };
+  ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
+  returnMovedMoney(credit, session);
 }
 
-function giveCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
+function recordCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
   const { amount, clubIncome, notes } = wish;
-  const { ledger, invoice } = collected(wish.stripeInvoiceId, session);
+  const { ledger, invoice } = openInvoiceToCollect(wish.stripeInvoiceId, session);
   const { stripeInvoiceId } = invoice;
-  insistOwed(invoice);
-  insistShown(invoice, wish.before);
+  refuseUnlessOwed(invoice);
+  refuseIfAmountChanged(invoice, wish.before);
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
   // The amount was either waived or paid in cash, where the price may differ.
   const isCash = clubIncome > 0;
@@ -668,53 +707,54 @@ function giveCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session)
   const owed = isCash ? chargedAmount({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
   refuseUnless(amount <= owed, 'This is more than the member owes');
   if (amount === owed) {
-    keepPlace(invoice, session);
+    reserveEventPlace(invoice, session);
     const paidFrom = { notes: invoice.notes };
-    const paid = isCash ? takenAs(invoice, 'CASH', session) : paidBy(invoice, 'CREDIT');
-    const fields = { ...paid, notes: noted(invoice, notes), paidFrom };
-    return { stripeInvoice: ledger.change(stripeInvoiceId, fields, session) };
+    const paid = isCash ? collectedFields(invoice, 'CASH', session) : paidFields(invoice, 'CREDIT');
+    const fields = { ...paid, notes: appendNotes(invoice, notes), paidFrom };
+    return { stripeInvoice: ledger.changeInvoice(stripeInvoiceId, fields, session) };
   }
 
-  const stripeInvoice = ledger.change(
+  const stripeInvoice = ledger.changeInvoice(
     stripeInvoiceId,
-    lessened(invoice, toMinorUnits(amount), notes),
+    reducedFields(invoice, toMinorUnits(amount), notes),
     session,
   );
   const cash = { paymentType: 'CASH', clubIncome: amount, collectedById: session.userId } as const;
-  const [creditStripeInvoice] = ledger.add([
-    creditNote(invoice, toMinorUnits(amount), notes, session, isCash ? cash : undefined),
+  const [creditStripeInvoice] = ledger.addInvoices([
+    createCreditNote(invoice, toMinorUnits(amount), notes, session, isCash ? cash : undefined),
   ]);
   return { stripeInvoice, creditStripeInvoice };
 }
 
 /** Creates a credit that reduces the member’s next monthly payment. */
-function keepCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
+function createMemberCredit(wish: HandlerRequest<'recordPartPayment'>, session: Session) {
   const { amount, notes } = wish;
   const { world, club } = session;
-  const { userAccountId } = payer(session, wish.targetUserAccountId, 'know');
+  const { userAccountId } = openPayer(session, wish.targetUserAccountId, 'know');
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
-  const member = { ...blankInvoice(session, 0), userAccountId, reference: '' };
-  const { clubSeasonId = -1 } = shopOf(world)(club).latest(true) ?? {};
-  const credit = creditNote({ ...member, clubSeasonId }, toMinorUnits(amount), notes, session);
+  const member = { ...createBlankInvoice(session, 0), userAccountId, reference: '' };
+  const { clubSeasonId = -1 } = shopOf(world)(club).currentSeason(true) ?? {};
+  const credit = createCreditNote({ ...member, clubSeasonId }, toMinorUnits(amount), notes, session);
   const waiting = { paidTimestamp: -1, clubIncome: 0, description: credit.invoiceProducts[0]?.title ?? '' };
-  const [stripeInvoice] = ledgerOf(world)(club).add([{ ...credit, ...waiting }]);
+  const [stripeInvoice] = ledgerOf(world)(club).addInvoices([{ ...credit, ...waiting }]);
   refuseUnless(stripeInvoice, 'The credit couldn’t be saved');
   return { stripeInvoice };
 }
 
-const noted = (invoice: KeptInvoice, notes: string) => [invoice.notes, notes].filter(Boolean).join('\n');
+const appendNotes = (invoice: StoredInvoice, notes: string) =>
+  [invoice.notes, notes].filter(Boolean).join('\n');
 
-function lessened(invoice: KeptInvoice, minor: number, notes: string): Partial<KeptInvoice> {
-  const { amount, amountCash = amount, takenOff, invoiceProducts } = invoice;
-  const { sum, price } = takenOff ?? { sum: 0, price: { amount, amountCash } };
+function reducedFields(invoice: StoredInvoice, minor: number, notes: string): Partial<StoredInvoice> {
+  const { amount, amountCash = amount, partPayments, invoiceProducts } = invoice;
+  const { sum, price } = partPayments ?? { sum: 0, price: { amount, amountCash } };
   return {
-    ...less(price, toMinorUnits(sum) + minor, invoiceProducts),
-    notes: noted(invoice, notes),
+    ...subtractFromPrice(price, toMinorUnits(sum) + minor, invoiceProducts),
+    notes: appendNotes(invoice, notes),
     amendedAmountTimestamp: Date.now(),
   };
 }
 
-const creditWords = {
+const creditTexts = {
   en: {
     credit: 'Credit',
     part: (title: string) => `Part payment: ${title}`,
@@ -728,16 +768,16 @@ const creditWords = {
 };
 
 /** Creates an invoice that documents a part payment or a credit. */
-function creditNote(
-  invoice: KeptInvoice,
+function createCreditNote(
+  invoice: StoredInvoice,
   minor: number,
   notes: string,
   session: Session,
   /** Only set if the club received money. Otherwise, the amount was waived. */
-  money?: Partial<KeptInvoice>,
-): KeptInvoice {
+  money?: Partial<StoredInvoice>,
+): StoredInvoice {
   const amount = fromMinorUnits(minor);
-  const words = creditWords[websiteLanguage(session.clubRecord)];
+  const words = creditTexts[websiteLanguage(session.clubRecord)];
   const { title: of = '', stripeProductId, stripeProductTypeId, vat } = invoice.invoiceProducts[0] ?? {};
   const title = money ? words.part(of) : words.credit;
   const line = {
@@ -752,7 +792,7 @@ function creditNote(
   const { userAccountId, clubSeasonId, eventFixtureId, currency, stripeInvoiceItems } = invoice;
   const [{ userAccountId: first = 0 } = {}] = stripeInvoiceItems;
   return {
-    ...blankInvoice(session, nextInvoiceId(session.world)),
+    ...createBlankInvoice(session, nextInvoiceId(session.world)),
     userAccountId,
     clubSeasonId,
     eventFixtureId,
@@ -760,7 +800,7 @@ function creditNote(
     amount,
     amountCash: amount,
     notes,
-    ...paidBy(invoice, 'CREDIT'),
+    ...paidFields(invoice, 'CREDIT'),
     // A part payment is taxed like the rest.
     ...(money && {
       ...money,

@@ -2,23 +2,26 @@ import { hasBankPayment } from '@common/invoices';
 import { DAY_MS } from '@common/time';
 import { runInBackground } from '../../background';
 import type { World } from '../../world';
-import { type KeptInvoice, knownLedgers } from './ledger';
+import { type StoredInvoice, loadedLedgers } from './ledger';
 
 /** How long a bank takes for a direct debit. */
-const TAKES = 4 * DAY_MS;
+const DIRECT_DEBIT_MS = 4 * DAY_MS;
 
-const arrivalOf = ({ collectedSince = 0 }: KeptInvoice) => collectedSince + TAKES;
+const arrivalTimeOf = ({ directDebitStartedAt = 0 }: StoredInvoice) => directDebitStartedAt + DIRECT_DEBIT_MS;
 
 /** Marks direct debits as paid when the money has arrived. */
-export function receiveDebits(world: World, since: number, now: number): void {
-  for (const ledger of knownLedgers(world).values()) {
+export function completeDirectDebits(world: World, since: number, now: number): void {
+  for (const ledger of loadedLedgers(world).values()) {
     runInBackground(() => {
-      const come = ledger.live(
+      const come = ledger.findInvoices(
         (one) =>
-          hasBankPayment(one) && one.paidTimestamp < 1 && arrivalOf(one) > since && arrivalOf(one) <= now,
+          hasBankPayment(one) &&
+          one.paidTimestamp < 1 &&
+          arrivalTimeOf(one) > since &&
+          arrivalTimeOf(one) <= now,
       );
       for (const { stripeInvoiceId } of come) {
-        ledger.receive(stripeInvoiceId, now);
+        ledger.completeDirectDebit(stripeInvoiceId, now);
       }
     });
   }

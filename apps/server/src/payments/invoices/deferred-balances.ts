@@ -4,12 +4,12 @@ import { DAY_MS } from '@common/time';
 import type { DeferredBalance } from '@common/wire/payments/checkout';
 import type { Session } from '../../handlers';
 import { clubAccountsOf } from '../accounts/club-accounts';
-import type { KeptInvoice } from './ledger';
+import type { StoredInvoice } from './ledger';
 
 /**
  * The total of deferred invoices for each receiving account. If the club has set no time limit, they have no due date.
  */
-export function deferredBalances(invoices: readonly KeptInvoice[], session: Session): DeferredBalance[] {
+export function deferredBalances(invoices: readonly StoredInvoice[], session: Session): DeferredBalance[] {
   const balances = new Map<string, DeferredBalance>();
   const { deferredPaymentDays = 0 } = session.clubRecord;
   for (const invoice of invoices.filter((one) => !isPaid(one))) {
@@ -33,11 +33,11 @@ export function deferredBalances(invoices: readonly KeptInvoice[], session: Sess
 }
 
 function debitAccountOf(
-  { invoiceProducts: [line] }: KeptInvoice,
+  { invoiceProducts: [line] }: StoredInvoice,
   session: Session,
 ): Pick<DeferredBalance, 'goCardlessAccountId' | 'title'> {
   const goCardlessAccountId = line?.goCardlessAccountId || session.clubRecord.goCardlessAccountId || 0;
-  const { debits } = clubAccountsOf(session.world).of(session.club);
-  const account = debits.find((one) => one.goCardlessAccountId === goCardlessAccountId);
+  const { debitAccounts } = clubAccountsOf(session.world).ofClub(session.club);
+  const account = debitAccounts.find((one) => one.goCardlessAccountId === goCardlessAccountId);
   return { goCardlessAccountId, ...(account && { title: account.email }) };
 }

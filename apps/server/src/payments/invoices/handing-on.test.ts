@@ -13,8 +13,8 @@ async function twice() {
   const ids = [id(stays), id(twin)] as const;
   const ledger = ledgerOf(world)('saltmarsh');
   const isTheirs = (one: { userAccountId: number }) => ids.includes(one.userAccountId);
-  for (const one of ledger.live(isTheirs)) {
-    ledger.delete(one.stripeInvoiceId, { userId: 0 });
+  for (const one of ledger.findInvoices(isTheirs)) {
+    ledger.deleteInvoice(one.stripeInvoiceId, { userId: 0 });
   }
   const membership = await save(
     { title: 'For juniors', stripeProductTypeId: ProductType.Membership, cost: 95 },
@@ -32,7 +32,7 @@ async function twice() {
     merge: async () => {
       Object.assign(world.accounts.get(ids[1])!, { firstName, lastName, dob });
       await ask(administrator, 'deleteContact', { targetUserAccountId: ids[1], sameAs: ids[0] });
-      const all = ledger.live((one) => isTheirs(one) || one.stripeInvoiceItems.some(isTheirs));
+      const all = ledger.findInvoices((one) => isTheirs(one) || one.stripeInvoiceItems.some(isTheirs));
       expect(all.filter((one) => JSON.stringify(one.stripeInvoiceItems).includes(`${ids[1]}`))).toEqual([]);
       return all.map(({ amount, paidTimestamp }) => [amount, paidTimestamp > 0 ? 'paid' : 'owed']);
     },

@@ -15,38 +15,43 @@ import { eventsOf, told } from '../../events/state';
 import { Refusal, refuseUnless, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { statementsOf } from '../accounts/statements';
-import { isOnTeam, joinTeams, type JoinedTeam } from '../checkout/joining';
+import { isOnTeam, joinPurchasedTeams, type TeamPlace } from '../checkout/joining';
 import { providerOf, type Intent } from '../checkout/provider';
-import { demoInvoices } from './demo';
+import { createDemoInvoices } from './demo';
 
 /** If one of these fields changes, a payment that still waits for the bank must be cancelled. */
-const ends: (keyof KeptInvoice)[] = ['amount', 'currency', 'paidTimestamp', 'deletedTimestamp'];
+const FIELDS_ENDING_PAYMENT: (keyof StoredInvoice)[] = [
+  'amount',
+  'currency',
+  'paidTimestamp',
+  'deletedTimestamp',
+];
 
-/** An invoice as the server stores it. `billsFor` decides who may see it. */
-export type KeptInvoice = ServerOnly<Invoice> & {
+/** An invoice as the server stores it. `visibleInvoicesFor` decides who may see it. */
+export type StoredInvoice = ServerOnly<Invoice> & {
   /**
    * If money was moved here from another invoice, that invoice. `notes` are the notes of this one before the payment.
    * Neither is sent to the app.
    */
-  paidFrom?: { invoice?: KeptInvoice; notes?: string };
+  paidFrom?: { invoice?: StoredInvoice; notes?: string };
   /** The original amounts, before some of the money was moved to other invoices. */
-  whole?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
+  originalAmounts?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
   /** How much was paid or credited in parts, and the price before that. */
-  takenOff?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
+  partPayments?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
   /** By how much credits reduced the payment, and the ids of these credits. */
-  credited?: { sum: number; by: number[] };
+  usedCredits?: { sum: number; creditIds: number[] };
   /** When a direct debit was started. Later changes of the invoice don’t change this. */
-  collectedSince?: number;
+  directDebitStartedAt?: number;
   /** Whether the invoice is late, but nobody was reminded because a monthly payment should take it. */
-  awaitsMonth?: boolean;
+  awaitsMonthlyPayment?: boolean;
   /** The teams that people have joined by paying this invoice, also if they were on them before. */
-  joined?: JoinedTeam[];
+  joinedTeams?: TeamPlace[];
 };
 
 /** Fields about the progress of a payment. None of them changes what is owed, or marks the invoice as paid. */
-type Progress = Partial<
+type PaymentProgress = Partial<
   Pick<
-    KeptInvoice,
+    StoredInvoice,
     | 'goCardlessStatus'
     | 'goCardlessMandateId'
     | 'stripeTransactionId'
@@ -58,53 +63,55 @@ type Progress = Partial<
     | 'deferred'
     | 'deferredById'
     | 'overdueScanned'
-    | 'awaitsMonth'
+    | 'awaitsMonthlyPayment'
     | 'userTeams'
   >
 >;
 
 /** All invoices of a club. Only this class changes them. Everybody else gets copies. */
 export class Ledger {
-  private readonly standing: KeptInvoice[];
+  private readonly currentInvoices: StoredInvoice[];
   /** Invoices that only a monthly payment can take. They don’t appear among the payments that are due. */
-  private readonly monthly: KeptInvoice[] = [];
+  private readonly monthlyInvoices: StoredInvoice[] = [];
   /** Invoices that the club has deleted. */
-  private readonly deleted: KeptInvoice[] = [];
+  private readonly deletedInvoices: StoredInvoice[] = [];
   private lastEdit = 0;
-  private told = Date.now() - 1;
+  private reportedUntil = Date.now() - 1;
 
   constructor(
     private readonly world: World,
     private readonly club: string,
   ) {
-    this.standing = demoInvoices(world, club);
+    this.currentInvoices = createDemoInvoices(world, club);
   }
 
   /** All current invoices, without those for cancelled events. */
-  live(test: (invoice: KeptInvoice) => boolean = () => true): KeptInvoice[] {
-    return this.kept(test).filter((invoice) => !isForCancelledEvent(invoice));
+  findInvoices(test: (invoice: StoredInvoice) => boolean = () => true): StoredInvoice[] {
+    return this.findInvoicesEvenIfCancelled(test).filter((invoice) => !isForCancelledEvent(invoice));
   }
 
   /**
-   * Like `live`, but with invoices for cancelled events. Nobody has to pay these now, but they are due again if the
+   * Like `findInvoices`, but with invoices for cancelled events. Nobody has to pay these now, but they are due again if the
    * event takes place after all.
    */
-  kept(test: (invoice: KeptInvoice) => boolean): KeptInvoice[] {
-    return this.standing.filter(test).map((invoice) => this.show(invoice));
+  findInvoicesEvenIfCancelled(test: (invoice: StoredInvoice) => boolean): StoredInvoice[] {
+    return this.currentInvoices.filter(test).map((invoice) => this.copyWithEvent(invoice));
   }
 
   /** The invoices that were changed since this time, also deleted ones. */
-  changedSince(time: number, test: (invoice: KeptInvoice) => boolean): KeptInvoice[] {
-    return [...this.standing, ...this.deleted]
+  findChangedInvoices(time: number, test: (invoice: StoredInvoice) => boolean): StoredInvoice[] {
+    return [...this.currentInvoices, ...this.deletedInvoices]
       .filter((invoice) => invoice.editedTimestamp >= time && test(invoice))
-      .map((invoice) => this.show(invoice));
+      .map((invoice) => this.copyWithEvent(invoice));
   }
 
   /** The people whose invoices have changed since the last call. */
-  news(): Set<number> {
-    if (this.lastEdit <= this.told) return new Set();
-    const written = [...this.all(), ...this.deleted].filter((one) => one.editedTimestamp > this.told);
-    this.told = this.lastEdit;
+  takeChangedUserIds(): Set<number> {
+    if (this.lastEdit <= this.reportedUntil) return new Set();
+    const written = [...this.undeletedInvoices(), ...this.deletedInvoices].filter(
+      (one) => one.editedTimestamp > this.reportedUntil,
+    );
+    this.reportedUntil = this.lastEdit;
     return new Set(
       written.flatMap(({ userAccountId, stripeInvoiceItems }) => [
         userAccountId,
@@ -114,10 +121,12 @@ export class Ledger {
   }
 
   /** How much of an invoice was paid in parts. Amounts that the club has waived don’t count. */
-  partPaid(invoice: KeptInvoice): number {
-    const asked = [invoice, ...this.goneBeside(invoice)].filter(({ takenOff }) => takenOff);
+  sumOfPartPayments(invoice: StoredInvoice): number {
+    const asked = [invoice, ...this.deletedPartPaidInstalments(invoice)].filter(
+      ({ partPayments }) => partPayments,
+    );
     const ids = asked.map(({ stripeInvoiceId }) => stripeInvoiceId);
-    const parts = ids.length ? this.live((one) => ids.includes(one.creditedInvoiceId ?? 0)) : [];
+    const parts = ids.length ? this.findInvoices((one) => ids.includes(one.creditedInvoiceId ?? 0)) : [];
     return sumAmounts(parts.filter(isPaymentReceived).map(({ amount }) => amount));
   }
 
@@ -125,175 +134,194 @@ export class Ledger {
    * Deleted instalments that were partly paid in cash. That money is shown with the first remaining instalment of the
    * plan.
    */
-  private goneBeside(invoice: KeptInvoice): KeptInvoice[] {
-    const gone = this.deleted.filter((one) => one.takenOff && planId(one) === planId(invoice));
-    const isFirst = gone.length && this.planOf(invoice)[0]?.stripeInvoiceId === invoice.stripeInvoiceId;
+  private deletedPartPaidInstalments(invoice: StoredInvoice): StoredInvoice[] {
+    const gone = this.deletedInvoices.filter((one) => one.partPayments && planId(one) === planId(invoice));
+    const isFirst =
+      gone.length && this.instalmentsOf(invoice)[0]?.stripeInvoiceId === invoice.stripeInvoiceId;
     return isFirst ? gone : [];
   }
 
-  find(stripeInvoiceId: number): KeptInvoice {
-    return this.show(this.record(stripeInvoiceId));
+  getInvoice(stripeInvoiceId: number): StoredInvoice {
+    return this.copyWithEvent(this.getRecord(stripeInvoiceId));
   }
 
   /** Finds an invoice that isn’t deleted. */
-  known(stripeInvoiceId: number): KeptInvoice | undefined {
-    const invoice = this.all().find((one) => one.stripeInvoiceId === stripeInvoiceId);
-    return invoice && this.show(invoice);
+  findInvoice(stripeInvoiceId: number): StoredInvoice | undefined {
+    const invoice = this.undeletedInvoices().find((one) => one.stripeInvoiceId === stripeInvoiceId);
+    return invoice && this.copyWithEvent(invoice);
   }
 
   /** Finds an invoice, even if it was deleted. */
-  latest(stripeInvoiceId: number): KeptInvoice | undefined {
-    const known = [...this.all(), ...this.deleted].find((one) => one.stripeInvoiceId === stripeInvoiceId);
-    return known && this.show(known);
+  findInvoiceOrDeleted(stripeInvoiceId: number): StoredInvoice | undefined {
+    const known = [...this.undeletedInvoices(), ...this.deletedInvoices].find(
+      (one) => one.stripeInvoiceId === stripeInvoiceId,
+    );
+    return known && this.copyWithEvent(known);
   }
 
   /** All instalments of a plan, with the first one first. */
-  planOf(invoice: KeptInvoice): KeptInvoice[] {
-    return this.kept((one) => planId(one) === planId(invoice)).sort(
+  instalmentsOf(invoice: StoredInvoice): StoredInvoice[] {
+    return this.findInvoicesEvenIfCancelled((one) => planId(one) === planId(invoice)).sort(
       (one, other) => one.stripeInvoiceId - other.stripeInvoiceId,
     );
   }
 
-  add(invoices: KeptInvoice[], { monthly = false } = {}): KeptInvoice[] {
-    const editedTimestamp = this.now();
-    const list = monthly ? this.monthly : this.standing;
-    const added = invoices.map((invoice) => ({ ...invoice, ...taxOf(invoice), editedTimestamp }));
+  addInvoices(invoices: StoredInvoice[], { monthly = false } = {}): StoredInvoice[] {
+    const editedTimestamp = this.nextEditTime();
+    const list = monthly ? this.monthlyInvoices : this.currentInvoices;
+    const added = invoices.map((invoice) => ({ ...invoice, ...roundedTax(invoice), editedTimestamp }));
     list.push(...added);
     // Free products count as paid at once.
     for (const invoice of added.filter(isPaid)) {
-      this.join(invoice);
+      this.addToTeams(invoice);
     }
-    return invoices.map(({ stripeInvoiceId }) => this.find(stripeInvoiceId));
+    return invoices.map(({ stripeInvoiceId }) => this.getInvoice(stripeInvoiceId));
   }
 
-  change(
+  changeInvoice(
     stripeInvoiceId: number,
-    fields: Partial<KeptInvoice>,
+    fields: Partial<StoredInvoice>,
     { userId }: Pick<Session, 'userId'>,
-  ): KeptInvoice {
-    const invoice = this.record(stripeInvoiceId);
-    if (invoice.paidTimestamp < 1 && ends.some((name) => name in fields)) {
-      this.endPayment(invoice);
+  ): StoredInvoice {
+    const invoice = this.getRecord(stripeInvoiceId);
+    if (invoice.paidTimestamp < 1 && FIELDS_ENDING_PAYMENT.some((name) => name in fields)) {
+      this.cancelPayment(invoice);
     }
     // Only a changed amount is an amendment. Paying an invoice isn’t.
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     const wasPaid = isPaid(invoice);
     // People who defer a payment have only agreed to that amount. If it becomes higher, it is no longer deferred.
-    const isDearer = putOffBy(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
+    const isDearer = deferringUserId(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
     Object.assign(invoice, isDearer && { goCardlessStatus: null, deferred: 0, deferredById: 0 }, fields);
     if (wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1) {
-      this.oweAgain(invoice);
-      this.forgetPlaces(invoice);
+      this.markAsUnpaid(invoice);
+      this.forgetJoinedTeams(invoice);
     }
-    Object.assign(invoice, isAmended && { amendById: userId }, { editedTimestamp: this.now() });
-    Object.assign(invoice, taxOf(invoice));
+    Object.assign(invoice, isAmended && { amendById: userId }, { editedTimestamp: this.nextEditTime() });
+    Object.assign(invoice, roundedTax(invoice));
     if (!wasPaid && isPaid(invoice)) {
-      this.join(invoice);
+      this.addToTeams(invoice);
     }
-    return this.show(invoice);
+    return this.copyWithEvent(invoice);
   }
 
-  delete(stripeInvoiceId: number, session: Pick<Session, 'userId'>): void {
-    this.change(stripeInvoiceId, { deletedTimestamp: Date.now() }, session);
-    const invoice = this.record(stripeInvoiceId);
-    const list = this.monthly.includes(invoice) ? this.monthly : this.standing;
+  deleteInvoice(stripeInvoiceId: number, session: Pick<Session, 'userId'>): void {
+    this.changeInvoice(stripeInvoiceId, { deletedTimestamp: Date.now() }, session);
+    const invoice = this.getRecord(stripeInvoiceId);
+    const list = this.monthlyInvoices.includes(invoice) ? this.monthlyInvoices : this.currentInvoices;
     list.splice(list.indexOf(invoice), 1);
-    this.deleted.push(invoice);
+    this.deletedInvoices.push(invoice);
     // If this was a part payment, the rest of its plan has changed, too.
-    const [left] = this.planOf(this.latest(invoice.creditedInvoiceId ?? 0) ?? invoice);
+    const [left] = this.instalmentsOf(this.findInvoiceOrDeleted(invoice.creditedInvoiceId ?? 0) ?? invoice);
     if (left) {
-      this.note(left.stripeInvoiceId, {});
+      this.saveProgress(left.stripeInvoiceId, {});
     }
   }
 
   /** Restores the deleted instalments of a plan that nobody has paid. They are due today at the earliest. */
-  restoreRest(paid: KeptInvoice): KeptInvoice[] {
-    const rest = this.deleted.filter((one) => planId(one) === planId(paid) && one.paidTimestamp === -1);
+  restoreInstalments(paid: StoredInvoice): StoredInvoice[] {
+    const rest = this.deletedInvoices.filter(
+      (one) => planId(one) === planId(paid) && one.paidTimestamp === -1,
+    );
     for (const invoice of rest) {
       const paymentDueTimestamp = Math.max(invoice.paymentDueTimestamp, Date.now());
       const owed = { deletedTimestamp: -1, overdueScanned: false, paymentDueTimestamp };
-      this.deleted.splice(this.deleted.indexOf(invoice), 1);
-      this.standing.push(Object.assign(invoice, owed, { editedTimestamp: this.now() }));
+      this.deletedInvoices.splice(this.deletedInvoices.indexOf(invoice), 1);
+      this.currentInvoices.push(Object.assign(invoice, owed, { editedTimestamp: this.nextEditTime() }));
     }
-    return rest.map((invoice) => this.show(invoice));
+    return rest.map((invoice) => this.copyWithEvent(invoice));
   }
 
   /** Stores the progress of a payment that hasn’t arrived yet. */
-  note(stripeInvoiceId: number, progress: Progress): KeptInvoice {
-    const invoice = this.record(stripeInvoiceId);
-    Object.assign(invoice, progress, { editedTimestamp: this.now() });
-    return this.show(invoice);
+  saveProgress(stripeInvoiceId: number, progress: PaymentProgress): StoredInvoice {
+    const invoice = this.getRecord(stripeInvoiceId);
+    Object.assign(invoice, progress, { editedTimestamp: this.nextEditTime() });
+    return this.copyWithEvent(invoice);
   }
 
   /** Removes an invoice from its monthly statement. A later statement can take it, or it can be paid by hand. */
-  relist(stripeInvoiceId: number): KeptInvoice {
-    const invoice = this.record(stripeInvoiceId);
-    const at = this.monthly.indexOf(invoice);
+  removeFromStatement(stripeInvoiceId: number): StoredInvoice {
+    const invoice = this.getRecord(stripeInvoiceId);
+    const at = this.monthlyInvoices.indexOf(invoice);
     if (at >= 0) {
-      this.standing.push(...this.monthly.splice(at, 1));
+      this.currentInvoices.push(...this.monthlyInvoices.splice(at, 1));
     }
     invoice.autoPayStatementId = 0;
     if (isOpenInvoice(invoice)) {
-      this.oweAgain(invoice);
+      this.markAsUnpaid(invoice);
     }
-    return this.note(stripeInvoiceId, {});
+    return this.saveProgress(stripeInvoiceId, {});
   }
 
   /** Starts a direct debit from somebody’s account, which takes the bank some days. */
-  collect(
+  startDirectDebit(
     stripeInvoiceId: number,
     goCardlessMandateId: number,
     paidById: number,
-    credited?: KeptInvoice['credited'],
-  ): KeptInvoice {
-    const invoice = this.record(stripeInvoiceId);
-    this.endPayment(invoice);
+    credited?: StoredInvoice['usedCredits'],
+  ): StoredInvoice {
+    const invoice = this.getRecord(stripeInvoiceId);
+    this.cancelPayment(invoice);
     const fields = { paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId } as const;
-    const time = this.now();
-    Object.assign(invoice, fields, { paidById, credited, collectedSince: time, editedTimestamp: time });
-    this.join(invoice);
-    return this.show(invoice);
+    const time = this.nextEditTime();
+    Object.assign(invoice, fields, {
+      paidById,
+      usedCredits: credited,
+      directDebitStartedAt: time,
+      editedTimestamp: time,
+    });
+    this.addToTeams(invoice);
+    return this.copyWithEvent(invoice);
   }
 
   /** Marks a direct debit as paid, because the money has arrived. */
-  receive(stripeInvoiceId: number, paidTimestamp: number): void {
-    const invoice = this.record(stripeInvoiceId);
-    const clubIncome = sumAmounts([invoice.amount, -(invoice.credited?.sum ?? 0)]);
+  completeDirectDebit(stripeInvoiceId: number, paidTimestamp: number): void {
+    const invoice = this.getRecord(stripeInvoiceId);
+    const clubIncome = sumAmounts([invoice.amount, -(invoice.usedCredits?.sum ?? 0)]);
     const paid = { goCardlessStatus: 'PAID', paidTimestamp, clubIncome };
-    Object.assign(invoice, paid, { editedTimestamp: this.now() });
+    Object.assign(invoice, paid, { editedTimestamp: this.nextEditTime() });
   }
 
   /**
    * Ends all open direct debits of a cancelled mandate. The credits that had reduced them can be used again. Returns
    * the invoices that are due again.
    */
-  endDebits(goCardlessMandateId: number): KeptInvoice[] {
-    const due: KeptInvoice[] = [];
-    for (const invoice of this.all()) {
+  cancelDirectDebits(goCardlessMandateId: number): StoredInvoice[] {
+    const due: StoredInvoice[] = [];
+    for (const invoice of this.undeletedInvoices()) {
       const isComing = hasBankPayment(invoice) && invoice.paidTimestamp < 1;
       if (!isComing || invoice.goCardlessMandateId !== goCardlessMandateId) continue;
-      const { by = [] } = invoice.credited ?? {};
-      for (const credit of this.all().filter((one) => by.includes(one.stripeInvoiceId))) {
-        Object.assign(credit, { paidTimestamp: -1, editedTimestamp: this.now() });
+      const { creditIds = [] } = invoice.usedCredits ?? {};
+      for (const credit of this.undeletedInvoices().filter((one) =>
+        creditIds.includes(one.stripeInvoiceId),
+      )) {
+        Object.assign(credit, { paidTimestamp: -1, editedTimestamp: this.nextEditTime() });
       }
-      const before = { paymentType: null, goCardlessMandateId: 0, paidById: 0, credited: undefined } as const;
+      const before = {
+        paymentType: null,
+        goCardlessMandateId: 0,
+        paidById: 0,
+        usedCredits: undefined,
+      } as const;
       // A monthly payment may have used another account than a payment by hand.
       const goCardlessAccountId = invoice.invoiceProducts[0]?.goCardlessAccountId;
       const failed = { ...before, goCardlessAccountId, goCardlessStatus: 'FAILED' };
-      Object.assign(invoice, failed, { editedTimestamp: this.now() });
-      this.forgetPlaces(invoice);
-      due.push(this.show(invoice));
+      Object.assign(invoice, failed, { editedTimestamp: this.nextEditTime() });
+      this.forgetJoinedTeams(invoice);
+      due.push(this.copyWithEvent(invoice));
     }
     return due;
   }
 
   /** Marks all invoices of a successful payment as paid. Calling it again changes nothing. */
-  settle(payment: Intent): KeptInvoice[] {
+  settlePayment(payment: Intent): StoredInvoice[] {
     refuseUnless(payment.status === 'succeeded', 'The bank has not agreed to this payment');
-    const invoices = this.all().filter(({ stripeTransactionId }) => stripeTransactionId === payment.id);
+    const invoices = this.undeletedInvoices().filter(
+      ({ stripeTransactionId }) => stripeTransactionId === payment.id,
+    );
     const open = invoices.filter(({ paidTimestamp }) => paidTimestamp < 1);
     if (open.length) {
-      const { currency, amount } = totalOf(open);
+      const { currency, amount } = paymentTotalOf(open);
       const isSame = payment.payment?.currency === currency && payment.payment.amount === amount;
       refuseUnless(isSame, 'This payment was for something else. Please ask the treasurer of your club.');
     }
@@ -312,9 +340,9 @@ export class Ledger {
       if (amount) {
         fixed = 0;
       }
-      const now = this.now();
+      const now = this.nextEditTime();
       Object.assign(invoice, {
-        ...(credited && { credited: { sum: fromMinorUnits(credited), by: credits } }),
+        ...(credited && { usedCredits: { sum: fromMinorUnits(credited), creditIds: credits } }),
         paymentType: isMoney ? 'STRIPE' : 'CREDIT',
         paidTimestamp: now,
         editedTimestamp: now,
@@ -324,37 +352,37 @@ export class Ledger {
         stripeFee: fromMinorUnits(fee),
         clubIncome: fromMinorUnits(amount - fee),
       });
-      this.join(invoice);
+      this.addToTeams(invoice);
     }
-    return invoices.map((invoice) => this.show(invoice));
+    return invoices.map((invoice) => this.copyWithEvent(invoice));
   }
 
   /** Cancels a payment that still waits for the bank. Throws if the payment has already succeeded. */
-  endPayment(invoice: Pick<KeptInvoice, 'stripeTransactionId'>): void {
-    if (this.isPaidAfterAll(invoice)) throw new Refusal('This has already been paid');
+  cancelPayment(invoice: Pick<StoredInvoice, 'stripeTransactionId'>): void {
+    if (this.cancelOrSettle(invoice)) throw new Refusal('This has already been paid');
   }
 
   /** Cancels several payments that are no longer needed. Payments that have already succeeded are stored as paid. */
-  endPayments(isMeant: (invoice: KeptInvoice) => boolean): void {
-    for (const one of this.all()) {
+  cancelPayments(isMeant: (invoice: StoredInvoice) => boolean): void {
+    for (const one of this.undeletedInvoices()) {
       if (one.paidTimestamp < 1 && isMeant(one)) {
-        this.isPaidAfterAll(one);
+        this.cancelOrSettle(one);
       }
     }
   }
 
-  private isPaidAfterAll({ stripeTransactionId = '' }: Pick<KeptInvoice, 'stripeTransactionId'>): boolean {
-    const payment = providerOf(this.world).giveUp(stripeTransactionId);
+  private cancelOrSettle({ stripeTransactionId = '' }: Pick<StoredInvoice, 'stripeTransactionId'>): boolean {
+    const payment = providerOf(this.world).cancelPayment(stripeTransactionId);
     if (!payment) return false;
     if (payment.status === 'succeeded') {
-      this.settle(payment);
+      this.settlePayment(payment);
       return true;
     }
-    for (const invoice of this.all()) {
+    for (const invoice of this.undeletedInvoices()) {
       if (invoice.stripeTransactionId !== stripeTransactionId) continue;
-      this.oweAgain(invoice);
+      this.markAsUnpaid(invoice);
       const before = { stripeTransactionId: undefined, stripeChargeError: undefined };
-      Object.assign(invoice, before, { editedTimestamp: this.now() });
+      Object.assign(invoice, before, { editedTimestamp: this.nextEditTime() });
     }
     return false;
   }
@@ -363,26 +391,28 @@ export class Ledger {
    * Marks an invoice as unpaid again. If its monthly statement has failed, the invoice shows that. If the statement was
    * paid, a later one can take the invoice.
    */
-  private oweAgain(invoice: KeptInvoice): void {
+  private markAsUnpaid(invoice: StoredInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
     const month = autoPayStatementId > 0 && statementsOf(this.world).get(autoPayStatementId);
     if (month && month.paid > 0) {
       invoice.autoPayStatementId = 0;
     }
     const hasFailed = month && month.failed > month.paid;
-    invoice.goCardlessStatus = hasFailed ? 'FAILED' : putOffBy(invoice) ? 'DEFERRED' : null;
+    invoice.goCardlessStatus = hasFailed ? 'FAILED' : deferringUserId(invoice) ? 'DEFERRED' : null;
   }
 
   /**
    * Adds people to the teams that come with an invoice. All instalments of a plan together do this only once, even if
    * one of them is undone or deleted.
    */
-  private join(invoice: KeptInvoice): void {
-    const plan = [...this.all(), ...this.deleted].filter((one) => planId(one) === planId(invoice));
-    const known = plan.flatMap(({ joined = [] }) => joined);
-    const places = joinTeams(this.world, this.club, invoice, known);
+  private addToTeams(invoice: StoredInvoice): void {
+    const plan = [...this.undeletedInvoices(), ...this.deletedInvoices].filter(
+      (one) => planId(one) === planId(invoice),
+    );
+    const known = plan.flatMap(({ joinedTeams = [] }) => joinedTeams);
+    const places = joinPurchasedTeams(this.world, this.club, invoice, known);
     if (places.length) {
-      invoice.joined = [...(invoice.joined ?? []), ...places];
+      invoice.joinedTeams = [...(invoice.joinedTeams ?? []), ...places];
     }
   }
 
@@ -390,43 +420,43 @@ export class Ledger {
    * If no payment of a plan is left, forgets the teams on which its members still are. So if they lose that place, a
    * new payment restores it. Teams from which they were removed before stay remembered, and aren’t joined again.
    */
-  private forgetPlaces(invoice: KeptInvoice): void {
-    const plan = this.all().filter((one) => planId(one) === planId(invoice));
+  private forgetJoinedTeams(invoice: StoredInvoice): void {
+    const plan = this.undeletedInvoices().filter((one) => planId(one) === planId(invoice));
     if (plan.some((one) => isPaid(one) || hasBankPayment(one))) return;
     for (const one of plan) {
-      one.joined = one.joined?.filter((place) => !isOnTeam(this.world, this.club, place));
+      one.joinedTeams = one.joinedTeams?.filter((place) => !isOnTeam(this.world, this.club, place));
     }
   }
 
-  private all(): KeptInvoice[] {
-    return [...this.standing, ...this.monthly];
+  private undeletedInvoices(): StoredInvoice[] {
+    return [...this.currentInvoices, ...this.monthlyInvoices];
   }
 
-  private record(stripeInvoiceId: number): KeptInvoice {
-    const invoice = this.all().find((one) => one.stripeInvoiceId === stripeInvoiceId);
+  private getRecord(stripeInvoiceId: number): StoredInvoice {
+    const invoice = this.undeletedInvoices().find((one) => one.stripeInvoiceId === stripeInvoiceId);
     refuseUnless(invoice, 'We can’t find this invoice');
     return invoice;
   }
 
   /** A time for the next change. It is later than that of every earlier change, so that they can be told apart. */
-  private now(): number {
+  private nextEditTime(): number {
     this.lastEdit = Math.max(Date.now(), this.lastEdit + 1);
     return this.lastEdit;
   }
 
-  private show(invoice: KeptInvoice): KeptInvoice {
+  private copyWithEvent(invoice: StoredInvoice): StoredInvoice {
     const event = eventsOf(this.world)(this.club).get(invoice.eventFixtureId);
     // An event’s notes are only for invited people.
     return { ...invoice, invoiceEvent: event ? { ...told(event), notes: '' } : null };
   }
 }
 
-const taxOf = ({ amountVat = 0, currency }: KeptInvoice) => ({
+const roundedTax = ({ amountVat = 0, currency }: StoredInvoice) => ({
   amountVat: roundToPayableAmount(amountVat, currency),
 });
 
 /** The total of some invoices, minus the credits among them. */
-export function totalOf(invoices: readonly KeptInvoice[]): { amount: number; currency: string } {
+export function paymentTotalOf(invoices: readonly StoredInvoice[]): { amount: number; currency: string } {
   const [currency = '', ...others] = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
   refuseUnless(!others.length, 'These are in different currencies. Please pay them one by one.');
   return { amount: sumAmounts(invoices.map((one) => (isCredit(one) ? -one.amount : one.amount))), currency };
@@ -446,21 +476,21 @@ const ledgersOf = areaState((world) => {
 export const ledgerOf = (world: World) => ledgersOf(world).of;
 
 /** The ledgers that somebody has used since the start, by club. */
-export const knownLedgers = (world: World): ReadonlyMap<string, Ledger> => ledgersOf(world).ledgers;
+export const loadedLedgers = (world: World): ReadonlyMap<string, Ledger> => ledgersOf(world).ledgers;
 
 /** The person who has deferred the payment, or 0. This may be a parent of the person who was asked to pay. */
-export const putOffBy = (invoice: KeptInvoice): number =>
+export const deferringUserId = (invoice: StoredInvoice): number =>
   isDeferredInvoice(invoice) ? (invoice.deferredById ?? 0) : 0;
 
 /** Whether an invoice is paid or still due. Refunded ones don’t count. */
-export const counts = (invoice: KeptInvoice) => isPaid(invoice) || invoice.paidTimestamp === -1;
+export const isPaidOrOwed = (invoice: StoredInvoice) => isPaid(invoice) || invoice.paidTimestamp === -1;
 
-export const kindOf = ({ invoiceProducts }: Pick<KeptInvoice, 'invoiceProducts'>) =>
+export const productTypeOf = ({ invoiceProducts }: Pick<StoredInvoice, 'invoiceProducts'>) =>
   invoiceProducts[0]?.stripeProductTypeId ?? 0;
 
 /** Whether an invoice is for this member. The payer may be somebody else, such as a parent. */
 export const isForMember = (
-  { stripeInvoiceItems, userAccountId: payer }: KeptInvoice,
+  { stripeInvoiceItems, userAccountId: payer }: StoredInvoice,
   userAccountId: number,
 ) =>
   stripeInvoiceItems.length

@@ -6,23 +6,25 @@ import type { LetterTemplate, RecipientDetails } from '../../letters';
  * cash.
  */
 interface Payable {
-  isPaidHere: boolean;
+  canPayInApp: boolean;
   link: string;
 }
 
-const wayToPay = {
-  en: ({ isPaidHere, link }: Payable) =>
-    isPaidHere
+const paymentInstructions = {
+  en: ({ canPayInApp, link }: Payable) =>
+    canPayInApp
       ? `Pay here: ${link}`
       : `Please pay the club directly. You can see the details in the app: ${link}`,
-  es: ({ isPaidHere, link }: Payable) =>
-    isPaidHere ? `Paga aquí: ${link}` : `Págalo directamente al club. Tienes los detalles en la app: ${link}`,
+  es: ({ canPayInApp, link }: Payable) =>
+    canPayInApp
+      ? `Paga aquí: ${link}`
+      : `Págalo directamente al club. Tienes los detalles en la app: ${link}`,
 };
 
-interface Bill extends RecipientDetails, Payable {
+interface PaymentRequest extends RecipientDetails, Payable {
   what: string;
   /** The name of what this invoice replaces, or an empty text. */
-  former: string;
+  replacedTitle: string;
   /** The full name of the person who was asked to pay. */
   payer: string;
   /** The event, and what the treasurer has added. */
@@ -33,41 +35,41 @@ interface Bill extends RecipientDetails, Payable {
   due: string;
 }
 
-export const billLetter: LetterTemplate<Bill> = {
-  en: ({ club, what, former, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
+export const paymentRequestLetter: LetterTemplate<PaymentRequest> = {
+  en: ({ club, what, replacedTitle, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
     subject: `${club}: ${what}`,
     text: [
       isForReader ? what : `${what}, for ${payer}`,
-      ...(former ? [`This replaces “${former}”.`] : []),
+      ...(replacedTitle ? [`This replaces “${replacedTitle}”.`] : []),
       ...about,
       instalments > 1
         ? `${total} in ${instalments} instalments. The first one, ${first}, is due on ${due}.`
         : `${total}, due on ${due}.`,
-      wayToPay.en(way),
+      paymentInstructions.en(way),
     ].join('\n\n'),
   }),
-  es: ({ club, what, former, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
+  es: ({ club, what, replacedTitle, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
     subject: `${club}: ${what}`,
     text: [
       isForReader ? what : `${what}, para ${payer}`,
-      ...(former ? [`Sustituye a «${former}».`] : []),
+      ...(replacedTitle ? [`Sustituye a «${replacedTitle}».`] : []),
       ...about,
       instalments > 1
         ? `${total} en ${instalments} plazos. El primero, de ${first}, vence el ${due}.`
         : `${total}, vence el ${due}.`,
-      wayToPay.es(way),
+      paymentInstructions.es(way),
     ].join('\n\n'),
   }),
 };
 
-interface Due extends RecipientDetails, Payable {
+interface PaymentReminder extends RecipientDetails, Payable {
   payer: string;
   bills: { what: string; amount: string; due: string }[];
   /** Set if there are several invoices. */
   total?: string;
 }
 
-export const dueLetter: LetterTemplate<Due> = {
+export const paymentReminderLetter: LetterTemplate<PaymentReminder> = {
   en: ({ club, name, payer, isForReader, bills, total, ...way }) => ({
     subject: `${club}: A payment is due`,
     text: [
@@ -75,7 +77,7 @@ export const dueLetter: LetterTemplate<Due> = {
       isForReader ? 'You still have to pay:' : `You still have to pay for ${payer}:`,
       bills.map(({ what, amount, due }) => `${what}: ${amount}, due on ${due}`).join('\n'),
       ...(total ? [`${total} in total.`] : []),
-      wayToPay.en(way),
+      paymentInstructions.en(way),
     ].join('\n\n'),
   }),
   es: ({ club, name, payer, isForReader, bills, total, ...way }) => ({
@@ -85,12 +87,12 @@ export const dueLetter: LetterTemplate<Due> = {
       isForReader ? 'Tienes pendiente de pago:' : `Tienes pendiente de pago, para ${payer}:`,
       bills.map(({ what, amount, due }) => `${what}: ${amount}, vence el ${due}`).join('\n'),
       ...(total ? [`${total} en total.`] : []),
-      wayToPay.es(way),
+      paymentInstructions.es(way),
     ].join('\n\n'),
   }),
 };
 
-interface PaidInVain extends RecipientDetails {
+interface NeededRefund extends RecipientDetails {
   /** The person whom the club hasn’t accepted. */
   member: string;
   bills: { what: string; amount: string; reference: string }[];
@@ -98,13 +100,13 @@ interface PaidInVain extends RecipientDetails {
 }
 
 /** Tells treasurers that somebody has paid, but won’t join the club. */
-export const paidInVainLetter: LetterTemplate<PaidInVain> = {
+export const refundNeededLetter: LetterTemplate<NeededRefund> = {
   en: ({ club, name, member, bills, total }) => ({
     subject: `${club}: ${member} isn’t joining, but ${total} has been paid`,
     text: [
       `Hello ${name},`,
       `${member} isn’t joining the club, but this has already been paid:`,
-      linesOf(bills),
+      listInvoices(bills),
       'Please refund the money, unless you’ve agreed something else.',
     ].join('\n\n'),
   }),
@@ -113,18 +115,18 @@ export const paidInVainLetter: LetterTemplate<PaidInVain> = {
     text: [
       `Hola, ${name}:`,
       `${member} no entra en el club, pero esto ya se ha pagado:`,
-      linesOf(bills),
+      listInvoices(bills),
       'Devuelve el dinero, si no habéis acordado otra cosa.',
     ].join('\n\n'),
   }),
 };
 
-const linesOf = (bills: PaidInVain['bills']) =>
+const listInvoices = (bills: NeededRefund['bills']) =>
   bills.map(({ what, amount, reference }) => `${what}: ${amount} (${reference})`).join('\n');
 
-type Way = NonNullable<Invoice['paymentType']>;
+type PaymentType = NonNullable<Invoice['paymentType']>;
 
-const ways: Record<'en' | 'es', Record<Way, string>> = {
+const paymentTypeTexts: Record<'en' | 'es', Record<PaymentType, string>> = {
   en: {
     STRIPE: 'by card',
     GOCARDLESS: 'by direct debit',
@@ -150,7 +152,7 @@ interface Receipt extends RecipientDetails {
   amount: string;
   /** Empty if the invoice isn’t paid. */
   day: string;
-  way: Way | null;
+  way: PaymentType | null;
 }
 
 export const receiptLetter: LetterTemplate<Receipt> = {
@@ -159,7 +161,7 @@ export const receiptLetter: LetterTemplate<Receipt> = {
     text: [
       `Hello ${name},`,
       [`${what}${isForReader ? '' : `, for ${payer}`}`, amount, `Reference: ${reference}`].join('\n'),
-      day ? `Paid on ${day}${way ? `, ${ways.en[way]}` : ''}. Thank you!` : 'Not paid yet.',
+      day ? `Paid on ${day}${way ? `, ${paymentTypeTexts.en[way]}` : ''}. Thank you!` : 'Not paid yet.',
     ].join('\n\n'),
   }),
   es: ({ club, name, payer, isForReader, reference, what, amount, day, way }) => ({
@@ -167,18 +169,18 @@ export const receiptLetter: LetterTemplate<Receipt> = {
     text: [
       `Hola, ${name}:`,
       [`${what}${isForReader ? '' : `, para ${payer}`}`, amount, `Referencia: ${reference}`].join('\n'),
-      day ? `Pagado el ${day}${way ? `, ${ways.es[way]}` : ''}. ¡Gracias!` : 'Aún sin pagar.',
+      day ? `Pagado el ${day}${way ? `, ${paymentTypeTexts.es[way]}` : ''}. ¡Gracias!` : 'Aún sin pagar.',
     ].join('\n\n'),
   }),
 };
 
-interface Form extends RecipientDetails {
+interface RegistrationForm extends RecipientDetails {
   /** The member whose details the form asks for. */
   member: string;
   link: string;
 }
 
-export const formLetter: LetterTemplate<Form> = {
+export const registrationFormLetter: LetterTemplate<RegistrationForm> = {
   en: ({ club, name, member, isForReader, link }) => ({
     subject: `${club}: Your registration form`,
     text: [

@@ -9,31 +9,34 @@ import { refuseUnless, type Session, type WithUntrustedIds } from '../../handler
 import { LocaleFormatter, type Recipient, recipientsOf } from '../../letters';
 import { formOf } from '../../members-center/invitation';
 import { isMissingId, matchesId } from '../../record-access';
-import { monthlyPayment } from '../accounts/monthly-payment';
-import { isForMember, type KeptInvoice, ledgerOf } from './ledger';
-import { dueLetter, formLetter, receiptLetter } from './letters';
-import { childrenLeft, mayAsk, maySee } from './rights';
-import { linkToPay, whatFor } from './telling';
+import { monthlyPaymentRules } from '../accounts/monthly-payment';
+import { isForMember, ledgerOf, type StoredInvoice } from './ledger';
+import { paymentReminderLetter, receiptLetter, registrationFormLetter } from './letters';
+import { canRequestPayment, canSeePayments, formerChildrenOf } from './rights';
+import { invoiceName, paymentsLink } from './telling';
 
-type Mail = WithUntrustedIds<TemplateMail>;
-type Write = (reader: Recipient) => boolean;
+type TemplateMailRequest = WithUntrustedIds<TemplateMail>;
+type SendLetter = (reader: Recipient) => boolean;
 
 /**
  * Creates the text of each email template. The emails come in the club’s name, so they only contain what the server can
  * check.
  */
-const templates: Record<string, (mail: Mail, member: number, session: Session) => Write> = {
+const letterCreators: Record<
+  string,
+  (mail: TemplateMailRequest, member: number, session: Session) => SendLetter
+> = {
   [Environment.receiptTemplate]: ({ dataMap }, member, session) => {
-    const [invoice] = ledgerOf(session.world)(session.club).live(
+    const [invoice] = ledgerOf(session.world)(session.club).findInvoices(
       ({ reference, userAccountId }) => reference === dataMap['reference'] && userAccountId === member,
     );
-    refuseUnless(invoice && maySee(session, member), 'We can’t find this invoice');
+    refuseUnless(invoice && canSeePayments(session, member), 'We can’t find this invoice');
     const { reference, currency, paidTimestamp, paymentType: way } = invoice;
     const wording = LocaleFormatter.of(session.clubRecord);
     const receipt = {
-      payer: nameOf(member, session),
+      payer: fullNameOf(member, session),
       reference,
-      what: whatFor(invoice),
+      what: invoiceName(invoice),
       way,
       amount: wording.money(chargedAmount(invoice), currency),
       day: paidTimestamp > 0 ? wording.day(paidTimestamp) : '',
@@ -47,23 +50,24 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     const pass = given && world.passFor(given.userHash);
     const isTheirs = pass?.purpose === 'registration' && pass.userAccountId === member;
     refuseUnless(isTheirs && pass.club === club, 'This link leads elsewhere');
-    const name = nameOf(member, session);
-    return (reader) => reader.send(formLetter, { member: name, link: formOf(session, member, reader.id) });
+    const name = fullNameOf(member, session);
+    return (reader) =>
+      reader.send(registrationFormLetter, { member: name, link: formOf(session, member, reader.id) });
   },
 
   [Environment.paymentOverdueTemplate]: (_, member, session) => {
     const { world, club, clubRecord } = session;
-    refuseUnless(maySee(session, member), 'Only people who collect money for the club can do this');
-    const monthly = monthlyPayment(world, club);
+    refuseUnless(canSeePayments(session, member), 'Only people who collect money for the club can do this');
+    const monthly = monthlyPaymentRules(world, club);
     const owed = ledgerOf(world)(club)
       // Leave out what is taken automatically, because nobody has to do anything about it.
-      .live(
-        (one) => isOwed(one) && !deferralStatus(one, clubRecord, false).isDeferred && !monthly?.takes(one),
+      .findInvoices(
+        (one) => isOwed(one) && !deferralStatus(one, clubRecord, false).isDeferred && !monthly?.willTake(one),
       )
       .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
     const own = owed.filter((one) => one.userAccountId === member || isForMember(one, member));
-    const left = childrenLeft([member], session);
-    const isOfChild = ({ userAccountId: id }: KeptInvoice) =>
+    const left = formerChildrenOf([member], session);
+    const isOfChild = ({ userAccountId: id }: StoredInvoice) =>
       left.includes(id) || !!world.membership(club, id)?.guardianIds.includes(member);
     // If a member owes nothing themselves, remind them of what their children owe.
     const open = own.length ? own : owed.filter(isOfChild);
@@ -73,29 +77,32 @@ const templates: Record<string, (mail: Mail, member: number, session: Session) =
     refuseUnless(first, 'There is nothing to pay');
     const wording = LocaleFormatter.of(clubRecord);
     const due = {
-      payer: nameOf(member, session),
+      payer: fullNameOf(member, session),
       bills: asked.map((invoice) => ({
-        what: [whatFor(invoice), ...(own.length ? [] : [nameOf(invoice.userAccountId, session)])].join(', '),
+        what: [
+          invoiceName(invoice),
+          ...(own.length ? [] : [fullNameOf(invoice.userAccountId, session)]),
+        ].join(', '),
         amount: wording.money(amountDue(invoice), invoice.currency),
         due: wording.day(invoice.paymentDueTimestamp),
       })),
       ...(asked.length > 1 && {
         total: wording.money(sumAmounts(asked.map(amountDue)), first.currency),
       }),
-      isPaidHere: asked.some((invoice) => isPayableInApp(invoice, clubRecord)),
-      link: linkToPay(session),
+      canPayInApp: asked.some((invoice) => isPayableInApp(invoice, clubRecord)),
+      link: paymentsLink(session),
     };
-    return (reader) => reader.send(dueLetter, due);
+    return (reader) => reader.send(paymentReminderLetter, due);
   },
 };
 
-export const isTemplateMail = (mail: { templateId: string }): mail is Mail =>
-  Object.hasOwn(templates, mail.templateId);
+export const isTemplateMail = (mail: { templateId: string }): mail is TemplateMailRequest =>
+  Object.hasOwn(letterCreators, mail.templateId);
 
 /** Sends an email to a member, or to their guardians. */
-export function sendTemplate(mail: Mail, session: Session): object {
+export function sendTemplateMail(mail: TemplateMailRequest, session: Session): object {
   const { world, club, userId } = session;
-  const template = templates[mail.templateId];
+  const template = letterCreators[mail.templateId];
   refuseUnless(template, 'We can’t find this mail');
   const address = mail.email.trim().toLowerCase();
   const isAsked = (id: number) => world.personIn(club, id)?.email.toLowerCase() === address;
@@ -107,7 +114,7 @@ export function sendTemplate(mail: Mail, session: Session): object {
         isMissingId(named) ? address && isAsked(id) : matchesId(named, id),
       ) ?? {};
   refuseUnless(member, 'This person isn’t in the club');
-  const mayWrite = mayAsk(session, member) || session.isAdminOrTeamManager || member === userId;
+  const mayWrite = canRequestPayment(session, member) || session.isAdminOrTeamManager || member === userId;
   refuseUnless(mayWrite, 'Only people who collect money for the club can do this');
   const write = template(mail, member, session);
   // People who have never opened the club can still be asked for their details.
@@ -117,5 +124,5 @@ export function sendTemplate(mail: Mail, session: Session): object {
   return {};
 }
 
-const nameOf = (userAccountId: number, { world, club }: Session): string =>
+const fullNameOf = (userAccountId: number, { world, club }: Session): string =>
   fullName(world.personIn(club, userAccountId) ?? {});

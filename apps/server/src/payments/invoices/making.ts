@@ -8,65 +8,69 @@ import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { isMissingId } from '../../record-access';
 import { isValidTimestamp, stringOrEmpty } from '../../values';
 import type { World } from '../../world';
-import { teamsIn, type WishedTeams } from '../checkout/joining';
-import { offered, type Line, type Wished } from '../products/offer';
-import { payer as payerDoor } from '../record-access';
-import { ledgerOf, type KeptInvoice } from './ledger';
-import { insistPlaces } from './places';
-import { mayAsk, mayAskAt } from './rights';
-import { tellPayer } from './telling';
+import { checkRequestedTeams, type RequestedTeams } from '../checkout/joining';
+import { checkAndPriceItems, type RequestedItem, type SaleLine } from '../products/offer';
+import { openPayer } from '../record-access';
+import { ledgerOf, type StoredInvoice } from './ledger';
+import { refuseIfSoldOut } from './places';
+import { canChargeAtEvent, canRequestPayment } from './rights';
+import { sendPaymentRequest } from './telling';
 
-type Wish = Omit<
+type InvoiceRequest = Omit<
   CreateInvoicesRequest,
   'targetUserAccountId' | 'eventFixtureId' | 'invoiceItems' | 'userTeams'
 > & {
   targetUserAccountId: UntrustedId | number;
   eventFixtureId: UntrustedId | number;
-  invoiceItems: readonly Wished[];
-  userTeams?: WishedTeams;
+  invoiceItems: readonly RequestedItem[];
+  userTeams?: RequestedTeams;
 };
 
 /**
- * Creates invoices for a member, one for each instalment. `byEvent` means that the caller has already checked the right
+ * Creates invoices for a member, one for each instalment. `isEventManager` means that the caller has already checked the right
  * to charge people at this event. `replaced` are the invoices that the new ones replace.
  */
 export function createInvoices(
-  wish: Wish,
+  wish: InvoiceRequest,
   session: Session,
-  { byEvent = false, replaced = [] }: { byEvent?: boolean; replaced?: readonly number[] } = {},
-): KeptInvoice[] {
+  { isEventManager = false, replaced = [] }: { isEventManager?: boolean; replaced?: readonly number[] } = {},
+): StoredInvoice[] {
   const { world, club } = session;
   const { eventFixtureId: named, sendNotification } = wish;
-  const { userAccountId: payer } = payerDoor(session, wish.targetUserAccountId, 'see');
+  const { userAccountId: payer } = openPayer(session, wish.targetUserAccountId, 'see');
   const event = isMissingId(named) ? undefined : eventDoor(session, named, 'see');
   const people = wish.invoiceItems.map(({ userAccountId: id }) =>
-    isMissingId(id) ? payer : payerDoor(session, id, 'see').userAccountId,
+    isMissingId(id) ? payer : openPayer(session, id, 'see').userAccountId,
   );
-  const isByEvent = byEvent || (!!event && mayAskAt(event, payer, people, session));
-  const lines = offered(wish.invoiceItems, { payer, event, byEvent: isByEvent, replaced }, session);
+  const isByEvent = isEventManager || (!!event && canChargeAtEvent(event, payer, people, session));
+  const lines = checkAndPriceItems(
+    wish.invoiceItems,
+    { payer, event, isEventManager: isByEvent, replaced },
+    session,
+  );
   if (event) {
-    insistPlaces(event, lines, session);
+    refuseIfSoldOut(event, lines, session);
   }
   const { eventFixtureId = -1 } = event ?? {};
 
-  const userTeams = teamsIn(wish.userTeams, session);
-  const asked = plan({ ...wish, payer, eventFixtureId }, lines, session);
+  const userTeams = checkRequestedTeams(wish.userTeams, session);
+  const asked = createInstalments({ ...wish, payer, eventFixtureId }, lines, session);
   const ledger = ledgerOf(world)(club);
   // If the replaced invoices had put somebody on a team and they were removed since, they stay off.
-  const joined = replaced.flatMap((id) => ledger.find(id).joined ?? []);
-  const invoices = ledger.add(asked.map((one) => ({ ...one, ...userTeams, joined })));
+  const joinedTeams = replaced.flatMap((id) => ledger.getInvoice(id).joinedTeams ?? []);
+  const invoices = ledger.addInvoices(asked.map((one) => ({ ...one, ...userTeams, joinedTeams })));
   if (sendNotification) {
-    tellPayer(invoices, session);
+    sendPaymentRequest(invoices, session);
   }
   return invoices;
 }
 
 /** Creates one invoice for each instalment, with consecutive ids. */
-function plan(
-  wish: Wish & { payer: number; eventFixtureId: number },
-  lines: [Line, ...Line[]],
+function createInstalments(
+  wish: InvoiceRequest & { payer: number; eventFixtureId: number },
+  lines: [SaleLine, ...SaleLine[]],
   session: Session,
-): KeptInvoice[] {
+): StoredInvoice[] {
   const { eventFixtureId, description, payer: userAccountId } = wish;
   const [{ product }] = lines;
   const count = Math.max(
@@ -74,7 +78,7 @@ function plan(
   );
   const ids = Array.from({ length: count }, () => nextInvoiceId(session.world));
   // Only people who may request payments can choose the due date. Buyers can’t.
-  const paymentDueDate = mayAsk(session, userAccountId) ? wish.paymentDueDate : -1;
+  const paymentDueDate = canRequestPayment(session, userAccountId) ? wish.paymentDueDate : -1;
   refuseUnless(isValidTimestamp(paymentDueDate), 'This isn’t a valid date');
   // An invoice is due today at the earliest, so that nobody is late at once.
   const first =
@@ -85,14 +89,14 @@ function plan(
     stripeInvoiceProduct,
   }));
   return ids.map((stripeInvoiceId, at) => ({
-    ...blankInvoice(session, stripeInvoiceId),
+    ...createBlankInvoice(session, stripeInvoiceId),
     userAccountId,
     eventFixtureId,
     description: stringOrEmpty(description),
     clubSeasonId: product.clubSeasonId,
-    notes: notesOf(lines),
-    ...amounts(items, userAccountId, at),
-    paymentDueTimestamp: dueDate(product, first, at, session.clubRecord.timezone),
+    notes: joinItemNotes(lines),
+    ...instalmentFields(items, userAccountId, at),
+    paymentDueTimestamp: instalmentDueDate(product, first, at, session.clubRecord.timezone),
     firstInstalmentInvoiceId: at ? (ids[0] ?? 0) : 0,
     ...receivingAccounts(product, session.clubRecord),
   }));
@@ -102,7 +106,7 @@ function plan(
  * Joins the notes of all items. If somebody buys several pieces, their note appears once. Guests are listed separately,
  * because they may have the same name.
  */
-function notesOf(lines: readonly Line[]): string {
+function joinItemNotes(lines: readonly SaleLine[]): string {
   const said = new Map(
     lines.map(({ userAccountId, notes }, at) => [`${userAccountId > 0 ? '' : at} ${notes}`, notes]),
   );
@@ -111,10 +115,10 @@ function notesOf(lines: readonly Line[]): string {
 
 export const nextInvoiceId = (world: World) => 900_000 + world.nextId('invoice');
 
-export function blankInvoice(
+export function createBlankInvoice(
   { userId, clubRecord }: Pick<Session, 'userId' | 'clubRecord'>,
   id: number,
-): KeptInvoice {
+): StoredInvoice {
   const time = Date.now();
   // All fields are written out, because thousands of these are created for the demo, and this is fastest.
   return {
@@ -148,7 +152,11 @@ export function blankInvoice(
 }
 
 /** The amounts and items of one instalment. If it is free, it counts as paid by the payer. */
-export function amounts(items: InvoiceItem[], payer: number, instalment: number): Partial<KeptInvoice> {
+export function instalmentFields(
+  items: InvoiceItem[],
+  payer: number,
+  instalment: number,
+): Partial<StoredInvoice> {
   const prices = items
     .map(({ stripeInvoiceProduct }) => stripeInvoiceProduct)
     .filter(({ instalmentCount = 1 }) => instalment < instalmentCount);
@@ -174,9 +182,9 @@ export function amounts(items: InvoiceItem[], payer: number, instalment: number)
  * the first one. The others follow the last paid one. If somebody is late, only one instalment is due today, and not
  * all.
  */
-export function newDays(
+export function newDueDates(
   product: Product,
-  plan: readonly KeptInvoice[],
+  plan: readonly StoredInvoice[],
   first: number,
   zone: string | undefined,
 ): Map<number, number> {
@@ -187,7 +195,9 @@ export function newDays(
       since = instalment;
     }
     const isAsked = invoice.paidTimestamp === -1;
-    const due = isAsked ? dueDate(product, before, instalment, zone, since) : invoice.paymentDueTimestamp;
+    const due = isAsked
+      ? instalmentDueDate(product, before, instalment, zone, since)
+      : invoice.paymentDueTimestamp;
     const day = isAsked && at ? Math.max(due, Date.now()) : due;
     // The next instalments are counted from this one.
     if (!isAsked || day > due) {
@@ -202,7 +212,7 @@ export function newDays(
  * The due date of an instalment: the day that the club has fixed, or a certain time after the first one. If a month is
  * too short for the day, it is the month’s last day. `since` is the instalment that is due on `first`.
  */
-function dueDate(
+function instalmentDueDate(
   product: Product,
   first: number,
   instalment: number,

@@ -29,8 +29,8 @@ async function applicant() {
     stripeInvoiceId,
     decline: () => decide({ declinedById: id(administrator) }),
     putBack: () => decide({}),
-    isOwed: () => !!ledgerOf(world)('saltmarsh').known(second.stripeInvoiceId),
-    isPaid: () => ledgerOf(world)('saltmarsh').known(stripeInvoiceId)?.paidTimestamp,
+    isOwed: () => !!ledgerOf(world)('saltmarsh').findInvoice(second.stripeInvoiceId),
+    isPaid: () => ledgerOf(world)('saltmarsh').findInvoice(stripeInvoiceId)?.paidTimestamp,
     told: (name: string) =>
       world.outbox.letters.filter(({ to, text }) => to === emailOf(name) && text.includes(first.reference)),
   };
@@ -95,10 +95,10 @@ it('keeps invoices for items that the person has already received or that are al
   const [hoodies] = (await charge(await named('Club hoodie'), priyanka)) as [Invoice];
   const [item] = hoodies.stripeInvoiceItems;
   const items = [item!, { ...item!, userAccountId: id('Wren Ito') }];
-  ledger.change(hoodies.stripeInvoiceId, { stripeInvoiceItems: items }, { userId: 0 });
+  ledger.changeInvoice(hoodies.stripeInvoiceId, { stripeInvoiceItems: items }, { userId: 0 });
   await decline();
   vi.advanceTimersByTime(9000);
-  const owed = ledger.live((one) => one.userAccountId === id(priyanka) && one.paidTimestamp === -1);
+  const owed = ledger.findInvoices((one) => one.userAccountId === id(priyanka) && one.paidTimestamp === -1);
   expect(owed.map((one) => one.stripeInvoiceId)).toEqual([bottle.stripeInvoiceId, hoodies.stripeInvoiceId]);
 });
 

@@ -14,40 +14,45 @@ import { directoryOf, isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
 import { LocaleFormatter, safeName, sendLetter } from '../../letters';
 import { shopOf } from '../products/shop';
-import { withdraw } from './changing';
-import { type KeptInvoice, ledgerOf } from './ledger';
-import { paidInVainLetter } from './letters';
-import { tellOthers, whatFor } from './telling';
+import { withdrawInvoice } from './changing';
+import { type StoredInvoice, ledgerOf } from './ledger';
+import { refundNeededLetter } from './letters';
+import { invoiceName, pushInvoiceChanges } from './telling';
 
-const soldTo = (userAccountId: number, { world, club }: Pick<Session, 'world' | 'club'>): KeptInvoice[] =>
+const unusablePurchasesOf = (
+  userAccountId: number,
+  { world, club }: Pick<Session, 'world' | 'club'>,
+): StoredInvoice[] =>
   unusablePurchases(
-    ledgerOf(world)(club).kept((one) => isOnlyFor(one, userAccountId)),
+    ledgerOf(world)(club).findInvoicesEvenIfCancelled((one) => isOnlyFor(one, userAccountId)),
     userAccountId,
     [...shopOf(world)(club).seasons.values()],
   );
 
 /** Deletes the open invoices of somebody who isn’t accepted into the club, for things that only members can use. */
-function withdrawRequests(userAccountId: number, session: Session): void {
+function withdrawOpenInvoices(userAccountId: number, session: Session): void {
   const { world, club } = session;
   // If their bank has just confirmed a payment, the invoice counts as paid.
-  const ids = new Set(soldTo(userAccountId, session).map(({ stripeInvoiceId }) => stripeInvoiceId));
-  ledgerOf(world)(club).endPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
-  for (const one of soldTo(userAccountId, session)) {
+  const ids = new Set(
+    unusablePurchasesOf(userAccountId, session).map(({ stripeInvoiceId }) => stripeInvoiceId),
+  );
+  ledgerOf(world)(club).cancelPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
+  for (const one of unusablePurchasesOf(userAccountId, session)) {
     if (isOpenInvoice(one) && !isCredit(one)) {
-      withdraw(one, session);
+      withdrawInvoice(one, session);
     }
   }
-  tellOthers(session);
+  pushInvoiceChanges(session);
 }
 
 /**
  * Deletes the open invoices of somebody who isn’t accepted. If they have already paid something, the treasurers are
  * told, because only they can refund it.
  */
-export function endRequests(userAccountId: number, session: Session): void {
-  withdrawRequests(userAccountId, session);
+export function withdrawPaymentRequests(userAccountId: number, session: Session): void {
+  withdrawOpenInvoices(userAccountId, session);
   const { world, club, clubRecord } = session;
-  const paid = soldTo(userAccountId, session).filter(isRefundable);
+  const paid = unusablePurchasesOf(userAccountId, session).filter(isRefundable);
   const [first] = paid;
   if (!first) return;
 
@@ -61,11 +66,11 @@ export function endRequests(userAccountId: number, session: Session): void {
   sendLetter(
     session,
     keepers.map((one) => one.userAccountId),
-    paidInVainLetter,
+    refundNeededLetter,
     {
       member: safeName(fullName(world.personIn(club, userAccountId) ?? {})),
       bills: paid.map((one) => ({
-        what: whatFor(one),
+        what: invoiceName(one),
         reference: one.reference,
         amount: wording.money(chargedAmount(one), one.currency),
       })),
@@ -75,10 +80,10 @@ export function endRequests(userAccountId: number, session: Session): void {
 }
 
 /** How long a treasurer can correct a payment before an invoice is deleted. */
-const CORRECTED = MINUTE_MS;
+const CORRECTION_MS = MINUTE_MS;
 
 /** Whether the club has declined this person, or removed them from the waiting room. */
-function isTurnedAway({ world, club }: Session, userAccountId: number): boolean {
+function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
   const member = world.membership(club, userAccountId);
   const left = directoryOf(world).left.get(club)?.get(userAccountId);
   return member ? isDeclined(world, member) : !!left && isWaiting(left);
@@ -88,11 +93,11 @@ function isTurnedAway({ world, club }: Session, userAccountId: number): boolean 
  * If a payment of somebody who wasn’t accepted is undone, they don’t owe the amount again. The invoice is deleted after
  * a minute.
  */
-export function endOwedAgain(invoice: KeptInvoice, session: Session): void {
+export function withdrawIfDeclined(invoice: StoredInvoice, session: Session): void {
   const [{ userAccountId: id = 0 } = {}] = invoice.stripeInvoiceItems;
   const buyer = id > 0 ? id : invoice.userAccountId;
-  const end = () => void (isTurnedAway(session, buyer) && withdrawRequests(buyer, session));
-  if (isTurnedAway(session, buyer)) {
-    runLater(CORRECTED, end);
+  const end = () => void (wasDeclined(session, buyer) && withdrawOpenInvoices(buyer, session));
+  if (wasDeclined(session, buyer)) {
+    runLater(CORRECTION_MS, end);
   }
 }

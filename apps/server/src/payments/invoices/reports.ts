@@ -24,22 +24,34 @@ import {
   type WithUntrustedIds,
 } from '../../handlers';
 import { matchesAnyId, matchesId } from '../../record-access';
-import { monthlyPayment, type MonthlyPayment } from '../accounts/monthly-payment';
-import { isOfSeason } from '../record-access';
-import { counts, kindOf, ledgerOf, type KeptInvoice } from './ledger';
-import { placesIn, soldPlaces, spacesTaken } from './places';
-import { billsFor, collectsFor, reportedTo, seenBy, toldTo } from './rights';
+import { monthlyPaymentRules, type MonthlyPaymentRules } from '../accounts/monthly-payment';
+import { isInRequestedSeason } from '../record-access';
+import { isPaidOrOwed, ledgerOf, productTypeOf, type StoredInvoice } from './ledger';
+import { countPlacesTakenAt, countTakenPlaces, soldPlacesByEvent } from './places';
+import {
+  canCollectForTeam,
+  createMembersFilter,
+  createReportFilter,
+  createVisibilityFilter,
+  visibleInvoicesFor,
+} from './rights';
 
 export const reportHandlers: Handlers<InvoicesMethods> = {
-  invoiceReport: (filter, session) => ({ stripeInvoices: billsFor(session)(report(filter, session)) }),
+  invoiceReport: (filter, session) => ({
+    stripeInvoices: visibleInvoicesFor(session)(findReportedInvoices(filter, session)),
+  }),
   deferredCollections: (filter, session) => ({
-    stripeInvoices: billsFor(session)(report(filter, session)).filter(({ deferred = 0 }) => deferred > 0),
+    stripeInvoices: visibleInvoicesFor(session)(findReportedInvoices(filter, session)).filter(
+      ({ deferred = 0 }) => deferred > 0,
+    ),
   }),
 
   getOutstandingFees: ({ clubSeasonId }, session) => {
-    const monthly = monthlyPayment(session.world, session.club);
-    const isTaken = (invoice: KeptInvoice) => !!monthly?.takes(invoice);
-    const standing = report({ clubSeasonId }, session).filter((invoice) => invoice.refundedTimestamp === -1);
+    const monthly = monthlyPaymentRules(session.world, session.club);
+    const isTaken = (invoice: StoredInvoice) => !!monthly?.willTake(invoice);
+    const standing = findReportedInvoices({ clubSeasonId }, session).filter(
+      (invoice) => invoice.refundedTimestamp === -1,
+    );
     const asked = standing.filter((invoice) => !isCredit(invoice));
     const open = asked.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp <= Date.now());
     const putOff = open.filter(
@@ -48,25 +60,26 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     // Part payments count as paid, even if the rest was waived.
     const parts = standing.filter((invoice) => isCredit(invoice) && isPaymentReceived(invoice));
     return {
-      due: total(open),
-      paid: total([...asked.filter(isPaid), ...parts]),
-      caughtByAutoPay: total(open.filter(isTaken)),
-      caughtByDeferred: total(putOff),
+      due: totalCharged(open),
+      paid: totalCharged([...asked.filter(isPaid), ...parts]),
+      caughtByAutoPay: totalCharged(open.filter(isTaken)),
+      caughtByDeferred: totalCharged(putOff),
     };
   },
 
   getMembershipInvoiceReport: allow('waiting', (filter, session) => {
     const { clubSeasonId, syncTimestamp = -1, userAccountIds } = filter;
-    const isSeen = seenBy(session);
-    const isTheirs = isFor(userAccountIds);
-    const isAsked = (invoice: KeptInvoice) =>
+    const isSeen = createMembersFilter(session);
+    const isTheirs = createMemberFilter(userAccountIds);
+    const isAsked = (invoice: StoredInvoice) =>
       matchesId(clubSeasonId, invoice.clubSeasonId) &&
-      kindOf(invoice) === ProductType.Membership &&
+      productTypeOf(invoice) === ProductType.Membership &&
       isTheirs(invoice) &&
       isSeen(invoice);
     const ledger = ledgerOf(session.world)(session.club);
-    const found = syncTimestamp > 0 ? ledger.changedSince(syncTimestamp, isAsked) : ledger.live(isAsked);
-    return { stripeInvoices: billsFor(session)(found) };
+    const found =
+      syncTimestamp > 0 ? ledger.findChangedInvoices(syncTimestamp, isAsked) : ledger.findInvoices(isAsked);
+    return { stripeInvoices: visibleInvoicesFor(session)(found) };
   }),
 
   getEventInvoiceSummary: ({ eventFixtureId: named }, session) => {
@@ -74,68 +87,83 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
     const event = view.find(named);
     const { eventFixtureId } = event;
     // If the event is for a whole section, managers of one team only see what their own members owe.
-    const isTold = toldTo(session);
-    const invoices = ledgerOf(session.world)(session.club).live(
-      (invoice) => invoice.eventFixtureId === eventFixtureId && isMoney(invoice) && isTold(invoice),
+    const isTold = createVisibilityFilter(session);
+    const invoices = ledgerOf(session.world)(session.club).findInvoices(
+      (invoice) =>
+        invoice.eventFixtureId === eventFixtureId && isRequestOrPayment(invoice) && isTold(invoice),
     );
     // Refunded invoices are in this list, but don’t count as paid.
     const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
     const owing = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
-    const payers = (list: KeptInvoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
-    const asked = invoices.filter((invoice) => counts(invoice) && !isSettledByCredit(invoice));
+    const payers = (list: StoredInvoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
+    const asked = invoices.filter((invoice) => isPaidOrOwed(invoice) && !isSettledByCredit(invoice));
     const summary = {
       paidUserAccountIds: payers(paid.filter((invoice) => isPaid(invoice) && !isCredit(invoice))),
-      paidInvoices: billsFor(session)(paid),
+      paidInvoices: visibleInvoicesFor(session)(paid),
       owingUserAccountIds: payers(owing),
-      owingInvoices: billsFor(session)(owing),
-      totalInvoiced: total(asked),
-      totalFinesInvoiced: total(asked.filter(isFine)),
-      totalPending: total(owing.filter(isPaymentInProgress)),
-      spacesTaken: spacesTaken(eventFixtureId, session),
+      owingInvoices: visibleInvoicesFor(session)(owing),
+      totalInvoiced: totalCharged(asked),
+      totalFinesInvoiced: totalCharged(asked.filter(isFine)),
+      totalPending: totalCharged(owing.filter(isPaymentInProgress)),
+      spacesTaken: countPlacesTakenAt(eventFixtureId, session),
     };
     return { eventFixtureId, summary: invoices.length || summary.spacesTaken ? [summary] : [] };
   },
 
   treasurerMatchFeeSummary: (filter, session) => {
-    return { summary: feeRows({ ...filter, eventTypes: ['Fixture'] }, session, reportedTo(session)) };
+    return {
+      summary: createFeeSummaries(
+        { ...filter, eventTypes: ['Fixture'] },
+        session,
+        createReportFilter(session),
+      ),
+    };
   },
   treasurerTicketSummary: ({ eventType, ...filter }, session) => {
-    const isShown = reportedTo(session);
-    return { summary: feeRows({ ...filter, eventTypes: ticketed(eventType) }, session, isShown) };
+    const isShown = createReportFilter(session);
+    return {
+      summary: createFeeSummaries({ ...filter, eventTypes: ticketEventTypes(eventType) }, session, isShown),
+    };
   },
   managerMatchFeeSummary: (filter, session) => ({
-    summary: feeRows({ ...managed(filter, session), eventTypes: ['Fixture'] }, session, toldTo(session)),
+    summary: createFeeSummaries(
+      { ...openManagedTeams(filter, session), eventTypes: ['Fixture'] },
+      session,
+      createVisibilityFilter(session),
+    ),
   }),
   managerTicketSummary: ({ eventType, ...filter }, session) => ({
-    summary: feeRows(
-      { ...managed(filter, session), eventTypes: ticketed(eventType) },
+    summary: createFeeSummaries(
+      { ...openManagedTeams(filter, session), eventTypes: ticketEventTypes(eventType) },
       session,
-      toldTo(session),
+      createVisibilityFilter(session),
     ),
   }),
 };
 
-const ticketed = (eventType?: EventType): EventType[] => (eventType ? [eventType] : ['Training', 'Social']);
+const ticketEventTypes = (eventType?: EventType): EventType[] =>
+  eventType ? [eventType] : ['Training', 'Social'];
 
-function managed(filter: Pick<FeeFilter, 'clubSeasonId' | 'contactLabelIds'>, session: Session) {
+function openManagedTeams(filter: Pick<FeeFilter, 'clubSeasonId' | 'contactLabelIds'>, session: Session) {
   const { contactLabelIds = [], clubSeasonId } = filter;
   const teams = contactLabelIds.map((id) => team(session, id, 'see').teamId);
-  const isAllowed = teams.every((id) => collectsFor(session, id));
+  const isAllowed = teams.every((id) => canCollectForTeam(session, id));
   refuseUnless(isAllowed && teams.length, 'Only managers of the team can see this');
   return { contactLabelIds, clubSeasonId };
 }
 
-function report(filter: WithUntrustedIds<InvoiceFilter>, session: Session): KeptInvoice[] {
-  const isShown = reportedTo(session);
-  const isTheirs = isFor(filter.userAccountIds);
+function findReportedInvoices(filter: WithUntrustedIds<InvoiceFilter>, session: Session): StoredInvoice[] {
+  const isShown = createReportFilter(session);
+  const isTheirs = createMemberFilter(filter.userAccountIds);
   const { clubSeasonId, startDate = -1, endDate = -1, stripeProductTypeIds: kinds = [] } = filter;
-  const time = timeOf[filter.invoiceSearchField?.toUpperCase() ?? 'CREATED'] ?? timeOf['CREATED']!;
-  return ledgerOf(session.world)(session.club).live((invoice) => {
+  const time =
+    reportedTimes[filter.invoiceSearchField?.toUpperCase() ?? 'CREATED'] ?? reportedTimes['CREATED']!;
+  return ledgerOf(session.world)(session.club).findInvoices((invoice) => {
     const at = time(invoice);
     return (
-      isOfSeason(clubSeasonId, invoice) &&
+      isInRequestedSeason(clubSeasonId, invoice) &&
       (!filter.onlyOpen || invoice.paidTimestamp === -1) &&
-      (!kinds.length || kinds.some((kind) => matchesId(kind, kindOf(invoice)))) &&
+      (!kinds.length || kinds.some((kind) => matchesId(kind, productTypeOf(invoice)))) &&
       isShown(invoice) &&
       isTheirs(invoice) &&
       at > 0 &&
@@ -148,24 +176,26 @@ function report(filter: WithUntrustedIds<InvoiceFilter>, session: Session): Kept
 /**
  * Returns a test for invoices that these members pay or that are for them. Without members, it accepts all invoices.
  */
-function isFor(members: readonly UntrustedId[] | undefined): (invoice: KeptInvoice) => boolean {
+function createMemberFilter(
+  members: readonly UntrustedId[] | undefined,
+): (invoice: StoredInvoice) => boolean {
   if (!members) return () => true;
   const isOne = matchesAnyId(members);
   return ({ userAccountId, stripeInvoiceItems }) =>
     isOne(userAccountId) || stripeInvoiceItems.some((item) => isOne(item.userAccountId));
 }
 
-const timeOf: Record<string, (invoice: KeptInvoice) => number> = {
+const reportedTimes: Record<string, (invoice: StoredInvoice) => number> = {
   CREATED: ({ createdTimestamp }) => createdTimestamp,
   PAID: ({ paidTimestamp }) => paidTimestamp,
   DUE: ({ paymentDueTimestamp }) => paymentDueTimestamp,
 };
 
 /** Whether an invoice asks for money or documents a payment. Credits that only waive an amount don’t count. */
-const isMoney = (invoice: KeptInvoice) => !isCredit(invoice) || isPaymentReceived(invoice);
+const isRequestOrPayment = (invoice: StoredInvoice) => !isCredit(invoice) || isPaymentReceived(invoice);
 
-const isFine = (invoice: KeptInvoice) => kindOf(invoice) === ProductType.Fine;
-const total = (invoices: KeptInvoice[]) => sumAmounts(invoices.map(chargedAmount));
+const isFine = (invoice: StoredInvoice) => productTypeOf(invoice) === ProductType.Fine;
+const totalCharged = (invoices: StoredInvoice[]) => sumAmounts(invoices.map(chargedAmount));
 
 interface FeeFilter {
   clubSeasonId: UntrustedId;
@@ -176,22 +206,22 @@ interface FeeFilter {
 }
 
 /** One row for each event and team with invoices, with the latest event first. */
-function feeRows(
+function createFeeSummaries(
   filter: FeeFilter,
   session: Session,
-  isShown: (invoice: KeptInvoice) => boolean = () => true,
+  isShown: (invoice: StoredInvoice) => boolean = () => true,
 ): EventFeeSummary[] {
   const { clubSeasonId, contactLabelIds = [], eventTypes, startDate = -1, endDate = -1 } = filter;
   const teams = contactLabelIds.map((id) => team(session, id, 'see').teamId);
-  const teamOf = teamsFor(session, new Set(withThoseBelow(session, teams)));
-  const rows = new Map<string, { event: EventFixture; teamId: number; invoices: KeptInvoice[] }>();
-  const found = ledgerOf(session.world)(session.club).live(
+  const teamOf = createTeamFinder(session, new Set(withThoseBelow(session, teams)));
+  const rows = new Map<string, { event: EventFixture; teamId: number; invoices: StoredInvoice[] }>();
+  const found = ledgerOf(session.world)(session.club).findInvoices(
     (invoice) =>
       invoice.eventFixtureId > 0 &&
-      isMoney(invoice) &&
-      counts(invoice) &&
+      isRequestOrPayment(invoice) &&
+      isPaidOrOwed(invoice) &&
       isShown(invoice) &&
-      isOfSeason(clubSeasonId, invoice),
+      isInRequestedSeason(clubSeasonId, invoice),
   );
   for (const invoice of found) {
     const event = invoice.invoiceEvent;
@@ -205,13 +235,13 @@ function feeRows(
     row.invoices.push(invoice);
     rows.set(key, row);
   }
-  const sold = soldPlaces(session);
-  const monthly = monthlyPayment(session.world, session.club);
+  const sold = soldPlacesByEvent(session);
+  const monthly = monthlyPaymentRules(session.world, session.club);
   return [...rows.values()]
     .sort((a, b) => b.event.startDate - a.event.startDate)
     .map(({ event, teamId, invoices }) => {
-      const spacesTaken = sold.get(event.eventFixtureId)?.taken ?? 0;
-      return feeRow({ ...event, spacesTaken }, teamId, invoices, session, monthly);
+      const spacesTaken = sold.get(event.eventFixtureId)?.takenCount ?? 0;
+      return createFeeSummary({ ...event, spacesTaken }, teamId, invoices, session, monthly);
     });
 }
 
@@ -219,7 +249,7 @@ function feeRows(
  * Returns a function that finds the team of an invoice for an event: the invited team on which the payer is. If a
  * section was invited and the report is about some of its teams, the invoice belongs to one of these.
  */
-function teamsFor(session: Session, asked: ReadonlySet<number>) {
+function createTeamFinder(session: Session, asked: ReadonlySet<number>) {
   const { world, club } = session;
   const below = new Map<number, ReadonlySet<number>>();
   const withinOf = (label: number) => {
@@ -227,7 +257,7 @@ function teamsFor(session: Session, asked: ReadonlySet<number>) {
     below.set(label, known);
     return known;
   };
-  return ({ userAccountId }: KeptInvoice, { contactLabelIds }: EventFixture): number | undefined => {
+  return ({ userAccountId }: StoredInvoice, { contactLabelIds }: EventFixture): number | undefined => {
     const teams = (world.membership(club, userAccountId)?.roles ?? []).map(({ teamId }) => teamId);
     const own =
       contactLabelIds.find((id) => teams.includes(id)) ??
@@ -239,22 +269,22 @@ function teamsFor(session: Session, asked: ReadonlySet<number>) {
   };
 }
 
-function feeRow(
+function createFeeSummary(
   event: EventFixture,
   teamId: number,
-  invoices: KeptInvoice[],
+  invoices: StoredInvoice[],
   session: Session,
-  monthly: MonthlyPayment | undefined,
+  monthly: MonthlyPaymentRules | undefined,
 ): EventFeeSummary {
   // Invoices that were settled by a credit reserve a place, but are neither paid nor owed.
   const asked = invoices.filter((invoice) => !isSettledByCredit(invoice));
   const fines = asked.filter(isFine);
   const paid = asked.filter(isPaymentReceived);
   const owing = asked.filter((invoice) => !isPaid(invoice));
-  const isAuthed = (invoice: KeptInvoice) => isPaid(invoice) || isPaymentInProgress(invoice);
-  const isOut = (invoice: KeptInvoice) => !isAuthed(invoice);
-  const taken = (...types: KeptInvoice['paymentType'][]) =>
-    total(paid.filter(({ paymentType }) => types.includes(paymentType)));
+  const isAuthed = (invoice: StoredInvoice) => isPaid(invoice) || isPaymentInProgress(invoice);
+  const isOut = (invoice: StoredInvoice) => !isAuthed(invoice);
+  const taken = (...types: StoredInvoice['paymentType'][]) =>
+    totalCharged(paid.filter(({ paymentType }) => types.includes(paymentType)));
   return {
     event,
     contactLabel: {
@@ -263,24 +293,24 @@ function feeRow(
       archiveSeasonId: 0,
     },
     currency: session.clubRecord.currency,
-    totalInvoiced: total(asked),
-    totalFinesInvoiced: total(fines),
-    totalPaid: total(paid),
-    totalAuthed: total(asked.filter(isAuthed)),
-    totalUnAuthed: total(asked.filter(isOut)),
-    totalOwing: total(owing),
+    totalInvoiced: totalCharged(asked),
+    totalFinesInvoiced: totalCharged(fines),
+    totalPaid: totalCharged(paid),
+    totalAuthed: totalCharged(asked.filter(isAuthed)),
+    totalUnAuthed: totalCharged(asked.filter(isOut)),
+    totalOwing: totalCharged(owing),
     totalCashCollected: taken('CASH'),
     totalStripeCollected: taken('STRIPE', 'POS'),
     totalGoCardlessCollected: taken('GOCARDLESS'),
     totalBACSCollected: taken('BACS'),
-    finesTotal: total(fines),
-    finesAuthed: total(fines.filter(isAuthed)),
-    finesUnAuthed: total(fines.filter(isOut)),
-    spacesTaken: placesIn(invoices, session),
+    finesTotal: totalCharged(fines),
+    finesAuthed: totalCharged(fines.filter(isAuthed)),
+    finesUnAuthed: totalCharged(fines.filter(isOut)),
+    spacesTaken: countTakenPlaces(invoices, session),
     // The treasurer can write to these people. Those whose bank is paying or whose monthly payment will take it need no
     // reminder.
     owingUserAccountIds: [
-      ...new Set(owing.flatMap((one) => (isOut(one) && !monthly?.takes(one) ? one.userAccountId : []))),
+      ...new Set(owing.flatMap((one) => (isOut(one) && !monthly?.willTake(one) ? one.userAccountId : []))),
     ],
   };
 }

@@ -6,44 +6,44 @@ import { eventsOf, withThoseBelow, type KeptEvent } from '../../events/state';
 import { EventView } from '../../events/view';
 import { refuseUnless, type Session } from '../../handlers';
 import { isSamePerson } from '../../registration/same-person';
-import { ledgerOf, type KeptInvoice } from './ledger';
+import { ledgerOf, type StoredInvoice } from './ledger';
 
 /**
  * Whether the person may request payments from a member. Treasurers may ask everybody, and managers the members of
  * their teams. Administrators who are excluded from the club’s money may still ask the teams that they manage
  * themselves.
  */
-export function mayAsk(session: Session, userAccountId: number): boolean {
+export function canRequestPayment(session: Session, userAccountId: number): boolean {
   if (session.canManagePayments) return true;
   const member = session.world.membership(session.club, userAccountId);
-  return !!member && member.roles.some(({ teamId }) => collectsFor(session, teamId));
+  return !!member && member.roles.some(({ teamId }) => canCollectForTeam(session, teamId));
 }
 
 /**
  * Whether the person may collect money from a member. Guardians on a team don’t count, because they are only there for
  * their children.
  */
-const collectsFrom = (session: Session, userAccountId: number): boolean =>
+const canCollectFrom = (session: Session, userAccountId: number): boolean =>
   session.canManagePayments ||
   !!session.world
     .membership(session.club, userAccountId)
-    ?.roles.some(({ teamId, name }) => name !== 'Guardian' && collectsFor(session, teamId));
+    ?.roles.some(({ teamId, name }) => name !== 'Guardian' && canCollectForTeam(session, teamId));
 
 /**
  * Whether the person may ask the payer to pay for these people. The payer must be one of them or their guardian, or
  * somebody from whom the person collects money anyway.
  */
-export function mayAskFor(session: Session, payer: number, people: readonly number[]): boolean {
+export function canRequestPaymentFor(session: Session, payer: number, people: readonly number[]): boolean {
   return people.every(
-    (id) => collectsFrom(session, id) && (paysFor(session, payer, id) || collectsFrom(session, payer)),
+    (id) => canCollectFrom(session, id) && (canPayFor(session, payer, id) || canCollectFrom(session, payer)),
   );
 }
 
-const paysFor = ({ world, club }: Session, payer: number, id: number): boolean =>
+const canPayFor = ({ world, club }: Session, payer: number, id: number): boolean =>
   id === payer || !!world.membership(club, id)?.guardianIds.includes(payer);
 
 /** Whether a manager of an event may ask the payer to pay for these invited people, also for helpers. */
-export function mayAskAt(
+export function canChargeAtEvent(
   event: KeptEvent,
   payer: number,
   people: readonly number[],
@@ -52,33 +52,34 @@ export function mayAskAt(
   const view = new EventView(session);
   const isInvited = (id: number) => view.calendar.placesOf(event).has(id);
   return (
-    collectsAt(view, event, session) && people.every((id) => isInvited(id) && paysFor(session, payer, id))
+    canCollectAtEvent(view, event, session) &&
+    people.every((id) => isInvited(id) && canPayFor(session, payer, id))
   );
 }
 
 /** Whether the person may collect the money for an invoice, because of the people in it or because of its event. */
-export const mayCollect = (session: Session, invoice: KeptInvoice): boolean =>
-  collectsFromAll(session, invoice) || collectsAtEvent(session, invoice.eventFixtureId);
+export const canCollectInvoice = (session: Session, invoice: StoredInvoice): boolean =>
+  canCollectFromEverybody(session, invoice) || canCollectAtEventWithId(session, invoice.eventFixtureId);
 
 /**
  * Whether the person may collect money from everybody in an invoice. Managing the event isn’t enough, because its
  * guests may belong to other teams.
  */
-export function collectsFromAll(session: Session, invoice: KeptInvoice): boolean {
+export function canCollectFromEverybody(session: Session, invoice: StoredInvoice): boolean {
   const { userAccountId: payer, stripeInvoiceItems } = invoice;
   const people = stripeInvoiceItems.map((item) => (item.userAccountId > 0 ? item.userAccountId : payer));
-  return (people.length ? people : [payer]).every((id) => collectsFrom(session, id));
+  return (people.length ? people : [payer]).every((id) => canCollectFrom(session, id));
 }
 
-const collecting = new WeakMap<Session, Map<number, boolean>>();
+const collectibleEvents = new WeakMap<Session, Map<number, boolean>>();
 
-function collectsAtEvent(session: Session, eventFixtureId: number): boolean {
+function canCollectAtEventWithId(session: Session, eventFixtureId: number): boolean {
   const event = eventsOf(session.world)(session.club).get(eventFixtureId);
   if (!event) return false;
 
-  const known = collecting.get(session) ?? new Map<number, boolean>();
-  collecting.set(session, known);
-  const isTheirs = known.get(eventFixtureId) ?? collectsAt(new EventView(session), event, session);
+  const known = collectibleEvents.get(session) ?? new Map<number, boolean>();
+  collectibleEvents.set(session, known);
+  const isTheirs = known.get(eventFixtureId) ?? canCollectAtEvent(new EventView(session), event, session);
   known.set(eventFixtureId, isTheirs);
   return isTheirs;
 }
@@ -87,31 +88,32 @@ function collectsAtEvent(session: Session, eventFixtureId: number): boolean {
  * Whether the person may collect money at an event: treasurers and the event’s managers. Those who are excluded from
  * the club’s money must manage one of its teams.
  */
-export function collectsAt(view: EventView, event: KeptEvent, session: Session): boolean {
-  const isTold = !session.member.noPayments || event.contactLabelIds.some((id) => collectsFor(session, id));
+export function canCollectAtEvent(view: EventView, event: KeptEvent, session: Session): boolean {
+  const isTold =
+    !session.member.noPayments || event.contactLabelIds.some((id) => canCollectForTeam(session, id));
   return session.canManagePayments || (isTold && view.manages(event));
 }
 
-export const collectsFor = (session: Session, teamId: number): boolean =>
+export const canCollectForTeam = (session: Session, teamId: number): boolean =>
   session.canManagePayments ||
   (session.canManageTeam(teamId) &&
     (!session.member.noPayments || session.world.isManagerOfTeam(session.member, teamId))) ||
-  (!session.member.noPayments && teamsOfSections(session).has(teamId));
+  (!session.member.noPayments && teamsAsTreasurer(session).has(teamId));
 
-const ownLeft = new WeakMap<Session, ReadonlySet<number>>();
+const ownFormerChildren = new WeakMap<Session, ReadonlySet<number>>();
 
 /**
  * Whether somebody’s payments concern the person themselves. This includes children who have left the club while the
  * person was their guardian.
  */
-export function answersFor(session: Session, userAccountId: number): boolean {
+export function isResponsibleFor(session: Session, userAccountId: number): boolean {
   if (session.canActFor(userAccountId)) return true;
-  const left = ownLeft.get(session) ?? new Set(childrenLeft([session.userId], session));
-  ownLeft.set(session, left);
+  const left = ownFormerChildren.get(session) ?? new Set(formerChildrenOf([session.userId], session));
+  ownFormerChildren.set(session, left);
   return left.has(userAccountId);
 }
 
-export function childrenLeft(parents: readonly number[], { world, club, clubRecord }: Session): number[] {
+export function formerChildrenOf(parents: readonly number[], { world, club, clubRecord }: Session): number[] {
   const left = [...(directoryOf(world).left.get(club)?.values() ?? [])].filter(
     (one) =>
       guardianIdsOf(one, clubRecord.addressBookId).some((id) => parents.includes(id)) &&
@@ -127,25 +129,25 @@ export function childrenLeft(parents: readonly number[], { world, club, clubReco
 }
 
 /** Whether the person may see what a member owes: the family, and people who may request payments. */
-export const maySee = (session: Session, userAccountId: number): boolean =>
-  session.canActFor(userAccountId) || mayAsk(session, userAccountId);
+export const canSeePayments = (session: Session, userAccountId: number): boolean =>
+  session.canActFor(userAccountId) || canRequestPayment(session, userAccountId);
 
-const sections = new WeakMap<Session, ReadonlySet<number>>();
+const treasurerTeams = new WeakMap<Session, ReadonlySet<number>>();
 
 /** The teams and groups in the sections whose treasurer the person is. */
-function teamsOfSections(session: Session): ReadonlySet<number> {
-  const known = sections.get(session);
+function teamsAsTreasurer(session: Session): ReadonlySet<number> {
+  const known = treasurerTeams.get(session);
   if (known) return known;
 
   const kept = treasurerLabelIds(new View(session).me.addressLabels, new EventView(session).labels);
   const teams = new Set(kept.size ? withThoseBelow(session, [...kept]) : []);
-  sections.set(session, teams);
+  treasurerTeams.set(session, teams);
   return teams;
 }
 
 /** The members of these sections. Guardians don’t count, because they are only there for their children. */
-function inOwnSections(session: Session): Set<number> {
-  const teams = teamsOfSections(session);
+function membersAsTreasurer(session: Session): Set<number> {
+  const teams = teamsAsTreasurer(session);
   const members = teams.size ? session.world.members(session.club) : [];
   return new Set(
     members
@@ -158,17 +160,17 @@ function inOwnSections(session: Session): Set<number> {
  * Returns a test for the invoices in the person’s reports. Treasurers see all, and treasurers of a section those for
  * its members.
  */
-export function reportedTo(session: Session): (invoice: KeptInvoice) => boolean {
+export function createReportFilter(session: Session): (invoice: StoredInvoice) => boolean {
   if (session.canManagePayments) return () => true;
-  const members = session.member.noPayments ? new Set<number>() : inOwnSections(session);
+  const members = session.member.noPayments ? new Set<number>() : membersAsTreasurer(session);
   refuseUnless(members.size, 'Only treasurers can do this');
-  return isForSome(members);
+  return createBuyerFilter(members);
 }
 
 /** Whether an invoice is for one of these members. The payer may be somebody else, such as a parent. */
-const isForSome =
+const createBuyerFilter =
   (members: Pick<ReadonlySet<number>, 'has'>) =>
-  ({ userAccountId, stripeInvoiceItems }: KeptInvoice): boolean =>
+  ({ userAccountId, stripeInvoiceItems }: StoredInvoice): boolean =>
     stripeInvoiceItems.length
       ? stripeInvoiceItems.some((item) =>
           members.has(item.userAccountId > 0 ? item.userAccountId : userAccountId),
@@ -176,52 +178,72 @@ const isForSome =
       : members.has(userAccountId);
 
 /** Returns a test for the invoices of the person’s family, and of the members from whom they collect money. */
-export function seenBy(session: Session): (invoice: KeptInvoice) => boolean {
+export function createMembersFilter(session: Session): (invoice: StoredInvoice) => boolean {
   if (session.canManagePayments) return () => true;
   const people = new Map<number, boolean>();
   const isSeen = (id: number) => {
-    const known = people.get(id) ?? (answersFor(session, id) || collectsFrom(session, id));
+    const known = people.get(id) ?? (isResponsibleFor(session, id) || canCollectFrom(session, id));
     people.set(id, known);
     return known;
   };
-  const isForThem = isForSome({ has: isSeen });
-  return (invoice) => answersFor(session, invoice.userAccountId) || isForThem(invoice);
+  const isForThem = createBuyerFilter({ has: isSeen });
+  return (invoice) => isResponsibleFor(session, invoice.userAccountId) || isForThem(invoice);
 }
 
 /**
  * Returns a test for all invoices that the person may see: those that their family or members pay or benefit from, and
  * those that they collect at events.
  */
-export function toldTo(session: Session): (invoice: KeptInvoice) => boolean {
-  const isSeen = seenBy(session);
-  return (one) => isSeen(one) || concernsFamily(one, session) || collectsAtEvent(session, one.eventFixtureId);
+export function createVisibilityFilter(session: Session): (invoice: StoredInvoice) => boolean {
+  const isSeen = createMembersFilter(session);
+  return (one) =>
+    isSeen(one) || isForFamily(one, session) || canCollectAtEventWithId(session, one.eventFixtureId);
 }
 
-export function billsFor(session: Session): (invoices: readonly KeptInvoice[]) => Invoice[] {
-  const isTold = toldTo(session);
+export function visibleInvoicesFor(session: Session): (invoices: readonly StoredInvoice[]) => Invoice[] {
+  const isTold = createVisibilityFilter(session);
   const ledger = ledgerOf(session.world)(session.club);
   return (invoices) =>
     invoices.filter(isTold).map((kept) => {
-      const { unseen, paidFrom, takenOff, credited, collectedSince, awaitsMonth, whole, joined, ...invoice } =
-        kept;
-      void [unseen, takenOff, credited, collectedSince, awaitsMonth, whole, joined];
+      const {
+        unseen,
+        paidFrom,
+        partPayments,
+        usedCredits,
+        directDebitStartedAt,
+        awaitsMonthlyPayment,
+        originalAmounts,
+        joinedTeams,
+        ...invoice
+      } = kept;
+      void [
+        unseen,
+        partPayments,
+        usedCredits,
+        directDebitStartedAt,
+        awaitsMonthlyPayment,
+        originalAmounts,
+        joinedTeams,
+      ];
       const movedFromId = paidFrom?.invoice?.stripeInvoiceId;
-      const partPaid = ledger.partPaid(kept);
+      const partPaid = ledger.sumOfPartPayments(kept);
       return { ...invoice, ...(movedFromId && { movedFromId }), ...(partPaid && { partPaid }) };
     });
 }
 
-export function billFor(session: Session, kept: KeptInvoice): Invoice {
-  const [invoice] = billsFor(session)([kept]);
+export function visibleInvoice(session: Session, kept: StoredInvoice): Invoice {
+  const [invoice] = visibleInvoicesFor(session)([kept]);
   refuseUnless(invoice, 'We can’t find this invoice');
   return invoice;
 }
 
-/** Whether the person may see one invoice. For many invoices, use `toldTo`. */
-export const seesInvoice = (session: Session, invoice: KeptInvoice): boolean =>
-  seenBy(session)(invoice) || concernsFamily(invoice, session) || mayCollect(session, invoice);
+/** Whether the person may see one invoice. For many invoices, use `createVisibilityFilter`. */
+export const canSeeInvoice = (session: Session, invoice: StoredInvoice): boolean =>
+  createMembersFilter(session)(invoice) ||
+  isForFamily(invoice, session) ||
+  canCollectInvoice(session, invoice);
 
-export function insistTreasurer(session: Session): void {
+export function refuseUnlessTreasurer(session: Session): void {
   refuseUnless(session.canManagePayments, 'Only treasurers can do this');
 }
 
@@ -229,10 +251,10 @@ export function insistTreasurer(session: Session): void {
  * Whether an invoice is for the person’s family, or their family has to pay it. The other parent may have paid for a
  * child.
  */
-export function concernsFamily(
-  { userAccountId, stripeInvoiceItems }: Pick<KeptInvoice, 'userAccountId' | 'stripeInvoiceItems'>,
+export function isForFamily(
+  { userAccountId, stripeInvoiceItems }: Pick<StoredInvoice, 'userAccountId' | 'stripeInvoiceItems'>,
   session: Session,
 ): boolean {
   const people = [userAccountId, ...stripeInvoiceItems.map((item) => item.userAccountId)];
-  return people.some((id) => answersFor(session, id));
+  return people.some((id) => isResponsibleFor(session, id));
 }

@@ -9,14 +9,18 @@ import type { Session } from '../../handlers';
 import { LocaleFormatter, recipientsOf } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
-import { type KeptInvoice, kindOf, knownLedgers } from './ledger';
-import { billLetter } from './letters';
+import { type StoredInvoice, loadedLedgers, productTypeOf } from './ledger';
+import { paymentRequestLetter } from './letters';
 
 /**
- * Sends a payment request by email and as a notification, for children to their parents. `former` is the name of what
+ * Sends a payment request by email and as a notification, for children to their parents. `replacedTitle` is the name of what
  * the new request replaces.
  */
-export function tellPayer(invoices: readonly KeptInvoice[], session: Session, former = ''): void {
+export function sendPaymentRequest(
+  invoices: readonly StoredInvoice[],
+  session: Session,
+  replacedTitle = '',
+): void {
   const { world, club, clubRecord, userId } = session;
   const [first] = invoices;
   const payer = first && world.personIn(club, first.userAccountId);
@@ -27,13 +31,13 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session, fo
   const event = eventsOf(world)(club).get(first.eventFixtureId ?? -1);
   const named = event && eventNames[wording.language](event.title);
   const bill = {
-    what: whatFor(first),
-    former: former === whatFor(first) ? '' : former,
+    what: invoiceName(first),
+    replacedTitle: replacedTitle === invoiceName(first) ? '' : replacedTitle,
     payer: fullName(payer),
     about: [
       ...(event ? [`${named}, ${wording.day(event.startDate, 'weekday')}`] : []),
       // What the club has called the fine.
-      ...(kindOf(first) === ProductType.Fine && !whatFor(first).includes(first.description)
+      ...(productTypeOf(first) === ProductType.Fine && !invoiceName(first).includes(first.description)
         ? [first.description]
         : []),
       ...(first.notes ? [first.notes] : []),
@@ -42,20 +46,20 @@ export function tellPayer(invoices: readonly KeptInvoice[], session: Session, fo
     first: money(amountDue(first)),
     instalments: invoices.length,
     due: wording.day(first.paymentDueTimestamp),
-    isPaidHere: isPayableInApp(first, clubRecord),
-    link: linkToPay(session),
+    canPayInApp: isPayableInApp(first, clubRecord),
+    link: paymentsLink(session),
   };
   const { stripeInvoiceId, currency } = first;
   const stripeInvoice = { stripeInvoiceId, amount: amountDue(first), currency, paidTimestamp: -1 };
   for (const reader of recipientsOf(session, [payer.userAccountId])) {
     if (reader.id === userId) continue;
-    reader.send(billLetter, bill);
+    reader.send(paymentRequestLetter, bill);
     reader.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
   }
 }
 
 /** Tells a member that an automatic payment was taken, or that it failed. */
-export function tellTaken(
+export function notifyOfAutomaticPayment(
   userAccountId: number,
   bill: { stripeInvoiceId?: number; amount: number; paidTimestamp: number },
   { world, club, clubRecord }: Session,
@@ -70,23 +74,23 @@ export function tellTaken(
 }
 
 /** The link opens the payments of this club, even if the reader last used another one. */
-export const linkToPay = ({ world, club }: Session): string =>
+export const paymentsLink = ({ world, club }: Session): string =>
   `${world.origin}/payments?clubCode=${encodeURIComponent(club)}`;
 
-export const whatFor = (invoice: KeptInvoice): string => invoiceTitle(invoice) || invoice.description;
+export const invoiceName = (invoice: StoredInvoice): string => invoiceTitle(invoice) || invoice.description;
 
 /**
  * Makes the apps of all people who may see the changed invoices load them again. The push contains no data, so it
  * doesn’t matter if somebody else gets it.
  */
-export function tellOthers(session: Session): void {
+export function pushInvoiceChanges(session: Session): void {
   const { world, club } = session;
-  const ledger = knownLedgers(world).get(club);
-  const people = ledger?.news();
+  const ledger = loadedLedgers(world).get(club);
+  const people = ledger?.takeChangedUserIds();
   if (!ledger || !people?.size) return;
 
   const isStillOwed = (id: number) => {
-    const invoice = ledger.known(id);
+    const invoice = ledger.findInvoice(id);
     return !!invoice && isOwed(invoice);
   };
   notificationsOf(world).takeBackOverdue(club, isStillOwed);

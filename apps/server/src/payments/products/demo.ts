@@ -15,16 +15,16 @@ import { storageOf } from '../../shared/storage';
 import type { World } from '../../world';
 
 export const productTypes: ProductTypeRecord[] = [
-  type(ProductType.Membership, 'membership', 'Membership', 'What members pay for a season'),
-  type(ProductType.MatchFee, 'matchfee', 'Match Fee', 'What players pay for a match'),
-  type(ProductType.Ticket, 'ticket', 'Ticket', 'For trainings and socials'),
-  type(ProductType.Fine, 'fine', 'Fine', 'For a red card, or boots in the clubhouse'),
-  type(ProductType.Merchandise, 'fixed', 'Fixed', 'Shirts, balls and bottles'),
-  type(ProductType.Donation, 'donation', 'Donation', 'Money that people give to the club'),
-  type(ProductType.Pass, 'pass', 'Pass', 'For several events'),
+  createProductType(ProductType.Membership, 'membership', 'Membership', 'What members pay for a season'),
+  createProductType(ProductType.MatchFee, 'matchfee', 'Match Fee', 'What players pay for a match'),
+  createProductType(ProductType.Ticket, 'ticket', 'Ticket', 'For trainings and socials'),
+  createProductType(ProductType.Fine, 'fine', 'Fine', 'For a red card, or boots in the clubhouse'),
+  createProductType(ProductType.Merchandise, 'fixed', 'Fixed', 'Shirts, balls and bottles'),
+  createProductType(ProductType.Donation, 'donation', 'Donation', 'Money that people give to the club'),
+  createProductType(ProductType.Pass, 'pass', 'Pass', 'For several events'),
 ];
 
-function type(
+function createProductType(
   stripeProductTypeId: number,
   key: ProductTypeRecord['key'],
   title: string,
@@ -34,7 +34,7 @@ function type(
 }
 
 /** Makes up the products of a demo club. The ticket for the winter ball has to be the first one. */
-export function demoProducts(world: World, club: string, [now, before]: ClubSeason[]): Product[] {
+export function createDemoProducts(world: World, club: string, [now, before]: ClubSeason[]): Product[] {
   const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
   if (!teams.length || !now) return [];
 
@@ -165,7 +165,7 @@ function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
 }
 
 /** Groups the demo’s passes, so that they are sold as one product in several sizes. */
-export function demoGroups(products: Product[]): ProductGroup[] {
+export function createDemoGroups(products: Product[]): ProductGroup[] {
   const passes = products.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
   const [first] = passes;
   if (!first || passes.length < 2) return [];

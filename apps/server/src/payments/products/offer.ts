@@ -12,24 +12,29 @@ import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { isMissingId } from '../../record-access';
 import type { Member } from '../../world';
 import { ledgerOf } from '../invoices/ledger';
-import { mayAskFor } from '../invoices/rights';
-import { payer as payerDoor, price as priceDoor } from '../record-access';
-import { invoicedProduct, isLive, nameOf, shopOf } from './shop';
+import { canRequestPaymentFor } from '../invoices/rights';
+import { openPayer, openPrice } from '../record-access';
+import { createInvoiceProduct, isExistingProduct, productName, shopOf } from './shop';
 
-const freeAmount: number[] = [ProductType.Fine, ProductType.Donation];
-const goods: number[] = [ProductType.Merchandise, ProductType.Donation];
-const forEvents: number[] = [ProductType.MatchFee, ProductType.Ticket, ProductType.Pass, ProductType.Fine];
+const TYPES_WITH_FREE_AMOUNT: number[] = [ProductType.Fine, ProductType.Donation];
+const TYPES_FOR_EVERYBODY: number[] = [ProductType.Merchandise, ProductType.Donation];
+const TYPES_SOLD_AT_EVENTS: number[] = [
+  ProductType.MatchFee,
+  ProductType.Ticket,
+  ProductType.Pass,
+  ProductType.Fine,
+];
 
-const inMatches: number[] = [ProductType.MatchFee, ProductType.Fine];
+const TYPES_CHARGED_AT_MATCHES: number[] = [ProductType.MatchFee, ProductType.Fine];
 
 /** An item of a sale with its current product and price. */
-export interface Line extends InvoiceItem {
+export interface SaleLine extends InvoiceItem {
   product: Product;
   price: Product | Concession;
 }
 
 /** An item that somebody wants to buy, or that an existing invoice contains. */
-export interface Wished {
+export interface RequestedItem {
   stripeInvoiceProductId: UntrustedId | number;
   /** 0 or less for a guest. */
   userAccountId: UntrustedId | number;
@@ -51,7 +56,7 @@ interface Sale {
   /** The season of the invoice that will contain the items. */
   clubSeasonId?: number;
   /** Whether a manager of the event is charging invited people. */
-  byEvent?: boolean;
+  isEventManager?: boolean;
   /** The invoices that this sale replaces. */
   replaced?: readonly number[];
 }
@@ -60,16 +65,20 @@ interface Sale {
  * Checks a sale and returns its items with their prices. This is the only way to get a price. Members can buy for their
  * family, and people who collect the club’s money can charge its members.
  */
-export function offered(items: readonly Wished[], sale: Sale, session: Session): [Line, ...Line[]] {
-  const [first, ...others] = items.map((item) => lineOf(item, session));
+export function checkAndPriceItems(
+  items: readonly RequestedItem[],
+  sale: Sale,
+  session: Session,
+): [SaleLine, ...SaleLine[]] {
+  const [first, ...others] = items.map((item) => createSaleLine(item, session));
   refuseUnless(first, 'There is nothing to pay');
-  const lines: [Line, ...Line[]] = [first, ...others];
+  const lines: [SaleLine, ...SaleLine[]] = [first, ...others];
   const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
   refuseUnless(session.canManagePayments || isFree, 'Only treasurers can assign this');
-  const { payer, event, clubSeasonId, byEvent = false } = sale;
+  const { payer, event, clubSeasonId, isEventManager = false } = sale;
   const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
-  const isMembers = mayAskFor(session, payer, people);
-  const isAsked = byEvent || isMembers;
+  const isMembers = canRequestPaymentFor(session, payer, people);
+  const isAsked = isEventManager || isMembers;
   if (!isAsked) {
     refuseUnless(session.canActFor(payer), 'You can’t ask this member to pay');
   }
@@ -77,55 +86,55 @@ export function offered(items: readonly Wished[], sale: Sale, session: Session):
     const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
     refuseUnless(session.canManagePayments || isSame, 'This belongs to another season');
     if (event) {
-      insistAtEvent(line, event, isAsked);
+      refuseUnlessSoldAtEvent(line, event, isAsked);
     }
-    if (event && byEvent && !isMembers) {
-      insistForGuest(line, event);
+    if (event && isEventManager && !isMembers) {
+      refuseUnfairGuestCharge(line, event);
     }
     if (!isAsked) {
-      insistMayBuy(line, { event, clubSeasonId }, session);
+      refuseUnlessCanBuy(line, { event, clubSeasonId }, session);
     }
   }
-  if (event && byEvent && !isMembers) {
-    insistFewFines(lines, { ...sale, event }, session);
+  if (event && isEventManager && !isMembers) {
+    refuseTooManyFines(lines, { ...sale, event }, session);
   }
   return lines;
 }
 
 /** How many fines a guest can get at one event, so that a manager of another team can’t charge them a fortune. */
-const MOST_FINES = 5;
+const MAX_FINES_PER_GUEST = 5;
 
-function insistFewFines(
-  lines: readonly Line[],
+function refuseTooManyFines(
+  lines: readonly SaleLine[],
   { payer, event: { eventFixtureId }, replaced = [] }: Sale & { event: SellingEvent },
   { world, club }: Session,
 ): void {
   const finesIn = (items: readonly InvoiceItem[]) =>
     items.filter(({ stripeInvoiceProduct: one }) => one.stripeProductTypeId === ProductType.Fine).length;
-  const known = ledgerOf(world)(club).live(
+  const known = ledgerOf(world)(club).findInvoices(
     (one) =>
       one.eventFixtureId === eventFixtureId &&
       one.userAccountId === payer &&
       !replaced.includes(one.stripeInvoiceId),
   );
   const fines = finesIn([...lines, ...known.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)]);
-  refuseUnless(!finesIn(lines) || fines <= MOST_FINES, 'That’s too many fines for one event');
+  refuseUnless(!finesIn(lines) || fines <= MAX_FINES_PER_GUEST, 'That’s too many fines for one event');
 }
 
-function lineOf(
-  { stripeInvoiceProductId, userAccountId: named, notes, amount }: Wished,
+function createSaleLine(
+  { stripeInvoiceProductId, userAccountId: named, notes, amount }: RequestedItem,
   session: Session,
-): Line {
-  const found = priceDoor(session, stripeInvoiceProductId, 'see');
+): SaleLine {
+  const found = openPrice(session, stripeInvoiceProductId, 'see');
   const price = found.concession ?? found.product;
   // Name the product, because there may be several in the basket.
   refuseUnless(
-    isLive(found.product) && isLive(price),
-    `“${nameOf(found.product, found.concession)}” isn’t on sale at the moment`,
+    isExistingProduct(found.product) && isExistingProduct(price),
+    `“${productName(found.product, found.concession)}” isn’t on sale at the moment`,
   );
-  const userAccountId = isMissingId(named) ? 0 : payerDoor(session, named, 'see').userAccountId;
-  const stripeInvoiceProduct = invoicedProduct(found.product, found.concession);
-  if (freeAmount.includes(found.product.stripeProductTypeId)) {
+  const userAccountId = isMissingId(named) ? 0 : openPayer(session, named, 'see').userAccountId;
+  const stripeInvoiceProduct = createInvoiceProduct(found.product, found.concession);
+  if (TYPES_WITH_FREE_AMOUNT.includes(found.product.stripeProductTypeId)) {
     const asked = amount || stripeInvoiceProduct.cost;
     refuseUnless(isValidPrice(asked) && asked > 0, 'Please enter an amount');
     Object.assign(stripeInvoiceProduct, { cost: asked, costCash: asked });
@@ -138,11 +147,11 @@ function lineOf(
  * Refuses an item that can’t be sold at this event. Members can only buy what the event offers. Managers can charge for
  * everything that is sold at events.
  */
-function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean): void {
+function refuseUnlessSoldAtEvent({ product }: SaleLine, event: SellingEvent, isAsked: boolean): void {
   refuseUnless(isExistingEvent(event), 'This event has been deleted');
   const isOff = isCancelled(event) && isTicketOrFee(product.stripeProductTypeId);
   refuseUnless(!isOff, 'The event was cancelled, so there’s nothing to pay');
-  refuseUnless(forEvents.includes(product.stripeProductTypeId), 'This isn’t sold at events');
+  refuseUnless(TYPES_SOLD_AT_EVENTS.includes(product.stripeProductTypeId), 'This isn’t sold at events');
   const isSold = event.stripeProductIds?.includes(product.stripeProductId);
   refuseUnless(isAsked || isSold, 'This isn’t sold at this event');
 }
@@ -151,20 +160,23 @@ function insistAtEvent({ product }: Line, event: SellingEvent, isAsked: boolean)
  * Refuses an item that a guest from another team can’t be charged for. Guests only pay for what the event sells, or at
  * a match for fees and fines, and always at the club’s price.
  */
-function insistForGuest({ product, price, stripeInvoiceProduct }: Line, event: SellingEvent): void {
+function refuseUnfairGuestCharge(
+  { product, price, stripeInvoiceProduct }: SaleLine,
+  event: SellingEvent,
+): void {
   const { stripeProductId, stripeProductTypeId } = product;
-  const isPlayers = event.eventType === 'Fixture' && inMatches.includes(stripeProductTypeId);
+  const isPlayers = event.eventType === 'Fixture' && TYPES_CHARGED_AT_MATCHES.includes(stripeProductTypeId);
   const isSold = isPlayers || event.stripeProductIds?.includes(stripeProductId);
   refuseUnless(isSold, 'This isn’t sold at this event');
   refuseUnless(stripeInvoiceProduct.cost === price.cost, 'People from other teams pay the club’s price');
 }
 
 /** Whether members may buy tickets for guests, who can also be other members. */
-const bringsGuests = ({ product }: Line, event?: SellingEvent): boolean =>
+const canBuyForGuests = ({ product }: SaleLine, event?: SellingEvent): boolean =>
   !!event?.publishOptions?.allowGuests && product.stripeProductTypeId === ProductType.Ticket;
 
 /** Whether a pass of an earlier season is still sold because of a future event. Newer passes replace it. */
-function isForEventAhead(product: Product, { world, club }: Session): boolean {
+function isPassForUpcomingEvent(product: Product, { world, club }: Session): boolean {
   if (product.stripeProductTypeId !== ProductType.Pass) return false;
   const { products } = shopOf(world)(club);
   const sells = ({ stripeProductIds = [] }: SellingEvent) =>
@@ -176,8 +188,8 @@ function isForEventAhead(product: Product, { world, club }: Session): boolean {
 }
 
 /** Refuses an item that members can’t buy for themselves, their dependants or guests. */
-function insistMayBuy(
-  line: Line,
+function refuseUnlessCanBuy(
+  line: SaleLine,
   { event, clubSeasonId }: Pick<Sale, 'event' | 'clubSeasonId'>,
   session: Session,
 ): void {
@@ -186,12 +198,12 @@ function insistMayBuy(
   const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
   refuseUnless(stripeProductTypeId !== ProductType.Fine, 'You can’t ask this member to pay');
   const shop = shopOf(world)(club);
-  const season = shop.season(product.clubSeasonId);
-  const isRunning = !isArchivedSeason(season) || shop.latest(false) === season;
-  const isOpen = season.live && (isRunning || !!event || isForEventAhead(product, session));
+  const season = shop.getSeason(product.clubSeasonId);
+  const isRunning = !isArchivedSeason(season) || shop.currentSeason(false) === season;
+  const isOpen = season.live && (isRunning || !!event || isPassForUpcomingEvent(product, session));
   const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
   refuseUnless(isSold, `“${product.title}” isn’t on sale at the moment`);
-  const isGuest = bringsGuests(line, event);
+  const isGuest = canBuyForGuests(line, event);
   if (userAccountId <= 0 || (isGuest && !session.canActFor(userAccountId))) return;
 
   refuseUnless(session.canActFor(userAccountId), 'You can’t buy this for another member');
@@ -204,9 +216,9 @@ function insistMayBuy(
   // People whom the club has declined can’t use most products, so they can’t buy them. Guests of members and buyers of
   // merchandise don’t have to be accepted.
   const isOut = isDeclined(world, buyer);
-  const mayHave = !isOut || isGuest || goods.includes(stripeProductTypeId);
+  const mayHave = !isOut || isGuest || TYPES_FOR_EVERYBODY.includes(stripeProductTypeId);
   refuseUnless(mayHave, 'The club has declined this person’s request');
-  const isForFamily = goods.includes(stripeProductTypeId);
+  const isForFamily = TYPES_FOR_EVERYBODY.includes(stripeProductTypeId);
   const isMeant =
     !teams.size ||
     (isOut && isGuest) ||

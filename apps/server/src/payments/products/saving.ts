@@ -15,39 +15,46 @@ import { mediaOf } from '../../shared/media';
 import { isValidTimestamp } from '../../values';
 import { allowedChanges } from '../../writing';
 import { clubAccountsOf } from '../accounts/club-accounts';
-import { concession as concessionDoor, product as productDoor } from '../record-access';
+import { openConcessionType, openProduct } from '../record-access';
 import { productTypes } from './demo';
-import { invoicedProduct, isLive, isRequired, nameOf, type Shop, shopOf } from './shop';
+import {
+  createInvoiceProduct,
+  isExistingProduct,
+  isRequiredMembership,
+  productName,
+  type Shop,
+  shopOf,
+} from './shop';
 
-const periods: Product['instalmentPeriodType'][] = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'];
+const INSTALMENT_PERIODS: Product['instalmentPeriodType'][] = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'];
 
 /** The app recognises this error by the text of the database. */
-const titleTaken = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
+const TITLE_TAKEN_MESSAGE = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
 
 export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, session: Session): Product {
   const { stripeProduct: sent, concessions, clubMediaIds } = request;
   const shop = shopOf(session.world)(session.club);
   const known = isMissingId(sent.stripeProductId)
     ? undefined
-    : productDoor(session, sent.stripeProductId, 'see');
-  refuseUnless(!known || isLive(known), 'This product was deleted');
+    : openProduct(session, sent.stripeProductId, 'see');
+  refuseUnless(!known || isExistingProduct(known), 'This product was deleted');
   // Somebody else may have changed the price since the person opened the product.
   const isSeen =
     !known ||
     isMissingId(sent.currentStripeInvoiceProductId) ||
     matchesId(sent.currentStripeInvoiceProductId, known.currentStripeInvoiceProductId);
   refuseUnless(isSeen, `Somebody has just changed “${known?.title}”. Please check it again.`);
-  const before = known ?? blankProduct(shop);
-  const product: Product = { ...before, ...changed(sent), title: (sent.title ?? before.title).trim() };
+  const before = known ?? createBlankProduct(shop);
+  const product: Product = { ...before, ...editableFields(sent), title: (sent.title ?? before.title).trim() };
   product.costCash = sent.costCash ?? (known ? before.costCash : product.cost);
   refuseUnless(product.title, 'A product needs a title');
   refuseUnless(
     productTypes.some(({ stripeProductTypeId }) => stripeProductTypeId === product.stripeProductTypeId),
     'We can’t find this kind of product',
   );
-  shop.season(product.clubSeasonId);
+  shop.getSeason(product.clubSeasonId);
   const { title, clubSeasonId, instalmentCount, vat } = product;
-  refuseUnless(!shop.titled(title, clubSeasonId, before.stripeProductId), titleTaken);
+  refuseUnless(!shop.findByTitle(title, clubSeasonId, before.stripeProductId), TITLE_TAKEN_MESSAGE);
   refuseUnless(vat >= 0 && vat < 1, 'The rate of the tax is wrong');
   const isPlan =
     Number.isInteger(instalmentCount) && instalmentCount > 0 && instalmentCount <= MAX_INSTALMENTS;
@@ -55,7 +62,8 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
   const { availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp = -1 } = product;
   const times = [availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp];
   const days = product.displayOptions?.fixedInstalmentDates ?? [];
-  const isPeriod = product.instalmentPeriod < 400 && periods.includes(product.instalmentPeriodType);
+  const isPeriod =
+    product.instalmentPeriod < 400 && INSTALMENT_PERIODS.includes(product.instalmentPeriodType);
   refuseUnless([...times, ...days].every(isValidTimestamp) && isPeriod, 'This isn’t a valid date');
   const named = [...before.contactLabelIds, ...(before.boughtContactLabelIds ?? [])];
   // Deleted teams stay in the list. If it became empty, the product would be for everybody.
@@ -66,28 +74,33 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
     'We can’t find this team',
   );
   checkPrices(product);
-  insistAccounts(shop, product, before);
+  checkReceivingAccounts(shop, product, before);
   // All memberships that a season requires have the same due date.
-  if (isRequired(product) && !hasDueDay(product)) {
-    const others = shop.of(clubSeasonId).filter((other) => isLive(other) && isRequired(other));
-    product.requiredDueDate = others.find(hasDueDay)?.requiredDueDate;
+  if (isRequiredMembership(product) && !hasRequiredDueDate(product)) {
+    const others = shop
+      .productsOfSeason(clubSeasonId)
+      .filter((other) => isExistingProduct(other) && isRequiredMembership(other));
+    product.requiredDueDate = others.find(hasRequiredDueDate)?.requiredDueDate;
   }
 
   product.stripeProductId = known?.stripeProductId ?? shop.nextProductId();
-  const rows = concessions.map((row) => concessionOf(session, product, row));
+  const rows = concessions.map((row) => createConcession(session, product, row));
   const listed = new Set(rows.map(({ stripeProductId }) => stripeProductId));
   const others = before.concessionaryProducts.filter(({ stripeProductId }) => !listed.has(stripeProductId));
   product.concessionaryProducts = [...others, ...rows];
-  product.clubMedias = picturesOf(clubMediaIds, session);
-  renewPrices(shop, product, known);
+  product.clubMedias = findLibraryPictures(clubMediaIds, session);
+  renewChangedPriceIds(shop, product, known);
   shop.products.set(product.stripeProductId, product);
   return product;
 }
 
-const hasDueDay = ({ requiredDueDate = -1 }: Product) => requiredDueDate > 0;
+const hasRequiredDueDate = ({ requiredDueDate = -1 }: Product) => requiredDueDate > 0;
 
 /** Finds pictures in the club’s library. */
-export function picturesOf(ids: readonly UntrustedId[], { world, clubRecord }: Session): ClubMedia[] {
+export function findLibraryPictures(
+  ids: readonly UntrustedId[],
+  { world, clubRecord }: Session,
+): ClubMedia[] {
   const own = [...mediaOf(world).values()].filter(
     ({ dravoVoucherId }) => dravoVoucherId === clubRecord.dravoVoucherId,
   );
@@ -101,13 +114,13 @@ export function picturesOf(ids: readonly UntrustedId[], { world, clubRecord }: S
  * Checks the accounts that receive the money. They must belong to the club, and can only be changed if the previous
  * account no longer exists.
  */
-function insistAccounts(shop: Shop, product: Product, before: Product): void {
-  const { cards, debits } = clubAccountsOf(shop.world).of(shop.club);
+function checkReceivingAccounts(shop: Shop, product: Product, before: Product): void {
+  const { cardAccounts, debitAccounts } = clubAccountsOf(shop.world).ofClub(shop.club);
   const live = {
-    stripeConnectedAccountId: cards.flatMap((one) =>
+    stripeConnectedAccountId: cardAccounts.flatMap((one) =>
       one.deletedTimestamp === -1 ? one.stripeConnectedAccountId : [],
     ),
-    goCardlessAccountId: debits.flatMap((one) =>
+    goCardlessAccountId: debitAccounts.flatMap((one) =>
       one.deleted < 1 && one.active ? one.goCardlessAccountId : [],
     ),
   };
@@ -119,14 +132,14 @@ function insistAccounts(shop: Shop, product: Product, before: Product): void {
   }
 }
 
-function blankProduct(shop: Shop): Product {
+function createBlankProduct(shop: Shop): Product {
   return {
     stripeProductId: -1,
     stripeProductTypeId: 0,
     title: '',
     displayName: null,
     description: '',
-    clubSeasonId: shop.latest(true)?.clubSeasonId ?? -1,
+    clubSeasonId: shop.currentSeason(true)?.clubSeasonId ?? -1,
     currency: shop.world.clubs.get(shop.club)?.currency.toLowerCase() ?? 'gbp',
     cost: 0,
     costCash: 0,
@@ -149,14 +162,14 @@ function blankProduct(shop: Shop): Product {
 }
 
 /** Selects the fields that people may change. The server sets all others. */
-function changed({ displayname, ...sent }: WithUntrustedIds<SentProduct>): Partial<Product> {
+function editableFields({ displayname, ...sent }: WithUntrustedIds<SentProduct>): Partial<Product> {
   const fields = { ...sent, displayName: displayname?.trim() || null } as Partial<Product>;
   // The caller has already checked that the person may edit products.
   const own = allowedChanges(fields, productWriters, () => true);
   return Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined));
 }
 
-function concessionOf(
+function createConcession(
   session: Session,
   product: Product,
   sent: WithUntrustedIds<SentConcession>,
@@ -172,7 +185,7 @@ function concessionOf(
     known &&
     (matchesId(typeId, known.concession.stripeConcessionId) ||
       [known.concession.concessionType, ''].includes(type.trim()));
-  const concession = isSame ? known.concession : typeOf(session, sent);
+  const concession = isSame ? known.concession : findOrCreateConcessionType(session, sent);
   const { cost = known?.cost ?? product.cost, displayname } = sent;
   const row: Concession = {
     stripeProductId: known?.stripeProductId ?? shop.nextProductId(),
@@ -186,7 +199,7 @@ function concessionOf(
     instalmentCost: sent.instalmentCost ?? known?.instalmentCost ?? 0,
     instalmentCostCash: sent.instalmentCostCash ?? sent.instalmentCost ?? known?.instalmentCostCash ?? 0,
     treasurerProduct: sent.treasurerProduct ?? known?.treasurerProduct ?? false,
-    boughtContactLabelIds: teamsOf(sent.boughtContactLabelIds, shop) ?? known?.boughtContactLabelIds,
+    boughtContactLabelIds: existingTeamIds(sent.boughtContactLabelIds, shop) ?? known?.boughtContactLabelIds,
     displayOptions: sent.displayOptions ?? known?.displayOptions ?? null,
     currentStripeInvoiceProductId: known?.currentStripeInvoiceProductId ?? -1,
     deletedTimestamp: known?.deletedTimestamp ?? -1,
@@ -199,14 +212,17 @@ function concessionOf(
 /**
  * Finds or creates the type of a lower price. Types belong to the whole club, so one with the same name is used again.
  */
-function typeOf(session: Session, { stripeConcessionId, concessionType }: WithUntrustedIds<SentConcession>) {
+function findOrCreateConcessionType(
+  session: Session,
+  { stripeConcessionId, concessionType }: WithUntrustedIds<SentConcession>,
+) {
   const shop = shopOf(session.world)(session.club);
   const name = concessionType?.trim();
   const known = isMissingId(stripeConcessionId)
     ? [...shop.concessions.values()].find(
         (type) => type.concessionType === name && !((type.deleted ?? -1) > 0),
       )
-    : concessionDoor(session, stripeConcessionId, 'see');
+    : openConcessionType(session, stripeConcessionId, 'see');
   if (known) return { stripeConcessionId: known.stripeConcessionId, concessionType: known.concessionType };
 
   refuseUnless(name, 'A concession needs a name');
@@ -215,7 +231,10 @@ function typeOf(session: Session, { stripeConcessionId, concessionType }: WithUn
   return added;
 }
 
-const teamsOf = (ids: readonly UntrustedId[] | undefined, { world, club }: Shop): number[] | undefined =>
+const existingTeamIds = (
+  ids: readonly UntrustedId[] | undefined,
+  { world, club }: Shop,
+): number[] | undefined =>
   ids && world.teamsOf(club).flatMap(({ teamId }) => (ids.some((id) => matchesId(id, teamId)) ? teamId : []));
 
 function checkPrices(price: Price) {
@@ -227,13 +246,13 @@ function checkPrices(price: Price) {
 }
 
 /** Gives changed prices a new id. Existing invoices keep the old one. */
-function renewPrices(shop: Shop, product: Product, known: Product | undefined) {
+function renewChangedPriceIds(shop: Shop, product: Product, known: Product | undefined) {
   const said = (of: Product | undefined, row?: Concession) =>
-    of && JSON.stringify({ ...invoicedProduct(of, row), stripeInvoiceProductId: 0 });
+    of && JSON.stringify({ ...createInvoiceProduct(of, row), stripeInvoiceProductId: 0 });
   const renewed = (of: Product | undefined, row?: Concession) => {
     const { currentStripeInvoiceProductId: id = -1 } = row ?? of ?? {};
     if (of && id > 0) {
-      shop.formerPrices.set(id, nameOf(of, row));
+      shop.formerPriceTitles.set(id, productName(of, row));
     }
     return shop.nextPriceId();
   };

@@ -4,7 +4,7 @@ import { DateTime } from 'luxon';
 import type { World } from '../../world';
 
 /** The club’s current season, such as from August to July, and the one before. */
-export function demoSeasons(world: World, club: string): ClubSeason[] {
+export function createDemoSeasons(world: World, club: string): ClubSeason[] {
   const record = world.clubs.get(club);
   const zone = record?.timezone;
   const now = DateTime.now().setZone(zone);
@@ -14,7 +14,7 @@ export function demoSeasons(world: World, club: string): ClubSeason[] {
     const startTimestamp = first.set({ year: start }).toMillis();
     const endTimestamp = first.set({ year: start + 1 }).toMillis() - 1;
     return {
-      clubSeasonId: seasonId(club) - (year - start) * 1000,
+      clubSeasonId: currentSeasonIdOf(club) - (year - start) * 1000,
       title: seasonTitle(startTimestamp, endTimestamp, zone),
       description: '',
       startTimestamp,
@@ -28,7 +28,7 @@ export function demoSeasons(world: World, club: string): ClubSeason[] {
 }
 
 /** The id of a club’s current season. It is the same at every start. */
-export function seasonId(club: string): number {
+export function currentSeasonIdOf(club: string): number {
   return 5000 + [...club].reduce((sum, letter) => sum + letter.charCodeAt(0), 0);
 }
 

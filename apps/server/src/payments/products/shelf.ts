@@ -3,7 +3,7 @@ import type { World } from '../../world';
 import { shopOf } from './shop';
 
 /** All products of a club, also deleted ones. Each lower price or size is a product of its own here. */
-export const productsOf =
+export const productsAndConcessionsOf =
   (world: World) =>
   (club: string): Product[] =>
     [...shopOf(world)(club).products.values()].flatMap((product) => [

@@ -12,8 +12,8 @@ import type {
 import { withThoseBelow } from '../../events/state';
 import { refuseUnless } from '../../handlers';
 import { areaState, type World } from '../../world';
-import { demoGroups, demoProducts } from './demo';
-import { demoSeasons } from './seasons';
+import { createDemoGroups, createDemoProducts } from './demo';
+import { createDemoSeasons } from './seasons';
 
 /** The products and seasons of a club. Stored records are replaced and never changed. */
 export class Shop {
@@ -22,7 +22,7 @@ export class Shop {
   readonly concessions = new Map<number, ConcessionType>();
   readonly groups = new Map<number, ProductGroup>();
   /** The names of products by earlier ids of their prices. */
-  readonly formerPrices = new Map<number, string>();
+  readonly formerPriceTitles = new Map<number, string>();
 
   constructor(
     readonly world: World,
@@ -30,110 +30,112 @@ export class Shop {
   ) {
     const isDemo = world.isDemo(club);
     // Every product needs a season, so new clubs begin with the current one.
-    const seasons = demoSeasons(world, club).slice(0, isDemo ? 2 : 1);
+    const seasons = createDemoSeasons(world, club).slice(0, isDemo ? 2 : 1);
     for (const season of seasons) {
       this.seasons.set(season.clubSeasonId, season);
     }
     if (!isDemo) return;
 
-    for (const product of demoProducts(world, club, [...this.seasons.values()])) {
+    for (const product of createDemoProducts(world, club, [...this.seasons.values()])) {
       this.products.set(product.stripeProductId, product);
       for (const { concession } of product.concessionaryProducts) {
         this.concessions.set(concession.stripeConcessionId, { ...concession, deleted: -1 });
       }
     }
-    for (const group of demoGroups([...this.products.values()])) {
+    for (const group of createDemoGroups([...this.products.values()])) {
       this.groups.set(group.productGroupId, group);
     }
   }
 
   /**
    * The current season: the running one if it has products and isn’t archived. Between two seasons, or for a new club,
-   * it is the next one. `seesAll` includes seasons that aren’t live yet.
+   * it is the next one. `includesDrafts` includes seasons that aren’t live yet.
    */
-  latest(seesAll: boolean): ClubSeason | undefined {
-    const seen = [...this.seasons.values()].filter(({ live }) => live || seesAll);
+  currentSeason(includesDrafts: boolean): ClubSeason | undefined {
+    const seen = [...this.seasons.values()].filter(({ live }) => live || includesDrafts);
     const open = seen.filter((season) => !isArchivedSeason(season));
     const live = open.filter((season) => season.live);
     const running = live.filter(
       ({ startTimestamp, endTimestamp, clubSeasonId }) =>
         startTimestamp <= Date.now() &&
         (endTimestamp === -1 || endTimestamp >= Date.now()) &&
-        this.of(clubSeasonId).some(isLive),
+        this.productsOfSeason(clubSeasonId).some(isExistingProduct),
     );
     const [best = []] = [running, live, open, seen].filter(({ length }) => length);
     return [...best].sort((a, b) => b.startTimestamp - a.startTimestamp)[0];
   }
 
   /** The ids of all pictures from the club’s library that its products use. */
-  get pictures(): Set<number> {
+  get pictureIds(): Set<number> {
     const products = [...this.products.values()].flatMap(({ clubMedias = [] }) => clubMedias);
     const groups = [...this.groups.values()].flatMap(({ clubMedia }) => clubMedia ?? []);
     return new Set([...products, ...groups].map(({ clubMediaId }) => clubMediaId));
   }
 
-  season(clubSeasonId: number): ClubSeason {
+  getSeason(clubSeasonId: number): ClubSeason {
     const season = this.seasons.get(clubSeasonId);
     refuseUnless(season, 'We can’t find this season');
     return season;
   }
 
   /** The products of a season, also deleted ones. With -1, returns those of all seasons. */
-  of(clubSeasonId: number): Product[] {
+  productsOfSeason(clubSeasonId: number): Product[] {
     return [...this.products.values()].filter(
       (product) => clubSeasonId === -1 || product.clubSeasonId === clubSeasonId,
     );
   }
 
-  titled(
+  findByTitle(
     title: string,
     clubSeasonId: number,
-    besides = -1,
-    products: readonly Product[] = this.of(clubSeasonId),
+    excludedProductId = -1,
+    products: readonly Product[] = this.productsOfSeason(clubSeasonId),
   ): Product | undefined {
     const same = (text: string) => text.trim().toLowerCase() === title.trim().toLowerCase();
     return products.find(
       (product) =>
         product.clubSeasonId === clubSeasonId &&
-        isLive(product) &&
-        product.stripeProductId !== besides &&
+        isExistingProduct(product) &&
+        product.stripeProductId !== excludedProductId &&
         same(product.title),
     );
   }
 
   /** Finds the product with a current price. */
-  priced(priceId: number): { product: Product; concession?: Concession } | undefined {
+  findByPriceId(priceId: number): { product: Product; concession?: Concession } | undefined {
     for (const product of this.products.values()) {
       const concession = product.concessionaryProducts.find(
         ({ currentStripeInvoiceProductId }) => currentStripeInvoiceProductId === priceId,
       );
       if (concession || product.currentStripeInvoiceProductId === priceId) return { product, concession };
     }
-    const former = this.formerPrices.get(priceId);
+    const former = this.formerPriceTitles.get(priceId);
     // Name the product, because there may be several in the basket.
     refuseUnless(!former, `Somebody has just changed “${former}”. Please check it again.`);
     return undefined;
   }
 
   /** The ids of these products and of all their lower prices and sizes. */
-  withConcessions(stripeProductIds: readonly number[]): Set<number> {
+  idsWithConcessions(stripeProductIds: readonly number[]): Set<number> {
     const found = stripeProductIds.flatMap((id) => this.products.get(id)?.concessionaryProducts ?? []);
     return new Set([...stripeProductIds, ...found.map(({ stripeProductId }) => stripeProductId)]);
   }
 
   /** Finds the product that was sold under this id, which may also be the id of a lower price or a size. */
-  soldAs(stripeProductId: number): Product | undefined {
+  findSoldProduct(stripeProductId: number): Product | undefined {
     return (
       this.products.get(stripeProductId) ??
-      this.of(-1).find((one) => this.withConcessions([one.stripeProductId]).has(stripeProductId))
+      this.productsOfSeason(-1).find((one) =>
+        this.idsWithConcessions([one.stripeProductId]).has(stripeProductId),
+      )
     );
   }
 
   /** The memberships that each team requires. A membership without teams is required for all teams. */
-  required(clubSeasonId: number): RequiredProduct[] {
+  requiredMemberships(clubSeasonId: number): RequiredProduct[] {
     const teams = this.world.teamsOf(this.club).filter(({ kind }) => kind === 'team');
-    return this.of(clubSeasonId)
-      .filter((product) => isLive(product) && isRequired(product))
+    return this.productsOfSeason(clubSeasonId)
+      .filter((product) => isExistingProduct(product) && isRequiredMembership(product))
       .flatMap(({ stripeProductId, contactLabelIds, requiredDueDate = -1 }) =>
         (contactLabelIds.length
           ? withThoseBelow(this, contactLabelIds)
@@ -147,17 +149,18 @@ export class Shop {
   nextPriceId = () => 20_000 + this.world.nextId('stripeInvoiceProduct');
 }
 
-export const isLive = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) => deletedTimestamp === -1;
+export const isExistingProduct = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) =>
+  deletedTimestamp === -1;
 
-export const isRequired = ({ stripeProductTypeId, requiredByTeams }: Product) =>
+export const isRequiredMembership = ({ stripeProductTypeId, requiredByTeams }: Product) =>
   stripeProductTypeId === ProductType.Membership && !!requiredByTeams;
 
 /** The name of a product with its size or lower price. */
-export const nameOf = (product: Product, concession?: Concession) =>
+export const productName = (product: Product, concession?: Concession) =>
   product.title + (concession ? ` (${concession.displayName || concession.title})` : '');
 
 /** A copy of the current price for an invoice, so that later changes don’t affect it. */
-export function invoicedProduct(product: Product, concession?: Concession): InvoiceProduct {
+export function createInvoiceProduct(product: Product, concession?: Concession): InvoiceProduct {
   const price = concession ?? product;
   const { vat, instalmentPeriod, instalmentPeriodType, autoPay } = product;
   const instalmentCost = price.instalmentCost ?? product.instalmentCost;

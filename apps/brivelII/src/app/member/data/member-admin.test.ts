@@ -55,7 +55,7 @@ it('offers to end the payment plan of a deleted member, but keeps what is alread
   });
   const ids = (made || []).map(({ stripeInvoiceId }) => stripeInvoiceId);
   const open = () =>
-    ledgerOf(world)('saltmarsh').live(
+    ledgerOf(world)('saltmarsh').findInvoices(
       (invoice) => ids.includes(invoice.stripeInvoiceId) && invoice.paidTimestamp === -1,
     );
   expect(open().length).toBeGreaterThan(1);

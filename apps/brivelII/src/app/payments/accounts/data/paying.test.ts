@@ -122,7 +122,7 @@ async function person(name: string, world?: Awaited<ReturnType<typeof signIn>>['
       return (await invoices.createInvoices({ ...wish, paymentDueDate: -1, invoiceItems: [item] })) || [];
     },
     /** The invoice as it is stored on the server. */
-    kept: ([invoice]: Invoice[]) => ledgerOf(device.world)('saltmarsh').find(invoice!.stripeInvoiceId),
+    kept: ([invoice]: Invoice[]) => ledgerOf(device.world)('saltmarsh').getInvoice(invoice!.stripeInvoiceId),
     pay: async (invoices: Invoice[]) => {
       const paying = TestBed.inject(StripeAccountService).checkCardsAndPay(invoices, userAccountId);
       await vi.advanceTimersByTimeAsync(MINUTE_MS);
@@ -195,7 +195,7 @@ it('doesn’t charge an expired card, and lets the user choose another one', asy
   const { ways, order, pay, kept, world, userAccountId } = await person('Noor Haddad');
   const wallet = ownWallet(new Session(world, userAccountId, 'saltmarsh'));
   const [old] = wallet.cards;
-  wallet.add(providerOf(world).save({ number: usual, expMonth: 3, expYear: 2099, cvc: '123' }));
+  wallet.addCard(providerOf(world).saveCard({ number: usual, expMonth: 3, expYear: 2099, cvc: '123' }));
   wallet.makeDefault(old!.stripeCardId);
   wallet.cards = wallet.cards.map((card) => (card.defaultCard ? { ...card, expiry: '01/2020' } : card));
   const choose = vi.spyOn(TestBed.inject(SheetsService), 'choose');
@@ -206,7 +206,7 @@ it('doesn’t charge an expired card, and lets the user choose another one', asy
   expect(ways.said.join()).toContain('cardExpired');
   expect(ways.opened).toEqual([]);
   expect(kept(invoices)).toMatchObject({ paymentType: 'STRIPE' });
-  expect(wallet.paying?.expiry).toBe('03/2099');
+  expect(wallet.defaultCard?.expiry).toBe('03/2099');
 });
 
 it('asks for a new card if the saved one has expired when a user agrees to monthly payments', async () => {
@@ -220,7 +220,7 @@ it('asks for a new card if the saved one has expired when a user agrees to month
   await vi.advanceTimersByTimeAsync(10_000);
   await adding;
   expect(ways.opened).toEqual([cardEntry]);
-  expect(wallet.paying?.expiry).toBe('03/2099');
+  expect(wallet.defaultCard?.expiry).toBe('03/2099');
 });
 
 it('asks members to agree again if the club changes from cards to direct debits or back', async () => {
@@ -254,8 +254,8 @@ it('can turn off monthly payments after the failed ones were paid in another way
   const ledger = ledgerOf(world)('tern');
   for (const { stripeInvoices, paid } of statementsOf(world).values()) {
     for (const { stripeInvoiceId } of paid <= 0 ? stripeInvoices : []) {
-      if (ledger.known(stripeInvoiceId)) {
-        ledger.change(stripeInvoiceId, cash, { userId: 0 });
+      if (ledger.findInvoice(stripeInvoiceId)) {
+        ledger.changeInvoice(stripeInvoiceId, cash, { userId: 0 });
       }
     }
   }
@@ -323,7 +323,7 @@ it('finds out what was paid for a child who has left the club', async () => {
   const [invoice] = await order();
   const { userAccountId } = world.personNamed('Sami Haddad');
   const { stripeInvoiceId } = invoice!;
-  ledgerOf(world)('saltmarsh').change(stripeInvoiceId, { userAccountId }, { userId: 0 });
+  ledgerOf(world)('saltmarsh').changeInvoice(stripeInvoiceId, { userAccountId }, { userId: 0 });
   const gone = { targetUserAccountId: userAccountId };
   await requestSender(world)(
     'Gwenllian Prys-Abercrombie',
@@ -351,7 +351,7 @@ it.each([false, true])('says that a payment deferred on another device is collec
   await accounts.addNewStripeAccount();
   const invoices = await order();
   const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: userAccountId };
-  ledgerOf(world)('saltmarsh').note(invoices[0]!.stripeInvoiceId, putOff);
+  ledgerOf(world)('saltmarsh').saveProgress(invoices[0]!.stripeInvoiceId, putOff);
   if (isLost) {
     lose('makePayments');
   }
@@ -417,7 +417,7 @@ it('charges the latest amount, and nothing that has been paid meanwhile', async 
   const { accounts, order, pay, asked, create, world } = await person('Noor Haddad');
   await accounts.addNewStripeAccount();
   const change = ([invoice]: Invoice[], fields: object) =>
-    ledgerOf(world)('saltmarsh').change(invoice!.stripeInvoiceId, fields, { userId: 1 });
+    ledgerOf(world)('saltmarsh').changeInvoice(invoice!.stripeInvoiceId, fields, { userId: 1 });
   const first = await order();
   change(first, { amount: 12 });
   expect(await pay(first)).toMatchObject({ paymentsMade: [{ amount: 12 }] });
@@ -435,7 +435,7 @@ it('asks again if the club changes the amount while the user enters their card',
   const invoices = await order();
   const [{ stripeInvoiceId, invoiceProducts }] = invoices as [Invoice];
   const change = (fields: object) =>
-    ledgerOf(world)('saltmarsh').change(stripeInvoiceId, fields, { userId: 1 });
+    ledgerOf(world)('saltmarsh').changeInvoice(stripeInvoiceId, fields, { userId: 1 });
   change({ invoiceProducts: [{ ...invoiceProducts[0], title: 'Another ball' }] });
   const add = vi.spyOn(TestBed.inject(StripeAccountService), 'addNewStripeAccount');
   add.mockImplementationOnce(async (paying) => {
@@ -493,7 +493,7 @@ it('pays with another card after the bank refuses, and never charges both', asyn
   const invoices = await order();
   ways.isOwner = false;
   await pay(invoices);
-  const first = providerOf(world).intent(kept(invoices).stripeTransactionId!);
+  const first = providerOf(world).findIntent(kept(invoices).stripeTransactionId!);
   expect(first?.status).toBe('requires_action');
 
   ways.card = usual;

@@ -71,7 +71,7 @@ it('shows which instalments were recorded if one of them fails', async () => {
   const answers = types(plan);
   // Somebody else has just recorded this instalment.
   const [, second] = plan as [Invoice, Invoice];
-  ledgerOf(world)('saltmarsh').change(second.stripeInvoiceId, { paidTimestamp: 5 }, { userId: 1 });
+  ledgerOf(world)('saltmarsh').changeInvoice(second.stripeInvoiceId, { paidTimestamp: 5 }, { userId: 1 });
   const result = await options.paidCashOrBACSMultiple(plan, undefined, me, 'cash');
   expect(result?.invoices?.map(({ stripeInvoiceId }) => stripeInvoiceId)).toEqual(
     plan.filter((one) => one !== second).map(({ stripeInvoiceId }) => stripeInvoiceId),
@@ -113,7 +113,7 @@ it('keeps an amount that somebody else has changed while the form was open', asy
     { save }: { save: (typed: object) => Promise<unknown> },
   ) => {
     const changed = { amount: 3, amountCash: 2 };
-    ledgerOf(world)('saltmarsh').change(invoice.stripeInvoiceId, changed, { userId: 1 });
+    ledgerOf(world)('saltmarsh').changeInvoice(invoice.stripeInvoiceId, changed, { userId: 1 });
     const amount = invoice.amount.toFixed(2);
     await save({ cardCost: amount, cashCost: amount, notes: 'Came late' });
   }) as never);
@@ -133,7 +133,7 @@ it.each(['edit', 'credit'])(
       { save }: { save: (typed: object) => Promise<unknown> },
     ) => {
       const changed = { amount: 3, amountCash: 3 };
-      ledgerOf(world)('saltmarsh').change(invoice.stripeInvoiceId, changed, { userId: 1 });
+      ledgerOf(world)('saltmarsh').changeInvoice(invoice.stripeInvoiceId, changed, { userId: 1 });
       const wish = { cardCost: '2.00', cashCost: '2.00', amount: 1, notes: 'Came late' };
       answers.push(await save(wish), await save(wish));
     }) as never);
@@ -165,7 +165,7 @@ it('shows the result if the form was closed, and blocks the invoice until then',
 it('keeps a refused credit in the form, and gives it only once', async () => {
   const { buy, me, options, toasts, world } = await treasurer();
   const [invoice] = (await buy('Match fee')) as [Invoice];
-  const others = ledgerOf(world)('saltmarsh').live(() => true).length;
+  const others = ledgerOf(world)('saltmarsh').findInvoices(() => true).length;
   const wish = { amount: 1000, notes: 'Drove the minibus' };
   const answers = types(wish);
   expect(await options.applyCreditNote(invoice, me as never)).toBeUndefined();
@@ -176,7 +176,7 @@ it('keeps a refused credit in the form, and gives it only once', async () => {
     action: 'creditNoteApplied',
     stripeInvoice: { amount: invoice.amount - 2 },
   });
-  expect(ledgerOf(world)('saltmarsh').live(() => true).length - others).toBe(1);
+  expect(ledgerOf(world)('saltmarsh').findInvoices(() => true).length - others).toBe(1);
 });
 
 it('recognises that a credit was given although the answer got lost', async () => {
@@ -204,7 +204,7 @@ it('doesn’t assume that a credit was given if the invoice was settled in anoth
   vi.spyOn(socket, 'request').mockImplementation(async (method, ...others) => {
     if (method !== 'recordPartPayment') return request(method, ...others);
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
-    ledgerOf(world)('saltmarsh').change(invoice.stripeInvoiceId, paid, { userId: 1 });
+    ledgerOf(world)('saltmarsh').changeInvoice(invoice.stripeInvoiceId, paid, { userId: 1 });
     throw new RequestError('The answer got lost', 'lost');
   });
   types({ amount: invoice.amount, notes: 'Drove the minibus' });
@@ -227,7 +227,7 @@ it('changes to a concession, and sends nothing if the price stays the same', asy
 it('lets a treasurer email a receipt without seeing the address', async () => {
   const { options, toasts, world } = await treasurer();
   const { userAccountId } = world.personNamed('Sami Haddad');
-  const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;
+  const invoice = ledgerOf(world)('saltmarsh').findInvoices((one) => one.userAccountId === userAccountId)[0]!;
   await options.emailReceipt({ ...invoice, unseen: undefined });
   expect(toasts).toHaveBeenCalledWith('teamPayments.receiptEmailed');
   expect(world.outbox.letters.at(-1)?.to).toBe(world.personNamed('Noor Haddad').email);
@@ -236,7 +236,7 @@ it('lets a treasurer email a receipt without seeing the address', async () => {
 it('emails a child’s receipt to a parent', async () => {
   const { asked, options, world } = await treasurer('Gwenllian Prys-Abercrombie');
   const { userAccountId } = world.personNamed('Sami Haddad');
-  const invoice = ledgerOf(world)('saltmarsh').live((one) => one.userAccountId === userAccountId)[0]!;
+  const invoice = ledgerOf(world)('saltmarsh').findInvoices((one) => one.userAccountId === userAccountId)[0]!;
   await options.emailReceipt({
     ...invoice,
     unseen: undefined,

@@ -72,7 +72,7 @@ it('offers passes to a family until all of them have one', async () => {
     // The pass is ordered, but not paid yet.
     expect(await offers()).toHaveLength(2);
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
-    ledgerOf(world)('saltmarsh').change(invoice!.stripeInvoiceId, paid, treasurer);
+    ledgerOf(world)('saltmarsh').changeInvoice(invoice!.stripeInvoiceId, paid, treasurer);
     TestBed.inject(ClubInvoicesService).refreshInvoices();
     if (!index) {
       expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
@@ -162,14 +162,14 @@ it('knows already on the first visit which invoices are paid monthly', async () 
   // Creates the statements of the previous months first.
   statementsOf(world);
   const ledger = ledgerOf(world)('tern');
-  const all = ledger.live();
+  const all = ledger.findInvoices();
   const [known] = all;
   const line = { ...known!.invoiceProducts[0]!, autoPay: true };
   const owed = { paidTimestamp: -1, refundedTimestamp: -1, paymentType: null, goCardlessStatus: null };
   for (const { stripeInvoiceId } of all) {
-    ledger.delete(stripeInvoiceId, { userId: 0 });
+    ledger.deleteInvoice(stripeInvoiceId, { userId: 0 });
   }
-  ledger.add([
+  ledger.addInvoices([
     {
       ...known!,
       ...owed,

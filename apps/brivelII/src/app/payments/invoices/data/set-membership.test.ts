@@ -38,7 +38,9 @@ it('replaces the unpaid memberships of several members', async () => {
   const { world, option, season } = await setUp();
   const memberships = (userAccountId: number) =>
     ledgerOf(world)('saltmarsh')
-      .live((invoice) => invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId))
+      .findInvoices((invoice) =>
+        invoice.stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
+      )
       .flatMap(({ amount, stripeInvoiceItems }) =>
         stripeInvoiceItems
           .filter(
@@ -46,7 +48,7 @@ it('replaces the unpaid memberships of several members', async () => {
           )
           .map(({ stripeInvoiceProduct }) => [stripeInvoiceProduct.title, amount]),
       );
-  const [junior] = ledgerOf(world)('saltmarsh').live(
+  const [junior] = ledgerOf(world)('saltmarsh').findInvoices(
     (invoice) =>
       invoice.paidTimestamp === -1 &&
       !invoice.goCardlessStatus &&
@@ -72,7 +74,7 @@ it('replaces the unpaid memberships of several members', async () => {
 it('updates unpaid invoices to a new price, and notifies the members', async () => {
   const { world, option, season } = await setUp();
   const ledger = ledgerOf(world)('saltmarsh');
-  const invoice = ledger.live(
+  const invoice = ledger.findInvoices(
     ({ amount, goCardlessStatus, invoiceProducts: [line], paidTimestamp }) =>
       amount === 180 && paidTimestamp === -1 && !goCardlessStatus && line?.title === 'Adult membership',
   )[0]!;
@@ -87,7 +89,7 @@ it('updates unpaid invoices to a new price, and notifies the members', async () 
   await set();
   // The invoice already has the new price, so no second email is sent.
   await set();
-  expect(ledger.find(invoice.stripeInvoiceId).amount).toBe(150);
+  expect(ledger.getInvoice(invoice.stripeInvoiceId).amount).toBe(150);
   expect(world.outbox.letters.slice(length).map(({ text }) => text)).toEqual([
     expect.stringContaining('£150.00'),
   ]);
@@ -96,7 +98,7 @@ it('updates unpaid invoices to a new price, and notifies the members', async () 
 it('keeps the concessions of students when many members get the full price', async () => {
   const { world, option, season } = await setUp();
   const ledger = ledgerOf(world)('saltmarsh');
-  const { stripeInvoiceId, userAccountId } = ledger.live(
+  const { stripeInvoiceId, userAccountId } = ledger.findInvoices(
     ({ amount, goCardlessStatus, invoiceProducts: [line], paidTimestamp }) =>
       amount === 90 && paidTimestamp === -1 && !goCardlessStatus && line?.title === 'Adult membership',
   )[0]!;
@@ -106,11 +108,11 @@ it('keeps the concessions of students when many members get the full price', asy
   const setting = TestBed.inject(SetMembershipService);
   const made = await setting.assignToMembers(option, others, season.clubSeasonId, false);
   expect(made.has(userAccountId)).toBe(false);
-  expect(ledger.find(stripeInvoiceId).amount).toBe(90);
+  expect(ledger.getInvoice(stripeInvoiceId).amount).toBe(90);
   expect(told).toHaveBeenCalledOnce();
   // A single member is changed to the full price.
   await setting.assignToMembers(option, [person], season.clubSeasonId, false);
-  expect(ledger.find(stripeInvoiceId).amount).toBe(180);
+  expect(ledger.getInvoice(stripeInvoiceId).amount).toBe(180);
 });
 
 it('counts the members for whom the answer got lost', async () => {
@@ -149,7 +151,7 @@ it('assigns a free membership, and names those who have paid for another one', a
 
   const { stripeInvoiceId } = made.get(person.userAccountId)![0]!;
   const paid = { amount: 95, paymentType: 'BACS' } as const;
-  ledgerOf(world)('saltmarsh').change(stripeInvoiceId, paid, { userId: person.userAccountId });
+  ledgerOf(world)('saltmarsh').changeInvoice(stripeInvoiceId, paid, { userId: person.userAccountId });
   expect(told).not.toHaveBeenCalled();
   await setting.assignToMember(option, person, { clubSeasonId: season.clubSeasonId, notify: false });
   expect(told).toHaveBeenCalledOnce();
@@ -159,11 +161,11 @@ it('says that a payment is still being processed by the bank', async () => {
   const { world, option, season } = await setUp();
   const ledger = ledgerOf(world)('saltmarsh');
   const person = world.personNamed('Noor Haddad');
-  const { stripeInvoiceId } = ledger.live(
+  const { stripeInvoiceId } = ledger.findInvoices(
     ({ invoiceProducts: [line], paidTimestamp, userAccountId }) =>
       userAccountId === person.userAccountId && paidTimestamp === -1 && line?.title === 'Adult membership',
   )[0]!;
-  ledger.collect(stripeInvoiceId, 1, person.userAccountId);
+  ledger.startDirectDebit(stripeInvoiceId, 1, person.userAccountId);
   const told = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
   const setting = TestBed.inject(SetMembershipService);
   const others = [person, world.personNamed('Maëlle Kowalczyk')];
@@ -184,7 +186,7 @@ it('assigns a full membership after a paid trial month, if the treasurer confirm
     setting.assignToMembers(wanted, [person], season.clubSeasonId, false);
   const first = (await give(priceOptionsOf(trial, true)[0]!)).get(person.userAccountId)![0]!;
   const paid = { paymentType: 'CASH', paidTimestamp: Date.now(), paidById: person.userAccountId } as const;
-  ledger.change(first.stripeInvoiceId, paid, { userId: person.userAccountId });
+  ledger.changeInvoice(first.stripeInvoiceId, paid, { userId: person.userAccountId });
 
   const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   expect((await give(option)).size).toBe(0);

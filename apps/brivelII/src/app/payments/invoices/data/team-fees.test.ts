@@ -4,7 +4,7 @@ import { ProductType } from '@common/product-type';
 import { expect, it } from 'vitest';
 import { removeMember } from '../../../../../../server/src/contacts/members';
 import { Contacts } from '../../../../../../server/src/contacts/records';
-import { type KeptInvoice, ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
+import { type StoredInvoice, ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { OutstandingFeesService } from './outstanding-fees.service';
 import { TeamFeesService } from './team-fees.service';
@@ -13,17 +13,17 @@ import { WHOLE_CLUB } from './team-payments.service';
 it('lists the same debts as the club’s total: with former members, but without credits and deferred payments', async () => {
   const { enter, world } = await signIn('Bo Li');
   const ledger = ledgerOf(world)('saltmarsh');
-  const isOwed = ({ paidTimestamp, paymentDueTimestamp, goCardlessStatus }: KeptInvoice) =>
+  const isOwed = ({ paidTimestamp, paymentDueTimestamp, goCardlessStatus }: StoredInvoice) =>
     paidTimestamp === -1 && paymentDueTimestamp <= Date.now() && !goCardlessStatus;
-  const [one, other, later] = ledger.live(isOwed) as [KeptInvoice, KeptInvoice, KeptInvoice];
+  const [one, other, later] = ledger.findInvoices(isOwed) as [StoredInvoice, StoredInvoice, StoredInvoice];
   const putOff = { goCardlessStatus: 'DEFERRED', deferred: Date.now(), deferredById: later.userAccountId };
   const invoiceProducts = later.invoiceProducts.map((product) => ({ ...product, autoPay: false }));
-  ledger.change(later.stripeInvoiceId, { ...putOff, invoiceProducts }, { userId: 0 });
+  ledger.changeInvoice(later.stripeInvoiceId, { ...putOff, invoiceProducts }, { userId: 0 });
   const gone = world.members('saltmarsh').findIndex((member) => member.userAccountId === one.userAccountId);
   world.members('saltmarsh').splice(gone, 1);
   const line = { ...other.invoiceProducts[0]!, stripeProductTypeId: ProductType.Credit };
   const credit = { amount: 500, paymentType: 'CREDIT' as const, invoiceProducts: [line] };
-  ledger.add([{ ...other, ...credit, stripeInvoiceId: 1 }]);
+  ledger.addInvoices([{ ...other, ...credit, stripeInvoiceId: 1 }]);
   enter('saltmarsh');
   const fees = (await TestBed.inject(TeamFeesService).getMemberFees(WHOLE_CLUB)) || [];
   const summary = TestBed.inject(OutstandingFeesService);
@@ -52,13 +52,13 @@ it('lists a member only once if they have just left the club', async () => {
 it('keeps the orders and debts of former members from all seasons', async () => {
   const { enter, world } = await signIn('Bo Li');
   const ledger = ledgerOf(world)('saltmarsh');
-  const isOrder = ({ invoiceProducts: [line], paidTimestamp }: KeptInvoice) =>
+  const isOrder = ({ invoiceProducts: [line], paidTimestamp }: StoredInvoice) =>
     line?.stripeProductTypeId === ProductType.Merchandise && paidTimestamp > 0;
-  const [order] = ledger.live(isOrder) as [KeptInvoice];
+  const [order] = ledger.findInvoices(isOrder) as [StoredInvoice];
   const { userAccountId } = world.personNamed('Sami Haddad');
   const of = { ...order, userAccountId, stripeInvoiceItems: [] };
   const [paid, owed] = [1, 2];
-  ledger.add([
+  ledger.addInvoices([
     { ...of, stripeInvoiceId: paid },
     { ...of, stripeInvoiceId: owed, paidTimestamp: -1, clubSeasonId: 7 },
   ]);
