@@ -64,7 +64,9 @@ export const contactsImport: ModalLoader<
   'complete' | 'otherFile'
 > = () => import('./pages/contacts-import.page').then((m) => m.ContactsImportComponent);
 
-/** Shows a member's guardians and dependants. Open it with the style `stack`. */
+/**
+ * Shows a member's guardians and dependants. Open it with `hasPageStack`, because it opens relatives on the same stack.
+ */
 export const familyLinks: ModalLoader<
   { userAccountId: number; currentClub: ClubRecord; members: Contact[]; contactLabels: ContactLabel[] },
   void
@@ -107,15 +109,15 @@ export const matchMemberPicker: ModalLoader<
   Contact
 > = () => import('./pages/match-member-picker.page').then((m) => m.MatchMemberPickerComponent);
 
-type ForTicked = { callBack: (() => unknown) | undefined };
+type SelectedMembersInputs = { callBack: (() => unknown) | undefined };
 
-/** Pages that open beside the table of all members. They apply to the selected members. */
+/** Sends an email to the selected members. This page opens beside the table of all members. */
 export const inviteEmail: PageLoader<
-  ForTicked & { isSeasonOptIn: boolean; currentClub: ClubRecord; currentUser: CurrentUser }
+  SelectedMembersInputs & { isSeasonOptIn: boolean; currentClub: ClubRecord; currentUser: CurrentUser }
 > = () => import('./pages/invite-email.page').then((m) => m.InviteEmailComponent);
 
-export const squadAllocator: PageLoader<ForTicked> = () =>
+export const squadAllocator: PageLoader<SelectedMembersInputs> = () =>
   import('./pages/squad-allocator.page').then((m) => m.SquadAllocatorComponent);
 
-export const squadDeAllocator: PageLoader<ForTicked> = () =>
+export const squadDeAllocator: PageLoader<SelectedMembersInputs> = () =>
   import('./pages/squad-de-allocator.page').then((m) => m.SquadDeAllocatorComponent);

@@ -1,5 +1,5 @@
 import { Component, computed, effect, inject, input, linkedSignal, viewChild } from '@angular/core';
-import { familyOf } from '@app/members-center/data/applicants';
+import { describeFamily } from '@app/members-center/data/applicants';
 import { DeclinedPaymentsService } from '@app/members-center/data/declined-payments.service';
 import {
   WaitingDecisionService,
@@ -76,7 +76,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   /** The message that the family has written to the club. */
   protected readonly message = computed(() => {
     const guardians = new Map(this.view.guardians().map((one) => [one.userAccountId, one]));
-    return this.waitingData() && familyOf(this.member(), (id) => guardians.get(id)).message;
+    return this.waitingData() && describeFamily(this.member(), (id) => guardians.get(id)).message;
   });
   /** The names of the team that the member has asked for, and of those that they are on. */
   protected readonly groupToJoin = computed(() => {
@@ -99,7 +99,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     return this.member().address.acceptedById > 0 ? 'accepted' : 'waiting';
   });
 
-  protected readonly paid = inject(DeclinedPaymentsService).of(() =>
+  protected readonly paid = inject(DeclinedPaymentsService).refundablePaymentsOf(() =>
     this.state() === 'declined' ? [this.member()] : [],
   );
 

@@ -50,8 +50,8 @@ import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { hasStoppedMail, type MemberSort, memberSorts } from '../data/member-order';
-import { DECLINED, has, isKeyword, suggestionsFor, WAITING } from '../data/member-search';
+import { hasStoppedEmails, type MemberSort, sortsByColumn } from '../data/member-order';
+import { DECLINED_TAG, hasTag, isKeyword, suggestKeywords, WAITING_TAG } from '../data/member-search';
 import { memberTools } from '../data/member-tools';
 import { MembersTableService } from '../data/members-table.service';
 import { profileValue } from '../data/report-values';
@@ -63,7 +63,7 @@ import { MatchingTokenClassesPipe } from '../pipes/matching-token-classes.pipe';
 import { SimplePopComponent } from './simple-pop.component';
 
 /** The first columns of the table, which identify the member. The other columns follow in the order of the settings. */
-const first = ['membershipId', 'profile', 'firstName', 'lastName'];
+const identityColumns = ['membershipId', 'profile', 'firstName', 'lastName'];
 
 /** The table of all members of the club. */
 @Component({
@@ -100,18 +100,20 @@ export class MembersTableComponent implements OnInit {
 
   protected readonly editor = inject(ShirtEditorService);
   private readonly alerts = inject(AlertsService);
-  private readonly helpMarks = toSignal(inject(UserAttributesService).hasAttribute('adminSearchHelp'));
+  private readonly searchHelpAttributes = toSignal(
+    inject(UserAttributesService).hasAttribute('adminSearchHelp'),
+  );
 
-  /** Shows the people who wait to be accepted first. */
-  readonly waiting = input(false);
+  /** Whether the table begins with the people who wait to be accepted. */
+  readonly startsInWaitingRoom = input(false);
   /**
    * True while this page is visible. Other pages have a table and a pane, too, and their messages must be ignored here.
    */
-  readonly isHere = input(true);
+  readonly isPageVisible = input(true);
 
-  protected readonly sortKeys = memberSorts;
+  protected readonly sortKeys = sortsByColumn;
   protected readonly isKeyword = isKeyword;
-  protected readonly isMailStopped = hasStoppedMail;
+  protected readonly isMailStopped = hasStoppedEmails;
   /** Short headings for columns that are only as wide as an icon. */
   protected readonly shortHeadings = {
     apps: 'App',
@@ -130,82 +132,82 @@ export class MembersTableComponent implements OnInit {
     postcode: 'membersCenter.short.postcode',
     membershipId: 'membersCenter.short.membershipId',
   };
-  protected readonly headings = 'manageClub.membersCenter.columnHeading.';
+  protected readonly headingKeyPrefix = 'manageClub.membersCenter.columnHeading.';
   protected readonly idOf = ({ userAccountId }: Contact) => userAccountId;
   protected readonly nameOf = fullName;
 
-  protected readonly visible = computed(() => {
-    const [columns, edited] = [this.table.columns(), this.editor.mode()];
-    const others = Object.keys(columns).filter((key) => !first.includes(key));
-    const keys = [...first, ...others].filter(
+  protected readonly visibleColumns = computed(() => {
+    const [columns, edited] = [this.table.columns(), this.editor.editedField()];
+    const others = Object.keys(columns).filter((key) => !identityColumns.includes(key));
+    const keys = [...identityColumns, ...others].filter(
       (key) => (columns[key]?.visible || key === edited) && key !== 'teamsDouble',
     );
     return [{ key: 'action', width: 40 }, ...keys.map((key) => ({ key, width: columns[key]?.width ?? 96 }))];
   });
   /** The number of columns that stay visible when somebody scrolls to the side: the checkboxes and the names. */
-  protected readonly pinned = computed(
-    () => 1 + this.visible().filter(({ key }) => first.includes(key)).length,
+  protected readonly pinnedColumnCount = computed(
+    () => 1 + this.visibleColumns().filter(({ key }) => identityColumns.includes(key)).length,
   );
-  /** The team that an applicant has asked for. Empty if they are already on it. */
-  protected hopedFor({ address, addressLabels }: Contact): string {
+  /** The name of the team that an applicant has asked for. Empty if they are already on it. */
+  protected requestedTeamName({ address, addressLabels }: Contact): string {
     const id = Number(address.waitingData?.groupToJoin) || 0;
     const isThere = addressLabels.some((place) => place.contactLabelId === id && isLive(place));
-    return (!isThere && this.table.labels().get(id)?.name) || '';
+    return (!isThere && this.table.contactLabelsById().get(id)?.name) || '';
   }
 
-  protected readonly isWaitingRoom = computed(() => has(this.table.searchList(), WAITING));
-  protected readonly showsDeclined = computed(() => has(this.table.searchList(), DECLINED));
+  protected readonly isWaitingRoom = computed(() => hasTag(this.table.searchList(), WAITING_TAG));
+  protected readonly showsDeclined = computed(() => hasTag(this.table.searchList(), DECLINED_TAG));
   /** Whether keywords for the search are suggested before the person types anything. */
-  protected readonly searchHelp = computed(() => {
+  protected readonly showsSearchHelp = computed(() => {
     const { dravoVoucherId } = this.table.currentClub();
-    return !(this.helpMarks() || []).some(
+    return !(this.searchHelpAttributes() || []).some(
       (mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true',
     );
   });
   protected readonly suggestions = computed(() =>
-    !this.searchHelp() && !this.table.typed().trim()
+    !this.showsSearchHelp() && !this.table.searchText().trim()
       ? []
-      : suggestionsFor(
-          this.table.typed(),
+      : suggestKeywords(
+          this.table.searchText(),
           this.table.columns(),
           this.table.contactLabels().map(({ name }) => name),
           { inWaitingRoom: this.isWaitingRoom() },
         ),
   );
   protected readonly count = computed(() =>
-    this.table.formsUnknown() ? undefined : this.table.viewMembers()?.length,
+    this.table.signedFormsProblem() ? undefined : this.table.viewMembers()?.length,
   );
 
   /** The text for an empty table. It depends on whether there are no members, or only none that match the search. */
-  protected readonly nobody = computed(() => {
-    if (this.isWaitingRoom() && !this.table.hasCandidates()) return 'waitingRoom.empty';
-    const isAnybody = this.isWaitingRoom() || this.table.members()?.length;
+  protected readonly emptyTableKey = computed(() => {
+    if (this.isWaitingRoom() && !this.table.hasSearchableMembers()) return 'waitingRoom.empty';
+    const isAnybody = this.isWaitingRoom() || this.table.membersInSections()?.length;
     return isAnybody ? 'paymentCentre.nobody' : 'membersCenter.empty';
   });
 
-  private readonly list = viewChild<CentreTableComponent<Contact>>(CentreTableComponent);
+  private readonly tableView = viewChild<CentreTableComponent<Contact>>(CentreTableComponent);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   /** The club for which this page was opened. */
-  private entered = '';
+  private openedClub = '';
 
   constructor() {
-    guardUnsavedChanges(() => this.editor.membersChanges() > 0);
+    guardUnsavedChanges(() => this.editor.changeCount() > 0);
     effect(() => {
       const { club } = this.table.currentClub();
       if (club) {
-        untracked(() => void this.enter(club));
+        untracked(() => void this.openClub(club));
       }
     });
     effect(() => {
-      const mode = this.editor.mode();
+      const mode = this.editor.editedField();
       if (mode) {
-        untracked(() => setTimeout(() => this.list()?.scrollToColumn(mode)));
+        untracked(() => setTimeout(() => this.tableView()?.scrollToColumn(mode)));
       }
     });
     effect(() => {
-      if (!this.table.isEditing()) return;
-      this.table.isEditing.set(false);
-      untracked(() => void this.editor.editShirtNumbers());
+      if (!this.table.isShirtEditRequested()) return;
+      this.table.isShirtEditRequested.set(false);
+      untracked(() => void this.editor.chooseFieldToEdit());
     });
     // After a change of section, the open member may no longer be in the table, so their page is closed.
     const listed = computed(() => {
@@ -214,34 +216,34 @@ export class MembersTableComponent implements OnInit {
     });
     effect(() => {
       listed();
-      untracked(() => void this.closeProfile());
+      untracked(() => void this.closeMemberPage());
     });
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
-      if (this.isHere()) {
-        void this.hear(message);
+      if (this.isPageVisible()) {
+        void this.handlePaneMessage(message);
       }
     });
     this.centre.newUsers.pipe(takeUntilDestroyed()).subscribe((member) => {
       if (member) {
-        this.table.arrive([member.userAccountId]);
+        this.table.keepInTable([member.userAccountId]);
       }
     });
   }
 
   ngOnInit(): void {
-    if (this.waiting()) {
-      this.table.beginWithWaiting();
+    if (this.startsInWaitingRoom()) {
+      this.table.startInWaitingRoom();
     }
   }
 
-  private async enter(club: string): Promise<void> {
-    if (this.entered === club) return;
-    if (this.entered) {
+  private async openClub(club: string): Promise<void> {
+    if (this.openedClub === club) return;
+    if (this.openedClub) {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
-    this.entered = club;
-    await Promise.all([this.table.pane.setRootPage(membersCenterSide, {}), this.table.enter()]);
+    this.openedClub = club;
+    await Promise.all([this.table.pane.setRootPage(membersCenterSide, {}), this.table.prepareForClub()]);
   }
 
   protected sortBy(sort: string): void {
@@ -256,16 +258,16 @@ export class MembersTableComponent implements OnInit {
     );
   }
 
-  protected async selectIndividual(member: Contact): Promise<void> {
+  protected async openMember(member: Contact): Promise<void> {
     const { table } = this;
-    if (table.isOccupied() || this.editor.mode() || !(await table.pane.canLeave())) return;
-    if (table.selected() === member.userAccountId) return table.selected.set(0);
+    if (table.isToolPageOpen() || this.editor.editedField() || !(await table.pane.canLeave())) return;
+    if (table.openMemberId() === member.userAccountId) return table.openMemberId.set(0);
 
-    table.selected.set(0);
-    if (table.ticked().has(member.userAccountId)) return;
+    table.openMemberId.set(0);
+    if (table.selectedIds().has(member.userAccountId)) return;
 
-    table.selected.set(member.userAccountId);
-    if (this.isWaitingRoom() && member.address.waitingData) return this.reviewContact(member);
+    table.openMemberId.set(member.userAccountId);
+    if (this.isWaitingRoom() && member.address.waitingData) return this.openApplicant(member);
     await table.pane.openPage(contactDetail, {
       contactId: member.userAccountId,
       contact: member,
@@ -277,31 +279,31 @@ export class MembersTableComponent implements OnInit {
     });
   }
 
-  private reviewContact(contact: Contact): Promise<void> {
+  private openApplicant(contact: Contact): Promise<void> {
     const updateContact = (changed: Contact) => {
       if (changed.address.acceptedById > 0) {
-        this.table.arrive([changed.userAccountId]);
+        this.table.keepInTable([changed.userAccountId]);
       }
     };
     return this.table.pane.openPage(memberProfile, { contact, isMC: true, updateContact });
   }
 
-  private async closeProfile(): Promise<void> {
-    const { pane, selected } = this.table;
+  private async closeMemberPage(): Promise<void> {
+    const { pane, openMemberId } = this.table;
     if (!pane.isShowing(contactDetail) && !pane.isShowing(memberProfile)) return;
     if (!(await pane.canLeave())) return;
-    selected.set(0);
+    openMemberId.set(0);
     await pane.returnToFirstPage();
   }
 
   /** Returns false if the person still wants to save the numbers that they have typed. */
-  async mayGo(): Promise<boolean> {
-    await this.editor.editShirtModeCancel();
-    return !this.editor.mode();
+  async confirmLeaving(): Promise<boolean> {
+    await this.editor.cancelEditing();
+    return !this.editor.editedField();
   }
 
   /** Moves to the next row with Enter, as in a spreadsheet. */
-  protected toNext(event: Event): void {
+  protected focusNextField(event: Event): void {
     event.preventDefault();
     const fields = [...this.host.querySelectorAll<HTMLInputElement>('input.shirt')];
     const next = fields[fields.indexOf(event.target as HTMLInputElement) + 1];
@@ -310,7 +312,7 @@ export class MembersTableComponent implements OnInit {
   }
 
   /** Shows the whole text of a note in a popover, because the cell is too small for it. */
-  protected async read(notes: string, event: Event): Promise<void> {
+  protected async showNotes(notes: string, event: Event): Promise<void> {
     event.stopPropagation();
     const popover = await this.popovers.create({
       component: SimplePopComponent,
@@ -321,9 +323,9 @@ export class MembersTableComponent implements OnInit {
   }
 
   /** The selected members who are waiting to be accepted. */
-  protected readonly applicants = computed(() => this.table.selectedUsers().filter(isWaiting));
-  protected readonly letIn = new Task(async () => {
-    const applicants = this.applicants();
+  protected readonly selectedApplicants = computed(() => this.table.selectedUsers().filter(isWaiting));
+  protected readonly acceptApplicants = new Task(async () => {
+    const applicants = this.selectedApplicants();
     const count = applicants.length;
     const question = this.language.text('waitingRoom.acceptText', { count });
     if (!(await this.alerts.confirm('waitingRoom.acceptAll', question, 'waitingRoom.accept'))) return;
@@ -333,7 +335,7 @@ export class MembersTableComponent implements OnInit {
       'waitingRoom.accepting',
       applicants,
       async (applicant) => {
-        // Guardians are accepted together with a child, so this one may already be done.
+        // Guardians are accepted together with their child, so this person may already be accepted.
         if (decided.has(applicant.userAccountId)) return;
         for (const { userAccountId } of (await this.decisions.decide(applicant, 'accept')) || []) {
           decided.add(userAccountId);
@@ -341,14 +343,14 @@ export class MembersTableComponent implements OnInit {
       },
       { canStop: true },
     );
-    this.table.arrive([...decided]);
-    this.table.tick(applicants.filter(({ userAccountId }) => !decided.has(userAccountId)));
-    const left = this.applicants().length;
+    this.table.keepInTable([...decided]);
+    this.table.selectOnly(applicants.filter(({ userAccountId }) => !decided.has(userAccountId)));
+    const left = this.selectedApplicants().length;
     void this.toasts.presentToast(this.language.text('waitingRoom.accepted', { count: count - left, left }));
   });
 
   protected massDelete(): Promise<void> {
-    return this.table.occupy(broadcastPane, {
+    return this.table.openToolPage(broadcastPane, {
       sendType: 'broadcast',
       showChoice: false,
       isModal: false,
@@ -362,10 +364,10 @@ export class MembersTableComponent implements OnInit {
   }
 
   protected showDeclined(): void {
-    this.table.setTags([...this.table.searchList(), DECLINED]);
+    this.table.setSearchTags([...this.table.searchList(), DECLINED_TAG]);
   }
 
-  protected async usefulSearches(): Promise<void> {
+  protected async explainSearch(): Promise<void> {
     const text = (key: string) => this.language.text(`manageClub.membersCenter.${key}`);
     const columns = this.table.columns();
     const parts = [
@@ -381,40 +383,40 @@ export class MembersTableComponent implements OnInit {
     const message = parts
       .map((part) => markup`<p>${text(part)}</p>`)
       .reduce((all, part) => markup`${all}${part}`);
-    const ways = { show: this.searchHelp() ? undefined : 'paymentCentre.search.showHelp', cancel: 'Ok' };
+    const ways = { show: this.showsSearchHelp() ? undefined : 'paymentCentre.search.showHelp', cancel: 'Ok' };
     const shows = await this.alerts.ask('manageClub.membersCenter.usefulSearches', message, ways);
     if (!shows) return;
 
-    this.table.setTags([]);
-    this.table.typed.set('');
+    this.table.setSearchTags([]);
+    this.table.searchText.set('');
     await this.centre.updateSavedSearchHelp(true);
   }
 
-  protected hideHelp(): Promise<void> {
+  protected hideSearchHelp(): Promise<void> {
     return this.centre.updateSavedSearchHelp(false);
   }
 
-  protected check({ userAccountId }: Contact, isTicked: boolean): void {
-    const others = [...this.table.ticked()].filter((id) => id !== userAccountId);
-    this.setTicked(isTicked ? [...others, userAccountId] : others);
+  protected selectMember({ userAccountId }: Contact, isTicked: boolean): void {
+    const others = [...this.table.selectedIds()].filter((id) => id !== userAccountId);
+    this.selectMembers(isTicked ? [...others, userAccountId] : others);
   }
 
   /** Selects members. If none is selected any more, this also closes the pane beside the table. */
-  protected setTicked(ids: readonly number[]): void {
-    this.table.tick(ids.map((userAccountId) => ({ userAccountId })));
-    if (this.table.selectedUsers().length || this.table.isOccupied()) return;
-    this.table.selected.set(0);
+  protected selectMembers(ids: readonly number[]): void {
+    this.table.selectOnly(ids.map((userAccountId) => ({ userAccountId })));
+    if (this.table.selectedUsers().length || this.table.isToolPageOpen()) return;
+    this.table.openMemberId.set(0);
     void this.table.pane.returnToFirstPage();
   }
 
   protected retry(): Promise<void> {
-    return this.table.reload();
+    return this.table.reloadMembers();
   }
 
-  private async hear(message: RightBarMessage): Promise<void> {
+  private async handlePaneMessage(message: RightBarMessage): Promise<void> {
     const { table } = this;
     const tool = memberTools.find(({ action }) => action === message.action);
-    if (tool && !tool.needsNobody && !table.viewMembers()) {
+    if (tool && !tool.worksWithoutMembers && !table.viewMembers()) {
       return void this.toasts.presentToast('membersCenter.chase.notReady');
     }
 
@@ -422,26 +424,26 @@ export class MembersTableComponent implements OnInit {
       await tool.run?.(table, this.injector, 'contact' in message ? message.contact : undefined);
     }
     if (message.action === 'clearSelection') {
-      table.selected.set(0);
+      table.openMemberId.set(0);
     }
     if (message.action === 'reviewFamily') {
-      await this.showAgain(message.contact.userAccountId);
+      await this.reopenMember(message.contact.userAccountId);
     }
   }
 
   /** Opens the member's page again after a tool was used there, because the tool may have changed it. */
-  private async showAgain(userAccountId: number): Promise<void> {
-    const member = this.table.byId().get(userAccountId);
-    this.table.selected.set(0);
+  private async reopenMember(userAccountId: number): Promise<void> {
+    const member = this.table.membersById().get(userAccountId);
+    this.table.openMemberId.set(0);
     if (member) {
-      await this.selectIndividual(member);
+      await this.openMember(member);
     }
   }
 
   /** The text of a cell in columns without their own template. */
-  protected text(member: Contact, column: string): string | number {
+  protected cellText(member: Contact, column: string): string | number {
     const say = (key: string, values?: Record<string, unknown>) => this.language.text(key, values);
-    const fields = this.table.fieldsOf()(member);
+    const fields = this.table.tableMemberOf()(member);
     const day = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
     switch (column) {
       case 'dob': {
@@ -457,32 +459,32 @@ export class MembersTableComponent implements OnInit {
       case 'joined':
         return say('paymentCentre.days', { count: fields.daysSinceJoined ?? 0 });
       case 'active':
-        return this.activity(fields.daysSinceActive);
+        return this.activityText(fields.daysSinceActive);
       case 'family':
-        return this.family(member);
+        return this.familyText(member);
       default:
         return profileValue(column, fields, {
-          labels: this.table.labels(),
-          seasonId: this.table.seasonId(),
+          labels: this.table.contactLabelsById(),
+          seasonId: this.table.optInSeasonId(),
           day,
-          signed: this.table.signed(),
+          signed: this.table.signedMemberIds(),
           say,
           yesOrNo: (is) => say(is ? 'Yes' : 'No'),
         });
     }
   }
 
-  private activity(days: number): string {
-    if (days >= NEVER) return this.language.text('paymentCentre.never');
+  private activityText(days: number): string {
+    if (days >= NEVER_ACTIVE_DAYS) return this.language.text('paymentCentre.never');
     if (days <= 0) return this.language.text('membersCenter.now');
     return days < 1
       ? this.language.text('membersCenter.lastDay')
       : this.language.text('paymentCentre.days', { count: days });
   }
 
-  /** The names of a junior's guardians, or of an adult's dependants. */
-  private family(member: Contact): string {
-    const { guardiansList, dependantsList } = this.table.fieldsOf()(member);
+  /** The names of the member's guardians and dependants. */
+  private familyText(member: Contact): string {
+    const { guardiansList, dependantsList } = this.table.tableMemberOf()(member);
     const namesOf = (relatives: Contact[], ids: number[]) =>
       relatives
         .filter(({ userAccountId }) => ids.includes(userAccountId))
@@ -500,11 +502,11 @@ export class MembersTableComponent implements OnInit {
     return both.filter(Boolean).join(' · ');
   }
 
-  protected readonly marks = personMarks;
+  protected readonly markIcons = personMarks;
   protected readonly marksOf = personMarksOf;
 
-  protected optedIn({ address }: Contact): 'in' | 'out' | undefined {
-    const season = this.table.seasonId();
+  protected optInAnswer({ address }: Contact): 'in' | 'out' | undefined {
+    const season = this.table.optInSeasonId();
     if (!season) return undefined;
     if (address.requireOptInSeasonId === season) return 'in';
     return address.optedOutSeasonId === season ? 'out' : undefined;
@@ -512,10 +514,10 @@ export class MembersTableComponent implements OnInit {
 
   protected readonly isDeleted = isDeletedMember;
 
-  protected openTools(): void {
+  protected openPane(): void {
     this.table.pane.isOpen.set(true);
   }
 }
 
-/** From this number of days on, the table shows "never". */
-const NEVER = 10_000;
+/** After this number of days without activity, the table shows "never". */
+const NEVER_ACTIVE_DAYS = 10_000;

@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { SquadsService } from '../data/squads.service';
 
 /** The number of members that are shown. More would push the list of teams out of view. */
-const SHOWN = 30;
+const MAX_SHOWN_MEMBERS = 30;
 
 /** Shows the members who are selected in the table. */
 @Component({
@@ -17,7 +17,7 @@ const SHOWN = 30;
     @if (squads.selectedUsers(); as members) {
       @if (members.length) {
         <p class="chips">
-          @for (member of members.slice(0, shown); track member.userAccountId) {
+          @for (member of members.slice(0, maxShownMembers); track member.userAccountId) {
             <button
               type="button"
               class="chip"
@@ -68,5 +68,5 @@ const SHOWN = 30;
 })
 export class TickedMembersComponent {
   protected readonly squads = inject(SquadsService);
-  protected readonly shown = SHOWN;
+  protected readonly maxShownMembers = MAX_SHOWN_MEMBERS;
 }

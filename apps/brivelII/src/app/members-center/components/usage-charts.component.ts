@@ -23,7 +23,7 @@ import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage'
   selector: 'app-usage-charts',
   imports: [ionic, RingChartComponent, TranslatePipe],
   template: `
-    <div #slides class="slides" [class.swiped]="!hasArrows()" (scroll)="moved()">
+    <div #slides class="slides" [class.swiped]="!hasArrows()" (scroll)="updateSlideIndex()">
       @for (chart of charts(); track chart.title) {
         <section class="card">
           <h2>{{ 'manageClub.membersCenter.' + chart.title | translate }}</h2>
@@ -43,7 +43,7 @@ import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage'
           size="small"
           [disabled]="isStart()"
           [attr.aria-label]="'membersCenter.usage.back' | translate"
-          (click)="slide(-1)"
+          (click)="showSlide(-1)"
         >
           <ion-icon slot="icon-only" name="chevron-back" />
         </ion-button>
@@ -52,7 +52,7 @@ import { dataFromMembers, dataFromMembersAppInstalls } from '../data/club-usage'
           size="small"
           [disabled]="isEnd()"
           [attr.aria-label]="'membersCenter.usage.next' | translate"
-          (click)="slide(1)"
+          (click)="showSlide(1)"
         >
           <ion-icon slot="icon-only" name="chevron-forward" />
         </ion-button>
@@ -105,9 +105,9 @@ export class UsageChartsComponent {
       { title: 'deviceUsage', slices: members && dataFromMembersAppInstalls(members) },
     ];
   });
-  private readonly at = signal(0);
-  protected readonly isStart = computed(() => this.at() === 0);
-  protected readonly isEnd = computed(() => this.at() === this.charts().length - 1);
+  private readonly slideIndex = signal(0);
+  protected readonly isStart = computed(() => this.slideIndex() === 0);
+  protected readonly isEnd = computed(() => this.slideIndex() === this.charts().length - 1);
 
   private readonly slides = viewChild<ElementRef<HTMLElement>>('slides');
   private readonly rings = viewChildren(RingChartComponent);
@@ -115,7 +115,7 @@ export class UsageChartsComponent {
 
   constructor() {
     effect(() => {
-      const ring = this.rings()[this.at()];
+      const ring = this.rings()[this.slideIndex()];
       clearTimeout(this.timer);
       // Waits until the slide has stopped moving.
       if (ring) {
@@ -125,15 +125,15 @@ export class UsageChartsComponent {
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
   }
 
-  protected moved(): void {
+  protected updateSlideIndex(): void {
     const slides = this.slides()?.nativeElement;
     if (slides?.clientWidth) {
-      this.at.set(Math.round(slides.scrollLeft / slides.clientWidth));
+      this.slideIndex.set(Math.round(slides.scrollLeft / slides.clientWidth));
     }
   }
 
-  protected slide(way: 1 | -1): void {
+  protected showSlide(way: 1 | -1): void {
     const slides = this.slides()?.nativeElement;
-    slides?.scrollTo({ left: (this.at() + way) * slides.clientWidth, behavior: 'smooth' });
+    slides?.scrollTo({ left: (this.slideIndex() + way) * slides.clientWidth, behavior: 'smooth' });
   }
 }

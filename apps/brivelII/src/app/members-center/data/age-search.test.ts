@@ -1,6 +1,6 @@
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
-import { ofAge } from './age-search';
+import { filterByAge } from './age-search';
 
 const born = (years: number) => ({
   years,
@@ -22,5 +22,5 @@ it.each([
   [`<11 @${lastYear}`, [7, 8, 11]],
   ['Haddad', []],
 ])('filters by "%s"', (search, expected) => {
-  expect(ofAge(people, search, dayOf).map(({ years }) => years)).toEqual(expected);
+  expect(filterByAge(people, search, dayOf).map(({ years }) => years)).toEqual(expected);
 });

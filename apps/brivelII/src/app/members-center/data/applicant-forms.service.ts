@@ -9,13 +9,15 @@ import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import { isDeletedQuestion } from './form-questions';
 import { RegistrationLinksService } from './registration-links.service';
-import { signers } from './signed-forms.service';
+import { signedMemberIds } from './signed-forms.service';
 
-/** Whether the declarations in a form are signed. People can also send the form without signing them. */
+/**
+ * Whether an applicant has signed the declarations in their form. People can also send the form without signing them.
+ */
 export type FormState = 'signed' | 'open';
 /**
- * The state of each applicant's form. If there are none, it is the reason: the club doesn't use the form, or it has no
- * questions, or no declarations.
+ * The state of each applicant's form, by the applicant's id. If there are no forms to sign, this is the reason: the
+ * club doesn't use the form, it has no questions, or it has no declarations.
  */
 export type ApplicantForms = ReadonlyMap<number, FormState> | 'unwanted' | 'noQuestions' | 'noDeclarations';
 
@@ -29,8 +31,8 @@ export class ApplicantFormsService {
   private readonly links = inject(RegistrationLinksService);
   private readonly registration = inject(ClubRegistrationOptionsService);
 
-  /** Returns undefined if the request fails. */
-  async check(): Promise<ApplicantForms | undefined> {
+  /** Finds out which applicants have signed their form. Returns undefined if a request fails. */
+  async loadFormStates(): Promise<ApplicantForms | undefined> {
     const club = this.addressBook.currentClub;
     if (club.editedRegistrationOptions === 0) return 'unwanted';
 
@@ -45,12 +47,15 @@ export class ApplicantFormsService {
     if (!answers) return undefined;
 
     const values = answers.registrationOptionValues ?? [];
-    const signed = signers(values);
+    const signed = signedMemberIds(values);
     return new Map(values.map(({ userAccountId: id }) => [id, signed.has(id) ? 'signed' : 'open']));
   }
 
-  /** Asks whether to remind the applicant of the form, or to write them an email. Returns "email" for the latter. */
-  async whatToSend(applicant: Contact): Promise<'email' | undefined> {
+  /**
+   * Asks whether to remind the applicant of the form or to write them an email. Returns "email" if the caller should
+   * open the email.
+   */
+  async askWhatToSend(applicant: Contact): Promise<'email' | undefined> {
     const way = await this.alerts.ask(
       'waitingRoom.contact',
       'waitingRoom.contactMsg',
@@ -63,7 +68,7 @@ export class ApplicantFormsService {
       { backdropDismiss: false },
     );
     if (way === 'chase') {
-      await this.chaseRegForm(applicant);
+      await this.remindApplicant(applicant);
     }
     if (way === 'test') {
       await this.copyLink(applicant);
@@ -72,7 +77,7 @@ export class ApplicantFormsService {
   }
 
   /** Reminds an applicant of the form by email. If they have a guardian, the email goes to the guardian. */
-  private async chaseRegForm(applicant: Contact): Promise<void> {
+  private async remindApplicant(applicant: Contact): Promise<void> {
     const ids = guardianIdsOf(applicant, applicant.addressBookId);
     const guardians = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     const guardian = guardians.find(({ email }) => email) ?? guardians[0];
@@ -86,15 +91,15 @@ export class ApplicantFormsService {
       send: 'waitingRoom.sendNow',
     });
     if (way === 'preview') {
-      await this.links.preview();
+      await this.links.sendPreviewToSelf();
     }
     if (way === 'send') {
-      await this.links.emailAll([guardian ?? applicant]);
+      await this.links.emailLinksTo([guardian ?? applicant]);
     }
   }
 
   private async copyLink(applicant: Contact): Promise<void> {
-    const link = await this.links.linkFor(applicant.userAccountId);
+    const link = await this.links.createLink(applicant.userAccountId);
     if (link) {
       await this.clipboard.write({ string: link }, fullName(applicant));
     }

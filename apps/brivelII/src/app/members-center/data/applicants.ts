@@ -13,24 +13,27 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 
 export interface Applicant {
   contact: Contact;
-  /** The names of the groups that they want to join. */
+  /** The names of the groups that the applicant wants to join. */
   groups: string[];
 }
 
-/** Sorts the applicants, with the latest first and those without a date last. */
-export function applicantsOf(
+/**
+ * Separates the applicants whom the club has declined from the others, with the latest first. `sections` are the club's
+ * sections that they want to join.
+ */
+export function groupApplicants(
   waiting: readonly Contact[],
   labels: ReadonlyMap<number, ContactLabel>,
 ): { open: Applicant[]; declined: Applicant[]; sections: ContactLabel[] } {
   const live = waiting.filter((contact) => !isDeletedMember(contact));
   const registered = ({ contact }: Applicant) => contact.address.waitingData?.registered ?? -Infinity;
   const all = live
-    .map((contact) => ({ contact, groups: placesOf(contact, labels).map(({ name }) => name) }))
+    .map((contact) => ({ contact, groups: groupsOfApplicant(contact, labels).map(({ name }) => name) }))
     .sort((one, other) => (registered(one) === registered(other) ? 0 : registered(other) - registered(one)));
   const isDeclined = ({ contact }: Applicant) => !!contact.address.waitingData?.declinedById;
   const sections = new Map(
     live
-      .flatMap((contact) => placesOf(contact, labels))
+      .flatMap((contact) => groupsOfApplicant(contact, labels))
       .flatMap(({ parentSectionContactLabelId: id }) => labels.get(id ?? 0) ?? [])
       .map((section) => [section.contactLabelId, section]),
   );
@@ -45,11 +48,11 @@ export function applicantsOf(
  * The names of an applicant's guardians, and the message that the family has written to the club. If the child has no
  * message, those of the parents are used.
  */
-export function familyOf(
+export function describeFamily(
   { address, addressBookId, guardians }: Contact,
-  find: (userAccountId: number) => Contact | undefined,
+  findMember: (userAccountId: number) => Contact | undefined,
 ): { guardians: string; message: string } {
-  const found = guardianIdsOf({ guardians }, addressBookId).flatMap((id) => find(id) ?? []);
+  const found = guardianIdsOf({ guardians }, addressBookId).flatMap((id) => findMember(id) ?? []);
   const words = found.flatMap(({ firstName, address: own }) =>
     own?.waitingData?.message ? `${firstName}: ${own.waitingData.message}` : [],
   );
@@ -60,11 +63,11 @@ export function familyOf(
 }
 
 /**
- * The existing member who seems to be the same child as this applicant. This happens if both parents have registered
- * the child, or if a coach has already added the name. If both entries are still waiting, the first one counts. An
- * administrator has to decide, because nobody may claim another family's child.
+ * The existing member who seems to be the same child as this applicant. Both parents may have registered the child, or
+ * a coach may already have added the name. An administrator has to confirm this, so that nobody can claim another
+ * family's child.
  */
-export function sameChild(
+export function findExistingChild(
   applicant: Contact,
   members: readonly Contact[],
   applicants: readonly Contact[] = [],
@@ -81,25 +84,24 @@ export function sameChild(
     normaliseForSearch(fullName(other)) === name;
   const isIt = (other: Contact) => normalisedBirthday(other.dob) === birthday && isNamesake(other);
   const mayBeIt = (other: Contact) =>
-    lacksBirthday(other) && !relativeIds(other.dependants, addressBookId).length && isNamesake(other);
+    hasUnknownBirthday(other) && !relativeIds(other.dependants, addressBookId).length && isNamesake(other);
   const accepted = members.filter((member) => !isWaiting(member));
   return (
     accepted.find(isIt) ??
     accepted.find(mayBeIt) ??
-    applicants.find((other) => isIt(other) && cameBefore(other, applicant))
+    applicants.find((other) => isIt(other) && hasRegisteredBefore(other, applicant))
   );
 }
 
-/** Whether the club doesn't know the member's birthday. */
-export const lacksBirthday = (member: Contact): boolean => ageGroupOf(member) === 'unknown';
+export const hasUnknownBirthday = (member: Contact): boolean => ageGroupOf(member) === 'unknown';
 
-function cameBefore(one: Contact, other: Contact): boolean {
+function hasRegisteredBefore(one: Contact, other: Contact): boolean {
   const [first, second] = [one, other].map(({ address }) => address.waitingData?.registered ?? 0);
   return first === second ? one.userAccountId < other.userAccountId : (first ?? 0) < (second ?? 0);
 }
 
 /** The groups that an applicant has asked for, or to which they were added. */
-function placesOf(
+function groupsOfApplicant(
   { address, addressLabels }: Contact,
   labels: ReadonlyMap<number, ContactLabel>,
 ): ContactLabel[] {
@@ -109,19 +111,19 @@ function placesOf(
 }
 
 /** Whether an applicant wants to join this section or a group below it. */
-export function isIn(
-  section: number,
+export function isApplicantInSection(
+  sectionId: number,
   { contact }: Applicant,
   labels: ReadonlyMap<number, ContactLabel>,
 ): boolean {
-  return placesOf(contact, labels).some((place) => {
+  return groupsOfApplicant(contact, labels).some((place) => {
     const climbed = new Set<number>();
     for (
       let label: ContactLabel | undefined = place;
       label && !climbed.has(label.contactLabelId);
       label = labels.get(label.parentContactLabelId)
     ) {
-      if (label.contactLabelId === section) return true;
+      if (label.contactLabelId === sectionId) return true;
       climbed.add(label.contactLabelId);
     }
     return false;

@@ -5,7 +5,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { birthdayOrEmpty } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
-import { withWholeYear } from './birthday';
+import { expandBirthYear } from './birthday';
 import type { MembersTableService } from './members-table.service';
 
 /** Corrects birthdays with a two-digit year, such as "3/4/07". */
@@ -17,11 +17,11 @@ export class BirthYearsService {
   private readonly toasts = inject(ToastService);
 
   async fixDobs(table: MembersTableService): Promise<void> {
-    const wrong = (table.viewMembers() ?? []).filter(hasShortYear);
+    const wrong = (table.viewMembers() ?? []).filter(hasTwoDigitBirthYear);
     let count = 0;
     await this.progress.runWithProgress('membersCenter.fixing', wrong, async (member) => {
       const { address, userAccountId } = member;
-      const dob = withWholeYear(member.dob ?? '');
+      const dob = expandBirthYear(member.dob ?? '');
       const saved = await this.addressBook.updateProfileFields({
         addressId: address.addressId,
         addressBookId: address.addressBookId,
@@ -36,7 +36,7 @@ export class BirthYearsService {
   }
 }
 
-export const hasShortYear = ({ dob }: Pick<Contact, 'dob'>): boolean => {
+export const hasTwoDigitBirthYear = ({ dob }: Pick<Contact, 'dob'>): boolean => {
   const [, , year] = birthdayOrEmpty(dob).split('/');
   return !!year?.trim() && Number(year) < 100;
 };

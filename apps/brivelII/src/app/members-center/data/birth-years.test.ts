@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { hasShortYear } from './birth-years.service';
-import { readBirthday, withWholeYear } from './birthday';
+import { hasTwoDigitBirthYear } from './birth-years.service';
+import { expandBirthYear, parseBirthday } from './birthday';
 
 it.each([
   ['3/4/07', '3/4/2007'],
@@ -8,7 +8,7 @@ it.each([
   ['1/1/49', '1/1/1949'],
   ['24/12/26', '24/12/1926'],
 ])('adds the right century to %s', (dob, whole) => {
-  expect(withWholeYear(dob, new Date(2026, 11, 23))).toBe(whole);
+  expect(expandBirthYear(dob, new Date(2026, 11, 23))).toBe(whole);
 });
 
 it.each([
@@ -18,7 +18,7 @@ it.each([
   ['0/0/0', false],
   [null, false],
 ])('recognises whether the year in %s is too short', (dob, isWrong) => {
-  expect(hasShortYear({ dob })).toBe(isWrong);
+  expect(hasTwoDigitBirthYear({ dob })).toBe(isWrong);
 });
 
 it.each([
@@ -34,5 +34,5 @@ it.each([
   ['5/1998', undefined],
   ['13', undefined],
 ])('reads the birthday %s', (text, dob) => {
-  expect(readBirthday(text, false, new Date(2026, 11, 23))).toBe(dob);
+  expect(parseBirthday(text, false, new Date(2026, 11, 23))).toBe(dob);
 });

@@ -9,7 +9,7 @@ import type { MembersTableService } from './members-table.service';
 import { RegistrationLinksService } from './registration-links.service';
 
 /** Members who haven't used the app for this number of days don't get a reminder. */
-const LATELY = 31;
+const RECENTLY_ACTIVE_DAYS = 31;
 
 /** Reminds members who haven't signed the registration form. */
 @Injectable({ providedIn: 'root' })
@@ -30,9 +30,9 @@ export class ChaseFormsService {
         'membersCenter.chase.show',
       );
       if (!isSure) return;
-      if (!(await table.makeVisible())) return;
-    } else if (!(await table.checkRegDetails())) return;
-    const [members, signed] = [table.members(), table.signed()];
+      if (!(await table.showSignedFormsColumn())) return;
+    } else if (!(await table.loadSignedForms())) return;
+    const [members, signed] = [table.membersInSections(), table.signedMemberIds()];
     if (!members || !signed) return this.say('membersCenter.chase.notReady');
 
     const club = table.currentClub();
@@ -44,7 +44,7 @@ export class ChaseFormsService {
     const declarations = questions.filter(({ type }) => type === 'DECLARATION');
     const isAsked = (member: Contact, answering: Contact) =>
       questionsFor(member, declarations, { ...filter, answering }).questions.length > 0;
-    await this.links.chase(unsigned(members, signed, isAsked));
+    await this.links.confirmAndRemind(membersToRemind(members, signed, isAsked));
   }
 
   private async say(header: string, message?: string): Promise<void> {
@@ -54,28 +54,28 @@ export class ChaseFormsService {
 
 /**
  * The members to remind of the registration form. They were active in the last 30 days, and have to sign it for
- * themselves or for a child. `isAsked` tells whether a member has anything to sign, as some declarations are only for
+ * themselves or for a child. `hasToSign` tells whether a member has anything to sign, as some declarations are only for
  * adults or new members. People who wait to be accepted aren't included.
  */
-export function unsigned(
+export function membersToRemind(
   members: readonly Contact[],
-  signed: ReadonlySet<number>,
-  isAsked: (member: Contact, answering: Contact) => boolean,
+  signedIds: ReadonlySet<number>,
+  hasToSign: (member: Contact, answering: Contact) => boolean,
   now = Date.now(),
 ): Contact[] {
   const left = new Map(
     members
-      .filter(({ userAccountId }) => !signed.has(userAccountId))
+      .filter(({ userAccountId }) => !signedIds.has(userAccountId))
       .map((member) => [member.userAccountId, member]),
   );
   const signs = (reader: Contact, id: number) => {
     const member = left.get(id);
-    return !!member && isAsked(member, reader);
+    return !!member && hasToSign(member, reader);
   };
   return members.filter(
     (member) =>
       !isWaiting(member) &&
-      daysSince(member.lastActiveTimestamp, now) < LATELY &&
+      daysSince(member.lastActiveTimestamp, now) < RECENTLY_ACTIVE_DAYS &&
       [member.userAccountId, ...dependantIdsOf(member, member.addressBookId)].some((id) => signs(member, id)),
   );
 }

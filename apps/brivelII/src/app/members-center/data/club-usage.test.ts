@@ -1,9 +1,9 @@
 import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { unsigned } from './chase-forms.service';
+import { membersToRemind } from './chase-forms.service';
 import { appVersionsReport, dataFromMembers } from './club-usage';
-import { signers } from './signed-forms.service';
+import { signedMemberIds } from './signed-forms.service';
 
 const now = 1_000 * DAY_MS;
 let next = 1;
@@ -34,7 +34,7 @@ it('compares each part of a version as a number', () => {
 });
 
 it('reminds people who were active lately and haven’t signed', () => {
-  const signed = signers([
+  const signed = signedMemberIds([
     { userAccountId: 1, booleanValue: true, userValue: 1 },
     { userAccountId: 2, booleanValue: false, userValue: 0 },
   ]);
@@ -43,7 +43,7 @@ it('reminds people who were active lately and haven’t signed', () => {
     userAccountId,
   }));
   const chased = (isAsked: (member: Contact, answering: Contact) => boolean) =>
-    unsigned(members, signed, isAsked, now).map(({ userAccountId }) => userAccountId);
+    membersToRemind(members, signed, isAsked, now).map(({ userAccountId }) => userAccountId);
   expect(chased(() => true)).toEqual([2]);
   // This parent has nothing to sign for themselves, but has to sign for the child.
   Object.assign(members[0]!, { addressBookId: 5, dependants: { 5: { 3: { guardian: true } } } });

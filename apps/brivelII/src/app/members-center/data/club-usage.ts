@@ -6,8 +6,8 @@ export interface UsageBucket {
   value: number;
 }
 
-/** The groups by the number of full days since members last used the app. */
-const engagement = [
+/** Groups of members by the number of full days since they last used the app. */
+const activityRanges = [
   { name: 'last2', min: 0, max: 2 },
   { name: 'from3', min: 3, max: 5 },
   { name: 'from6', min: 6, max: 8 },
@@ -16,14 +16,14 @@ const engagement = [
   { name: 'from21', min: 21, max: Infinity },
 ];
 
-const isHere = ({ address }: Contact) => address.deleted === -1;
+const isCurrentMember = ({ address }: Contact) => address.deleted === -1;
 
-/** Counts the members in each group. Those who have never used the app aren't counted. */
+/** Counts the members in each of the `activityRanges`. Members who have never used the app aren't counted. */
 export function dataFromMembers(members: readonly Contact[], now = Date.now()): UsageBucket[] {
   const days = members
-    .filter((member) => isHere(member) && member.lastActiveTimestamp > 0)
+    .filter((member) => isCurrentMember(member) && member.lastActiveTimestamp > 0)
     .map(({ lastActiveTimestamp }) => Math.max(0, Math.floor((now - lastActiveTimestamp) / DAY_MS)));
-  return engagement.map(({ name, min, max }) => ({
+  return activityRanges.map(({ name, min, max }) => ({
     name: `membersCenter.usage.${name}`,
     value: days.filter((day) => min <= day && day <= max).length,
   }));
@@ -31,7 +31,7 @@ export function dataFromMembers(members: readonly Contact[], now = Date.now()): 
 
 export function dataFromMembersAppInstalls(members: readonly Contact[]): UsageBucket[] {
   const count = (fits: (member: Contact) => boolean) =>
-    members.filter((one) => isHere(one) && fits(one)).length;
+    members.filter((one) => isCurrentMember(one) && fits(one)).length;
   return [
     { name: 'iOS', value: count(({ iosApp }) => !!iosApp) },
     { name: 'Android', value: count(({ iosApp, androidApp }) => !iosApp && !!androidApp) },
@@ -65,7 +65,7 @@ export function appVersionsReport(
   const byVersion = new Map<string, number[]>();
   for (const { userAccountId, deleted, address, brivelSettings, lastActiveTimestamp } of members) {
     if (deleted !== -1 || address.deleted !== -1 || !brivelSettings?.appVersions) continue;
-    if (now - lastActiveTimestamp >= LATELY * DAY_MS) continue;
+    if (now - lastActiveTimestamp >= ACTIVE_DAYS * DAY_MS) continue;
     const newest = Object.values(brivelSettings.appVersions)
       .filter((version) => version && version.length < 8)
       .reduce((best, version) => (compareVersions(version, best) > 0 ? version : best), '0');
@@ -79,4 +79,4 @@ export function appVersionsReport(
 }
 
 /** Members count as active if they have used the app within this number of days. */
-const LATELY = 21;
+const ACTIVE_DAYS = 21;

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import {
   checkCells,
-  columnFault,
-  importTable,
-  isUnfit,
-  knownRows,
-  personOf,
-  repeatedRows,
+  createImportTable,
+  findColumnProblem,
+  findExistingMemberRowIds,
+  findRepeatedRowIds,
+  lacksNameOrEmail,
+  toNewContact,
   type ImportColumn,
   type ImportRow,
 } from './contacts-table';
@@ -16,7 +16,7 @@ const columnsOf = (...fields: string[]): ImportColumn[] =>
 const uk = (text: string) => (/^0?7\d{9}$/.test(text) ? `+44${text.replace(/^0/, '')}` : undefined);
 
 test('keeps each cell in its column, even if other cells in the row are missing', () => {
-  const { rows, columns } = importTable([
+  const { rows, columns } = createImportTable([
     ['Name', 'E-mail ', 'Date of birth'],
     ['Cher', undefined, '20/05/1946'],
     [],
@@ -40,7 +40,7 @@ test.each([
   [['Nombre', 'Correo'], 'fullName'],
   [['Nombre', 'Apellidos', 'Correo'], 'firstName'],
 ])('uses the other headings to decide what the first column of %j contains', (headings, field) => {
-  expect(importTable([headings, headings.map(() => 'x')]).columns[0]?.field).toBe(field);
+  expect(createImportTable([headings, headings.map(() => 'x')]).columns[0]?.field).toBe(field);
 });
 
 test.each([
@@ -53,12 +53,12 @@ test.each([
     ['fullName', 'mobile'],
   ],
 ])('recognises the columns with mobile numbers in %j', (headings, fields) => {
-  const { columns } = importTable([headings, headings.map(() => 'x')]);
+  const { columns } = createImportTable([headings, headings.map(() => 'x')]);
   expect(columns.map(({ field }) => field)).toEqual(fields);
 });
 
 test('finds the headings below a title, and removes empty columns', () => {
-  const { rows, columns, headingRow } = importTable([
+  const { rows, columns, headingRow } = createImportTable([
     ['Riverside Rovers – members'],
     ['No.', 'Surname ', 'First name(s)', '', 'D.O.B.', 'Género', 'Email address'],
     ['1', 'Lund', 'Ada', ' ', '12/05/2014', 'F', 'ada@list.example'],
@@ -83,7 +83,7 @@ test.each([
   [['firstName', 'email'], 'noName'],
   [['firstName', 'lastName', 'mobile'], 'noEmail'],
 ])('finds the problem with the columns %s', (fields, fault) => {
-  expect(columnFault(columnsOf(...fields))).toBe(fault);
+  expect(findColumnProblem(columnsOf(...fields))).toBe(fault);
 });
 
 test('marks invalid cells, and people who appear twice', () => {
@@ -94,7 +94,7 @@ test('marks invalid cells, and people who appear twice', () => {
     ['Sami', 'NOOR@club.example ', ''],
     [' ', 'nobody@club.example', '7700900142'],
   ];
-  const checked = checkCells(importTable(sheet).rows, columns, sheet, uk);
+  const checked = checkCells(createImportTable(sheet).rows, columns, sheet, uk);
   expect(checked.map(({ cells }) => cells.map(({ valid }) => valid))).toEqual([
     ['', '', ''],
     ['', 'badEmail', 'badTel'],
@@ -102,8 +102,8 @@ test('marks invalid cells, and people who appear twice', () => {
     ['noName', '', ''],
   ]);
   expect(checked[0]?.cells[2]?.value).toBe('+447700900142');
-  expect(checked.map(isUnfit)).toEqual([false, true, false, true]);
-  expect([...repeatedRows(checked, columns)]).toEqual([2, 3]);
+  expect(checked.map(lacksNameOrEmail)).toEqual([false, true, false, true]);
+  expect([...findRepeatedRowIds(checked, columns)]).toEqual([2, 3]);
 });
 
 test.each([
@@ -115,7 +115,7 @@ test.each([
 ])('reads the gender %s', (value, gender) => {
   const row = { id: 0, cells: [{ value, valid: '' as const }] };
   const options = { sendsInvite: false, inactive: undefined };
-  expect(personOf(row, columnsOf('gender'), options)).toMatchObject({ gender });
+  expect(toNewContact(row, columnsOf('gender'), options)).toMatchObject({ gender });
 });
 
 test.each([
@@ -129,7 +129,7 @@ test.each([
   const columns = [{ id: 0, field: 'gender', heading }];
   const options = { sendsInvite: false, inactive: undefined };
   const sheet = values.map((value) => [value]);
-  expect(rows.map((row) => personOf(row, columns, options, sheet).gender)).toEqual(genders);
+  expect(rows.map((row) => toNewContact(row, columns, options, sheet).gender)).toEqual(genders);
 });
 
 test('converts a row to a person', () => {
@@ -139,8 +139,8 @@ test('converts a row to a person', () => {
     { id: 7, field: 'clubOption>>7>>TEXT', heading: 'Bus stop', clubOption },
   ];
   const sheet = [['Mary Ann Smith', ' m@club.example', 'none', 'MALE', 'a', 'b', 'Tern', 'Pier']];
-  const [row] = checkCells(importTable(sheet).rows, columns, sheet, uk);
-  const person = row && personOf(row, columns, { sendsInvite: false, inactive: undefined });
+  const [row] = checkCells(createImportTable(sheet).rows, columns, sheet, uk);
+  const person = row && toNewContact(row, columns, { sendsInvite: false, inactive: undefined });
   expect(person).toMatchObject({
     firstName: 'Mary',
     lastName: 'Ann Smith',
@@ -168,7 +168,7 @@ test.each([
   const columns = columnsOf('dob');
   const sheet = days.map((day) => [day]);
   const read = (rows: ImportRow[]) => checkCells(rows, columns, sheet, uk, country);
-  const once = read(importTable(sheet).rows);
+  const once = read(createImportTable(sheet).rows);
   // The rows are also checked one by one. The order of day and month then has to be remembered, because the other dates
   // are gone.
   for (const [at, row] of once.entries()) {
@@ -181,7 +181,7 @@ test.each([
 
 test('finds people who are already in the club, even with another email address, but not those with another birthday', () => {
   const columns = columnsOf('fullName', 'email', 'dob');
-  const { rows } = importTable([
+  const { rows } = createImportTable([
     ['maelle  kowalczyk', 'new@list.example', ''],
     ['Sami Haddad', 'sami@list.example', '01/02/1980'],
     ['Ada Lund', 'ada@list.example', ''],
@@ -192,5 +192,5 @@ test('finds people who are already in the club, even with another email address,
     { firstName: 'Maëlle', lastName: 'Kowalczyk', dob: '03/04/1990' },
     { firstName: 'Sami', lastName: 'Haddad', dob: '05/06/2014' },
   ];
-  expect([...knownRows(rows, columns, members)]).toEqual([0, 3]);
+  expect([...findExistingMemberRowIds(rows, columns, members)]).toEqual([0, 3]);
 });

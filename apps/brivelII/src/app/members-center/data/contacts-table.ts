@@ -3,27 +3,27 @@ import { isMailAddress } from '@common/mail-address';
 import { fullName, normalisedBirthday } from '@common/members';
 import type { Contact, NewContact } from '@common/wire/contacts';
 import type { RegistrationOption, RegistrationQuestionType } from '@common/wire/registration';
-import { hasMonthFirst, readBirthday } from './birthday';
-import { withoutTags } from './question-text';
+import { areDatesMonthFirst, parseBirthday } from './birthday';
+import { markupToLine } from './question-text';
 
-/** What is wrong with a cell. Empty if it is valid. */
-export type CellMark = '' | 'badEmail' | 'noName' | 'badTel' | 'missingTel' | 'badDate';
+/** What is wrong with the value of a cell. Empty if the value is valid. */
+export type CellProblem = '' | 'badEmail' | 'noName' | 'badTel' | 'missingTel' | 'badDate';
 
 /** Whether a row has no valid name or email address, so that the person can't be added. */
-export const isUnfit = ({ cells }: Pick<ImportRow, 'cells'>): boolean =>
+export const lacksNameOrEmail = ({ cells }: Pick<ImportRow, 'cells'>): boolean =>
   cells.some(({ valid }) => valid === 'badEmail' || valid === 'noName');
 
 export interface ImportCell {
   value: string;
-  valid: CellMark;
-  /** The original text from the spreadsheet, until somebody corrects the cell. */
-  given?: string;
+  valid: CellProblem;
+  /** The text from the spreadsheet. It is removed when somebody corrects the cell. */
+  originalText?: string;
 }
 
 export interface ImportRow {
   id: number;
   cells: ImportCell[];
-  /** The reason why the person wasn't added. */
+  /** Why the person in this row couldn't be added to the club. */
   refusal?: string;
 }
 
@@ -32,25 +32,28 @@ interface ClubOption {
   clubRegistrationOptionId: number;
 }
 
-/** A kind of data that a column can contain. */
-export interface DataChoice {
-  /** Empty if the kind of data isn't known yet. */
+/** The kind of data that a column contains. */
+export interface ColumnType {
+  /** The field of the member to which the column belongs, such as "email". Empty if this isn't known yet. */
   field: string;
-  /** The text of a question from the club. Other kinds of data have translated names. */
+  /**
+   * The text of the question, if the column contains answers to one of the club's questions. Other columns have
+   * translated names.
+   */
   label?: string;
   clubOption?: ClubOption;
 }
 
-export interface ImportColumn extends DataChoice {
+export interface ImportColumn extends ColumnType {
   id: number;
-  /** The heading in the spreadsheet. */
+  /** The column's heading in the spreadsheet. */
   heading: string;
 }
 
-export const DELETE = 'delete';
-const NOTES = 'address.notes';
+export const DELETE_COLUMN = 'delete';
+const NOTES_FIELD = 'address.notes';
 
-export const dataChoices: readonly DataChoice[] = [
+export const dataChoices: readonly ColumnType[] = [
   'fullName',
   'firstName',
   'lastName',
@@ -62,11 +65,11 @@ export const dataChoices: readonly DataChoice[] = [
   ...['address1', 'address2', 'address3', 'city', 'state', 'postCode', 'notes'].map(
     (name) => `address.${name}`,
   ),
-  DELETE,
+  DELETE_COLUMN,
 ].map((field) => ({ field }));
 
 /** The usual headings for each field, in lower case and without accents, spaces and hyphens. */
-const headings: Record<string, string[]> = {
+const knownHeadings: Record<string, string[]> = {
   firstName: ['firstname', 'firstnames', 'forename', 'forenames', 'givenname', 'nombre'],
   lastName: ['lastname', 'surname', 'familyname', 'apellido', 'apellidos'],
   fullName: ['name', 'fullname', 'membername', 'playername', 'nombrecompleto', 'nombreyapellidos'],
@@ -116,36 +119,37 @@ const headings: Record<string, string[]> = {
   'address.postCode': ['postcode', 'codigopostal'],
   'address.notes': ['notes', 'notas'],
 };
-const fieldOfHeading = new Map(
-  Object.entries(headings).flatMap(([field, words]) => words.map((word) => [word, field] as const)),
+const fieldsByHeading = new Map(
+  Object.entries(knownHeadings).flatMap(([field, words]) => words.map((word) => [word, field] as const)),
 );
 
-const fieldOf = (heading = '') => fieldOfHeading.get(toSearchText(heading).replace(/[^a-z\d]/g, '')) ?? '';
+const recogniseField = (heading = '') =>
+  fieldsByHeading.get(toSearchText(heading).replace(/[^a-z\d]/g, '')) ?? '';
 
-/** The headings are searched in this number of rows, because there may be a title above them. */
-const TOP = 15;
+/** The row with the headings must be among the first rows of the spreadsheet. There may be a title above it. */
+const HEADING_SEARCH_ROWS = 15;
 
-type Cells = readonly (string | undefined)[];
+type SheetRow = readonly (string | undefined)[];
 /**
- * The rows of the original spreadsheet. They are kept when rows are removed from the table, because things like the
- * order of day and month can only be seen in a whole column.
+ * The rows of the original spreadsheet. They stay complete when rows are removed from the table, because the order of
+ * day and month can only be recognised in a whole column.
  */
-export type Sheet = readonly (Cells | undefined)[];
+export type SheetRows = readonly (SheetRow | undefined)[];
 
-const columnIn = (sheet: Sheet, { id }: ImportColumn): string[] => sheet.map((row) => row?.[id] ?? '');
+const columnTexts = (sheet: SheetRows, { id }: ImportColumn): string[] => sheet.map((row) => row?.[id] ?? '');
 
 /**
  * Converts a spreadsheet to a table, and recognises the kind of data in each column by its heading. Empty columns are
  * removed. `headingRow` is the index of the row with the headings, or -1 if there is none.
  */
-export function importTable(data: Sheet): {
+export function createImportTable(data: SheetRows): {
   rows: ImportRow[];
   columns: ImportColumn[];
   headingRow: number;
 } {
   const given = data.filter((row) => row !== undefined);
-  const known = (row: Cells) => new Set(row.map(fieldOf).filter(Boolean)).size;
-  const most = Math.max(0, ...given.slice(0, TOP).map(known));
+  const known = (row: SheetRow) => new Set(row.map(recogniseField).filter(Boolean)).size;
+  const most = Math.max(0, ...given.slice(0, HEADING_SEARCH_ROWS).map(known));
   const headingRow = most > 1 ? given.findIndex((row) => known(row) === most) : -1;
   const width = given.reduce((wide, row) => Math.max(wide, row.length), 0);
   const columns: ImportColumn[] = [];
@@ -153,7 +157,7 @@ export function importTable(data: Sheet): {
     if (!given.some((row) => row[id]?.trim())) continue;
     // If the column has no heading, its first cell is used as its name.
     const heading = given[headingRow]?.[id] ?? given.find((row) => id < row.length)?.[id] ?? '';
-    columns.push({ id, heading, field: fieldOf(heading) });
+    columns.push({ id, heading, field: recogniseField(heading) });
   }
   // "Nombre" usually means the first name. If there is no column for last names, it contains the full name.
   const hasSurnames = columns.some(({ field }) => field === 'lastName');
@@ -163,7 +167,7 @@ export function importTable(data: Sheet): {
   }
   const numbers = columns.filter(({ field }) => field === 'mobile');
   const isMobile = ({ heading }: ImportColumn) => /mobile|movil|cell/.test(toSearchText(heading));
-  // If another column is clearly for mobile numbers, this one must be for landlines.
+  // If one column is clearly for mobile numbers, the other phone numbers must be landlines. These aren't imported.
   if (numbers.some(isMobile)) {
     for (const one of numbers) {
       if (!isMobile(one)) {
@@ -175,18 +179,18 @@ export function importTable(data: Sheet): {
     id,
     cells: columns.map((column): ImportCell => {
       const given = row[column.id] ?? '';
-      return { value: given, valid: '', given };
+      return { value: given, valid: '', originalText: given };
     }),
   }));
   return { rows, columns, headingRow };
 }
 
-/** The problem with the columns, as part of a translation key. */
-export function columnFault(columns: readonly ImportColumn[]): string | undefined {
+/** Finds a problem with the columns, such as "noEmail". This is a part of a translation key. */
+export function findColumnProblem(columns: readonly ImportColumn[]): string | undefined {
   const fields = columns.map(({ field }) => field);
   if (fields.some((field) => !field)) return 'unset';
 
-  const single = fields.filter((field) => field !== NOTES);
+  const single = fields.filter((field) => field !== NOTES_FIELD);
   if (new Set(single).size < single.length) return 'twice';
 
   const has = (field: string) => fields.includes(field);
@@ -199,22 +203,22 @@ export function columnFault(columns: readonly ImportColumn[]): string | undefine
 export function checkCells(
   rows: readonly ImportRow[],
   columns: readonly ImportColumn[],
-  sheet: Sheet,
+  sheet: SheetRows,
   readMobile: (text: string) => string | undefined,
   countryCode?: string,
 ): ImportRow[] {
   const monthFirst = columns.map(
-    (column) => column.field === 'dob' && hasMonthFirst(columnIn(sheet, column), countryCode),
+    (column) => column.field === 'dob' && areDatesMonthFirst(columnTexts(sheet, column), countryCode),
   );
-  const check = ({ value: shown, given }: ImportCell, at: number): Omit<ImportCell, 'given'> => {
+  const check = ({ value: shown, originalText }: ImportCell, at: number): Omit<ImportCell, 'given'> => {
     const field = columns[at]?.field;
-    const value = given ?? shown;
+    const value = originalText ?? shown;
     if (field === 'email') return { value, valid: isMailAddress(value.trim()) ? '' : 'badEmail' };
     if (field === 'fullName' || field === 'firstName') {
       return { value, valid: value.trim() ? '' : 'noName' };
     }
     if (field === 'dob') {
-      const dob = readBirthday(value, given !== undefined && monthFirst[at]);
+      const dob = parseBirthday(value, originalText !== undefined && monthFirst[at]);
       return { value: dob ?? value, valid: dob || !value.trim() ? '' : 'badDate' };
     }
     if (field !== 'mobile') return { value, valid: '' };
@@ -230,9 +234,13 @@ export function checkCells(
 }
 
 /**
- * The ids of rows with the same email address or phone number as a previous one. The club recognises people by these.
+ * Finds rows with the same email address or phone number as an earlier row, and returns their ids. The club recognises
+ * people by their email address and phone number.
  */
-export function repeatedRows(rows: readonly ImportRow[], columns: readonly ImportColumn[]): Set<number> {
+export function findRepeatedRowIds(
+  rows: readonly ImportRow[],
+  columns: readonly ImportColumn[],
+): Set<number> {
   const seen = new Set<string>();
   const repeated = new Set<number>();
   const keys = columns.flatMap(({ field }, at) => (['email', 'mobile'].includes(field) ? at : []));
@@ -250,15 +258,18 @@ export function repeatedRows(rows: readonly ImportRow[], columns: readonly Impor
   return repeated;
 }
 
-type Known = Pick<Contact, 'firstName' | 'lastName' | 'dob'>;
+type ExistingMember = Pick<Contact, 'firstName' | 'lastName' | 'dob'>;
 
-/** The ids of rows with the name of an existing member, who would be added a second time with another email address. */
-export function knownRows(
+/**
+ * Finds rows with the name of an existing member, and returns their ids. With another email address, this member would
+ * be added a second time.
+ */
+export function findExistingMemberRowIds(
   rows: readonly ImportRow[],
   columns: readonly ImportColumn[],
-  members: readonly Known[],
+  members: readonly ExistingMember[],
 ): Set<number> {
-  const nameOf = (person: Pick<Known, 'firstName' | 'lastName'>) =>
+  const nameOf = (person: Pick<ExistingMember, 'firstName' | 'lastName'>) =>
     toSearchText(fullName(person)).replace(/\s+/g, ' ');
   const birthdays = new Map<string, string[]>();
   for (const member of members) {
@@ -266,7 +277,7 @@ export function knownRows(
     birthdays.set(name, [...(birthdays.get(name) ?? []), normalisedBirthday(member.dob)]);
   }
   const isKnown = (row: ImportRow) => {
-    const { dob, ...person } = personOf(row, columns, { sendsInvite: false, inactive: undefined });
+    const { dob, ...person } = toNewContact(row, columns, { sendsInvite: false, inactive: undefined });
     // A father and son can have the same name, so the birthday is compared, too.
     return birthdays
       .get(nameOf(person))
@@ -275,26 +286,27 @@ export function knownRows(
   return new Set(rows.filter(isKnown).map(({ id }) => id));
 }
 
-const male = ['m', 'male', 'masculino', 'hombre', 'varon', 'h', 'nino', 'chico'];
-const female = ['f', 'female', 'femenino', 'mujer', 'nina', 'chica'];
+const maleWords = ['m', 'male', 'masculino', 'hombre', 'varon', 'h', 'nino', 'chico'];
+const femaleWords = ['f', 'female', 'femenino', 'mujer', 'nina', 'chica'];
 
 /**
- * Reads the gender in the different ways in which clubs write it. In Spanish, "M" can mean a man or a woman. It is a
- * woman if "H" also appears in the column, and a man if "F" does. Otherwise it stays open.
+ * Reads the gender in the different ways in which clubs write it. In Spanish, "M" can mean "mujer" (female) or
+ * "masculino" (male). If the column also contains "H" for "hombre", it means female. If the column contains "F" for
+ * "femenino", it means male. Otherwise the gender stays unspecified.
  */
-function genderOf(text: string, heading: string, column: ReadonlySet<string>): string {
+function readGender(text: string, heading: string, column: ReadonlySet<string>): string {
   const said = toSearchText(text);
   if (said === 'm' && column.has('h')) return 'female';
   if (said === 'm' && !column.has('f') && /^(sexo|genero)/.test(toSearchText(heading))) return 'unspecified';
-  return male.includes(said) ? 'male' : female.includes(said) ? 'female' : 'unspecified';
+  return maleWords.includes(said) ? 'male' : femaleWords.includes(said) ? 'female' : 'unspecified';
 }
 
 /** Converts a row to the data for an invitation. */
-export function personOf(
+export function toNewContact(
   { cells }: ImportRow,
   columns: readonly ImportColumn[],
   { sendsInvite, inactive }: { sendsInvite: boolean; inactive: boolean | undefined },
-  sheet: Sheet = [],
+  sheet: SheetRows = [],
 ): NewContact & { firstName: string; lastName: string } {
   const address: NonNullable<NewContact['address']> = inactive === undefined ? {} : { inactive };
   const person = {
@@ -314,7 +326,7 @@ export function personOf(
       const { clubRegistrationOptionId } = clubOption;
       person.registrationOptionValues.push({
         clubRegistrationOptionId,
-        registrationOptionValue: { ...noAnswer, textValue: value },
+        registrationOptionValue: { ...emptyAnswer, textValue: value },
       });
     } else if (field === 'fullName') {
       const space = text.indexOf(' ');
@@ -325,9 +337,9 @@ export function personOf(
     } else if (field === 'dob') {
       Object.assign(person, { dob: valid ? '' : text });
     } else if (field === 'gender') {
-      const all = new Set(columnIn(sheet, column).map((other) => toSearchText(other.trim())));
-      Object.assign(person, { gender: genderOf(text, heading, all) });
-    } else if (field === NOTES) {
+      const all = new Set(columnTexts(sheet, column).map((other) => toSearchText(other.trim())));
+      Object.assign(person, { gender: readGender(text, heading, all) });
+    } else if (field === NOTES_FIELD) {
       address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;
     } else if (field.startsWith('address.')) {
       Object.assign(address, { [field.slice('address.'.length)]: value });
@@ -338,7 +350,7 @@ export function personOf(
   return person;
 }
 
-const noAnswer = {
+const emptyAnswer = {
   registrationOptionValueId: -1,
   userAccountId: -1,
   registrationOptionId: -1,
@@ -351,8 +363,8 @@ const noAnswer = {
   userValue: null,
 };
 
-/** The club's own questions that can be answered with a text. */
-export function questionChoices(questions: readonly RegistrationOption[]): DataChoice[] {
+/** Creates column types for the club's questions that are answered with a text. */
+export function questionColumnTypes(questions: readonly RegistrationOption[]): ColumnType[] {
   return questions.flatMap(({ title, description, type, tag, clubOption }) => {
     if (!clubOption || clubOption.deleted !== -1 || !clubOption.isLive) return [];
     const { ageGroup, clubRegistrationOptionId } = clubOption;
@@ -360,7 +372,7 @@ export function questionChoices(questions: readonly RegistrationOption[]): DataC
     if (!fits || tag.includes('Privacy')) return [];
     return {
       field: `clubOption>>${clubRegistrationOptionId}>>${type}`,
-      label: `${title || withoutTags(description)} (${ageGroup})`,
+      label: `${title || markupToLine(description)} (${ageGroup})`,
       clubOption: { type, clubRegistrationOptionId },
     };
   });

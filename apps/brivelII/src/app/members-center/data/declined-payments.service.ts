@@ -23,15 +23,16 @@ export class DeclinedPaymentsService {
   private readonly wss = inject(WebsocketService);
 
   /**
-   * The payments as text, by the id of the person for whom they were made. It has to be called in an injection context.
+   * The refundable payments as text, by the id of the person for whom they were made. Call this in an injection
+   * context.
    */
-  of(declined: () => readonly Contact[]): Signal<ReadonlyMap<number, string>> {
+  refundablePaymentsOf(declined: () => readonly Contact[]): Signal<ReadonlyMap<number, string>> {
     const people = shallowEqualComputed(() => declined().map(({ userAccountId }) => userAccountId));
-    const told = toObservable(people).pipe(switchMap((ids) => this.ask(ids)));
+    const told = toObservable(people).pipe(switchMap((ids) => this.loadRefundablePayments(ids)));
     return toSignal(told, { initialValue: new Map<number, string>() });
   }
 
-  private async ask(userAccountIds: number[]): Promise<ReadonlyMap<number, string>> {
+  private async loadRefundablePayments(userAccountIds: number[]): Promise<ReadonlyMap<number, string>> {
     if (!userAccountIds.length || !(await this.rights.hasAnyRight('canManagePayments'))) return new Map();
     const history = this.wss.request('getPaymentHistory', { userAccountIds, productTypeKeys: [] });
     const [answer, seasons] = await Promise.all([

@@ -12,15 +12,15 @@ export class FamilyLinksService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  /** Saves a link. If this fails, it shows the error and returns false. */
-  async add(link: Request<'addUserRelation'>): Promise<boolean> {
+  /** Saves a link between a guardian and a dependant. If this fails, it shows the error and returns false. */
+  async saveLink(link: Request<'addUserRelation'>): Promise<boolean> {
     const saved = await toastOnError(this.toasts, this.wss.request('addUserRelation', link));
     if (!saved) return false;
-    await this.refresh(saved.guardian.userAccountId, saved.dependant.userAccountId);
+    await this.reloadMembers(saved.guardian.userAccountId, saved.dependant.userAccountId);
     return true;
   }
 
-  async remove(guardianUserId: number, dependantUserId: number): Promise<boolean> {
+  async removeLink(guardianUserId: number, dependantUserId: number): Promise<boolean> {
     const request = this.wss.request('deleteUserRelation', { guardianUserId, dependantUserId });
     const answer = await toastOnError(this.toasts, request);
     if (answer && !answer.deleted) {
@@ -28,12 +28,12 @@ export class FamilyLinksService {
     }
     if (!answer || !answer.deleted) return false;
 
-    await this.refresh(guardianUserId, dependantUserId);
+    await this.reloadMembers(guardianUserId, dependantUserId);
     return true;
   }
 
-  /** Loads both members again, because the link is part of both. */
-  private async refresh(...userAccountIds: number[]): Promise<void> {
+  /** Loads the guardian and the dependant again, because the link is stored with each of them. */
+  private async reloadMembers(...userAccountIds: number[]): Promise<void> {
     await Promise.all(userAccountIds.map((id) => this.addressBook.getMissingContact(id, true)));
   }
 }

@@ -22,13 +22,13 @@ export class FormPreviewService {
   private readonly toasts = inject(ToastService);
 
   /** Asks which questions to show, and for which group of members. */
-  async preview(at: Event, isPrivacy: boolean): Promise<void> {
+  async choosePreview(at: Event, isPrivacy: boolean): Promise<void> {
     const which = await this.modals.open(
       optionMenu,
       { options: ['live', 'all'].map((value) => ({ value, label: `regForms.previewOf.${value}` })) },
       { openedBy: at },
     );
-    // There are only few privacy notices, so without a choice all of them are shown.
+    // If the person closes the menu without a choice, all privacy notices are shown, because there are only a few.
     if (isPrivacy) return this.previewForm({ viewAs: 'PRIVACY', justLive: which === 'live' });
     if (which) {
       await this.chooseAgeGroup(which === 'live', at);

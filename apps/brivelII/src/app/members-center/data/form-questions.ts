@@ -6,7 +6,7 @@ export const ageGroups = ['ALL', 'ADULTS', 'JUNIORS', 'GUARDIANS'] as const sati
 export const isDeletedQuestion = ({ clubOption, deleted = -1 }: RegistrationOption) =>
   (clubOption?.deleted ?? deleted) > -1;
 
-const isPrivacy = ({ tag = '' }: RegistrationOption) =>
+const isPrivacyNotice = ({ tag = '' }: RegistrationOption) =>
   tag.toLowerCase().replaceAll(' ', '') === 'privacynotice';
 
 /** The questions for the selected segment and filter, in the club's order. */
@@ -16,9 +16,9 @@ export function filterRegistarOptions(
   activeFilter: RegistrationAgeGroup,
 ): RegistrationOption[] {
   const standing = options.filter((option) => !isDeletedQuestion(option));
-  if (segment === 'Privacy notice') return standing.filter(isPrivacy);
+  if (segment === 'Privacy notice') return standing.filter(isPrivacyNotice);
   return standing.filter((option) => {
-    if (isPrivacy(option)) return false;
+    if (isPrivacyNotice(option)) return false;
     const { ageGroup, requiresGuardian } = option.clubOption ?? {};
     if (activeFilter === 'ALL') return true;
     if (activeFilter === 'GUARDIANS') return ageGroup === 'GUARDIANS' || !!requiresGuardian;
@@ -26,7 +26,7 @@ export function filterRegistarOptions(
   });
 }
 
-/** Counts all questions, and those that are switched on. */
+/** Counts the club's questions, and how many of them are switched on. */
 export function countQuestions(options: readonly RegistrationOption[]) {
   const standing = options.filter((option) => !isDeletedQuestion(option));
   const live = standing.filter(({ clubOption }) => clubOption?.isLive).length;
@@ -37,18 +37,21 @@ export function countQuestions(options: readonly RegistrationOption[]) {
   };
 }
 
-export interface Placed {
+export interface ReorderedQuestions {
   options: RegistrationOption[];
-  wish: { clubRegistrationOptionId?: number; orderIndex?: number };
+  request: { clubRegistrationOptionId?: number; orderIndex?: number };
 }
 
-/** Moves a question that was dropped in a filtered list. Returns the new order and the request for the server. */
-export function placeAfterDrop(
+/**
+ * Moves a question that was dragged to another place in the visible list. Returns the new order of all questions, and
+ * the request for the server.
+ */
+export function moveDroppedQuestion(
   options: readonly RegistrationOption[],
   shown: readonly RegistrationOption[],
   from: number,
   to: number,
-): Placed | undefined {
+): ReorderedQuestions | undefined {
   const [moved, target] = [shown[from], shown[to]];
   if (!moved || !target || moved === target) return undefined;
 
@@ -59,6 +62,6 @@ export function placeAfterDrop(
   const isPlaced = id !== undefined && orderIndex !== undefined;
   return {
     options: [...others.slice(0, place), moved, ...others.slice(place)],
-    wish: isPlaced ? { clubRegistrationOptionId: id, orderIndex } : {},
+    request: isPlaced ? { clubRegistrationOptionId: id, orderIndex } : {},
   };
 }

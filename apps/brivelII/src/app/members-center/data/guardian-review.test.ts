@@ -66,6 +66,6 @@ test('finds guardians who aren’t on the team of their child, and children with
   expect(found.guardiansNotLinked).toMatchObject([
     { dependant: { userAccountId: 2 }, contactLabel: labels[0] },
   ]);
-  expect(found.guardiansLinksNoDep).toMatchObject([{ contactLabel: labels[1], better: labels[0] }]);
+  expect(found.guardiansLinksNoDep).toMatchObject([{ contactLabel: labels[1], childTeam: labels[0] }]);
   expect(found.depWithNoGuardian.map(({ userAccountId }) => userAccountId)).toEqual([3]);
 });

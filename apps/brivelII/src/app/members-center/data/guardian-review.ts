@@ -10,25 +10,25 @@ import {
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 
 /** A guardian who isn't on the team of their child. */
-export interface MissingPlace {
+export interface MissingGuardianRole {
   guardian: Contact;
   dependant: Contact;
   contactLabel: ContactLabel;
 }
 
 /** A guardian on a team that none of their children belongs to. */
-export interface NeedlessPlace {
+export interface UnneededGuardianRole {
   guardian: Contact;
   contactLabel: ContactLabel;
-  place: AddressLabel;
+  role: AddressLabel;
   /** A team of the guardian's children, to which the guardian can be moved. */
-  better?: ContactLabel;
+  childTeam?: ContactLabel;
 }
 
 export interface GuardianReview {
   guardians: Contact[];
-  guardiansNotLinked: MissingPlace[];
-  guardiansLinksNoDep: NeedlessPlace[];
+  guardiansNotLinked: MissingGuardianRole[];
+  guardiansLinksNoDep: UnneededGuardianRole[];
   depWithNoGuardian: Contact[];
 }
 
@@ -69,7 +69,7 @@ export function reviewGuardians(
         const contactLabel = teams.get(contactLabelId);
         if (!contactLabel) continue;
         theirs.set(contactLabelId, contactLabel);
-        // Parents don't have to be on the teams of adults.
+        // Guardians only have to be on a team if their child is one of its players and under 18.
         const isPlayer = clubRole.isPlayer && isJunior(dependant);
         if (!isPlayer || own.some((place) => place.contactLabelId === contactLabelId)) continue;
         found.guardiansNotLinked.push({ guardian, dependant, contactLabel });
@@ -81,7 +81,7 @@ export function reviewGuardians(
       // People with another role, such as a player or physio, are on the team for themselves.
       const isGuardian = place.clubRole.name === 'Guardian';
       if (!contactLabel || !isGuardian || theirs.has(place.contactLabelId)) continue;
-      found.guardiansLinksNoDep.push({ guardian, contactLabel, place, better });
+      found.guardiansLinksNoDep.push({ guardian, contactLabel, role: place, childTeam: better });
     }
   }
   return found;

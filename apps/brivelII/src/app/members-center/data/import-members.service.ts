@@ -41,18 +41,18 @@ export class ImportMembersService {
   }
 
   /** Assigns membership numbers from a spreadsheet. Returns true if any number has changed. */
-  async importNumbers(members: readonly Contact[]): Promise<boolean> {
+  async importMembershipNumbers(members: readonly Contact[]): Promise<boolean> {
     const sheet = await this.chooseSheet(true);
-    return !!sheet && this.match(members, sheet.rows, true);
+    return !!sheet && this.openMatchingPage(members, sheet.rows, true);
   }
 
-  /** Does the same for the ids of the club's players on Play-Cricket. */
-  async matchPCData(members: readonly Contact[]): Promise<boolean> {
-    const players = await this.playCricket.matchPCData();
-    return !!players && this.match(members, players, false);
+  /** Assigns the ids of the club's players on Play-Cricket to its members. Returns true if any id has changed. */
+  async importPlayCricketIds(members: readonly Contact[]): Promise<boolean> {
+    const players = await this.playCricket.askAndLoadPlayers();
+    return !!players && this.openMatchingPage(members, players, false);
   }
 
-  private async match(
+  private async openMatchingPage(
     members: readonly Contact[],
     playerData: string[][] | PlayCricketPlayer[],
     forMemNum: boolean,

@@ -1,7 +1,7 @@
 import type { ContactLabel } from '@common/wire/contacts';
 
 /** The purposes of a team, group or section, as the page for the club's structure names them. */
-export function kindsOf(label: ContactLabel): string[] {
+export function labelPurposes(label: ContactLabel): string[] {
   const kinds = {
     registration: label.displayRegistration,
     management: label.displayManagement,

@@ -10,7 +10,8 @@ import type { ClubRecord } from '@common/wire/session';
 import { isDeletedQuestion } from '../data/form-questions';
 
 /**
- * Marks all members who have given medical information. This is necessary for answers from before this mark existed.
+ * Marks all members who have given medical information in the registration form. Members who answered before this mark
+ * existed don't have it yet.
  */
 @Injectable({ providedIn: 'root' })
 export class MedicalReviewService {
@@ -21,13 +22,13 @@ export class MedicalReviewService {
   private readonly ros = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
 
-  async run(club: ClubRecord): Promise<void> {
+  async markMembersWithMedicalData(club: ClubRecord): Promise<void> {
     const options = await this.ros.getClubRegistrationOptions(club, true);
     if (!options) return;
 
     const told = new Set<number>();
     for (const question of options.filter((one) => one.medicalData && !isDeletedQuestion(one))) {
-      // Members haven't been asked this question yet, because it is only a suggestion.
+      // Suggested questions haven't been asked yet, so they have no answers.
       if (!question.clubOption) continue;
       const { clubRegistrationOptionId: id } = question.clubOption;
       const answers = await this.ros.clubRegistrationOptionAnswers(id, question.type);
@@ -38,7 +39,7 @@ export class MedicalReviewService {
         }
       }
     }
-    // Shortly after the start, not all members are loaded yet.
+    // Shortly after the app has started, not all members are loaded yet.
     await this.loader.withLoader(() => this.addressBook.waitForAllMembers());
     const unmarked = this.addressBook
       .getViewAddressBook()

@@ -1,6 +1,12 @@
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
-import { candidatesOf, faultyLine, matchNames, numberRows, withNumber } from './member-matching';
+import {
+  clubDataWithNumber,
+  createMembershipRows,
+  findInvalidNumber,
+  matchNames,
+  membersToMatch,
+} from './member-matching';
 
 const member = (firstName: string, lastName: string, number?: string | -1, expiry?: string) =>
   ({
@@ -14,7 +20,7 @@ const member = (firstName: string, lastName: string, number?: string | -1, expir
 test('assigns a number to the member who already has it, before comparing names', () => {
   const twin = member('Joan', 'Bloggs');
   const owner = member('Joan', 'Bloggs', '20');
-  const rows = numberRows([
+  const rows = createMembershipRows([
     ['Joanne Bloggs', '20'],
     ['Jo Bloggs', '21', '31/08/2027'],
     ['Joan Bloggs', ''],
@@ -30,7 +36,7 @@ test('assigns a number to the member who already has it, before comparing names'
 
 test('keeps a number that is shared by a family, and recognises a new expiry date', () => {
   const family = [member('Ana', 'Gómez', '7', '31/08/2026'), member('Leo', 'Gomez', '7', '31/08/2026')];
-  const rows = numberRows([
+  const rows = createMembershipRows([
     ['Leo Gómez', '7', '31/08/2027'],
     ['Ana Gomez', '7', '31/08/2026'],
   ]);
@@ -42,22 +48,25 @@ test('keeps a number that is shared by a family, and recognises a new expiry dat
 
 test('names the line with an invalid number', () => {
   expect(
-    faultyLine([
+    findInvalidNumber([
       ['A', '1'],
       ['B', ''],
       ['C', '12a'],
     ]),
   ).toEqual({ line: 3, value: '12a' });
-  expect(faultyLine([['A', '1']])).toBeUndefined();
+  expect(findInvalidNumber([['A', '1']])).toBeUndefined();
 });
 
 test('matches only players of this season with Play-Cricket', () => {
   const labels = [{ contactLabelId: 1, deletedDate: -1, archiveSeasonId: 0 } as ContactLabel];
-  expect(candidatesOf([member('A', 'B')], labels, true)).toHaveLength(1);
-  expect(candidatesOf([member('A', 'B')], labels, false)).toEqual([]);
+  expect(membersToMatch([member('A', 'B')], labels, true)).toHaveLength(1);
+  expect(membersToMatch([member('A', 'B')], labels, false)).toEqual([]);
 });
 
 test('keeps the member’s other club data', () => {
   const clubData = { autoPay: { paymentMethod: 'STRIPE' }, clubMembership: { number: '20', expiry: 'x' } };
-  expect(withNumber(clubData, true)).toEqual({ ...clubData, clubMembership: { number: -1, expiry: -1 } });
+  expect(clubDataWithNumber(clubData, true)).toEqual({
+    ...clubData,
+    clubMembership: { number: -1, expiry: -1 },
+  });
 });

@@ -5,7 +5,7 @@ import type { Contact } from '@common/wire/contacts';
 export type MemberSort = 'lastNameFirstName' | 'brivelmail' | 'joined' | 'dob' | 'active';
 
 /** The columns by which the table can be sorted. */
-export const memberSorts: Partial<Record<string, MemberSort>> = {
+export const sortsByColumn: Partial<Record<string, MemberSort>> = {
   lastName: 'lastNameFirstName',
   brivelmail: 'brivelmail',
   joined: 'joined',
@@ -14,27 +14,27 @@ export const memberSorts: Partial<Record<string, MemberSort>> = {
 };
 
 const collator = new Intl.Collator();
-const nameOf = ({ lastName, firstName }: Contact) =>
+const nameForSorting = ({ lastName, firstName }: Contact) =>
   lastName ? `${lastName}${firstName || ''}`.toLowerCase() : 'zzz';
 
-export const hasStoppedMail = ({ address }: Pick<Contact, 'address'>) =>
+export const hasStoppedEmails = ({ address }: Pick<Contact, 'address'>) =>
   (address.stopBrivelMailTimestamp ?? -1) > 0;
 
 /** Sorts the members. Those with equal values keep their previous order. */
-export function sortedMembers(
+export function sortMembers(
   members: readonly Contact[],
   sort: MemberSort,
   direction: 1 | -1,
   now = Date.now(),
 ): Contact[] {
   const values: Record<MemberSort, (member: Contact) => string | number> = {
-    lastNameFirstName: nameOf,
-    brivelmail: (member) => `${hasStoppedMail(member)}${nameOf(member)}`,
+    lastNameFirstName: nameForSorting,
+    brivelmail: (member) => `${hasStoppedEmails(member)}${nameForSorting(member)}`,
     joined: ({ address }) => daysSince(address.createdTimestamp, now),
-    dob: ({ dob }) => bornAt(dob),
+    dob: ({ dob }) => birthTimestamp(dob),
     active: ({ lastActiveTimestamp }) => daysSince(lastActiveTimestamp, now) || 0,
   };
-  // Members who get no emails come first.
+  // Members who get no emails should be at the top at first, so the direction is reversed.
   const way = sort === 'brivelmail' ? -direction : direction;
   return members
     .map((member) => ({ member, value: values[sort](member) }))
@@ -45,11 +45,11 @@ export function sortedMembers(
 }
 
 /** The value for unknown birthdays, which sorts them before all others. */
-const NOBODY = -1e15;
+const UNKNOWN_BIRTHDAY = -1e15;
 
-function bornAt(dob: string | null): number {
+function birthTimestamp(dob: string | null): number {
   const age = ageOf(dob);
-  if (age === 'Unknown' || age < 1) return NOBODY;
+  if (age === 'Unknown' || age < 1) return UNKNOWN_BIRTHDAY;
   const [day = 1, month = 1, year = 0] = (dob ?? '').split('/').map(Number);
   return Date.UTC(year, month - 1, day);
 }

@@ -5,11 +5,11 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { RegistrationOption } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { appVersions } from './app-versions';
-import { fieldsOfTemplate, type OrderedField, profileFields, questionFields } from './report-columns';
+import { formatAppVersions } from './app-versions';
+import { availableTemplateFields, type OrderedField, profileFields, questionFields } from './report-columns';
 import {
+  groupNames,
   invoiceValue,
-  labelNames,
   membershipData,
   overdueAmount,
   printedAnswer,
@@ -48,7 +48,7 @@ it('keeps the columns of a template that still exist, in the same order', () => 
     label: 'School',
     data: { registrationOptionId: id },
   });
-  const found = fieldsOfTemplate({ title: '', orderedFields: [2, 9, 1].map(field) }, offered);
+  const found = availableTemplateFields({ title: '', orderedFields: [2, 9, 1].map(field) }, offered);
   expect(found.map(({ label, data }) => [label, data?.registrationOptionId])).toEqual([
     ['School today', 2],
     ['School today', 1],
@@ -170,7 +170,7 @@ it('distinguishes teams, training groups and sections', () => {
   });
   const member = { addressLabels: [place(2, true), place(3, false), place(2, false)] } as unknown as Contact;
   const named = (['actualTeam', 'trainingGroups', 'clubSection'] as const).map((kind) =>
-    labelNames(member, kind, labels),
+    groupNames(member, kind, labels),
   );
   expect(named).toEqual(['Otters', 'Keepers', 'Juniors']);
 });
@@ -179,5 +179,5 @@ it.each([
   [{ iPhone: '3.1.0', web: '3.2.0', 'Pixel 8': '3.0.12' }, 'iOS: 3.1.0, Drd: 3.0.12'],
   [{}, 'N/A'],
 ])('shows the versions of the app in %j', (versions, told) => {
-  expect(appVersions(versions)).toBe(told);
+  expect(formatAppVersions(versions)).toBe(told);
 });

@@ -3,28 +3,28 @@ import { daysSince } from '@app/payments/invoices/data/centre-member';
 import { searchRows, toSearchText, type SearchKeywords } from '@app/payments/invoices/data/row-search';
 import { ageOf, guardianIdsOf, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { hasStoppedMail } from './member-order';
+import { hasStoppedEmails } from './member-order';
 
-/** These two keywords choose a list of people. All others filter this list. */
-export const WAITING = 'Waiting';
-export const DECLINED = 'ShowDeclined';
+/** The tags "Waiting" and "ShowDeclined" choose which people are searched. All other tags filter these people. */
+export const WAITING_TAG = 'Waiting';
+export const DECLINED_TAG = 'ShowDeclined';
 
 /** Data that the search needs in addition to the members. */
-export interface SearchFacts {
+export interface SearchContext {
   labels: ReadonlyMap<number, ContactLabel>;
   addressBookId: number;
   seasonId: number;
   /** The ids of members who have signed the registration form. Undefined until this is loaded. */
-  signed: ReadonlySet<number> | undefined;
-  /** The complete text of a member's row, normalised with `plain`. */
-  textOf: (member: Contact) => string;
+  signedIds: ReadonlySet<number> | undefined;
+  /** The complete text of a member's row, normalised with `toSearchText`. */
+  searchTextOf: (member: Contact) => string;
 }
 
-type Fact<Value> = (member: Contact, facts: SearchFacts) => Value;
+type MemberValue<Value> = (member: Contact, facts: SearchContext) => Value;
 
 /** Keywords for yes or no, such as "isFirstAider" and "!isFirstAider". */
-const marks: Record<string, Fact<boolean>> = {
-  regFormComplete: ({ userAccountId }, { signed }) => !!signed?.has(userAccountId),
+const yesNoKeywords: Record<string, MemberValue<boolean>> = {
+  regFormComplete: ({ userAccountId }, { signedIds }) => !!signedIds?.has(userAccountId),
   admin: ({ voucherAdministrator }) => voucherAdministrator,
   hasMedicalData: ({ address }) => !!address.hasMedicalData,
   isFirstAider: ({ address }) => !!address.isFirstAider,
@@ -34,14 +34,14 @@ const marks: Record<string, Fact<boolean>> = {
   contactAccount: ({ address }) => address.contactAccount,
   hasApp: ({ iosApp, androidApp }) => !!iosApp || !!androidApp,
   hasGuardian: (member, { addressBookId }) => guardianIdsOf(member, addressBookId).length > 0,
-  brivelmail: (member) => !hasStoppedMail(member),
+  brivelmail: (member) => !hasStoppedEmails(member),
   ehParticipation: ({ brivelSettings }) => !!brivelSettings?.ehParticipation,
   pcMatch: ({ address }) => (address.clubData?.playCricket?.memberId ?? 0) > 0,
   ngbRegistration: ({ brivelSettings }) => !!brivelSettings?.ngbRegistration,
 };
 
 /** Keywords that compare a number, such as "lastActive: <31", "age: >8 <12" or "age: 12". */
-const numbers: Record<string, Fact<number | undefined>> = {
+const numberKeywords: Record<string, MemberValue<number | undefined>> = {
   lastActive: ({ lastActiveTimestamp }) => daysSince(lastActiveTimestamp),
   joinedDays: ({ address }) => daysSince(address.createdTimestamp),
   age: ({ dob }) => {
@@ -51,7 +51,7 @@ const numbers: Record<string, Fact<number | undefined>> = {
 };
 
 /** Keywords that search a single field, such as "city: hull". */
-const texts: Record<string, Fact<string | undefined>> = {
+const textKeywords: Record<string, MemberValue<string | undefined>> = {
   ingroup: ({ addressLabels }, { labels }) =>
     addressLabels
       .flatMap((place) => (isLive(place) && labels.get(place.contactLabelId)?.name) || [])
@@ -64,35 +64,38 @@ const texts: Record<string, Fact<string | undefined>> = {
   notes: ({ address }) => address.notes,
 };
 
-const nameIn = (names: object, word: string) =>
+const findKeyword = (names: object, word: string) =>
   Object.keys(names).find((name) => name.toLowerCase() === word.trim().toLowerCase());
 
 /** Recognises a phone number in different formats, such as "+44 7700 900 008" and "07700-900008". */
-const phoneNumber = /^(\+|00?)?[\d\s()./-]{5,}$/;
+const phoneNumberPattern = /^(\+|00?)?[\d\s()./-]{5,}$/;
 
 /** The digits of a phone number that are the same in all formats. */
-const digitsOf = (text: string) => text.replace('(0)', '').replace(/\D/g, '').replace(/^0+/, '');
+const significantDigits = (text: string) => text.replace('(0)', '').replace(/\D/g, '').replace(/^0+/, '');
 
-/** Creates a test for a part of a tag. Returns undefined if it is only a text to search for. */
-function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean) | undefined {
-  const mark = marks[nameIn(marks, part) ?? ''];
+/**
+ * Creates a function that checks whether a member matches a keyword, such as "age: >8". Returns undefined if the text
+ * isn't a keyword.
+ */
+function createKeywordTest(part: string, facts: SearchContext): ((member: Contact) => boolean) | undefined {
+  const mark = yesNoKeywords[findKeyword(yesNoKeywords, part) ?? ''];
   if (mark) return (member) => mark(member, facts);
-  if (phoneNumber.test(part) && digitsOf(part).length > 3) {
-    const [text, digits] = [toSearchText(part), digitsOf(part)];
+  if (phoneNumberPattern.test(part) && significantDigits(part).length > 3) {
+    const [text, digits] = [toSearchText(part), significantDigits(part)];
     return (member) =>
-      facts.textOf(member).includes(text) ||
-      member.mobiles.some(({ number }) => digitsOf(String(number)).includes(digits));
+      facts.searchTextOf(member).includes(text) ||
+      member.mobiles.some(({ number }) => significantDigits(String(number)).includes(digits));
   }
 
   const colon = part.indexOf(':');
   if (colon < 0) return undefined;
 
   const [field, wanted] = [part.slice(0, colon), part.slice(colon + 1).trim()];
-  const number = numbers[nameIn(numbers, field) ?? ''];
-  if (number) return (member) => isWithin(number(member, facts), wanted);
+  const number = numberKeywords[findKeyword(numberKeywords, field) ?? ''];
+  if (number) return (member) => matchesLimits(number(member, facts), wanted);
 
-  const name = nameIn(texts, field) ?? '';
-  const text = texts[name];
+  const name = findKeyword(textKeywords, field) ?? '';
+  const text = textKeywords[name];
   if (!text) return undefined;
 
   const looked = toSearchText(wanted);
@@ -106,10 +109,10 @@ function testOf(part: string, facts: SearchFacts): ((member: Contact) => boolean
 }
 
 /**
- * Compares a value with the limits in the text. Without any number, for example because somebody is still typing,
- * everybody matches.
+ * Whether a value is within the limits of a search, such as ">8 <12". All members match as long as the search contains
+ * no number, for example because somebody is still typing.
  */
-function isWithin(value: number | undefined, wanted: string): boolean {
+function matchesLimits(value: number | undefined, wanted: string): boolean {
   const limits = [...wanted.matchAll(/([<>]?)=?\s*(\d+(?:\.\d+)?)/g)];
   if (!limits.length) return true;
   if (value === undefined) return false;
@@ -119,7 +122,7 @@ function isWithin(value: number | undefined, wanted: string): boolean {
   });
 }
 
-const partsOf = (tag: string) =>
+const alternativesOf = (tag: string) =>
   tag
     .trim()
     .replace(/^!/, '')
@@ -127,24 +130,26 @@ const partsOf = (tag: string) =>
     .map((part) => part.trim())
     .filter(Boolean);
 
-const isPlace = (tag: string) =>
-  [WAITING, DECLINED].some((word) => word.toLowerCase() === tag.trim().toLowerCase());
+const isListTag = (tag: string) =>
+  [WAITING_TAG, DECLINED_TAG].some((word) => word.toLowerCase() === tag.trim().toLowerCase());
 
 /** Whether a tag contains a keyword, and not only text to search for. */
 export const isKeyword = (tag: string): boolean =>
-  isPlace(tag) ||
-  partsOf(tag).some(
-    (part) => nameIn(marks, part) || nameIn({ ...numbers, ...texts }, part.split(':')[0] ?? ''),
+  isListTag(tag) ||
+  alternativesOf(tag).some(
+    (part) =>
+      findKeyword(yesNoKeywords, part) ||
+      findKeyword({ ...numberKeywords, ...textKeywords }, part.split(':')[0] ?? ''),
   );
 
-export const has = (tags: readonly string[], word: string): boolean =>
+export const hasTag = (tags: readonly string[], word: string): boolean =>
   tags.some((tag) => tag.trim().toLowerCase() === word.toLowerCase());
 
-/** Creates the tests for all keywords in the tags. */
-export function keywordsOf(tags: readonly string[], facts: SearchFacts): SearchKeywords<Contact> {
+/** For each keyword in the tags, creates a function that checks whether a member matches it. */
+export function createKeywordTests(tags: readonly string[], facts: SearchContext): SearchKeywords<Contact> {
   const words: SearchKeywords<Contact> = {};
-  for (const part of tags.flatMap(partsOf)) {
-    const test = testOf(part, facts);
+  for (const part of tags.flatMap(alternativesOf)) {
+    const test = createKeywordTest(part, facts);
     if (test) {
       words[part] = test;
     }
@@ -153,21 +158,20 @@ export function keywordsOf(tags: readonly string[], facts: SearchFacts): SearchK
 }
 
 /** Whether the search needs to know who has signed the registration form. */
-export const asksForForms = (tags: readonly string[]): boolean =>
+export const searchesForSignedForms = (tags: readonly string[]): boolean =>
   tags.some((tag) => /regformcomplete/i.test(tag));
 
 /** The members who match all tags. */
 export function searchMembers(
   members: readonly Contact[],
   tags: readonly string[],
-  facts: SearchFacts,
+  facts: SearchContext,
 ): Contact[] {
-  const looked = tags.filter((tag) => !isPlace(tag));
-  return searchRows(members, looked, facts.textOf, keywordsOf(looked, facts));
+  const looked = tags.filter((tag) => !isListTag(tag));
+  return searchRows(members, looked, facts.searchTextOf, createKeywordTests(looked, facts));
 }
 
-/** Sorts keywords before other tags. */
-export const sortedTags = (tags: readonly string[]): string[] => [
+export const sortKeywordsFirst = (tags: readonly string[]): string[] => [
   ...tags.filter(isKeyword),
   ...tags.filter((tag) => !isKeyword(tag)),
 ];
@@ -179,8 +183,8 @@ export interface SearchSuggestion {
   explain?: string;
 }
 
-/** The keywords that can be suggested. If there is a second value, this column has to be visible. */
-const ofColumns: [keyword: string, column?: string][] = [
+/** The keywords that can be suggested. If a keyword has a column, it is only suggested while this column is visible. */
+const suggestedKeywords: [keyword: string, column?: string][] = [
   ['ingroup:'],
   ['regFormComplete', 'reFormComplete'],
   ['lastActive:', 'active'],
@@ -202,11 +206,10 @@ const ofColumns: [keyword: string, column?: string][] = [
   ['city:', 'city'],
   ['postcode:', 'postcode'],
   ['occupation:', 'occupation'],
-  [WAITING],
+  [WAITING_TAG],
 ];
 
-/** The suggestions for the typed text. */
-export function suggestionsFor(
+export function suggestKeywords(
   typed: string,
   columns: TableColumns,
   groups: readonly string[],
@@ -214,16 +217,16 @@ export function suggestionsFor(
 ): SearchSuggestion[] {
   if (/ingr/i.test(typed)) {
     const begun = toSearchText(typed.split(':')[1]?.trim() ?? '');
-    // Groups in different sections can have the same name, such as "Under 12".
+    // Groups in different sections can have the same name, such as "Under 12", which is suggested only once.
     return [...new Set(groups)]
       .filter((name) => toSearchText(name).startsWith(begun))
       .map((name) => ({ value: `${typed.trim().startsWith('!') ? '!' : ''}ingroup: ${name}` }));
   }
   const word = toSearchText(typed.replace('!', '').trim());
-  const offered = ofColumns
+  const offered = suggestedKeywords
     .filter(([, column]) => !column || columns[column]?.visible)
     .map(([value]) => value);
-  return [...offered, ...(inWaitingRoom ? [DECLINED] : [])]
+  return [...offered, ...(inWaitingRoom ? [DECLINED_TAG] : [])]
     .filter((value) => toSearchText(value).startsWith(word))
     .map((value) => ({
       value: typed.trim().startsWith('!') ? `!${value}` : value,

@@ -1,20 +1,20 @@
 import type { Contact } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
-import { toolsFor } from './member-tools';
+import { availableToolsFor } from './member-tools';
 import type { MembersTableService } from './members-table.service';
 
 const tableOf = (clubAdmin: boolean) =>
   ({
     rights: () => ({ clubAdmin }),
-    bodies: () => ({ hockey: false, cricket: false }),
-    seasonId: () => 7,
+    governingBodies: () => ({ hockey: false, cricket: false }),
+    optInSeasonId: () => 7,
     allMembers: () => [{ address: { contactAccount: true } } as Contact],
     viewMembers: () => [],
   }) as unknown as MembersTableService;
 
 test('offers no tools that the server would refuse to people who only manage a section', () => {
   const [all, some] = [true, false].map((isAdministrator) =>
-    toolsFor(tableOf(isAdministrator)).map(({ action }) => action),
+    availableToolsFor(tableOf(isAdministrator)).map(({ action }) => action),
   );
   const left = all?.filter((action) => !some?.includes(action));
   expect(left).toEqual([

@@ -1,7 +1,7 @@
 import type { Injector } from '@angular/core';
 import type { MembersCenterAction, RightBarMessage } from '@app/shared/data/pane-messages';
 import type { Contact } from '@common/wire/contacts';
-import { hasShortYear } from './birth-years.service';
+import { hasTwoDigitBirthYear } from './birth-years.service';
 import type { MembersTableService } from './members-table.service';
 
 /** A tool for the table of all members. */
@@ -13,9 +13,9 @@ export interface MemberTool {
   group?: 'main' | 'season' | 'general';
   icon: string;
   /** The tool can be used before the members are loaded. */
-  needsNobody?: true;
+  worksWithoutMembers?: true;
   /**
-   * Starts the tool. It opens a modal, or uses `table.occupy()` to open a page beside the table for the selected
+   * Starts the tool. It opens a modal, or uses `table.openToolPage()` to open a page beside the table for the selected
    * members. `contact` is set if it was started on a member's page. Tools without this function aren't offered.
    */
   run?: (table: MembersTableService, app: Injector, contact?: Contact) => unknown;
@@ -30,12 +30,12 @@ export const memberTools: MemberTool[] = [
     action: 'addMember',
     group: 'main',
     icon: 'person-add-outline',
-    needsNobody: true,
+    worksWithoutMembers: true,
     run: async (table, app) => {
       const { AddContactService } = await import('@app/contacts/data/add-contact.service');
       await app
         .get(AddContactService)
-        .showOptions(undefined, (contact) => table.arrive([contact.userAccountId]));
+        .showOptions(undefined, (contact) => table.keepInTable([contact.userAccountId]));
     },
   },
   {
@@ -44,10 +44,10 @@ export const memberTools: MemberTool[] = [
     icon: 'megaphone-outline',
     run: async (table) => {
       const { broadcastPane } = await import('@app/chats/chats.screens');
-      if (table.sort() === 'brivelmail' && !table.ticked().size) {
-        table.tickStoppedMail();
+      if (table.sortKey() === 'brivelmail' && !table.selectedIds().size) {
+        table.selectMembersWithoutEmails();
       }
-      await table.occupy(broadcastPane, {
+      await table.openToolPage(broadcastPane, {
         sendType: 'broadcast',
         showChoice: true,
         isModal: false,
@@ -81,8 +81,8 @@ export const memberTools: MemberTool[] = [
     icon: 'git-compare-outline',
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).matchPCData(table.everybody() ?? [])) {
-        await table.reload();
+      if (await app.get(ImportMembersService).importPlayCricketIds(table.membersInAllSections() ?? [])) {
+        await table.reloadMembers();
       }
     },
   },
@@ -105,7 +105,7 @@ export const memberTools: MemberTool[] = [
     icon: 'people-outline',
     run: async (table) => {
       const { squadAllocator } = await import('../members-center.screens');
-      await table.occupy(squadAllocator, {});
+      await table.openToolPage(squadAllocator, {});
     },
   },
   {
@@ -114,7 +114,7 @@ export const memberTools: MemberTool[] = [
     icon: 'person-remove-outline',
     run: async (table) => {
       const { squadDeAllocator } = await import('../members-center.screens');
-      await table.occupy(squadDeAllocator, {});
+      await table.openToolPage(squadDeAllocator, {});
     },
   },
   {
@@ -127,14 +127,14 @@ export const memberTools: MemberTool[] = [
         import('@app/manage-club/manage-club.screens'),
       ]);
       const inputs = {
-        members: table.everybody() ?? [],
+        members: table.membersInAllSections() ?? [],
         currentClub: table.currentClub(),
         contactLabels: table.contactLabels(),
       };
       const look = { cssClass: 'migrationModal', backdropDismiss: false };
       const result = await app.get(ModalService).open(teamMigration, inputs, look);
       if (result?.changes) {
-        await table.reload();
+        await table.reloadMembers();
       }
     },
   },
@@ -142,13 +142,13 @@ export const memberTools: MemberTool[] = [
     action: 'sendSeasonOptIn',
     group: 'season',
     icon: 'checkbox-outline',
-    run: (table) => sendInvites(table, true),
+    run: (table) => openInvitationPage(table, true),
   },
   {
     action: 'editShirtNumbers',
     group: 'season',
     icon: 'shirt-outline',
-    run: (table) => table.isEditing.set(true),
+    run: (table) => table.isShirtEditRequested.set(true),
   },
 
   {
@@ -184,11 +184,11 @@ export const memberTools: MemberTool[] = [
     action: 'importContacts',
     group: 'general',
     icon: 'document-attach-outline',
-    needsNobody: true,
+    worksWithoutMembers: true,
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
       if (await app.get(ImportMembersService).importContacts()) {
-        await table.reload();
+        await table.reloadMembers();
       }
     },
   },
@@ -196,7 +196,7 @@ export const memberTools: MemberTool[] = [
     action: 'sendInvites',
     group: 'general',
     icon: 'mail-open-outline',
-    run: (table) => sendInvites(table, false),
+    run: (table) => openInvitationPage(table, false),
   },
   {
     action: 'membershipNumbers',
@@ -204,8 +204,8 @@ export const memberTools: MemberTool[] = [
     icon: 'keypad-outline',
     run: async (table, app) => {
       const { ImportMembersService } = await import('./import-members.service');
-      if (await app.get(ImportMembersService).importNumbers(table.everybody() ?? [])) {
-        await table.reload();
+      if (await app.get(ImportMembersService).importMembershipNumbers(table.membersInAllSections() ?? [])) {
+        await table.reloadMembers();
       }
     },
   },
@@ -224,7 +224,7 @@ export const memberTools: MemberTool[] = [
     icon: 'people-outline',
     run: async (table, app, contact) => {
       if (contact) {
-        await reviewFamily(table, app, contact);
+        await openFamilyLinks(table, app, contact);
       }
     },
   },
@@ -234,17 +234,20 @@ export const memberTools: MemberTool[] = [
     run: async (_table, app, contact) => {
       const { RegistrationLinksService } = await import('./registration-links.service');
       if (contact) {
-        await app.get(RegistrationLinksService).emailRegForm(contact);
+        await app.get(RegistrationLinksService).askAndShareLink(contact);
       }
     },
   },
 ];
 
-/** Selects the members who should get the email. The person can still change this. */
-async function sendInvites(table: MembersTableService, isSeasonOptIn: boolean) {
+/**
+ * Selects the members who should get the email, and opens the page for writing it. The person can still change the
+ * selection.
+ */
+async function openInvitationPage(table: MembersTableService, isSeasonOptIn: boolean) {
   const { inviteEmail } = await import('../members-center.screens');
   const season = table.currentClub().requireOptInSeasonId;
-  table.tick(
+  table.selectOnly(
     (table.viewMembers() ?? []).filter(({ address }) =>
       // Members who have already said that they stay or leave don't have to be asked again.
       isSeasonOptIn
@@ -253,10 +256,10 @@ async function sendInvites(table: MembersTableService, isSeasonOptIn: boolean) {
     ),
   );
   const [currentClub, currentUser] = [table.currentClub(), table.currentUser()];
-  await table.occupy(inviteEmail, { isSeasonOptIn, currentClub, currentUser });
+  await table.openToolPage(inviteEmail, { isSeasonOptIn, currentClub, currentUser });
 }
 
-async function reviewFamily(table: MembersTableService, app: Injector, { userAccountId }: Contact) {
+async function openFamilyLinks(table: MembersTableService, app: Injector, { userAccountId }: Contact) {
   const [{ ModalService }, { familyLinks }] = await Promise.all([
     import('@app/shared/modal.service'),
     import('../members-center.screens'),
@@ -289,19 +292,18 @@ async function uploadRegistrations(app: Injector, notEH: boolean) {
 const isAdministrator = ({ rights }: MembersTableService) => rights().clubAdmin;
 
 /** Conditions for tools that only some clubs need, or that people who only manage a section can't use. */
-const isNeeded: Partial<Record<MemberTool['action'], (table: MembersTableService) => boolean>> = {
-  pcMatch: (table) => isAdministrator(table) && table.bodies().cricket,
+const toolConditions: Partial<Record<MemberTool['action'], (table: MembersTableService) => boolean>> = {
+  pcMatch: (table) => isAdministrator(table) && table.governingBodies().cricket,
   membershipNumbers: isAdministrator,
-  ehUpload: ({ bodies }) => bodies().hockey,
-  ngbUpload: ({ bodies }) => !bodies().hockey && !bodies().cricket,
-  sendSeasonOptIn: (table) => isAdministrator(table) && table.seasonId() > 0,
+  ehUpload: ({ governingBodies }) => governingBodies().hockey,
+  ngbUpload: ({ governingBodies }) => !governingBodies().hockey && !governingBodies().cricket,
+  sendSeasonOptIn: (table) => isAdministrator(table) && table.optInSeasonId() > 0,
   chaseRegForms: isAdministrator,
   reviewGuardianTeams: isAdministrator,
   sendInvites: (table) =>
     isAdministrator(table) && !!table.allMembers()?.some(({ address }) => address.contactAccount),
-  fixDobs: ({ viewMembers }) => !!viewMembers()?.some(hasShortYear),
+  fixDobs: ({ viewMembers }) => !!viewMembers()?.some(hasTwoDigitBirthYear),
 };
 
-/** The tools that can be offered now. */
-export const toolsFor = (table: MembersTableService): MemberTool[] =>
-  memberTools.filter(({ action, group, run }) => group && run && (isNeeded[action]?.(table) ?? true));
+export const availableToolsFor = (table: MembersTableService): MemberTool[] =>
+  memberTools.filter(({ action, group, run }) => group && run && (toolConditions[action]?.(table) ?? true));

@@ -2,9 +2,9 @@ import { labelsById } from '@common/members';
 import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { describe, expect, it } from 'vitest';
-import { sortedMembers } from './member-order';
-import { isKeyword, searchMembers, sortedTags, suggestionsFor } from './member-search';
-import { hasOwnRole, inScope, isShown } from './members-in-scope';
+import { sortMembers } from './member-order';
+import { isKeyword, searchMembers, sortKeywordsFirst, suggestKeywords } from './member-search';
+import { hasIndependentRole, isListedByDefault, membersInScope } from './members-in-scope';
 
 const BOOK = 7;
 const [JUNIORS, OTTERS, MENS, FIRSTS] = [1, 2, 3, 4];
@@ -70,13 +70,13 @@ describe('the members in the table', () => {
       ['Child', 'Guardian', 'Coach', 'CoachWhoPlays'],
     ],
   ])('shows the right members for %s', (_, scope, expected) => {
-    expect(names(inScope(club, scope))).toEqual(expected);
+    expect(names(membersInScope(club, scope))).toEqual(expected);
   });
 
   it('can leave out people who are only there for somebody else', () => {
     const parent = member('Parent', [place(OTTERS, 'Guardian')]);
     const keeper = member('Keeper', [place(OTTERS, 'Portera')]);
-    expect(names([...club, parent, keeper].filter((one) => hasOwnRole(one, juniors)))).toEqual([
+    expect(names([...club, parent, keeper].filter((one) => hasIndependentRole(one, juniors)))).toEqual([
       'Child',
       'Coach',
       'CoachWhoPlays',
@@ -97,7 +97,7 @@ describe('the members in the table', () => {
     ['is inactive elsewhere', { inactive: 4 }, {}, true],
   ])('decides whether to list a member who %s', (_, address, registrationSettings, isListed) => {
     const one = member('One', [], { address: { deleted: -1, inactive: -1, ...address } });
-    expect(isShown(one, { registrationSettings })).toBe(isListed);
+    expect(isListedByDefault(one, { registrationSettings })).toBe(isListed);
   });
 });
 
@@ -123,7 +123,7 @@ describe('the order of members', () => {
     ['dob', 1, ['Bo', 'Cy', 'Ann', 'Di']],
     ['active', 1, ['Bo', 'Di', 'Ann', 'Cy']],
   ] as const)('sorts by %s in direction %i', (sort, direction, expected) => {
-    expect(names(sortedMembers(people, sort, direction, now))).toEqual(expected);
+    expect(names(sortMembers(people, sort, direction, now))).toEqual(expected);
   });
 });
 
@@ -132,8 +132,8 @@ describe('the search for members', () => {
     labels,
     addressBookId: BOOK,
     seasonId: 0,
-    signed: new Set([child.userAccountId]),
-    textOf: ({ firstName }: Contact) => firstName.toLowerCase(),
+    signedIds: new Set([child.userAccountId]),
+    searchTextOf: ({ firstName }: Contact) => firstName.toLowerCase(),
   };
   it.each([
     [['coach'], ['Coach', 'CoachWhoPlays']],
@@ -156,7 +156,7 @@ describe('the search for members', () => {
   });
 
   it('sorts keywords before other text', () => {
-    expect(sortedTags(['otters', '!isFirstAider', 'smith', 'age: >8'])).toEqual([
+    expect(sortKeywordsFirst(['otters', '!isFirstAider', 'smith', 'age: >8'])).toEqual([
       '!isFirstAider',
       'age: >8',
       'otters',
@@ -167,7 +167,7 @@ describe('the search for members', () => {
 
   it('suggests groups that begin with the typed text', () => {
     const offered = (typed: string) =>
-      suggestionsFor(typed, {}, ['Under 12', 'Men']).map(({ value }) => value);
+      suggestKeywords(typed, {}, ['Under 12', 'Men']).map(({ value }) => value);
     expect(offered('ingroup:')).toEqual(['ingroup: Under 12', 'ingroup: Men']);
     expect(offered('ingroup: un')).toEqual(['ingroup: Under 12']);
     expect(offered('!isfirst')).toEqual(['!isFirstAider']);

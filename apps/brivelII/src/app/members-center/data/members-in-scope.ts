@@ -9,21 +9,23 @@ export interface MembersScope {
   labels: ReadonlyMap<number, ContactLabel>;
   /** The ids of the selected sections and everything below them. If it is empty, the whole club is shown. */
   sectionIds: ReadonlySet<number>;
-  /** The sections whose players are left out. */
+  /** The ids of sections whose players aren't shown. */
   excludedIds?: ReadonlySet<number>;
-  /** For people who only manage some sections: the ids of these. They can't see any other members. */
+  /**
+   * The ids of the sections that the signed-in person manages. Undefined for administrators, who can see all members.
+   */
   managedIds?: ReadonlySet<number>;
 }
 
 /** The members with a role in the selected sections, and their guardians. */
-export function inScope(members: readonly Contact[], scope: MembersScope): Contact[] {
+export function membersInScope(members: readonly Contact[], scope: MembersScope): Contact[] {
   const candidates = members.filter(({ address }) => address.deleted === -1);
   const byId = new Map(candidates.map((member) => [member.userAccountId, member]));
   const known = new Map<Contact, boolean>();
   const belongs = (member: Contact) => {
     const before = known.get(member);
     if (before !== undefined) return before;
-    const answer = isManaged(member, scope) && hasPlace(member, scope);
+    const answer = isInManagedSection(member, scope) && belongsToSelectedSections(member, scope);
     known.set(member, answer);
     return answer;
   };
@@ -37,45 +39,58 @@ export function inScope(members: readonly Contact[], scope: MembersScope): Conta
   );
 }
 
-function isManaged({ addressLabels }: Contact, { labels, managedIds }: MembersScope): boolean {
-  return !managedIds || livePlaces(addressLabels, labels).some((place) => isIn(place, managedIds, labels));
+function isInManagedSection({ addressLabels }: Contact, { labels, managedIds }: MembersScope): boolean {
+  return (
+    !managedIds ||
+    currentRoles(addressLabels, labels).some((place) => isRoleInSections(place, managedIds, labels))
+  );
 }
 
 /**
  * Whether a member belongs to the selected sections. People who play in one section and help in another are only listed
  * where they play.
  */
-function hasPlace(member: Contact, { labels, sectionIds, excludedIds }: MembersScope): boolean {
-  const places = livePlaces(member.addressLabels, labels);
+function belongsToSelectedSections(
+  member: Contact,
+  { labels, sectionIds, excludedIds }: MembersScope,
+): boolean {
+  const places = currentRoles(member.addressLabels, labels);
   const plays = places.filter(({ clubRole }) => clubRole.isPlayer);
-  if (excludedIds?.size && plays.some((place) => isIn(place, excludedIds, labels))) return false;
+  if (excludedIds?.size && plays.some((place) => isRoleInSections(place, excludedIds, labels))) return false;
   if (!sectionIds.size) return places.length > 0;
 
-  const playsElsewhere = plays.some((place) => !isIn(place, sectionIds, labels));
+  const playsElsewhere = plays.some((place) => !isRoleInSections(place, sectionIds, labels));
   return places.some(
-    (place) => isIn(place, sectionIds, labels) && (place.clubRole.isPlayer || !playsElsewhere),
+    (place) => isRoleInSections(place, sectionIds, labels) && (place.clubRole.isPlayer || !playsElsewhere),
   );
 }
 
-const livePlaces = (places: readonly AddressLabel[], labels: MembersScope['labels']) =>
+const currentRoles = (places: readonly AddressLabel[], labels: MembersScope['labels']) =>
   places.filter((place) => isLive(place) && labels.has(place.contactLabelId));
 
 /** Whether this role is in one of the sections, or in one of their teams. */
-function isIn({ contactLabelId }: AddressLabel, ids: ReadonlySet<number>, labels: MembersScope['labels']) {
+function isRoleInSections(
+  { contactLabelId }: AddressLabel,
+  ids: ReadonlySet<number>,
+  labels: MembersScope['labels'],
+) {
   const section = labels.get(contactLabelId)?.parentSectionContactLabelId ?? 0;
   return ids.has(section) || ids.has(contactLabelId);
 }
 
-const ownRoles = ['Player', 'Manager', 'Supporter', 'Coach', 'Captain'];
+const independentRoles = ['Player', 'Manager', 'Supporter', 'Coach', 'Captain'];
 
 /**
- * Whether a member has their own role, such as player, coach or supporter. Most guardians are only there for their
- * child.
+ * Whether a member is in the club for themselves, for example as a player, coach or supporter, and not only as the
+ * guardian of a child.
  */
-export function hasOwnRole({ addressLabels }: Contact, { labels, sectionIds }: MembersScope): boolean {
-  return livePlaces(addressLabels, labels).some(
+export function hasIndependentRole(
+  { addressLabels }: Contact,
+  { labels, sectionIds }: MembersScope,
+): boolean {
+  return currentRoles(addressLabels, labels).some(
     ({ contactLabelId, clubRole }) =>
-      (clubRole.isPlayer || clubRole.isManager || ownRoles.includes(clubRole.name)) &&
+      (clubRole.isPlayer || clubRole.isManager || independentRoles.includes(clubRole.name)) &&
       (!sectionIds.size || sectionIds.has(contactLabelId)),
   );
 }
@@ -84,7 +99,7 @@ export function hasOwnRole({ addressLabels }: Contact, { labels, sectionIds }: M
  * Whether to list a member without a search. People who wait to be accepted, and in some clubs inactive members, only
  * appear in searches.
  */
-export function isShown(
+export function isListedByDefault(
   member: Contact,
   { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
 ): boolean {

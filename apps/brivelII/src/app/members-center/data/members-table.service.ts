@@ -22,17 +22,24 @@ import type { PageLoader } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { fullName, isDeletedMember, isLive, labelsById, withDescendantLabels } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { hasStoppedMail, type MemberSort, sortedMembers } from './member-order';
-import { asksForForms, DECLINED, has, searchMembers, sortedTags, WAITING } from './member-search';
-import { toolsFor } from './member-tools';
-import { hasOwnRole, inScope, isShown, type MembersScope } from './members-in-scope';
+import { hasStoppedEmails, type MemberSort, sortMembers } from './member-order';
+import {
+  DECLINED_TAG,
+  hasTag,
+  searchesForSignedForms,
+  searchMembers,
+  sortKeywordsFirst,
+  WAITING_TAG,
+} from './member-search';
+import { availableToolsFor } from './member-tools';
+import { hasIndependentRole, isListedByDefault, membersInScope, type MembersScope } from './members-in-scope';
 import { SignedFormsService } from './signed-forms.service';
 
-const TABLE = 'membersCenter';
+const TABLE_NAME = 'membersCenter';
 
 /**
- * The data of the table of all members: who is in it, what is known about them, and who is selected. Its tools use this
- * service, too.
+ * The data of the table of all members: which members it shows, the contents of their rows, and which members are
+ * selected. The table's tools use this service, too.
  */
 @Injectable()
 export class MembersTableService {
@@ -52,11 +59,11 @@ export class MembersTableService {
   private readonly allLabels = toSignal(inject(ContactLabelService).currentContactLabels);
   /** The teams, groups and sections of this season. */
   readonly contactLabels = computed(() => (this.allLabels() ?? []).filter(isLive));
-  readonly labels = computed(() => labelsById(this.contactLabels()));
+  readonly contactLabelsById = computed(() => labelsById(this.contactLabels()));
 
-  private readonly chosenSections = toSignal(this.centre.getCurrentClubSection());
+  private readonly loadedSections = toSignal(this.centre.getCurrentClubSection());
   /** The selected sections. If it is empty, the whole club is shown. */
-  readonly currentSections = computed(() => this.chosenSections() ?? []);
+  readonly currentSections = computed(() => this.loadedSections() ?? []);
   /** The sections that the person manages. Undefined until they are loaded. */
   readonly managedSections = signal<ContactLabel[] | undefined>(undefined);
 
@@ -69,14 +76,14 @@ export class MembersTableService {
   readonly allMembers = toSignal(this.centre.getMembers());
   /** True if the members couldn't be loaded. */
   readonly hasFailed = computed(() => !this.allMembers() && this.centre.membersFailed());
-  readonly byId = computed(
+  readonly membersById = computed(
     () => new Map((this.allMembers() ?? []).map((member) => [member.userAccountId, member])),
   );
   /** The ids of people who have joined since the page was opened. They are shown in every section. */
-  private readonly arrived = signal<ReadonlySet<number>>(new Set());
+  private readonly newMemberIds = signal<ReadonlySet<number>>(new Set());
 
   private readonly scope = computed<MembersScope | undefined>(() => {
-    const [labels, managed] = [this.labels(), this.managedSections()];
+    const [labels, managed] = [this.contactLabelsById(), this.managedSections()];
     if (!this.allLabels() || !managed) return undefined;
     const below = (sections: readonly ContactLabel[]) =>
       withDescendantLabels(
@@ -92,12 +99,12 @@ export class MembersTableService {
     };
   });
   /** The members of the selected sections, and their guardians. */
-  readonly members = computed<Contact[] | undefined>(() => {
+  readonly membersInSections = computed<Contact[] | undefined>(() => {
     const [all, scope] = [this.allMembers(), this.scope()];
     if (!all || !scope) return undefined;
 
-    const found = inScope(all, scope);
-    const arrived = this.arrived();
+    const found = membersInScope(all, scope);
+    const arrived = this.newMemberIds();
     if (!arrived.size) return found;
 
     const ids = new Set(found.map(({ userAccountId }) => userAccountId));
@@ -109,88 +116,97 @@ export class MembersTableService {
     ];
   });
   /** The members of all sections that the person can see. */
-  readonly everybody = computed(() => {
+  readonly membersInAllSections = computed(() => {
     const [all, scope] = [this.allMembers(), this.scope()];
-    return all && scope && inScope(all, { ...scope, sectionIds: new Set(), excludedIds: undefined });
+    return all && scope && membersInScope(all, { ...scope, sectionIds: new Set(), excludedIds: undefined });
   });
-  /** The members on a phone, where no sections can be selected. */
-  readonly placed = computed(() => {
+  /**
+   * All members with a role in this season, and their guardians. Phones show these members, because no sections can be
+   * selected there.
+   */
+  readonly membersWithRole = computed(() => {
     const all = this.allLabels() && this.allMembers();
     const { addressBookId } = this.currentClub();
-    return all && inScope(all, { labels: this.labels(), addressBookId, sectionIds: new Set() });
+    return (
+      all && membersInScope(all, { labels: this.contactLabelsById(), addressBookId, sectionIds: new Set() })
+    );
   });
-  /** If this is false, people who are only there as a guardian are hidden. */
+  /** Whether the table includes people who are in the club only as guardians. */
   readonly showsGuardians = signal(true);
 
-  readonly sort = signal<MemberSort>('lastNameFirstName');
-  readonly direction = signal<1 | -1>(1);
+  readonly sortKey = signal<MemberSort>('lastNameFirstName');
+  readonly sortDirection = signal<1 | -1>(1);
   readonly searchList = signal<string[]>([]);
-  readonly typed = signal('');
-  /** The ids of members who have signed the registration form. Undefined until this is needed. */
-  readonly signed = signal<ReadonlySet<number> | undefined>(undefined);
+  readonly searchText = signal('');
+  /** The ids of members who have signed the registration form. Undefined until they are loaded. */
+  readonly signedMemberIds = signal<ReadonlySet<number> | undefined>(undefined);
 
-  private checking?: ReturnType<SignedFormsService['whoSigned']>;
+  private signedFormsRequest?: ReturnType<SignedFormsService['loadSignedMemberIds']>;
   /**
-   * True if this couldn't be loaded. It isn't requested again until the person reloads the members or changes the
-   * search.
+   * True if the signed forms couldn't be loaded. They aren't requested again until the person reloads the members or
+   * changes the search.
    */
-  private readonly isUntold = signal(false);
-  private readonly asksForForms = computed(() => asksForForms([...this.searchList(), this.typed()]));
+  private readonly hasFormsError = signal(false);
+  private readonly searchesForSignedForms = computed(() =>
+    searchesForSignedForms([...this.searchList(), this.searchText()]),
+  );
   /**
-   * Set if the search asks who has signed the form, but this couldn't be loaded ("untold") or the person may not see it
-   * ("unseen"). The search then finds nobody. Otherwise, a reminder for everybody without a form would go to all
-   * members.
+   * Why a search for signed forms isn't possible: they couldn't be loaded ("untold"), or the person may not see them
+   * ("unseen"). The table is then empty. Otherwise, somebody could send a reminder to all members instead of only those
+   * who haven't signed.
    */
-  readonly formsUnknown = computed<'untold' | 'unseen' | undefined>(() => {
-    if (!this.asksForForms() || this.signed()) return undefined;
+  readonly signedFormsProblem = computed<'untold' | 'unseen' | undefined>(() => {
+    if (!this.searchesForSignedForms() || this.signedMemberIds()) return undefined;
     if (!this.rights().clubAdmin) return 'unseen';
-    return this.isUntold() ? 'untold' : undefined;
+    return this.hasFormsError() ? 'untold' : undefined;
   });
 
-  private readonly candidates = computed<Contact[] | undefined>(() => {
+  private readonly searchableMembers = computed<Contact[] | undefined>(() => {
     const [members, scope, club, tags] = [
-      this.members(),
+      this.membersInSections(),
       this.scope(),
       this.currentClub(),
       this.searchList(),
     ];
     if (!members || !scope) return undefined;
-    if (!has(tags, WAITING)) {
-      const listed = members.filter((member) => isShown(member, club));
-      return this.showsGuardians() ? listed : listed.filter((member) => hasOwnRole(member, scope));
+    if (!hasTag(tags, WAITING_TAG)) {
+      const listed = members.filter((member) => isListedByDefault(member, club));
+      return this.showsGuardians() ? listed : listed.filter((member) => hasIndependentRole(member, scope));
     }
     const isDeclined = ({ address }: Contact) => !!address.waitingData?.declinedById;
     return (this.allMembers() ?? []).filter(
       (member) =>
-        !isDeletedMember(member) && !isShown(member, club) && (has(tags, DECLINED) || !isDeclined(member)),
+        !isDeletedMember(member) &&
+        !isListedByDefault(member, club) &&
+        (hasTag(tags, DECLINED_TAG) || !isDeclined(member)),
     );
   });
-  /** Whether there are any members to search. */
-  readonly hasCandidates = computed(() => !!this.candidates()?.length);
-  private readonly sorted = computed(() => {
-    const candidates = this.candidates();
-    return candidates && sortedMembers(candidates, this.sort(), this.direction());
+  readonly hasSearchableMembers = computed(() => !!this.searchableMembers()?.length);
+  private readonly sortedMembers = computed(() => {
+    const candidates = this.searchableMembers();
+    return candidates && sortMembers(candidates, this.sortKey(), this.sortDirection());
   });
   /** The members in the table. Undefined while they are loaded. */
   readonly viewMembers = computed(() => {
-    const [sorted, tags, typed] = [this.sorted(), this.searchList(), this.typed()];
+    const [sorted, tags, typed] = [this.sortedMembers(), this.searchList(), this.searchText()];
     if (!sorted?.length || (!tags.length && !typed.trim())) return sorted;
-    if (this.asksForForms() && !this.signed()) return this.formsUnknown() ? [] : undefined;
+    if (this.searchesForSignedForms() && !this.signedMemberIds())
+      return this.signedFormsProblem() ? [] : undefined;
     return searchMembers(sorted, [...tags, typed], {
-      labels: this.labels(),
+      labels: this.contactLabelsById(),
       addressBookId: this.currentClub().addressBookId,
-      seasonId: this.seasonId(),
-      signed: this.signed(),
-      textOf: this.textOf(),
+      seasonId: this.optInSeasonId(),
+      signedIds: this.signedMemberIds(),
+      searchTextOf: this.searchTextOf(),
     });
   });
 
   /** The id of the season for which members have to confirm that they stay, or 0 if there is none. */
-  readonly seasonId = computed(() => Math.max(0, this.currentClub().requireOptInSeasonId ?? 0));
-  /** Calculates the contents of a member's row. This is only done for rows that are visible. */
-  readonly fieldsOf = computed(() => {
+  readonly optInSeasonId = computed(() => Math.max(0, this.currentClub().requireOptInSeasonId ?? 0));
+  /** A function that calculates the contents of a member's row. It is only called for visible rows. */
+  readonly tableMemberOf = computed(() => {
     const { addressBookId } = this.currentClub();
-    const byId = this.byId();
+    const byId = this.membersById();
     const teams = this.contactUtils.createTeamsFormatter(this.contactLabels(), addressBookId);
     const known = new WeakMap<Contact, TableMember>();
     return (member: Contact) => {
@@ -200,49 +216,55 @@ export class MembersTableService {
       return fields;
     };
   });
-  private readonly textOf = computed(() => {
-    const [labels, byId] = [this.labels(), this.byId()];
+  private readonly searchTextOf = computed(() => {
+    const [labels, byId] = [this.contactLabelsById(), this.membersById()];
     const { addressBookId } = this.currentClub();
     const known = new WeakMap<Contact, string>();
     return (member: Contact) => {
-      const text = known.get(member) ?? toSearchText(written(member, labels, byId, addressBookId));
+      const text = known.get(member) ?? toSearchText(memberSearchText(member, labels, byId, addressBookId));
       known.set(member, text);
       return text;
     };
   });
 
   /** The governing bodies that need data about the club's members. */
-  readonly bodies = computed(() => governingBodies(this.currentClub(), this.currentUser()));
+  readonly governingBodies = computed(() => governingBodies(this.currentClub(), this.currentUser()));
   /** The tools that this person can use in this club. */
-  readonly tools = computed(() => toolsFor(this));
+  readonly availableTools = computed(() => availableToolsFor(this));
 
   readonly columns = signal<TableColumns>(membersCenterColumns());
-  readonly ticked = signal<ReadonlySet<number>>(new Set());
+  readonly selectedIds = signal<ReadonlySet<number>>(new Set());
   readonly selectedUsers = computed(() => {
-    const ids = this.ticked();
-    return ids.size ? [...(this.allMembers() ?? [])].filter((one) => this.isListed(one, ids)) : [];
+    const ids = this.selectedIds();
+    return ids.size ? [...(this.allMembers() ?? [])].filter((one) => this.isSelected(one, ids)) : [];
   });
-  private readonly listedIds = computed(() => {
-    const listed = [...(this.members() ?? []), ...(this.candidates() ?? [])];
+  private readonly selectableIds = computed(() => {
+    const listed = [...(this.membersInSections() ?? []), ...(this.searchableMembers() ?? [])];
     return new Set(listed.map(({ userAccountId }) => userAccountId));
   });
-  /** The id of the member whose page is open beside the table. */
-  readonly selected = signal(0);
-  /** Set to ask whether to edit shirt numbers or positions in the table. */
-  readonly isEditing = signal(false);
+  /** The id of the member whose page is open beside the table, or 0. */
+  readonly openMemberId = signal(0);
+  /** A tool sets this to true to start editing shirt numbers or positions in the table. */
+  readonly isShirtEditRequested = signal(false);
   /** True while the pane shows a page for the selected members. A tap on a row then doesn't open the member. */
-  readonly isOccupied = signal(false);
+  readonly isToolPageOpen = signal(false);
 
   constructor() {
     effect(() => this.products.setSelectedUsers(this.selectedUsers()));
     inject(DestroyRef).onDestroy(() => this.products.setSelectedUsers([]));
     effect(() => {
-      const wantsForms = this.columns()['reFormComplete']?.visible || this.asksForForms();
+      const wantsForms = this.columns()['reFormComplete']?.visible || this.searchesForSignedForms();
       // The server tells only administrators who has signed the form.
       const maySee = this.rights().clubAdmin;
-      // If the table is empty, this isn't needed.
-      if (wantsForms && maySee && this.candidates()?.length && !this.signed() && !this.isUntold()) {
-        untracked(() => void this.checkRegDetails());
+      // If the table is empty, the signed forms aren't needed.
+      if (
+        wantsForms &&
+        maySee &&
+        this.searchableMembers()?.length &&
+        !this.signedMemberIds() &&
+        !this.hasFormsError()
+      ) {
+        untracked(() => void this.loadSignedForms());
       }
     });
     const isLoaded = computed(() => !!this.allMembers());
@@ -255,12 +277,12 @@ export class MembersTableService {
   }
 
   /**
-   * Prepares the table for this club. Administrators see all members, and people who manage only some sections choose
-   * among these.
+   * Prepares the table for the current club. Administrators see all members. Everybody else chooses among the sections
+   * that they manage.
    */
-  async enter(): Promise<void> {
+  async prepareForClub(): Promise<void> {
     const club = this.currentClub();
-    const { hockey, cricket } = this.bodies();
+    const { hockey, cricket } = this.governingBodies();
     const asked = hockey ? 'ehCovid' : cricket ? 'pcMatch' : 'ngbReg';
     const isJoinedShown = Environment.joinedColumnClubs.includes(club.club);
     const isAdministrator = await this.access.hasAnyRight('clubAdmin');
@@ -272,12 +294,13 @@ export class MembersTableService {
       if (isJoinedShown && ['joined', 'created'].includes(key)) return [key, { ...column, visible: true }];
       return [key, column];
     });
-    const stored = await this.centre.getStoredColumns(TABLE, club);
+    const stored = await this.centre.getStoredColumns(TABLE_NAME, club);
     this.columns.set(withStoredVisibility(Object.fromEntries(columns) as TableColumns, stored));
-    // A new club may have no sections, and this would wait for them.
+    // Administrators see all sections. `getLabelsIManage()` would wait for the first section, and a new club may have
+    // none.
     if (isAdministrator) return this.managedSections.set([]);
 
-    // In a new club, a coach's team may not belong to any section.
+    // This includes teams, because in a new club a coach's team may not belong to any section.
     this.managedSections.set(await this.centre.getLabelsIManage());
     if (this.currentSections().length) {
       void this.toasts.presentToast('membersCenter.limited');
@@ -295,20 +318,20 @@ export class MembersTableService {
   }
 
   /** Switches between the members and the people who wait to be accepted. */
-  changeShowWaitingRoomOptions(): void {
+  toggleWaitingRoom(): void {
     const tags = this.searchList();
-    const others = tags.filter((tag) => !has([tag], WAITING) && !has([tag], DECLINED));
-    this.setTags(has(tags, WAITING) ? others : [WAITING, ...others]);
+    const others = tags.filter((tag) => !hasTag([tag], WAITING_TAG) && !hasTag([tag], DECLINED_TAG));
+    this.setSearchTags(hasTag(tags, WAITING_TAG) ? others : [WAITING_TAG, ...others]);
   }
 
-  setTags(tags: readonly string[]): void {
-    this.isUntold.set(false);
-    this.searchList.set(sortedTags(tags));
+  setSearchTags(tags: readonly string[]): void {
+    this.hasFormsError.set(false);
+    this.searchList.set(sortKeywordsFirst(tags));
   }
 
   /** Prepares the table for people who wait to be accepted. */
-  beginWithWaiting(): void {
-    this.searchList.set([WAITING]);
+  startInWaitingRoom(): void {
+    this.searchList.set([WAITING_TAG]);
     this.showsGuardians.set(false);
     const shown = ['joined', 'reFormComplete'];
     this.columns.update((columns) =>
@@ -323,68 +346,66 @@ export class MembersTableService {
 
   setColumns(columns: TableColumns): void {
     this.columns.set(columns);
-    void this.centre.setStoredColumns(TABLE, columns, this.currentClub());
+    void this.centre.setStoredColumns(TABLE_NAME, columns, this.currentClub());
   }
 
   sortBy(sort: MemberSort): void {
-    if (this.sort() === sort) {
-      this.direction.update((direction) => (direction === 1 ? -1 : 1));
+    if (this.sortKey() === sort) {
+      this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
     }
-    this.sort.set(sort);
+    this.sortKey.set(sort);
   }
 
-  /** Selects only these members. */
-  tick(members: readonly Pick<Contact, 'userAccountId'>[]): void {
-    this.ticked.set(new Set(members.map(({ userAccountId }) => userAccountId)));
+  selectOnly(members: readonly Pick<Contact, 'userAccountId'>[]): void {
+    this.selectedIds.set(new Set(members.map(({ userAccountId }) => userAccountId)));
   }
 
   /**
    * Opens a page in the pane that uses the selected members. Until it calls its `callBack` or is closed, a tap on a row
    * doesn't open the member.
    */
-  async occupy<Inputs extends object>(
+  async openToolPage<Inputs extends object>(
     page: PageLoader<Inputs>,
     inputs: NoInfer<Omit<Inputs, 'callBack'>>,
   ): Promise<void> {
     if (!(await this.pane.canLeave())) return;
-    this.selected.set(0);
-    this.isOccupied.set(true);
-    const callBack = () => this.free();
+    this.openMemberId.set(0);
+    this.isToolPageOpen.set(true);
+    const callBack = () => this.closeToolPage();
     await this.pane.openPage(page, { ...inputs, callBack } as unknown as Inputs);
   }
 
-  /** Called when the page in the pane is closed. It clears the selection. */
-  free(): void {
-    this.isOccupied.set(false);
-    this.tick([]);
+  /** Clears the selection when the page of a tool is closed. */
+  closeToolPage(): void {
+    this.isToolPageOpen.set(false);
+    this.selectOnly([]);
   }
 
   /** Updates the table when a page in the pane was closed with its own button. */
-  async paneChanged(): Promise<void> {
+  async handlePaneChange(): Promise<void> {
     if (!(await this.pane.isFirstPageOnly())) return;
     this.pane.isOpen.set(false);
-    this.selected.set(0);
-    if (this.isOccupied()) {
-      this.free();
+    this.openMemberId.set(0);
+    if (this.isToolPageOpen()) {
+      this.closeToolPage();
     }
   }
 
   /** Selects the members who don't want emails from the club, so that they can be contacted in another way. */
-  tickStoppedMail(): void {
-    this.tick((this.viewMembers() ?? []).filter(hasStoppedMail));
+  selectMembersWithoutEmails(): void {
+    this.selectOnly((this.viewMembers() ?? []).filter(hasStoppedEmails));
   }
 
-  /** Loads all members again. */
-  async reload(): Promise<void> {
-    this.isUntold.set(false);
-    this.signed.set(undefined);
+  async reloadMembers(): Promise<void> {
+    this.hasFormsError.set(false);
+    this.signedMemberIds.set(undefined);
     await this.centre.loadMembers();
   }
 
   /** Keeps people who have just joined or were accepted in the table, even if they have no team. */
-  arrive(ids: number[]): void {
+  keepInTable(ids: number[]): void {
     if (ids.length) {
-      this.arrived.update((arrived) => new Set([...arrived, ...ids]));
+      this.newMemberIds.update((arrived) => new Set([...arrived, ...ids]));
     }
   }
 
@@ -392,37 +413,38 @@ export class MembersTableService {
    * Loads who has signed the registration form. If there is nothing to sign or the request fails, it shows the reason
    * and returns false.
    */
-  async checkRegDetails(): Promise<boolean> {
-    this.checking ??= this.forms.whoSigned();
-    const signed = await this.checking;
-    this.checking = undefined;
-    this.isUntold.set(signed === undefined);
-    // Without an answer, all members would seem to have no form.
+  async loadSignedForms(): Promise<boolean> {
+    this.signedFormsRequest ??= this.forms.loadSignedMemberIds();
+    const signed = await this.signedFormsRequest;
+    this.signedFormsRequest = undefined;
+    this.hasFormsError.set(signed === undefined);
+    // If the request has failed, the signed forms stay unknown. With an empty list, it would seem that nobody has
+    // signed.
     if (signed !== undefined) {
-      this.signed.set(signed || new Set());
+      this.signedMemberIds.set(signed || new Set());
     }
     return !!signed;
   }
 
   /** Shows the column with signed forms. If they couldn't be loaded, it shows the reason and returns false. */
-  async makeVisible(): Promise<boolean> {
+  async showSignedFormsColumn(): Promise<boolean> {
     const columns = this.columns();
     const column = columns['reFormComplete'];
     // The data is loaded first, so that the column isn't empty.
-    if (!(await this.checkRegDetails())) return false;
+    if (!(await this.loadSignedForms())) return false;
     if (column) {
       this.setColumns({ ...columns, reFormComplete: { ...column, visible: true } });
     }
     return true;
   }
 
-  private isListed({ userAccountId }: Contact, ids: ReadonlySet<number>): boolean {
-    return ids.has(userAccountId) && this.listedIds().has(userAccountId);
+  private isSelected({ userAccountId }: Contact, ids: ReadonlySet<number>): boolean {
+    return ids.has(userAccountId) && this.selectableIds().has(userAccountId);
   }
 }
 
-/** The text in which a search without keywords looks. */
-function written(
+/** The text of a member that is searched for words that aren't keywords. */
+function memberSearchText(
   member: Contact,
   labels: ReadonlyMap<number, ContactLabel>,
   byId: ReadonlyMap<number, Contact>,
@@ -449,7 +471,7 @@ function written(
       const label = isLive(place) && labels.get(place.contactLabelId);
       if (!label) return [];
       const { isPlayer, name } = place.clubRole;
-      // The same text as in the row, such as "Under 12 (Guardian)".
+      // The same text as in the member's row, such as "Under 12 (Guardian)".
       return isPlayer || name === 'Member' ? label.name : `${label.name} (${name})`;
     }),
     address.address1,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { mobileReader } from './mobile-reader';
+import { createMobileReader } from './mobile-reader';
 
 test.each([
   ['07700 900142', '+447700900142'],
@@ -10,6 +10,6 @@ test.each([
   ['020 7946 0000', undefined],
   ['none', undefined],
 ])('reads %s in a Spanish club whose administrator has a British number', async (text, number) => {
-  const read = await mobileReader('+447700900101', 'ES');
+  const read = await createMobileReader('+447700900101', 'ES');
   expect(read(text)).toBe(number);
 });

@@ -1,17 +1,19 @@
 import type { PhoneNumber } from 'libphonenumber-js/max';
 
 /**
- * Creates a function that reads mobile numbers and converts them to the form "+447700900142". Numbers without a country
- * code are tried with the country of `own`, and then with that of the club. Landlines are ignored, because they get no
- * text messages.
+ * Creates a function that reads mobile numbers and converts them to the form "+447700900142". If a number has no
+ * country code, it tries the country of `userNumber`, and then that of the club. Landlines are ignored, because they
+ * get no text messages.
  */
-export async function mobileReader(
-  own?: number | string,
+export async function createMobileReader(
+  userNumber?: number | string,
   countryCode = '',
 ): Promise<(text: string) => string | undefined> {
   const { parsePhoneNumberFromString: parse, isSupportedCountry } = await import('libphonenumber-js/max');
   const { default: examples } = await import('libphonenumber-js/examples.mobile.json');
-  const home = own ? parse(`${own}`.startsWith('+') ? `${own}` : `+${own}`) : undefined;
+  const home = userNumber
+    ? parse(`${userNumber}`.startsWith('+') ? `${userNumber}` : `+${userNumber}`)
+    : undefined;
   const homes = [
     ...(home ? [{ defaultCallingCode: home.countryCallingCode }] : []),
     ...(isSupportedCountry(countryCode) ? [{ defaultCountry: countryCode }] : []),

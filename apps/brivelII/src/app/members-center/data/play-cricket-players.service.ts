@@ -17,8 +17,11 @@ export class PlayCricketPlayersService {
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
 
-  /** Asks for the id of the website. If it is wrong or has no players, it shows a message and returns undefined. */
-  async matchPCData(): Promise<PlayCricketPlayer[] | undefined> {
+  /**
+   * Asks for the id of the club's website on Play-Cricket, and loads its players. If the id is wrong or there are no
+   * players, it shows a message and returns undefined.
+   */
+  async askAndLoadPlayers(): Promise<PlayCricketPlayer[] | undefined> {
     const siteId = await this.alerts.prompt(
       'membersCenter.playCricket.enter',
       'membersCenter.playCricket.where',
@@ -29,14 +32,14 @@ export class PlayCricketPlayersService {
     );
     if (!siteId) return undefined;
 
-    const players = /^\d+$/.test(siteId) ? await this.playersOf(siteId) : [];
+    const players = /^\d+$/.test(siteId) ? await this.loadPlayers(siteId) : [];
     if (players.length) return players;
 
     await this.toasts.presentToast('membersCenter.playCricket.failed');
     return undefined;
   }
 
-  private async playersOf(siteId: string): Promise<PlayCricketPlayer[]> {
+  private async loadPlayers(siteId: string): Promise<PlayCricketPlayer[]> {
     const address = `${Environment.webHost}/brivel/data/play-cricket/players.jsp?siteId=${siteId}`;
     const { userHash } = this.account.getCurrentUser();
     try {

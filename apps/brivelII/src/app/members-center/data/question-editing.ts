@@ -34,10 +34,13 @@ import type {
 import type { ClubRecord } from '@common/wire/session';
 import { joinChoices, textToMarkup } from './question-text';
 
-/** The types of answers in the list. "booleanPhoto" is a question for yes or no that decides about photos. */
+/**
+ * The types of answers that can be chosen. "booleanPhoto" is a yes-or-no question that decides whether photos of the
+ * member may be used.
+ */
 type AnswerType = RegistrationQuestionType | 'booleanPhoto';
 
-const blank = (): RegistrationOption => ({
+const createEmptyQuestion = (): RegistrationOption => ({
   registrationOptionId: -1,
   dravoVoucherId: 0,
   tag: 'General',
@@ -50,8 +53,8 @@ const blank = (): RegistrationOption => ({
 });
 
 /**
- * The common base for editing a question. It closes with "changes" if something was saved, and otherwise with "cancel".
- * After the browser's back button there is no result.
+ * The common base of the pages that edit a question. They close with "changes" if something was saved, and otherwise
+ * with "cancel". After the browser's back button there is no result.
  */
 @Directive()
 export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> implements OnInit {
@@ -68,8 +71,8 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   readonly tag = input<string>();
   readonly currentClub = input.required<ClubRecord>();
 
-  readonly questions = signal(blank());
-  readonly settings = computed(() => this.questions().clubOption ?? defaultClubOption);
+  readonly question = signal(createEmptyQuestion());
+  readonly clubSettings = computed(() => this.question().clubOption ?? defaultClubOption);
   readonly localOptions = signal<string[]>([]);
   readonly localType = signal<AnswerType>('TEXT');
   readonly localDescription = signal('');
@@ -79,73 +82,73 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
    * The question as it was opened or last saved. Only the differences from it are saved, so that changes by others
    * aren't overwritten.
    */
-  private before?: RegistrationOption;
+  private savedQuestion?: RegistrationOption;
   protected changesCount = 0;
 
   readonly tags = sectionTags;
-  readonly tagName = (tag: string) => sectionName(tag, this.language);
+  readonly sectionNameOf = (tag: string) => sectionName(tag, this.language);
   readonly ageGroupChoices = this.language.text('regForms.registrationOptions.ageGroups').split(', ');
-  readonly answerTypes = signal(this.typesInOrder());
+  readonly answerTypes = signal(this.createAnswerTypes());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   readonly sectionContactLabels = computed(() =>
     (this.labels() ?? []).filter((label) => isLive(label) && label.displayAddressBook),
   );
-  readonly hasChoices = computed(() => this.questions().type.startsWith('MULT'));
-  readonly shown = computed(() => ({ ...this.questions(), options: this.localOptions() }));
-  readonly isNew = computed(() => this.questions().registrationOptionId < 1);
+  readonly hasChoices = computed(() => this.question().type.startsWith('MULT'));
+  readonly previewedQuestion = computed(() => ({ ...this.question(), options: this.localOptions() }));
+  readonly isNew = computed(() => this.question().registrationOptionId < 1);
   /** Whether this is the club in which Brivel manages the suggestions for all clubs. */
   readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
-  protected readonly isOwn = computed(() => this.questions().dravoVoucherId > 0);
-  readonly canDelete = computed(() => !this.isNew() && (this.isOwn() || this.isTemplate()));
-  readonly hasText = computed(() => !!(this.questions().title.trim() || this.questions().description));
+  protected readonly isClubQuestion = computed(() => this.question().dravoVoucherId > 0);
+  readonly canDelete = computed(() => !this.isNew() && (this.isClubQuestion() || this.isTemplate()));
+  readonly hasText = computed(() => !!(this.question().title.trim() || this.question().description));
   /** A choice that appears twice. It isn't allowed, because nobody could tell which of the two was chosen. */
-  readonly sameChoice = computed(() => {
+  readonly repeatedChoice = computed(() => {
     const choices = this.localOptions().map((choice) => choice.trim());
     return this.hasChoices()
       ? choices.find((choice, at) => choice && choices.indexOf(choice) !== at)
       : undefined;
   });
-  readonly isReady = computed(() => {
+  readonly canBeSaved = computed(() => {
     const hasChoice = this.localOptions().some((choice) => choice.trim());
-    return this.hasText() && !this.sameChoice() && (!this.hasChoices() || hasChoice);
+    return this.hasText() && !this.repeatedChoice() && (!this.hasChoices() || hasChoice);
   });
   readonly isSaved = signal(false);
 
   ngOnInit(): void {
     const given = this.theRegOption();
     if (given) {
-      this.show(given);
+      this.openQuestion(given);
     } else {
-      this.begin(this.tag());
+      this.startNewQuestion(this.tag());
     }
   }
 
   /** Starts a new question. A privacy notice begins as a statement, which has no answer. */
-  private begin(tag = 'General'): void {
+  private startNewQuestion(tag = 'General'): void {
     const isNotice = tag.includes('Privacy');
     const type = isNotice ? 'STATEMENT' : 'TEXT';
-    this.questions.set({ ...blank(), tag, type });
+    this.question.set({ ...createEmptyQuestion(), tag, type });
     this.localType.set(type);
     this.addDescription.set(isNotice);
   }
 
-  private show(given: RegistrationOption): void {
+  private openQuestion(given: RegistrationOption): void {
     const clubOption = { ...defaultClubOption, ...given.clubOption };
-    this.questions.set({ ...structuredClone(given), clubOption, value: null });
+    this.question.set({ ...structuredClone(given), clubOption, value: null });
     this.localOptions.set(choicesOf(given));
     this.localDescription.set(markupToText(given.description ?? ''));
     this.addDescription.set(!!given.description);
     this.localType.set(given.type === 'BOOLEAN' && given.photoPermission ? 'booleanPhoto' : given.type);
-    this.before = this.asSaved();
+    this.savedQuestion = this.questionToSave();
   }
 
-  private asSaved(): RegistrationOption {
+  private questionToSave(): RegistrationOption {
     const optionValues = joinChoices(this.localOptions());
     const options = optionValues ? optionValues.split('\n,') : [];
-    return { ...this.questions(), options, optionValues };
+    return { ...this.question(), options, optionValues };
   }
 
-  private typesInOrder() {
+  private createAnswerTypes() {
     const list = (key: string) => this.language.text(`regForms.registrationOptions.${key}`).split(', ');
     const names = list('typeChoices');
     const known = list('typeValues').map((type, index) => ({
@@ -156,22 +159,22 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     return [...known, { type: 'booleanPhoto' as const, readableType: photo }];
   }
 
-  private bumpChanges(): void {
+  private countChange(): void {
     this.unsavedChanges.update((count) => count + 1);
   }
 
-  change(fields: Partial<RegistrationOption>): void {
-    this.questions.update((question) => ({ ...question, ...fields }));
-    this.bumpChanges();
+  changeQuestion(fields: Partial<RegistrationOption>): void {
+    this.question.update((question) => ({ ...question, ...fields }));
+    this.countChange();
   }
 
-  decide(fields: Partial<ClubRegistrationOption>): void {
-    this.change({ clubOption: { ...this.settings(), ...fields } });
+  changeClubSettings(fields: Partial<ClubRegistrationOption>): void {
+    this.changeQuestion({ clubOption: { ...this.clubSettings(), ...fields } });
   }
 
   changeTag(tag: string): void {
-    if (tag === this.questions().tag) return;
-    this.change({ tag });
+    if (tag === this.question().tag) return;
+    this.changeQuestion({ tag });
     if (tag !== 'Declarations') return;
     const first = ({ type }: { type: string }) => (type === 'DECLARATION' ? 0 : 1);
     this.answerTypes.update((types) =>
@@ -179,36 +182,36 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     );
   }
 
-  typeChanged(localType: AnswerType): void {
+  changeAnswerType(localType: AnswerType): void {
     if (localType === this.localType()) return;
 
     this.localType.set(localType);
     const photoPermission = localType === 'booleanPhoto';
     const type = localType === 'booleanPhoto' ? 'BOOLEAN' : localType;
-    // Statements can't be required, because they have no answer. Questions for yes or no always are.
+    // Statements can't be required, because they have no answer. Yes-or-no questions are always required.
     const isFixed = type === 'BOOLEAN' || type === 'STATEMENT';
-    const clubOption = { ...this.settings(), ...(isFixed && { required: type === 'BOOLEAN' }) };
-    this.change({ type, photoPermission, clubOption });
+    const clubOption = { ...this.clubSettings(), ...(isFixed && { required: type === 'BOOLEAN' }) };
+    this.changeQuestion({ type, photoPermission, clubOption });
     if (this.hasChoices() && !this.localOptions().length) {
       this.localOptions.set(['', '']);
     }
   }
 
-  updateModel(text: string, field: 'title' | 'description'): void {
-    if (field === 'title') return this.change({ title: text });
+  changeText(text: string, field: 'title' | 'description'): void {
+    if (field === 'title') return this.changeQuestion({ title: text });
     this.localDescription.set(text);
-    this.change({ description: textToMarkup(text) });
+    this.changeQuestion({ description: textToMarkup(text) });
   }
 
-  optionIn(index: number, text: string): void {
+  changeChoice(index: number, text: string): void {
     if (this.localOptions()[index] === text) return;
     this.localOptions.update((options) => options.map((option, at) => (at === index ? text : option)));
-    this.bumpChanges();
+    this.countChange();
   }
 
-  addAnswers(): void {
+  addChoice(): void {
     this.localOptions.update((options) => [...options, '']);
-    this.bumpChanges();
+    this.countChange();
     afterNextRender(
       () => {
         const fields = this.element.nativeElement.querySelectorAll<HTMLIonInputElement>('.choice ion-input');
@@ -218,20 +221,20 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     );
   }
 
-  removeAnswers(index: number): void {
+  removeChoice(index: number): void {
     this.localOptions.update((options) => options.filter((_, at) => at !== index));
-    this.bumpChanges();
+    this.countChange();
   }
 
-  reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
+  moveChoice({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
     if (previousIndex === currentIndex) return;
     const options = [...this.localOptions()];
     moveItemInArray(options, previousIndex, currentIndex);
     this.localOptions.set(options);
-    this.bumpChanges();
+    this.countChange();
   }
 
-  explainWhy(key: string): Promise<void> {
+  explainSetting(key: string): Promise<void> {
     return this.alerts.showMessage(undefined, `regForms.explainWhy.${key}`);
   }
 
@@ -240,8 +243,8 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     const owner = this.isTemplate() ? await this.chooseOwner(dravoVoucherId, title) : dravoVoucherId;
     if (owner === undefined) return;
 
-    const [edits, mine] = [this.unsavedChanges(), this.asSaved()];
-    const wish = await this.overOthers(mine);
+    const [edits, mine] = [this.unsavedChanges(), this.questionToSave()];
+    const wish = await this.mergeWithServerVersion(mine);
     if (!wish) return;
 
     const saved = await this.ros.saveRegistrationOption({ ...wish, dravoVoucherId: owner });
@@ -267,10 +270,10 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
       },
     });
     if (this.unsavedChanges()) {
-      this.questions.update(withIds);
-      this.before = withIds(mine);
+      this.question.update(withIds);
+      this.savedQuestion = withIds(mine);
     } else {
-      this.show(withIds(wish));
+      this.openQuestion(withIds(wish));
     }
     void this.toasts.presentToast('regForms.questionSaved');
   });
@@ -279,30 +282,31 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
    * Combines the person's changes with the current version from the server. If this fails, it shows the error and
    * returns undefined.
    */
-  private async overOthers(mine: RegistrationOption): Promise<RegistrationOption | undefined> {
+  private async mergeWithServerVersion(mine: RegistrationOption): Promise<RegistrationOption | undefined> {
     const { registrationOptionId } = mine;
-    if (!this.before || this.isNew()) return mine;
+    if (!this.savedQuestion || this.isNew()) return mine;
 
     const asked = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
     if (!asked) return undefined;
 
     const theirs = asked.find((question) => question.registrationOptionId === registrationOptionId);
-    if (theirs && (theirs.clubOption?.deleted ?? -1) < 0) return mergeChanges(this.before, mine, theirs);
-    if (!this.isOwn()) return mine;
+    if (theirs && (theirs.clubOption?.deleted ?? -1) < 0)
+      return mergeChanges(this.savedQuestion, mine, theirs);
+    if (!this.isClubQuestion()) return mine;
 
-    this.before = undefined;
-    this.questions.update((question) => ({
+    this.savedQuestion = undefined;
+    this.question.update((question) => ({
       ...question,
       registrationOptionId: -1,
-      clubOption: { ...this.settings(), clubRegistrationOptionId: 0 },
+      clubOption: { ...this.clubSettings(), clubRegistrationOptionId: 0 },
     }));
     await this.alerts.showMessage('regForms.deletedMeanwhile.header', 'regForms.deletedMeanwhile.message');
     return undefined;
   }
 
-  another(): void {
-    this.before = undefined;
-    this.begin(this.questions().tag);
+  startAnotherQuestion(): void {
+    this.savedQuestion = undefined;
+    this.startNewQuestion(this.question().tag);
     this.localOptions.set([]);
     this.localDescription.set('');
     this.isSaved.set(false);
@@ -320,8 +324,8 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     const yes = 'regForms.delete';
     if (!(await this.alerts.confirm(yes, 'regForms.areYouSureDelete', yes))) return;
 
-    const { registrationOptionId, clubOption } = this.questions();
-    const isClubs = this.isOwn() || !!clubOption?.clubRegistrationOptionId;
+    const { registrationOptionId, clubOption } = this.question();
+    const isClubs = this.isClubQuestion() || !!clubOption?.clubRegistrationOptionId;
     if (!isClubs) {
       void this.toasts.presentToast('regForms.deleteBrivelSuggestion');
     }

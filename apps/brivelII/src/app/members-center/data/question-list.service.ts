@@ -5,10 +5,10 @@ import { ClubRegistrationOptionsService } from '@app/registration/data/club-regi
 import { isTemplateClub } from '@common/registration-options';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
-import type { Placed } from './form-questions';
-import { withoutTags } from './question-text';
+import type { ReorderedQuestions } from './form-questions';
+import { markupToLine } from './question-text';
 
-type Show = (changed: Partial<RegistrationOption>) => void;
+type ShowChange = (changed: Partial<RegistrationOption>) => void;
 
 /** Switches questions in a list on and off, and moves them. */
 @Injectable({ providedIn: 'root' })
@@ -18,31 +18,30 @@ export class QuestionListService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Whether a question is switched on. Undefined if this club can't switch it, because only Brivel's own club can do
-   * this with suggestions.
+   * Whether a question is switched on. Undefined for suggestions, which only Brivel's own club can switch on and off.
    */
-  liveOf({ clubOption, isLive }: RegistrationOption, club: ClubRecord): boolean | undefined {
+  liveState({ clubOption, isLive }: RegistrationOption, club: ClubRecord): boolean | undefined {
     if (clubOption) return clubOption.isLive;
     return isTemplateClub(club) ? !!isLive : undefined;
   }
 
   /** Adds a suggested question to those of the club. */
-  takeUp({ registrationOptionId }: RegistrationOption): Promise<RegistrationOption | false> {
+  addSuggestion({ registrationOptionId }: RegistrationOption): Promise<RegistrationOption | false> {
     return this.ros.linkRegistrationOption(registrationOptionId, false, 'ALL');
   }
 
   /**
    * Switches a question on or off. The list shows this immediately, and returns to the old state if the server refuses.
    */
-  async makeLive(question: RegistrationOption, isLive: boolean, show: Show): Promise<void> {
+  async switchQuestion(question: RegistrationOption, isLive: boolean, show: ShowChange): Promise<void> {
     if (!question.clubOption) {
       void this.toasts.presentToast('regForms.toggleSuggestion');
     }
-    await this.switch(question, isLive, show);
+    await this.saveLiveState(question, isLive, show);
   }
 
-  /** Switches all questions on. Errors are shown only once, with the names of the questions that are still off. */
-  async makeAllLive(
+  /** Switches several questions on. If some of them fail, one message shows their names and the reasons. */
+  async switchAllOn(
     questions: readonly RegistrationOption[],
     show: (id: number, changed: Partial<RegistrationOption>) => void,
   ): Promise<void> {
@@ -50,22 +49,22 @@ export class QuestionListService {
     const toasts = { presentToast: async (reason: string) => void reasons.add(reason) };
     const done = await Promise.all(
       questions.map((question) =>
-        this.switch(question, true, (changed) => show(question.registrationOptionId, changed), toasts),
+        this.saveLiveState(question, true, (changed) => show(question.registrationOptionId, changed), toasts),
       ),
     );
     const left = questions.filter((_, at) => !done[at]);
     if (!left.length) return;
 
-    const titles = left.map(({ title, description }) => title || withoutTags(description)).join(', ');
+    const titles = left.map(({ title, description }) => title || markupToLine(description)).join(', ');
     const said = this.language.text('regForms.stillOff', { titles });
     void this.toasts.presentToastWithOptions(said, [...reasons].join(' '));
   }
 
-  /** Returns false if the server refuses the change. */
-  private async switch(
+  /** Saves whether a question is switched on. Returns false if the server refuses the change. */
+  private async saveLiveState(
     { clubOption, registrationOptionId }: RegistrationOption,
     isLive: boolean,
-    show: Show,
+    show: ShowChange,
     toasts?: Pick<ToastService, 'presentToast'>,
   ): Promise<boolean> {
     if (!clubOption) {
@@ -85,15 +84,15 @@ export class QuestionListService {
     return !!saved;
   }
 
-  /** Saves the new position of a question. `place` calculates this position for any list. */
-  async reorder(
-    { wish }: Placed,
-    place: (options: readonly RegistrationOption[]) => Placed | undefined,
+  /** Saves the new position of a question. `place` repeats the move in the list that the server returns. */
+  async saveOrder(
+    { request }: ReorderedQuestions,
+    place: (options: readonly RegistrationOption[]) => ReorderedQuestions | undefined,
   ): Promise<RegistrationOption[] | false> {
-    const saved = await this.ros.reorder(wish);
+    const saved = await this.ros.reorder(request);
     // If the question was only a suggestion, the first request has added it to those of the club. A second one has to
     // move it.
-    const again = saved && wish.orderIndex === undefined ? place(saved) : undefined;
-    return again ? (await this.ros.reorder(again.wish)) || saved : saved;
+    const again = saved && request.orderIndex === undefined ? place(saved) : undefined;
+    return again ? (await this.ros.reorder(again.request)) || saved : saved;
   }
 }

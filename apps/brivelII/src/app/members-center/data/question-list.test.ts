@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
-import { filterRegistarOptions, placeAfterDrop } from './form-questions';
+import { filterRegistarOptions, moveDroppedQuestion } from './form-questions';
 import { QuestionListService } from './question-list.service';
 
 it('moves a question to where it was dropped, even if the club had no questions of its own', async () => {
@@ -17,9 +17,9 @@ it('moves a question to where it was dropped, even if the club had no questions 
   const titles = (options: readonly RegistrationOption[]) => options.map(({ title }) => title);
   const drop = async (options: RegistrationOption[], from: number, to: number) => {
     const place = (known: readonly RegistrationOption[]) =>
-      placeAfterDrop(known, filterRegistarOptions(known, 'Registration Form', 'ALL'), from, to);
+      moveDroppedQuestion(known, filterRegistarOptions(known, 'Registration Form', 'ALL'), from, to);
     const placed = place(options)!;
-    const saved = (await TestBed.inject(QuestionListService).reorder(placed, place)) || [];
+    const saved = (await TestBed.inject(QuestionListService).saveOrder(placed, place)) || [];
     expect(titles(saved)).toEqual(titles(placed.options));
     return saved;
   };

@@ -15,13 +15,10 @@ export function textToMarkup(text: string): string {
 }
 
 /** Converts HTML to a single line of text for lists. */
-export const withoutTags = (markup = '') =>
+export const markupToLine = (markup = '') =>
   markupToText(markup.replace(/<\/?a\b[^>]*>/gi, '')).replace(/\s+/g, ' ');
 
-/**
- * Joins the choices of a question to the text in which they are stored. Empty ones are removed, because an empty choice
- * at the end has a meaning of its own.
- */
+/** Joins the choices of a question to the text in which they are stored. Empty choices are removed. */
 export const joinChoices = (choices: readonly string[]) =>
   choices
     .map((choice) => choice.trim())

@@ -16,8 +16,8 @@ import type { Contact } from '@common/wire/contacts';
 
 type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'email'>;
 
-/** Thrown to stop after the first email that was refused. */
-class Stopped extends Error {}
+/** Stops `emailLinksTo()` at the first email that was refused. Its message is the email address. */
+class EmailRefusedError extends Error {}
 
 /** Creates links with which members can open their registration form without signing in, and sends them by email. */
 @Injectable({ providedIn: 'root' })
@@ -34,7 +34,7 @@ export class RegistrationLinksService {
   /**
    * Creates the link for a member. Returns undefined if the person isn't allowed to do this, or if the request fails.
    */
-  async linkFor(userAccountId: number): Promise<string | undefined> {
+  async createLink(userAccountId: number): Promise<string | undefined> {
     const userHash = await this.addressBook.createSignInCredential(userAccountId, 'registration');
     if (!userHash) return undefined;
     const { club } = this.addressBook.currentClub;
@@ -42,30 +42,30 @@ export class RegistrationLinksService {
   }
 
   /** Asks whether to copy a member's link or to send it. */
-  async emailRegForm(member: Contact): Promise<void> {
+  async askAndShareLink(member: Contact): Promise<void> {
     const header = this.language.text('registrationLink.header', { fullName: fullName(member) });
     const way = await this.alerts.ask(header, 'registrationLink.msg', {
       copy: 'registrationLink.copyLink',
       send: 'registrationLink.sendLink',
       preview: 'paymentDueLink.previewEmail',
     });
-    if (way === 'preview') return this.preview();
+    if (way === 'preview') return this.sendPreviewToSelf();
     if (!way) return;
 
-    const link = await this.linkFor(member.userAccountId);
+    const link = await this.createLink(member.userAccountId);
     if (!link) return this.toasts.presentToast('registrationLink.noLink');
     if (way === 'copy') {
       await this.clipboard.write({ string: link }, 'Link');
     } else {
-      await this.sendTo(member, link);
+      await this.sendToMemberOrGuardians(member, link);
     }
   }
 
   /**
-   * Sends the link to the member, or to the guardians of a child. Adults may have relatives who are only emergency
-   * contacts, so these don't get it.
+   * Sends the link to the member, or to the guardians of a child. Other relatives, such as emergency contacts, don't
+   * get it.
    */
-  private async sendTo(member: Contact, link: string): Promise<void> {
+  private async sendToMemberOrGuardians(member: Contact, link: string): Promise<void> {
     const ids = guardianIdsOf(member, member.addressBookId);
     const guardians = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     const hasNobody = !relativeIds(member.guardians, member.addressBookId).length;
@@ -79,10 +79,10 @@ export class RegistrationLinksService {
     await this.alerts.showMessage('registrationLink.linkSent');
   }
 
-  /** Sends the person their own link, so that they can see the email. */
-  async preview(): Promise<void> {
+  /** Sends the signed-in person an example of the email, with a link to their own form. */
+  async sendPreviewToSelf(): Promise<void> {
     const user = this.account.getCurrentUser();
-    const link = await this.linkFor(user.userAccountId);
+    const link = await this.createLink(user.userAccountId);
     if (!link) return this.toasts.presentToast('registrationLink.noLink');
     if (!(await this.sendLinkEmail(user, link))) return;
     await this.alerts.showMessage('registrationLink.previewSent', 'registrationLink.previewText');
@@ -113,8 +113,8 @@ export class RegistrationLinksService {
     return sent === 'success';
   }
 
-  /** Reminds all members who were active lately and haven't signed the form. It asks for confirmation first. */
-  async chase(unsigned: readonly Contact[]): Promise<void> {
+  /** Asks for confirmation, and then reminds these members to sign the registration form. */
+  async confirmAndRemind(unsigned: readonly Contact[]): Promise<void> {
     const count = unsigned.length;
     if (!count)
       return this.alerts.showMessage('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
@@ -126,25 +126,25 @@ export class RegistrationLinksService {
       { cancel: 'Cancel', preview: 'paymentDueLink.previewEmail', send: text('send') },
     );
     if (way === 'preview') {
-      await this.preview();
+      await this.sendPreviewToSelf();
     }
     if (way === 'send') {
-      await this.emailAll(unsigned);
+      await this.emailLinksTo(unsigned);
     }
   }
 
   /** Sends the emails one after another, and stops at the first error. */
-  async emailAll(members: readonly Contact[]): Promise<void> {
+  async emailLinksTo(members: readonly Contact[]): Promise<void> {
     const reached = members.filter(({ email }) => email);
     let count = 0;
     try {
       await this.progress.runWithProgress('registrationLink.chase.working', reached, async (member) => {
-        const link = await this.linkFor(member.userAccountId);
-        if (!link || !(await this.sendLinkEmail(member, link))) throw new Stopped(member.email);
+        const link = await this.createLink(member.userAccountId);
+        if (!link || !(await this.sendLinkEmail(member, link))) throw new EmailRefusedError(member.email);
         count++;
       });
     } catch (error) {
-      if (!(error instanceof Stopped)) throw error;
+      if (!(error instanceof EmailRefusedError)) throw error;
       const where = this.language.text('registrationLink.chase.stoppedAt', { email: error.message });
       await this.alerts.showMessage('registrationLink.chase.stopped', where);
     }

@@ -47,7 +47,7 @@ it('sends adults their own link if their relative is only an emergency contact',
   const wren = member('Wren Ito');
   const called = member('Bo Li').userAccountId;
   const guardians = { [wren.addressBookId]: { [called]: { userAccountId: called, guardian: false } } };
-  await links.emailRegForm({ ...wren, guardians } as Contact);
+  await links.askAndShareLink({ ...wren, guardians } as Contact);
   expect(mails().map(({ name }) => name)).toEqual(['Wren Ito']);
 });
 
@@ -62,7 +62,7 @@ it('sends a child’s link to each guardian, with the child’s id in it', async
       [member('Wren Ito').userAccountId]: { userAccountId: 0, guardian: false },
     },
   };
-  await links.emailRegForm({ ...sami, guardians });
+  await links.askAndShareLink({ ...sami, guardians });
   expect(mails().map(({ name }) => name)).toEqual(expect.arrayContaining(['Noor Haddad', 'Bo Li']));
   expect(mails()).toHaveLength(2);
   const [, path = ''] = /(\/reg\/.*)$/.exec(String(mails()[0]?.dataMap['theLink'])) ?? [];
@@ -78,7 +78,7 @@ it('stops at the first email that is refused, and counts only those that were se
   const people = ['Noor Haddad', 'Wren Ito', 'Bo Li'].map(member);
   const send = vi.spyOn(links, 'sendLinkEmail');
   send.mockImplementationOnce(async () => true).mockImplementationOnce(async () => false);
-  await links.chase([...people, { ...people[0]!, userAccountId: 7, email: '' }]);
+  await links.confirmAndRemind([...people, { ...people[0]!, userAccountId: 7, email: '' }]);
   expect(send).toHaveBeenCalledTimes(2);
   expect(mails()).toHaveLength(0);
   expect(told.slice(-2)).toEqual(['registrationLink.chase.stopped', 'registrationLink.chase.sent 1']);

@@ -20,8 +20,8 @@ it('keeps a change that is made while another one is being saved, and undoes tho
   };
   TestBed.configureTestingModule({ providers: [{ provide: UserAccountService, useValue: account }] });
   const settings = TestBed.inject(RegistrationSettingsService);
-  const first = settings.save('tern', 'waitingRoom', false);
-  const second = settings.save('tern', 'postcodeRequired', true);
+  const first = settings.saveSetting('tern', 'waitingRoom', false);
+  const second = settings.saveSetting('tern', 'postcodeRequired', true);
   expect(settings.settingsOf(record)).toMatchObject({ waitingRoom: false, postcodeRequired: true });
   expect(
     settings.settingsOf({ ...record, club: 'saltmarsh', registrationSettings: undefined }),
@@ -33,10 +33,10 @@ it('keeps a change that is made while another one is being saved, and undoes tho
     postcodeRequired: true,
   });
 
-  await settings.save('tern', 'waitingRoom', false);
+  await settings.saveSetting('tern', 'waitingRoom', false);
   expect(save).toHaveBeenCalledTimes(2);
 
   isRefused = true;
-  await settings.save('tern', 'waitingRoom', true);
+  await settings.saveSetting('tern', 'waitingRoom', true);
   expect(settings.settingsOf(record)).toMatchObject({ waitingRoom: false });
 });

@@ -3,7 +3,7 @@ import type { ToastPlace } from '@app/session/data/club-records.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord, RegistrationSettings } from '@common/wire/session';
 
-const defaults = {
+const defaultSettings = {
   registrationCompulsory: false,
   newMembersInactive: false,
   genderOrSex: 'gender',
@@ -12,7 +12,7 @@ const defaults = {
   waitingRoom: true,
   waitingRoomNewDependentsSkip: true,
 };
-export type SettingName = keyof typeof defaults;
+export type SettingName = keyof typeof defaultSettings;
 type Settings = Record<SettingName, unknown>;
 
 /** Reads and changes a club's settings for registration. */
@@ -21,20 +21,21 @@ export class RegistrationSettingsService {
   private readonly account = inject(UserAccountService);
 
   /** Changes that are shown but not saved yet, by club. */
-  private readonly pending = signal<Readonly<Record<string, Partial<Settings>>>>({});
+  private readonly unsavedSettings = signal<Readonly<Record<string, Partial<Settings>>>>({});
 
   settingsOf({ club, registrationSettings }: ClubRecord): Settings {
     const known = Object.entries(registrationSettings ?? {}).filter(
       ([, value]) => value !== undefined && value !== null,
     );
-    return { ...defaults, ...Object.fromEntries(known), ...this.pending()[club] };
+    return { ...defaultSettings, ...Object.fromEntries(known), ...this.unsavedSettings()[club] };
   }
 
-  save(club: string, name: SettingName, value: unknown, told?: ToastPlace): Promise<boolean> {
-    const show = (shown: Partial<Settings>) => this.pending.update((all) => ({ ...all, [club]: shown }));
-    show({ ...this.pending()[club], [name]: value });
-    return this.send(club, name, value, told).finally(() => {
-      const { [name]: latest, ...others } = this.pending()[club] ?? {};
+  saveSetting(club: string, name: SettingName, value: unknown, told?: ToastPlace): Promise<boolean> {
+    const show = (shown: Partial<Settings>) =>
+      this.unsavedSettings.update((all) => ({ ...all, [club]: shown }));
+    show({ ...this.unsavedSettings()[club], [name]: value });
+    return this.sendSetting(club, name, value, told).finally(() => {
+      const { [name]: latest, ...others } = this.unsavedSettings()[club] ?? {};
       // If the setting was changed again in the meantime, the newer change is still being saved.
       if (latest === value) {
         show(others);
@@ -42,7 +43,12 @@ export class RegistrationSettingsService {
     });
   }
 
-  private async send(club: string, name: SettingName, value: unknown, told?: ToastPlace): Promise<boolean> {
+  private async sendSetting(
+    club: string,
+    name: SettingName,
+    value: unknown,
+    told?: ToastPlace,
+  ): Promise<boolean> {
     const change = ({ registrationSettings: before }: ClubRecord) =>
       before?.[name] === value
         ? undefined

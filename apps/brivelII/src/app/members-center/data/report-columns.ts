@@ -1,6 +1,6 @@
 import type { TableColumns } from '@app/payments/invoices/data/centre-columns';
 import type { RegistrationOption } from '@common/wire/registration';
-import { withoutTags } from './question-text';
+import { markupToLine } from './question-text';
 
 /**
  * The kinds of columns in a report: the member's profile, their answers, the answers of the person who pays for them,
@@ -22,7 +22,7 @@ export interface ReportTemplate {
   orderedFields: OrderedField[];
 }
 
-const extra: Record<string, string[]> = {
+const extraProfileColumns: Record<string, string[]> = {
   teams: ['registrationGroup', 'trainingGroups', 'clubSection', 'actualTeam'],
   family: [
     'guardian1Name',
@@ -33,16 +33,16 @@ const extra: Record<string, string[]> = {
     'guardian2Email',
   ],
 };
-const onlyOnScreen = ['profile', 'teamsDouble', 'action'];
+const screenOnlyColumns = ['profile', 'teamsDouble', 'action'];
 
 export function profileFields(columns: TableColumns, asksHockeyConsent: boolean): OrderedField[] {
   return Object.keys(columns)
-    .filter((key) => !onlyOnScreen.includes(key) && (key !== 'ehCovid' || asksHockeyConsent))
-    .flatMap((key) => [key, ...(extra[key] ?? [])])
+    .filter((key) => !screenOnlyColumns.includes(key) && (key !== 'ehCovid' || asksHockeyConsent))
+    .flatMap((key) => [key, ...(extraProfileColumns[key] ?? [])])
     .map((label) => ({ type: 'profile', label, data: { label } }));
 }
 
-const ofInvoices = [
+const invoiceColumns = [
   'paymentDate',
   'amount',
   'productTitle',
@@ -51,11 +51,20 @@ const ofInvoices = [
   'paidBy',
   'reference',
 ];
-const ofMembers = ['memInvoiceIssued', 'memInvoicePaidAmount', 'memInvoiceAmountDue', 'outstandingPayments'];
+const memberPaymentColumns = [
+  'memInvoiceIssued',
+  'memInvoicePaidAmount',
+  'memInvoiceAmountDue',
+  'outstandingPayments',
+];
 
-/** The columns for payments. If the report comes from the payments page, each invoice has its own line. */
+/** The columns for payments. With `hasInvoices`, each line of the report is an invoice. Otherwise it is a member. */
 export const paymentFields = (hasInvoices: boolean): OrderedField[] =>
-  (hasInvoices ? ofInvoices : ofMembers).map((label) => ({ type: 'payments', label, data: { label } }));
+  (hasInvoices ? invoiceColumns : memberPaymentColumns).map((label) => ({
+    type: 'payments',
+    label,
+    data: { label },
+  }));
 
 export function questionFields(
   questions: readonly RegistrationOption[],
@@ -68,7 +77,7 @@ export function questionFields(
     )
     .map(({ title, description, registrationOptionId }) => ({
       type,
-      label: title || withoutTags(description),
+      label: title || markupToLine(description),
       data: { registrationOptionId },
     }));
 }
@@ -78,7 +87,7 @@ export const fieldKey = ({ type, label, data }: OrderedField): string =>
   `${type} ${data?.registrationOptionId ?? data?.label ?? label}`;
 
 /** The columns of a template that still exist, with the current texts of the questions. */
-export function fieldsOfTemplate(
+export function availableTemplateFields(
   { orderedFields }: ReportTemplate,
   offered: readonly OrderedField[],
 ): OrderedField[] {

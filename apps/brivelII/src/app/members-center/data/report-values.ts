@@ -17,12 +17,12 @@ import { answerText, hasOutdatedAnswer } from '@common/registration-questions';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
-import { appVersions } from './app-versions';
+import { formatAppVersions } from './app-versions';
 
-type Day = (time: number, format: string) => string;
+type FormatDay = (time: number, format: string) => string;
 
 /** The totals of a member's memberships in a season. */
-export interface MembershipData {
+export interface MembershipSummary {
   status: 'Paid' | 'Pending' | 'Assigned' | '';
   requested: string;
   amountPaid: number;
@@ -30,7 +30,7 @@ export interface MembershipData {
   paymentMethod: string;
 }
 
-export function membershipData(invoices: readonly Invoice[], day: Day): MembershipData {
+export function membershipData(invoices: readonly Invoice[], day: FormatDay): MembershipSummary {
   const [first] = invoices;
   if (!first) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
 
@@ -52,22 +52,22 @@ export function membershipData(invoices: readonly Invoice[], day: Day): Membersh
   };
 }
 
-/** The overdue part of a member's invoices. */
+/** The total of a member's overdue payments. */
 export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): number {
   return sumAmounts(
     invoices.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp < now).map(amountDue),
   );
 }
 
-/** Translates yes or no to the reader's language. */
-type YesOrNo = (is: boolean) => string;
-type Say = (key: string) => string;
+/** Returns "Yes" or "No" in the reader's language. */
+type FormatYesOrNo = (is: boolean) => string;
+type Translate = (key: string) => string;
 
-export interface AnswerTools {
-  yesOrNo: YesOrNo;
+export interface AnswerFormatters {
+  yesOrNo: FormatYesOrNo;
   addressBookId: number;
   find: (userAccountId: number) => Contact | undefined;
-  day: Day;
+  day: FormatDay;
 }
 
 /** An answer as text. For a declaration, it names the person who has signed it and their relationship to the member. */
@@ -75,7 +75,7 @@ export function printedAnswer(
   question: RegistrationOption,
   answer: RegistrationAnswer | undefined,
   { userAccountId }: Pick<Contact, 'userAccountId'>,
-  { addressBookId, find, day, yesOrNo }: AnswerTools,
+  { addressBookId, find, day, yesOrNo }: AnswerFormatters,
 ): string {
   if (!answer) return '';
   if (question.type === 'BOOLEAN' || hasOutdatedAnswer({ ...question, value: answer }))
@@ -96,14 +96,14 @@ export function printedAnswer(
 
 export type LabelKind = 'registrationGroup' | 'trainingGroups' | 'clubSection' | 'actualTeam';
 
-const isTraining = (label: ContactLabel) =>
+const isTrainingGroup = (label: ContactLabel) =>
   !label.displayRegistration && !label.displayTeam && !label.displayAddressBook;
 
 /**
  * The names of the member's groups of this kind. Only groups where they are a player or manager count, except for
  * training groups.
  */
-export function labelNames(
+export function groupNames(
   { addressLabels }: Pick<Contact, 'addressLabels'>,
   kind: LabelKind,
   labels: ReadonlyMap<number, ContactLabel>,
@@ -112,11 +112,11 @@ export function labelNames(
     const label = labels.get(place.contactLabelId);
     if (!label) return [];
     if (!place.clubRole.isPlayer && !place.clubRole.isManager) {
-      return kind === 'trainingGroups' && isTraining(label) ? label : [];
+      return kind === 'trainingGroups' && isTrainingGroup(label) ? label : [];
     }
     const fitting: Record<LabelKind, () => ContactLabel | undefined | false> = {
       registrationGroup: () => label.displayRegistration && label,
-      trainingGroups: () => isTraining(label) && label,
+      trainingGroups: () => isTrainingGroup(label) && label,
       clubSection: () => labels.get(label.parentSectionContactLabelId),
       actualTeam: () => label.displayTeam && label,
     };
@@ -125,20 +125,20 @@ export function labelNames(
   return [...new Set(found.map(({ name }) => name))].join(', ');
 }
 
-export interface ProfileTools {
-  yesOrNo: YesOrNo;
-  say: Say;
+export interface ProfileFormatters {
+  yesOrNo: FormatYesOrNo;
+  say: Translate;
   labels: ReadonlyMap<number, ContactLabel>;
   seasonId: number;
   /** The ids of members who have signed the form. Undefined if this couldn't be loaded. */
   signed?: ReadonlySet<number>;
-  day: Day;
+  day: FormatDay;
 }
 
-const numberOf = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
+const firstMobileNumber = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 
 /** The value of a profile column for a member. */
-export function profileValue(key: string, member: TableMember, tools: ProfileTools): string | number {
+export function profileValue(key: string, member: TableMember, tools: ProfileFormatters): string | number {
   const { labels, seasonId, signed, day, yesOrNo, say } = tools;
   const gender = parseGender(member.gender);
   const yes = (is: unknown) => yesOrNo(!!is);
@@ -150,22 +150,26 @@ export function profileValue(key: string, member: TableMember, tools: ProfileToo
     const answering = guardiansList.filter(({ userAccountId }) => ids.includes(userAccountId));
     const one = answering[Number(guardian[1]) - 1];
     if (!one) return '';
-    return guardian[2] === 'Name' ? fullName(one) : guardian[2] === 'Number' ? numberOf(one) : one.email;
+    return guardian[2] === 'Name'
+      ? fullName(one)
+      : guardian[2] === 'Number'
+        ? firstMobileNumber(one)
+        : one.email;
   }
 
   const values: Record<string, () => string | number | null | undefined> = {
     membershipId: () => member.userAccountId,
     gender: () => (gender ? say(`contactDetail.genders.${gender}`) : member.gender),
-    // This includes the teams of parents and helpers, with their role.
+    // This includes teams where the member is a parent or helper, followed by this role.
     teams: () => unescapeMarkup(member.teams ?? ''),
     admin: () => yes(member.voucherAdministrator),
     reFormComplete: () => signed && yes(signed.has(member.userAccountId)),
     seasonOptIn: () => yes(seasonId > 0 && address.requireOptInSeasonId === seasonId),
     ehCovid: () => yes(member.brivelSettings?.ehParticipation),
-    // The number is -1 if it was removed.
+    // The id is -1 if it was removed.
     pcMatch: () => Math.max(0, address.clubData?.playCricket?.memberId ?? 0) || '',
     ngbReg: () => member.brivelSettings?.ngbMembershipId || yes(member.brivelSettings?.ngbRegistration),
-    mobile: () => numberOf(member),
+    mobile: () => firstMobileNumber(member),
     shirtNo: () => position && position.shirtNo,
     position: () => position && position.position,
     joined: () => member.daysSinceJoined,
@@ -173,7 +177,9 @@ export function profileValue(key: string, member: TableMember, tools: ProfileToo
     active: () => (member.lastActiveTimestamp > 0 ? member.daysSinceActive : ''),
     apps: () => [member.iosApp ? 'iOS' : '', member.androidApp ? 'Android' : ''].filter(Boolean).join(', '),
     appVersion: () =>
-      appVersions((member.brivelSettings as { appVersions?: Record<string, string> } | null)?.appVersions),
+      formatAppVersions(
+        (member.brivelSettings as { appVersions?: Record<string, string> } | null)?.appVersions,
+      ),
     address: () => [address.address1, address.address2, address.address3].filter(Boolean).join(', '),
     city: () => address.city,
     country: () => address.country || member.countryName,
@@ -184,7 +190,7 @@ export function profileValue(key: string, member: TableMember, tools: ProfileToo
     dob: () => birthdayOrEmpty(member.dob),
     brivelmail: () => yes((address.stopBrivelMailTimestamp ?? -1) < 1),
   };
-  if (key in labelKinds) return labelNames(member, key as LabelKind, labels);
+  if (key in labelKinds) return groupNames(member, key as LabelKind, labels);
 
   const plain = member[key as 'firstName' | 'lastName' | 'email' | 'occupation'];
   return (Object.hasOwn(values, key) ? values[key]?.() : plain) ?? '';
@@ -201,7 +207,7 @@ const labelKinds: Record<LabelKind, true> = {
 export function invoiceValue(
   key: string,
   invoice: Invoice | undefined,
-  { find, day, say }: Pick<AnswerTools, 'find' | 'day'> & { say: Say },
+  { find, day, say }: Pick<AnswerFormatters, 'find' | 'day'> & { say: Translate },
 ): string {
   if (!invoice) return '';
   const { paidTimestamp, paymentType, partPaid = 0, invoiceProducts, userAccountId, paidById = 0 } = invoice;

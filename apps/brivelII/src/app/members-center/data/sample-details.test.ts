@@ -1,13 +1,13 @@
 import type { CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
-import { sampleDetails, stepOf } from './sample-details';
+import { createSampleDetails, parsePreviewStep } from './sample-details';
 
 it.each([
   [42, '09777777742'],
   [123456, '09777123456'],
   [12345678901, '12345678901'],
 ])('creates a number with eleven digits for %d', (userAccountId, mobile) => {
-  const details = sampleDetails({ userAccountId } as CurrentUser, 'ab', 'sample.test');
+  const details = createSampleDetails({ userAccountId } as CurrentUser, 'ab', 'sample.test');
   expect(details).toMatchObject({
     primaryMob: mobile,
     primaryEmail: `${userAccountId}.ab@sample.test`,
@@ -22,4 +22,4 @@ it.each([
   ['CHILD:/registrationForm/membership?returnUrl=x', 'RegistrationForm'],
   ['CHILD:/app/dashboard', ''],
   ['something else', undefined],
-])('recognises %s as the step %s', (message, step) => expect(stepOf(message)).toBe(step));
+])('recognises %s as the step %s', (message, step) => expect(parsePreviewStep(message)).toBe(step));

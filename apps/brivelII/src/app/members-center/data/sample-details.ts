@@ -1,10 +1,10 @@
 import type { CurrentUser } from '@common/wire/session';
 
 /**
- * The data of a test member for previews of the registration. It contains the administrator's id, so that they can find
- * this member again.
+ * The data of a test member for previews of the registration. It contains the administrator's id, so that the next
+ * preview can find this member again.
  */
-export function sampleDetails(
+export function createSampleDetails(
   { userAccountId, gender, occupation, address }: CurrentUser,
   club: string,
   mailDomain: string,
@@ -36,7 +36,7 @@ export type PreviewStep =
   | 'WaitingRoom'
   | 'RegistrationForm';
 
-const events: [text: RegExp, step: PreviewStep][] = [
+const stepPatterns: [text: RegExp, step: PreviewStep][] = [
   [/GuardianModal/, 'GuardianModal'],
   [/PlayerDetailsOver18/, 'PlayerDetailsOver18'],
   [/ConfirmDetails/, 'ConfirmDetails'],
@@ -46,8 +46,11 @@ const events: [text: RegExp, step: PreviewStep][] = [
   [/RegistrationForm|\/registrationForm\/membership/, 'RegistrationForm'],
 ];
 
-/** The current step of the registration in the frame. Undefined if the message is about something else. */
-export function stepOf(message: string): PreviewStep | undefined {
+/**
+ * Reads the current step of the registration from a message that the previewed page has sent. Returns undefined if the
+ * message is about something else.
+ */
+export function parsePreviewStep(message: string): PreviewStep | undefined {
   const colon = message.indexOf(':');
   if (colon < 0) return undefined;
 
@@ -58,5 +61,5 @@ export function stepOf(message: string): PreviewStep | undefined {
     return text.includes('profile') ? 'adultProfile' : 'clubRegPage';
   }
   if (text.includes('/welcome/joinTeam/')) return 'joinTeamLandingPage';
-  return events.find(([known]) => known.test(text))?.[1] ?? '';
+  return stepPatterns.find(([known]) => known.test(text))?.[1] ?? '';
 }

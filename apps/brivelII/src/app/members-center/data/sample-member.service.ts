@@ -20,7 +20,7 @@ export class SampleMemberService {
   private readonly invoices = inject(ClubInvoicesService);
 
   /** Finds the test member. If the members can't be loaded, it shows the error and returns false. */
-  async find(email: string): Promise<Contact | undefined | false> {
+  async findSampleMember(email: string): Promise<Contact | undefined | false> {
     const members = await this.members.getMembers();
     return (
       members && members.find((member) => !isDeletedMember(member) && member.email.toLowerCase() === email)
@@ -28,8 +28,8 @@ export class SampleMemberService {
   }
 
   /**
-   * Deletes the test member, after the children who have no other guardian. Returns false if the person says no to any
-   * question.
+   * Deletes the test member. Children who have no other guardian are deleted first. Returns false if the person answers
+   * any question with no.
    */
   async deleteMember(member: Contact): Promise<boolean> {
     for (const id of dependantIdsOf(member, member.addressBookId)) {

@@ -1,5 +1,5 @@
 /** Removes empty rows, and empty columns at the end. Spreadsheets often contain many of them. */
-export function withoutEmptyEdges(rows: readonly string[][]): string[][] {
+export function removeEmptyRowsAndColumns(rows: readonly string[][]): string[][] {
   const filled = rows.filter((row) => row.some((cell) => cell.trim()));
   const width = Math.max(
     0,

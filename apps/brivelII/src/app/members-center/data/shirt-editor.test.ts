@@ -31,16 +31,16 @@ it('saves the other members if one has left the club, and keeps that member’s 
       { provide: ToastService, useValue: {} },
       {
         provide: MembersTableService,
-        useValue: { allMembers: () => members, fieldsOf: () => () => ({ position: undefined }) },
+        useValue: { allMembers: () => members, tableMemberOf: () => () => ({ position: undefined }) },
       },
     ],
   });
   const editor = TestBed.inject(ShirtEditorService);
-  await editor.editShirtNumbers();
+  await editor.chooseFieldToEdit();
   for (const one of [...members, member(4)]) {
-    editor.type(one, '7');
+    editor.changeValue(one, '7');
   }
   await editor.saveShirtNumbers.run();
   expect(saved).toEqual([2, 3]);
-  expect([editor.mode(), editor.membersChanges()]).toEqual(['shirtNo', 1]);
+  expect([editor.editedField(), editor.changeCount()]).toEqual(['shirtNo', 1]);
 });

@@ -7,7 +7,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { filterQuestions } from '@common/registration-questions';
 import type { RegistrationAnswer } from '@common/wire/registration';
 
-/** Finds out who has completed the registration form. It ends with declarations that have to be signed. */
+/** Finds out which members have completed the registration form, which means that they have signed its declarations. */
 @Injectable({ providedIn: 'root' })
 export class SignedFormsService {
   private readonly alerts = inject(AlertsService);
@@ -16,19 +16,19 @@ export class SignedFormsService {
   private readonly registration = inject(ClubRegistrationOptionsService);
 
   /**
-   * The ids of members who have signed. Undefined if the request fails, and false if there is nothing to sign. In both
-   * cases the person sees the reason.
+   * Loads the ids of members who have signed the form. Returns undefined if a request fails, and false if there is
+   * nothing to sign. In both cases the person sees the reason.
    */
-  async whoSigned(): Promise<ReadonlySet<number> | false | undefined> {
+  async loadSignedMemberIds(): Promise<ReadonlySet<number> | false | undefined> {
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
     if (!answer) return undefined;
 
-    const signed = signers(answer.registrationOptionValues);
+    const signed = signedMemberIds(answer.registrationOptionValues);
     if (signed.size) return signed;
 
     const questions = await this.registration.getClubRegistrationOptions(this.clubs.getCurrentClub());
     if (!questions) return undefined;
-    // In a new club, nobody has signed the form yet.
+    // The club has declarations, but nobody has signed them yet.
     if (filterQuestions(questions, { live: true }).some(({ type }) => type === 'DECLARATION')) return signed;
 
     const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
@@ -40,8 +40,8 @@ export class SignedFormsService {
   }
 }
 
-/** The members who have really signed a declaration. The form can also be saved without this. */
-export const signers = (answers: readonly RegistrationAnswer[]): Set<number> =>
+/** The ids of members who have signed a declaration. The form can also be saved without signing it. */
+export const signedMemberIds = (answers: readonly RegistrationAnswer[]): Set<number> =>
   new Set(
     answers
       .filter(({ booleanValue, userValue = 0 }) => booleanValue && userValue > 0)

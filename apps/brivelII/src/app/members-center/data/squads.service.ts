@@ -17,10 +17,13 @@ export interface SquadLabel {
   count: number;
 }
 
-const isOn = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
+const isOnTeam = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
   addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId);
 
-const isParentOn = ({ addressLabels }: Contact, { contactLabelId }: Pick<ContactLabel, 'contactLabelId'>) =>
+const isGuardianOnTeam = (
+  { addressLabels }: Contact,
+  { contactLabelId }: Pick<ContactLabel, 'contactLabelId'>,
+) =>
   addressLabels.some(
     (place) => place.contactLabelId === contactLabelId && place.clubRole.name === 'Guardian',
   );
@@ -29,17 +32,17 @@ const isParentOn = ({ addressLabels }: Contact, { contactLabelId }: Pick<Contact
  * Whether a parent is only on the team because of a selected child. They are then moved together with the child, and
  * don't become a player.
  */
-function comesAlong(parent: Contact, ticked: readonly Contact[]): boolean {
+function movesWithChild(parent: Contact, ticked: readonly Contact[]): boolean {
   const childIds = new Set(dependantIdsOf(parent, parent.addressBookId));
   return ticked.some(
     ({ userAccountId, addressLabels }) =>
       childIds.has(userAccountId) &&
-      addressLabels.some((place) => isLive(place) && isParentOn(parent, place)),
+      addressLabels.some((place) => isLive(place) && isGuardianOnTeam(parent, place)),
   );
 }
 
 /** Whether a member only manages the team that is being moved. They must not become a player of the new one. */
-function leads(
+function onlyManagesTheirTeam(
   member: Contact,
   ticked: readonly Contact[],
   current: ReadonlyMap<number, ContactLabel>,
@@ -58,7 +61,7 @@ function leads(
   );
 }
 
-/** Adds all selected members to a team, or removes them from it. It belongs to the table of all members. */
+/** Adds the members who are selected in the table to a team, or removes them from it. */
 @Injectable()
 export class SquadsService {
   private readonly alerts = inject(AlertsService);
@@ -70,9 +73,9 @@ export class SquadsService {
   private readonly toasts = inject(ToastService);
 
   readonly selectedUsers = this.table.selectedUsers;
-  /** The teams and groups of the sections in the table, in the club's order. */
+  /** The teams and groups of the selected sections, in the club's order. */
   readonly viewContactLabels = computed<SquadLabel[]>(() => {
-    const byId = this.table.labels();
+    const byId = this.table.contactLabelsById();
     // People who only manage some sections can't add members to others.
     const [chosen, managed] = [this.table.currentSections(), this.table.managedSections() ?? []];
     const sections = (chosen.length ? chosen : managed).map(({ contactLabelId }) => contactLabelId);
@@ -85,21 +88,23 @@ export class SquadsService {
         const { contactLabelId, parentContactLabelId } = contactLabel;
         const depthIndex = (depths.get(parentContactLabelId) ?? -1) + 1;
         depths.set(contactLabelId, depthIndex);
-        const count = this.selectedUsers().filter((member) => isOn(member, contactLabel)).length;
+        const count = this.selectedUsers().filter((member) => isOnTeam(member, contactLabel)).length;
         return { contactLabel, depthIndex, count };
       });
   });
 
   unselect({ userAccountId }: Contact): void {
-    this.table.tick(this.selectedUsers().filter((member) => member.userAccountId !== userAccountId));
+    this.table.selectOnly(this.selectedUsers().filter((member) => member.userAccountId !== userAccountId));
   }
 
   /** Adds the selected members to a team. Those who are already on it keep their role. */
-  async allocate(label: ContactLabel, sendNotifications: boolean): Promise<void> {
+  async addSelectedToTeam(label: ContactLabel, sendNotifications: boolean): Promise<void> {
     const ticked = this.selectedUsers();
-    const newcomers = ticked.filter((member) => !isOn(member, label));
-    const others = newcomers.filter((member) => !comesAlong(member, ticked));
-    const leaders = others.filter((member) => leads(member, ticked, this.table.labels()));
+    const newcomers = ticked.filter((member) => !isOnTeam(member, label));
+    const others = newcomers.filter((member) => !movesWithChild(member, ticked));
+    const leaders = others.filter((member) =>
+      onlyManagesTheirTeam(member, ticked, this.table.contactLabelsById()),
+    );
     const members = others.filter((member) => !leaders.includes(member));
     const [along, leading] = [newcomers.length - others.length, leaders.length];
     const { name, contactLabelId } = label;
@@ -109,27 +114,27 @@ export class SquadsService {
       const told = { name, names, count: leading };
       return void this.toasts.presentToast(this.language.text(`squads.${why}`, told));
     }
-    if (!(await this.ask('add', members.length, name, { along, leading }, names))) return;
+    if (!(await this.confirmChange('add', members.length, name, { along, leading }, names))) return;
 
     const player = await this.roles.getPlayerRole();
     if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
-    await this.each('add', members, name, async ({ userAccountId }) => {
+    await this.changeMembers('add', members, name, async ({ userAccountId }) => {
       const place = [userAccountId, contactLabelId, player.clubRoleId, sendNotifications] as const;
       return !!(await this.roles.addMember(...place));
     });
   }
 
-  async deAllocate(label: ContactLabel): Promise<void> {
+  async removeSelectedFromTeam(label: ContactLabel): Promise<void> {
     const { name, contactLabelId } = label;
-    const here = this.selectedUsers().filter((member) => isOn(member, label));
-    // Parents are removed automatically with their last child. They come first, because they couldn't be removed
-    // afterwards.
+    const here = this.selectedUsers().filter((member) => isOnTeam(member, label));
+    // Guardians are removed first. When their last child leaves the team, they are removed automatically, and a later
+    // request for them would fail.
     const members = [
-      ...here.filter((member) => isParentOn(member, label)),
-      ...here.filter((member) => !isParentOn(member, label)),
+      ...here.filter((member) => isGuardianOnTeam(member, label)),
+      ...here.filter((member) => !isGuardianOnTeam(member, label)),
     ];
     // Roles from previous seasons don't count, because they give no access to the club.
-    const current = this.table.labels();
+    const current = this.table.contactLabelsById();
     const others = members.filter(({ addressLabels }) =>
       addressLabels.some(
         (place) =>
@@ -137,11 +142,11 @@ export class SquadsService {
       ),
     );
     const alone = members.length - others.length;
-    if (!(await this.ask('remove', members.length, name, { alone }))) return;
+    if (!(await this.confirmChange('remove', members.length, name, { alone }))) return;
 
     // Keeps members without a team in the table, so that they can be added to another one.
-    this.table.arrive(members.map(({ userAccountId }) => userAccountId));
-    await this.each('remove', members, name, async ({ userAccountId, addressLabels }) => {
+    this.table.keepInTable(members.map(({ userAccountId }) => userAccountId));
+    await this.changeMembers('remove', members, name, async ({ userAccountId, addressLabels }) => {
       const isHere = (place: AddressLabel) => isLive(place) && place.contactLabelId === contactLabelId;
       for (const { addressLabelId } of addressLabels.filter(isHere)) {
         if (!(await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId))) return false;
@@ -150,7 +155,7 @@ export class SquadsService {
     });
   }
 
-  private ask(
+  private confirmChange(
     what: 'add' | 'remove',
     count: number,
     name: string,
@@ -164,7 +169,7 @@ export class SquadsService {
     return this.alerts.confirm(`squads.${what}.title`, [question, ...notes].join(' '), 'Yes');
   }
 
-  private async each(
+  private async changeMembers(
     what: 'add' | 'remove',
     members: Contact[],
     name: string,
@@ -183,7 +188,7 @@ export class SquadsService {
     );
     const left = members.filter(({ userAccountId }) => !done.has(userAccountId));
     // Members for whom this has failed stay selected, for another attempt.
-    this.table.tick(left);
+    this.table.selectOnly(left);
     const result = this.language.text(`squads.${what}.done`, { count: done.size, name });
     if (!left.length) return void this.toasts.presentToast(result);
 

@@ -48,12 +48,12 @@ it('keeps changes by a colleague while members are being added to a team', async
   const wren = inBoth()
     .slice(0, 1)
     .flatMap((one) => one ?? []);
-  const table = { selectedUsers: () => wren, labels: () => new Map(), tick: () => {} };
+  const table = { selectedUsers: () => wren, contactLabelsById: () => new Map(), selectOnly: () => {} };
   const page = createEnvironmentInjector(
     [SquadsService, { provide: MembersTableService, useValue: table }],
     TestBed.inject(EnvironmentInjector),
   );
-  await page.get(SquadsService).allocate(veterans, false);
+  await page.get(SquadsService).addSelectedToTeam(veterans, false);
   await vi.advanceTimersByTimeAsync(1000);
   expect(inBoth().map((one) => one?.lastName)).toEqual(['Li', 'Li']);
   const isThere = inBoth().map((one) =>
@@ -75,13 +75,13 @@ it('tells who loses their last team, without counting previous seasons', async (
   }));
   const table = {
     selectedUsers: () => [{ addressLabels: places }],
-    labels: () => new Map([[1, otters]]),
+    contactLabelsById: () => new Map([[1, otters]]),
   };
   const page = createEnvironmentInjector(
     [SquadsService, { provide: MembersTableService, useValue: table }],
     TestBed.inject(EnvironmentInjector),
   );
-  await page.get(SquadsService).deAllocate(otters!);
+  await page.get(SquadsService).removeSelectedFromTeam(otters!);
   expect(confirm.mock.calls[0]?.[1]).toContain('squads.alone');
 });
 
@@ -103,10 +103,18 @@ it('doesn’t turn the coach into a player when a team is moved, unless the coac
   const labels = () => new Map([1, 2].map((id) => [id, {}]));
   const asked = async (...ticked: object[]) => {
     const page = createEnvironmentInjector(
-      [SquadsService, { provide: MembersTableService, useValue: { selectedUsers: () => ticked, labels } }],
+      [
+        SquadsService,
+        {
+          provide: MembersTableService,
+          useValue: { selectedUsers: () => ticked, contactLabelsById: labels },
+        },
+      ],
       TestBed.inject(EnvironmentInjector),
     );
-    await page.get(SquadsService).allocate({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
+    await page
+      .get(SquadsService)
+      .addSelectedToTeam({ contactLabelId: 3, name: 'Otters' } as ContactLabel, false);
     return confirm.mock.calls.at(-1)?.[1];
   };
   expect(await asked(player, { ...player }, coach)).toBe('squads.add.question squads.leading');

@@ -14,10 +14,10 @@ import {
 } from '@common/members';
 import { withTimeout } from '@common/wait';
 import type { Contact, WaitingData } from '@common/wire/contacts';
-import { lacksBirthday, sameChild } from './applicants';
+import { findExistingChild, hasUnknownBirthday } from './applicants';
 import { FamilyLinksService } from './family-links.service';
 
-const PATIENCE = 5000;
+const MEMBERS_TIMEOUT_MS = 5000;
 
 export type WaitingDecision = 'accept' | 'decline' | 'return';
 
@@ -32,13 +32,13 @@ export class WaitingDecisionService {
   private readonly language = inject(LanguageService);
 
   /**
-   * Saves a decision. Returns the applicant and the guardians who were included. If this fails, it shows the error and
-   * returns false.
+   * Saves a decision about an applicant, and about their guardians if these are waiting, too. Returns all of them. If
+   * saving fails, it shows the error and returns false.
    */
   async decide(applicant: Contact, decision: WaitingDecision): Promise<[Contact, ...Contact[]] | false> {
-    if (decision === 'accept' && !(await this.isSomebodyNew(applicant))) return false;
+    if (decision === 'accept' && !(await this.confirmIfMaybeMember(applicant))) return false;
 
-    const first = await this.save(applicant, applicant, decision);
+    const first = await this.saveDecision(applicant, applicant, decision);
     if (!first) return false;
 
     const decided: [Contact, ...Contact[]] = [first];
@@ -46,10 +46,13 @@ export class WaitingDecisionService {
       const guardian =
         this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0];
       if (!guardian || !isWaiting(guardian)) continue;
-      if (decision === 'decline' && (wantsToPlay(guardian) || this.bringsOthers(guardian, applicant)))
+      if (
+        decision === 'decline' &&
+        (wantsToPlay(guardian) || this.hasOtherUndeclinedChild(guardian, applicant))
+      )
         continue;
-      const saved = await this.save(guardian, applicant, decision);
-      // The applicant's decision is already saved. Only the guardian is still waiting.
+      const saved = await this.saveDecision(guardian, applicant, decision);
+      // If this has failed, only the guardian is still waiting. The decision about the applicant is already saved.
       if (!saved) break;
       decided.push(saved);
     }
@@ -57,24 +60,24 @@ export class WaitingDecisionService {
   }
 
   /**
-   * Both parents have registered the same child. This connects the second parent with the existing child, and removes
-   * the second entry. The parents are accepted as soon as the child is. Returns the parents, or false after showing the
-   * error if this fails.
+   * Merges two entries of a child whom both parents have registered. It connects the second parent with the existing
+   * child, and removes the second entry. The parents are accepted as soon as the child is. Returns the parents. If this
+   * fails, it shows the error and returns false.
    */
-  async join(applicant: Contact, member: Contact): Promise<Contact[] | false> {
+  async mergeDuplicateChild(applicant: Contact, member: Contact): Promise<Contact[] | false> {
     const { addressBookId, guardians, userAccountId } = applicant;
     const ids = guardianIdsOf(applicant, addressBookId);
     for (const guardianUserId of ids) {
       const { relationshipType } = guardians[addressBookId]?.[guardianUserId] ?? {};
       const link = { guardianUserId, dependantUserId: member.userAccountId, guardian: true };
       const words = relationshipType || this.language.text('waitingRoom.same.guardian');
-      if (!(await this.families.add({ ...link, relationshipType: words }))) return false;
+      if (!(await this.families.saveLink({ ...link, relationshipType: words }))) return false;
     }
     if (!(await this.addressBook.markAsDeleted(userAccountId, member.userAccountId))) return false;
 
     const parents = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     for (const parent of isWaiting(member) ? [] : parents.filter(isWaiting)) {
-      if (!(await this.save(parent, parent, 'accept'))) return false;
+      if (!(await this.saveDecision(parent, parent, 'accept'))) return false;
     }
     this.labels.reloadWaitingList();
     return parents;
@@ -83,29 +86,29 @@ export class WaitingDecisionService {
   /**
    * Asks for confirmation if the child seems to be in the club already, because both parents may have registered them.
    */
-  private async isSomebodyNew(applicant: Contact): Promise<boolean> {
+  private async confirmIfMaybeMember(applicant: Contact): Promise<boolean> {
     if (ageGroupOf(applicant) !== 'under18') return true;
 
     // On a new device, the members may not be loaded yet.
-    await withTimeout(this.addressBook.waitForAllMembers(), PATIENCE);
-    const member = sameChild(applicant, this.addressBook.getViewAddressBook());
+    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    const member = findExistingChild(applicant, this.addressBook.getViewAddressBook());
     if (!member) return true;
 
     const text = (key: string) =>
       this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });
-    const explanation = text(lacksBirthday(member) ? 'anotherByName' : 'anotherText');
+    const explanation = text(hasUnknownBirthday(member) ? 'anotherByName' : 'anotherText');
     return this.alerts.confirm(text('another'), explanation, text('anotherYes'));
   }
 
   /** Whether the guardian has another child who may still be accepted. */
-  private bringsOthers(guardian: Contact, { userAccountId }: Contact): boolean {
+  private hasOtherUndeclinedChild(guardian: Contact, { userAccountId }: Contact): boolean {
     return dependantIdsOf(guardian, guardian.addressBookId).some((id) => {
       const child = id === userAccountId ? undefined : this.addressBook.getContactSync(id, true);
       return !!child && !isDeletedMember(child) && !child.address.waitingData?.declinedById;
     });
   }
 
-  private async save(
+  private async saveDecision(
     person: Contact,
     applicant: Contact,
     decision: WaitingDecision,

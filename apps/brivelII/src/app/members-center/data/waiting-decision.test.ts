@@ -7,7 +7,7 @@ import { expect, it, vi } from 'vitest';
 import { questionsOf } from '../../../../../server/src/registration/questions';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
-import { sameChild } from './applicants';
+import { findExistingChild } from './applicants';
 import { WaitingDecisionService } from './waiting-decision.service';
 
 it('accepts a child together with the waiting guardian, and shows both in the table of members', async () => {
@@ -82,9 +82,11 @@ it('connects both parents with a child whom both have registered, and accepts th
   await vi.advanceTimersByTimeAsync(6000);
 
   const applicant = book.getContactSync(twin.userAccountId) as Contact;
-  const member = sameChild(applicant, book.getViewAddressBook());
+  const member = findExistingChild(applicant, book.getViewAddressBook());
   expect(member?.userAccountId).toBe(sami.userAccountId);
-  expect(await TestBed.inject(WaitingDecisionService).join(applicant, member as Contact)).toHaveLength(1);
+  expect(
+    await TestBed.inject(WaitingDecisionService).mergeDuplicateChild(applicant, member as Contact),
+  ).toHaveLength(1);
   expect(world.membership('saltmarsh', sami.userAccountId)?.guardianIds).toContain(userAccountId);
   expect(world.membership('saltmarsh', userAccountId)?.waiting).toBeUndefined();
   expect(world.membership('saltmarsh', twin.userAccountId)).toBeUndefined();
@@ -113,10 +115,10 @@ it('merges two entries of a child who are both waiting, and accepts both parents
   await vi.advanceTimersByTimeAsync(6000);
 
   const [stays, goes] = [first, second].map((id) => book.getContactSync(id)) as [Contact, Contact];
-  expect(sameChild(stays, [], [stays, goes])).toBeUndefined();
-  expect(sameChild(goes, [], [stays, goes])).toBe(stays);
+  expect(findExistingChild(stays, [], [stays, goes])).toBeUndefined();
+  expect(findExistingChild(goes, [], [stays, goes])).toBe(stays);
   const decisions = TestBed.inject(WaitingDecisionService);
-  await decisions.join(goes, stays);
+  await decisions.mergeDuplicateChild(goes, stays);
   const here = (id: number) => world.membership('saltmarsh', id);
   expect([here(first)?.guardianIds, here(second)]).toEqual([[mother, father], undefined]);
   expect(here(father)?.waiting).toBeDefined();

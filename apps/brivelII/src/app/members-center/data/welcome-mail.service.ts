@@ -7,7 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 
-const TEMPLATE = '/vel/templates/brivel/registration/newUser/userConfirmation';
+const TEMPLATE_PATH = '/vel/templates/brivel/registration/newUser/userConfirmation';
 
 /** Creates a preview of the email for new members. */
 @Injectable({ providedIn: 'root' })
@@ -20,8 +20,8 @@ export class WelcomeMailService {
    * The email as the signed-in person would get it. If the template can't be loaded, it shows an error and returns
    * undefined.
    */
-  async asReceived(subject: string, text: string): Promise<{ subject: string; html: string } | undefined> {
-    const answer = this.http.absoluteGetText(`${Environment.webHost}${TEMPLATE}`);
+  async createPreview(subject: string, text: string): Promise<{ subject: string; html: string } | undefined> {
+    const answer = this.http.absoluteGetText(`${Environment.webHost}${TEMPLATE_PATH}`);
     const page = await firstValueFrom(answer).catch(() => undefined);
     if (page === undefined) {
       void this.toasts.presentToast('regForms.noPreview');

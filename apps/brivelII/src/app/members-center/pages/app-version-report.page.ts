@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { type AppVersionsReport, compareVersions } from '../data/club-usage';
 
 /** Versions below this one lack many features that clubs use. */
-const OUTDATED = '2.0.00';
+const OUTDATED_BELOW_VERSION = '2.0.00';
 
 /** Shows which versions of the app the members have. Closes with the ids of those who should be asked to update it. */
 @Component({
@@ -28,9 +28,9 @@ const OUTDATED = '2.0.00';
             @if (row.isOld) {
               <ion-checkbox
                 slot="end"
-                [checked]="ticked().has(row.version)"
+                [checked]="selectedVersions().has(row.version)"
                 [attr.aria-label]="row.version"
-                (ionChange)="tick(row.version, $event.detail.checked)"
+                (ionChange)="selectVersion(row.version, $event.detail.checked)"
               />
             }
             <ion-label>
@@ -49,10 +49,14 @@ const OUTDATED = '2.0.00';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!chosen().length" (click)="close(chosen())">
+        <ion-button
+          expand="block"
+          [disabled]="!selectedMemberIds().length"
+          (click)="close(selectedMemberIds())"
+        >
           {{ 'membersCenter.versions.send' | translate }}
-          @if (chosen().length) {
-            {{ 'membersCenter.versions.to' | translate: { count: chosen().length } }}
+          @if (selectedMemberIds().length) {
+            {{ 'membersCenter.versions.to' | translate: { count: selectedMemberIds().length } }}
           }
         </ion-button>
       </ion-toolbar>
@@ -69,16 +73,16 @@ export class AppVersionReportComponent extends ModalScreen<number[]> {
       ids,
       isCurrent: compareVersions(version, currentVersion) === 0,
       isOld: compareVersions(version, currentVersion) < 0,
-      isOutdated: compareVersions(version, OUTDATED) < 0,
+      isOutdated: compareVersions(version, OUTDATED_BELOW_VERSION) < 0,
     }));
   });
-  protected readonly ticked = signal<ReadonlySet<string>>(new Set());
-  protected readonly chosen = computed(() =>
-    this.rows().flatMap(({ version, ids }) => (this.ticked().has(version) ? ids : [])),
+  protected readonly selectedVersions = signal<ReadonlySet<string>>(new Set());
+  protected readonly selectedMemberIds = computed(() =>
+    this.rows().flatMap(({ version, ids }) => (this.selectedVersions().has(version) ? ids : [])),
   );
 
-  protected tick(version: string, isTicked: boolean): void {
-    const others = [...this.ticked()].filter((one) => one !== version);
-    this.ticked.set(new Set(isTicked ? [...others, version] : others));
+  protected selectVersion(version: string, isTicked: boolean): void {
+    const others = [...this.selectedVersions()].filter((one) => one !== version);
+    this.selectedVersions.set(new Set(isTicked ? [...others, version] : others));
   }
 }

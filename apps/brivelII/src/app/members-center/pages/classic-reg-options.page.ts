@@ -16,11 +16,11 @@ import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FormPreviewService } from '../data/form-preview.service';
-import { filterRegistarOptions, placeAfterDrop } from '../data/form-questions';
+import { filterRegistarOptions, moveDroppedQuestion } from '../data/form-questions';
 import { QuestionListService } from '../data/question-list.service';
 import { regQuestionBuilder, regQuestionEditor } from '../reg-forms.screens';
 
-type List = 'main' | 'privacy';
+type ListName = 'main' | 'privacy';
 
 /** The questions of a club that still uses the old form, followed by its privacy notices. */
 @Component({
@@ -49,16 +49,16 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   readonly clubRegistrationOptions = input.required<RegistrationOption[]>();
   readonly currentClub = input.required<ClubRecord>();
 
-  private readonly options = linkedSignal(() => this.clubRegistrationOptions());
+  private readonly questions = linkedSignal(() => this.clubRegistrationOptions());
   private readonly regOptionsNotPrivacy = computed(() =>
-    filterRegistarOptions(this.options(), 'Registration Form', 'ALL'),
+    filterRegistarOptions(this.questions(), 'Registration Form', 'ALL'),
   );
   private readonly privacyOptions = computed(() =>
-    filterRegistarOptions(this.options(), 'Privacy notice', 'ALL'),
+    filterRegistarOptions(this.questions(), 'Privacy notice', 'ALL'),
   );
   /** True if the club has no questions of its own, but only suggestions. Then it has no privacy notices, either. */
   protected readonly brivelQuestions = computed(
-    () => !!this.options().length && this.options().every(({ clubOption }) => !clubOption),
+    () => !!this.questions().length && this.questions().every(({ clubOption }) => !clubOption),
   );
   /** True in Brivel's own club, where the suggestions for all clubs are edited. */
   protected readonly adminView = computed(() => this.brivelQuestions() && isTemplateClub(this.currentClub()));
@@ -67,11 +67,11 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
     ...(this.brivelQuestions() ? [] : [{ list: 'privacy' as const, questions: this.privacyOptions() }]),
   ]);
   /** Whether each list shows the switches for its questions. */
-  protected readonly switching = signal<Record<List, boolean>>({ main: false, privacy: false });
+  protected readonly showsSwitches = signal<Record<ListName, boolean>>({ main: false, privacy: false });
 
   protected readonly sectionOf = ({ tag }: RegistrationOption) => sectionName(tag, this.language);
 
-  protected marksOf({ clubOption }: RegistrationOption, index: number): string {
+  protected questionDetails({ clubOption }: RegistrationOption, index: number): string {
     if (!clubOption) return '';
     const text = (key: string) => this.language.text(`regForms.${key}`);
     const { required, ageGroup, requiresGuardian, isLive, contactLabelIds } = clubOption;
@@ -85,48 +85,48 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
     return `${index + 1}: ${marks.join(' · ')}`;
   }
 
-  protected toggleMakeLive(list: List): void {
-    this.switching.update((switching) => ({ ...switching, [list]: !switching[list] }));
+  protected toggleMakeLive(list: ListName): void {
+    this.showsSwitches.update((switching) => ({ ...switching, [list]: !switching[list] }));
   }
 
   protected readonly makeAllLive = new Task(async () => {
-    const isOff = (question: RegistrationOption) => this.liveOf(question) === false;
-    await this.list.makeAllLive(this.regOptionsNotPrivacy().filter(isOff), (id, changed) =>
-      this.show(id, changed),
+    const isOff = (question: RegistrationOption) => this.liveState(question) === false;
+    await this.list.switchAllOn(this.regOptionsNotPrivacy().filter(isOff), (id, changed) =>
+      this.updateQuestion(id, changed),
     );
   });
 
-  protected readonly liveOf = (question: RegistrationOption) =>
-    this.list.liveOf(question, this.currentClub());
+  protected readonly liveState = (question: RegistrationOption) =>
+    this.list.liveState(question, this.currentClub());
 
   protected async makeLive(question: RegistrationOption, isLive: boolean): Promise<void> {
-    if (this.liveOf(question) === isLive) return;
-    await this.list.makeLive(question, isLive, (changed) =>
-      this.show(question.registrationOptionId, changed),
+    if (this.liveState(question) === isLive) return;
+    await this.list.switchQuestion(question, isLive, (changed) =>
+      this.updateQuestion(question.registrationOptionId, changed),
     );
   }
 
-  private show(id: number, changed: Partial<RegistrationOption>): void {
-    this.options.update((options) =>
+  private updateQuestion(id: number, changed: Partial<RegistrationOption>): void {
+    this.questions.update((options) =>
       options.map((one) => (one.registrationOptionId === id ? { ...one, ...changed } : one)),
     );
   }
 
-  protected async doMainListReorder(drop: CdkDragDrop<unknown>, list: List): Promise<void> {
+  protected async doMainListReorder(drop: CdkDragDrop<unknown>, list: ListName): Promise<void> {
     const segment = list === 'main' ? 'Registration Form' : 'Privacy notice';
     const place = (options: readonly RegistrationOption[]) =>
-      placeAfterDrop(
+      moveDroppedQuestion(
         options,
         filterRegistarOptions(options, segment, 'ALL'),
         drop.previousIndex,
         drop.currentIndex,
       );
-    const before = this.options();
+    const before = this.questions();
     const placed = place(before);
     if (!placed) return;
 
-    this.options.set(placed.options);
-    this.options.set((await this.list.reorder(placed, place)) || before);
+    this.questions.set(placed.options);
+    this.questions.set((await this.list.saveOrder(placed, place)) || before);
   }
 
   /** Edits a question, or creates a new one if there is none. */
@@ -134,7 +134,7 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
     const currentClub = this.currentClub();
     const isProduct = this.adminView();
     const inputs = { theRegOption, currentClub };
-    const clubRegistrationOptionsLength = this.options().length;
+    const clubRegistrationOptionsLength = this.questions().length;
     const look = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
     // Only the new editor can save questions for all clubs.
     const closed = isProduct
@@ -146,7 +146,7 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
       ? await this.ros.getBrivelOptions(true)
       : await this.ros.getClubRegistrationOptions(currentClub, true);
     if (options) {
-      this.options.set(options);
+      this.questions.set(options);
     }
   }
 

@@ -35,28 +35,28 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   checkCells,
-  columnFault,
-  type DataChoice,
+  type ColumnType,
+  createImportTable,
   dataChoices,
-  DELETE,
+  DELETE_COLUMN,
+  findColumnProblem,
+  findExistingMemberRowIds,
+  findRepeatedRowIds,
   type ImportColumn,
   type ImportRow,
-  importTable,
-  isUnfit,
-  knownRows,
-  personOf,
-  questionChoices,
-  repeatedRows,
+  lacksNameOrEmail,
+  questionColumnTypes,
+  toNewContact,
 } from '../data/contacts-table';
-import { mobileReader } from '../data/mobile-reader';
+import { createMobileReader } from '../data/mobile-reader';
 
 /** The pause between two requests, in milliseconds. */
-const PAUSE = 100;
-const PATIENCE = 5000;
-const ROW = 49;
-const HEAD = 41;
+const REQUEST_PAUSE_MS = 100;
+const MEMBERS_TIMEOUT_MS = 5000;
+const ROW_HEIGHT = 49;
+const HEADER_HEIGHT = 41;
 /** The maximum number of names in an alert. */
-const NAMED = 20;
+const MAX_LISTED_NAMES = 20;
 
 type NumberedRow = ImportRow & { number: number; isRepeated: boolean; isKnown: boolean };
 
@@ -88,25 +88,26 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   protected readonly rows = signal<ImportRow[]>([]);
   protected readonly columns = signal<ImportColumn[]>([]);
-  private readonly choices = signal<readonly DataChoice[]>(dataChoices);
+  private readonly columnTypes = signal<readonly ColumnType[]>(dataChoices);
   protected readonly errorMessage = signal({ message: 'contactsImport.begin', type: 'inst' });
   protected readonly sendImmediately = signal(false);
   protected readonly minimumFieldsReady = signal(false);
   protected readonly viewReady = signal(false);
-  private readonly isTouched = signal(false);
+  private readonly hasEdits = signal(false);
   /** True if members were added, so that the table of members has to be updated. */
   protected readonly hasImported = signal(false);
 
-  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
-  /** The current members of the club. */
-  private readonly others = computed(() =>
-    (this.everybody() ?? []).filter((member) => !isDeletedMember(member)),
+  private readonly allMembers = toSignal(this.addressBook.viewAddressBook);
+  private readonly currentMembers = computed(() =>
+    (this.allMembers() ?? []).filter((member) => !isDeletedMember(member)),
   );
-  private readonly numbered = computed<NumberedRow[]>(() => {
+  private readonly numberedRows = computed<NumberedRow[]>(() => {
     const [rows, columns] = [this.rows(), this.columns()];
     const isReady = this.minimumFieldsReady();
-    const repeated = isReady ? repeatedRows(rows, columns) : new Set<number>();
-    const known = isReady ? knownRows(rows, columns, this.others()) : new Set<number>();
+    const repeated = isReady ? findRepeatedRowIds(rows, columns) : new Set<number>();
+    const known = isReady
+      ? findExistingMemberRowIds(rows, columns, this.currentMembers())
+      : new Set<number>();
     return rows.map((row, at) => ({
       ...row,
       number: at + 1,
@@ -114,38 +115,38 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       isKnown: known.has(row.id),
     }));
   });
-  protected readonly problems = computed(() =>
-    this.numbered().filter(
+  protected readonly problemRows = computed(() =>
+    this.numberedRows().filter(
       ({ cells, refusal, isRepeated, isKnown }) =>
         refusal || isRepeated || isKnown || cells.some(({ valid }) => valid),
     ),
   );
-  private shownProblem = -1;
+  private lastShownProblemId = -1;
   private headingRow = -1;
   /** Rows with errors that the person has left out. */
-  private readonly aside = signal<readonly ImportRow[]>([]);
+  private readonly rowsLeftOut = signal<readonly ImportRow[]>([]);
   /** The number of columns whose kind of data isn't known yet. */
-  protected readonly unset = computed(() => this.columns().filter(({ field }) => !field).length);
+  protected readonly unknownColumnCount = computed(() => this.columns().filter(({ field }) => !field).length);
 
   /**
-   * The rows that can be left out: those that can't be added, or if there are none, those of people who seem to be in
-   * the club already.
+   * The rows that the person can leave out. These are the rows without a valid name or email address. If there are
+   * none, they are the rows of people who seem to be members already.
    */
-  protected readonly leavable = computed(() => {
-    const unfit = this.rows().filter(isUnfit);
-    const rows = unfit.length ? unfit : this.numbered().filter(({ isKnown }) => isKnown);
+  protected readonly removableRows = computed(() => {
+    const unfit = this.rows().filter(lacksNameOrEmail);
+    const rows = unfit.length ? unfit : this.numberedRows().filter(({ isKnown }) => isKnown);
     return { ids: new Set(rows.map(({ id }) => id)), areKnown: !unfit.length };
   });
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
   protected readonly list = new VirtualList<NumberedRow>({
-    rows: this.numbered,
+    rows: this.numberedRows,
     key: ({ id }) => id,
-    estimatedHeight: () => ROW,
+    estimatedHeight: () => ROW_HEIGHT,
     scroller: this.scroller,
     body: this.body,
-    coveredHeight: () => HEAD,
+    coveredHeight: () => HEADER_HEIGHT,
   });
 
   protected readonly preview = new Task(async () => {
@@ -174,19 +175,19 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     );
     const isMeant = await this.alerts.confirm('contactsImport.header', question, 'contactsImport.continue');
     if (isMeant) {
-      await this.importAll(label.contactLabelId, player.clubRoleId);
+      await this.importRows(label.contactLabelId, player.clubRoleId);
     }
   });
 
   async ngOnInit(): Promise<void> {
-    const { rows, columns, headingRow } = importTable(this.data());
+    const { rows, columns, headingRow } = createImportTable(this.data());
     this.rows.set(rows);
     this.columns.set(columns);
     this.headingRow = headingRow;
     if ((this.currentClub().editedRegistrationOptions ?? 0) > 0) {
       const asked = await this.questions.getClubRegistrationOptions(this.currentClub(), true);
       const [others, last] = [dataChoices.slice(0, -1), dataChoices.slice(-1)];
-      this.choices.set([...others, ...questionChoices(asked || []), ...last]);
+      this.columnTypes.set([...others, ...questionColumnTypes(asked || []), ...last]);
     }
     this.viewReady.set(true);
     if (headingRow >= 0) {
@@ -202,11 +203,11 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     }
     // On a new device, the members may not be loaded yet. They are needed to recognise people who are already in the
     // club.
-    await withTimeout(this.addressBook.waitForAllMembers(), PATIENCE);
+    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     await this.checkValid();
   }
 
-  protected labelOf({ field, label }: DataChoice): string {
+  protected columnTypeName({ field, label }: ColumnType): string {
     return label ?? this.language.text(`contactsImport.columns.${field.split('.').at(-1) || 'unset'}`);
   }
 
@@ -218,8 +219,8 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       'contactsImport.setColumn',
       // The heading may be empty if its row was deleted.
       column.heading.trim() || undefined,
-      this.choices().map((value) => ({
-        label: this.labelOf(value),
+      this.columnTypes().map((value) => ({
+        label: this.columnTypeName(value),
         value,
         checked: value.field === column.field,
       })),
@@ -228,42 +229,42 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     );
     if (!choice) return;
 
-    this.isTouched.set(true);
-    if (choice.field === DELETE) {
-      this.columns.update((columns) => without(columns, at));
-      this.rows.update((rows) => rows.map((row) => ({ ...row, cells: without(row.cells, at) })));
+    this.hasEdits.set(true);
+    if (choice.field === DELETE_COLUMN) {
+      this.columns.update((columns) => withoutItem(columns, at));
+      this.rows.update((rows) => rows.map((row) => ({ ...row, cells: withoutItem(row.cells, at) })));
     } else {
       const { id, heading } = column;
-      this.columns.update((columns) => replaced(columns, at, { id, heading, ...choice }));
+      this.columns.update((columns) => withReplacedItem(columns, at, { id, heading, ...choice }));
     }
     await this.checkValid();
   }
 
   /** Removes all columns without a known kind of data, because most lists contain more than the club needs here. */
-  protected async deleteUnset(): Promise<void> {
-    this.isTouched.set(true);
+  protected async deleteUnknownColumns(): Promise<void> {
+    this.hasEdits.set(true);
     const kept = this.columns().map(({ field }) => !!field);
     this.columns.update((columns) => columns.filter((_, at) => kept[at]));
     this.rows.update((rows) => rows.map((row) => ({ ...row, cells: row.cells.filter((_, at) => kept[at]) })));
     await this.checkValid();
   }
 
-  /** Removes these rows from the table. They appear again when the others have been added. */
-  protected async leaveOut(): Promise<void> {
-    this.isTouched.set(true);
-    const { ids, areKnown } = this.leavable();
+  /** Removes the `removableRows` from the table. They appear again when all other people have been added. */
+  protected async leaveOutRows(): Promise<void> {
+    this.hasEdits.set(true);
+    const { ids, areKnown } = this.removableRows();
     const why = ({ cells }: ImportRow) =>
       areKnown ? 'known' : cells.some(({ valid }) => valid === 'noName') ? 'noName' : 'badEmail';
     const left = this.rows()
       .filter(({ id }) => ids.has(id))
       .map((row) => ({ ...row, refusal: this.language.text(`contactsImport.marks.${why(row)}`) }));
-    this.aside.update((rows) => [...rows, ...left]);
+    this.rowsLeftOut.update((rows) => [...rows, ...left]);
     this.rows.update((rows) => rows.filter(({ id }) => !ids.has(id)));
     await this.checkValid(areKnown);
   }
 
   protected async deleteRow({ id }: ImportRow): Promise<void> {
-    this.isTouched.set(true);
+    this.hasEdits.set(true);
     this.rows.update((rows) => rows.filter((row) => row.id !== id));
     await this.checkValid(true);
   }
@@ -273,41 +274,47 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const cell = row.cells[at];
     if (!column || !cell) return;
 
-    const value = await this.alerts.prompt(this.labelOf(column), row.refusal, { value: cell.value }, 'Ok', {
-      subHeader: this.language.text('contactsImport.row', { number: row.number }),
-    });
+    const value = await this.alerts.prompt(
+      this.columnTypeName(column),
+      row.refusal,
+      { value: cell.value },
+      'Ok',
+      {
+        subHeader: this.language.text('contactsImport.row', { number: row.number }),
+      },
+    );
     if (value === undefined || value === cell.value) return;
 
-    this.isTouched.set(true);
+    this.hasEdits.set(true);
     this.rows.update((rows) =>
       rows.map((one) =>
         one.id === row.id
-          ? { ...one, refusal: undefined, cells: replaced(one.cells, at, { value, valid: '' }) }
+          ? { ...one, refusal: undefined, cells: withReplacedItem(one.cells, at, { value, valid: '' }) }
           : one,
       ),
     );
     await this.checkValid(true);
   }
 
-  protected sayCell(row: NumberedRow, at: number): string {
+  protected describeCell(row: NumberedRow, at: number): string {
     const cell = row.cells[at];
     const column = this.columns()[at];
-    const mark = cell?.valid || (row.isKnown && this.isName(at) && 'known');
+    const mark = cell?.valid || (row.isKnown && this.isNameColumn(at) && 'known');
     const words = mark && this.language.text(`contactsImport.marks.${mark}`);
     const refusal = at ? '' : row.refusal;
-    return [column && this.labelOf(column), cell?.value, words, refusal].filter(Boolean).join(', ');
+    return [column && this.columnTypeName(column), cell?.value, words, refusal].filter(Boolean).join(', ');
   }
 
-  protected isName(at: number): boolean {
+  protected isNameColumn(at: number): boolean {
     return ['fullName', 'lastName'].includes(this.columns()[at]?.field ?? '');
   }
 
-  protected async showNext(): Promise<void> {
-    const problems = this.problems();
-    const next = problems.find(({ id }) => id > this.shownProblem) ?? problems[0];
+  protected async showNextProblem(): Promise<void> {
+    const problems = this.problemRows();
+    const next = problems.find(({ id }) => id > this.lastShownProblemId) ?? problems[0];
     if (!next) return;
-    this.shownProblem = next.id;
-    await this.list.scrollToRow(next.id, { margin: ROW });
+    this.lastShownProblemId = next.id;
+    await this.list.scrollToRow(next.id, { margin: ROW_HEIGHT });
   }
 
   protected explain(event: Event, what: 'customise' | 'send'): void {
@@ -315,8 +322,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     void this.moreInfo.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
-  /** Returns to the choice of a file. */
-  protected async chooseOther(): Promise<void> {
+  protected async chooseOtherFile(): Promise<void> {
     if (await this.canLeave()) {
       await this.close('otherFile');
     }
@@ -330,7 +336,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     return this.hasChanges() || this.startImport.running();
   }
 
-  protected readonly hasChanges = () => this.isTouched() && this.rows().length > 0;
+  protected readonly hasChanges = () => this.hasEdits() && this.rows().length > 0;
 
   protected override confirmDiscard(): Promise<boolean> {
     const text = this.hasImported() ? 'contactsImport.leaveRest' : 'contactsImport.leaveText';
@@ -342,12 +348,12 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const say = (name: string, type: 'inst' | 'error') =>
       this.errorMessage.set({ message: `contactsImport.checks.${name}`, type });
     this.minimumFieldsReady.set(false);
-    const fault = columnFault(this.columns());
+    const fault = findColumnProblem(this.columns());
     if (fault) return say(fault, fault === 'unset' ? 'inst' : 'error');
 
     const hasMobiles = this.columns().some(({ field }) => field === 'mobile');
     const readMobile = hasMobiles
-      ? await mobileReader(this.currentUser().mobiles?.[0]?.number, this.currentClub().countryCode)
+      ? await createMobileReader(this.currentUser().mobiles?.[0]?.number, this.currentClub().countryCode)
       : () => undefined;
     const { countryCode } = this.currentClub();
     const rows = checkCells(this.rows(), this.columns(), this.data(), readMobile, countryCode);
@@ -361,13 +367,14 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     }
     this.minimumFieldsReady.set(true);
     if (marks.has('badDate')) return say('badDate', 'error');
-    // This message comes first. If somebody imports the same list again, they have to know that it doesn't update
-    // existing members.
-    if (knownRows(rows, this.columns(), this.others()).size) return say('known', 'inst');
-    say(repeatedRows(rows, this.columns()).size ? 'repeated' : 'done', 'inst');
+    // People who import the same list again have to know that this doesn't update existing members. So this message is
+    // more important than the next one.
+    if (findExistingMemberRowIds(rows, this.columns(), this.currentMembers()).size)
+      return say('known', 'inst');
+    say(findRepeatedRowIds(rows, this.columns()).size ? 'repeated' : 'done', 'inst');
   }
 
-  private async importAll(contactLabelId: number, clubRoleId: number): Promise<void> {
+  private async importRows(contactLabelId: number, clubRoleId: number): Promise<void> {
     // Without a heading row, the first person's data is used as headings. It has to disappear when this person is
     // added.
     const rows = this.rows();
@@ -387,7 +394,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     const added = new Set<number>();
     const refusals = new Map<number, string>();
     const nameOf = (row: ImportRow) => {
-      const { firstName, lastName } = personOf(row, this.columns(), options);
+      const { firstName, lastName } = toNewContact(row, this.columns(), options);
       return fullName({ firstName, lastName });
     };
     const isComplete = await this.progress.runWithProgress(
@@ -396,10 +403,10 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       async (row) => {
         // This prevents all rows from being compared with the members again after each new person.
         this.minimumFieldsReady.set(false);
-        // This is the reason for the current row if the person stops before the answer arrives.
+        // This reason is shown if the person stops the import before the answer arrives.
         refusals.set(row.id, this.language.text('contactsImport.unanswered'));
         let reason = '';
-        const person = personOf(row, this.columns(), options, this.data());
+        const person = toNewContact(row, this.columns(), options, this.data());
         const contact = await this.addressBook.inviteUser(person, contactLabelId, clubRoleId, (message) => {
           reason = message;
         });
@@ -407,34 +414,34 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
         if (contact) {
           added.add(row.id);
         }
-        await wait(PAUSE);
+        await wait(REQUEST_PAUSE_MS);
       },
       { canStop: true },
     );
     if (added.size) {
       this.hasImported.set(true);
     }
-    this.isTouched.set(false);
-    for (const row of this.aside()) {
+    this.hasEdits.set(false);
+    for (const row of this.rowsLeftOut()) {
       refusals.set(row.id, row.refusal ?? '');
     }
-    const left = [...this.rows().filter(({ id }) => !added.has(id)), ...this.aside()].sort(
+    const left = [...this.rows().filter(({ id }) => !added.has(id)), ...this.rowsLeftOut()].sort(
       (one, other) => one.id - other.id,
     );
-    this.aside.set([]);
+    this.rowsLeftOut.set([]);
     if (isComplete && !left.length) {
       void this.toasts.presentToast('contactsImport.success');
       return this.close('complete');
     }
 
     this.rows.set(left.map((row) => ({ ...row, refusal: refusals.get(row.id) })));
-    this.shownProblem = -1;
-    this.minimumFieldsReady.set(!left.some(isUnfit));
+    this.lastShownProblemId = -1;
+    this.minimumFieldsReady.set(!left.some(lacksNameOrEmail));
     const result = this.language.text('contactsImport.result', { added: added.size, left: left.length });
     this.errorMessage.set({ message: result, type: 'inst' });
     const refused = left.filter(({ id }) => refusals.has(id));
     const lines = refused
-      .slice(0, NAMED)
+      .slice(0, MAX_LISTED_NAMES)
       .map((row) => markup`<p><strong>${nameOf(row)}</strong><br>${refusals.get(row.id) ?? ''}</p>`);
     const others = refused.length - lines.length;
     const more = others
@@ -452,23 +459,23 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       { subHeader: result, backdropDismiss: false },
     );
     if (way === 'download') {
-      await this.download();
+      await this.downloadRemainingRows();
     }
     if (way === 'ok') {
       await this.close('complete');
     }
   }
 
-  /** Downloads the people who weren't added with the reasons, so that the list can be corrected. */
-  private async download(): Promise<void> {
+  /** Downloads a list of the people who weren't added, with the reasons, so that it can be corrected. */
+  private async downloadRemainingRows(): Promise<void> {
     await this.downloads.makeCVS(
-      [...this.columns().map((column) => column.heading || this.labelOf(column)), ''],
+      [...this.columns().map((column) => column.heading || this.columnTypeName(column)), ''],
       this.rows().map(({ cells, refusal = '' }) => [...cells.map(({ value }) => value), refusal]),
       'not_imported',
     );
   }
 }
 
-const without = <T>(list: readonly T[], at: number) => list.filter((_, index) => index !== at);
-const replaced = <T>(list: readonly T[], at: number, item: T) =>
+const withoutItem = <T>(list: readonly T[], at: number) => list.filter((_, index) => index !== at);
+const withReplacedItem = <T>(list: readonly T[], at: number, item: T) =>
   list.map((one, index) => (index === at ? item : one));

@@ -39,10 +39,10 @@ import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
 import {
+  availableTemplateFields,
   type ColumnKind,
   columnKinds,
   fieldKey,
-  fieldsOfTemplate,
   type OrderedField,
   paymentFields,
   profileFields,
@@ -52,18 +52,18 @@ import {
 import {
   invoiceValue,
   membershipData,
-  type MembershipData,
+  type MembershipSummary,
   overdueAmount,
   printedAnswer,
   profileValue,
 } from '../data/report-values';
-import { signers } from '../data/signed-forms.service';
+import { signedMemberIds } from '../data/signed-forms.service';
 
 /** The pause between requests, so that the server isn't overloaded. */
-const PAUSE = 200;
-const MANY = 50;
+const REQUEST_PAUSE_MS = 200;
+const MANY_MEMBERS = 50;
 
-type Answers = ReadonlyMap<number, RegistrationAnswer>;
+type AnswersByMember = ReadonlyMap<number, RegistrationAnswer>;
 
 /** Creates a spreadsheet of members. The person chooses its columns and their order. */
 @Component({
@@ -104,9 +104,9 @@ export class DownloadWizardComponent extends ModalScreen<void> {
 
   /**
    * The kinds of columns that the person may see. Only administrators see answers, and only people who manage payments
-   * see these. The server checks the same.
+   * see payments. The server has the same rules.
    */
-  protected readonly kinds = computed(() => {
+  protected readonly availableKinds = computed(() => {
     const { clubAdmin, canManagePayments, canManageSectionPayments } = this.rights();
     return columnKinds.filter((kind) => {
       if (kind === 'registrationPayee' && !this.viewMembershipInvoices()) return false;
@@ -115,24 +115,26 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     });
   });
   protected readonly fieldSelect = signal<ColumnKind>('profile');
-  protected readonly asked = resource({
+  protected readonly questionsResource = resource({
     params: shallowEqualComputed(() => {
       const { club, editedRegistrationOptions: edited } = this.club();
-      return this.kinds().includes('registration') ? { club, edited } : undefined;
+      return this.availableKinds().includes('registration') ? { club, edited } : undefined;
     }),
     loader: () => this.registration.getClubRegistrationOptions(untracked(this.club), true),
   });
-  private readonly isAsking = toObservable(this.asked.isLoading);
+  private readonly areQuestionsLoading = toObservable(this.questionsResource.isLoading);
   protected readonly hasFailed = computed(
     () =>
       this.fieldSelect().startsWith('registration') &&
-      !this.asked.isLoading() &&
-      !(this.asked.hasValue() && this.asked.value()),
+      !this.questionsResource.isLoading() &&
+      !(this.questionsResource.hasValue() && this.questionsResource.value()),
   );
-  private readonly questions = computed(() => (this.asked.hasValue() && this.asked.value()) || []);
-  private readonly offered = computed<Record<ColumnKind, OrderedField[] | undefined>>(() => {
+  private readonly questions = computed(
+    () => (this.questionsResource.hasValue() && this.questionsResource.value()) || [],
+  );
+  private readonly fieldsByKind = computed<Record<ColumnKind, OrderedField[] | undefined>>(() => {
     const ofQuestions = (kind: 'registration' | 'registrationPayee') =>
-      this.asked.isLoading() ? undefined : questionFields(this.questions(), kind);
+      this.questionsResource.isLoading() ? undefined : questionFields(this.questions(), kind);
     return {
       profile: profileFields(this.columns(), needsHockeyConsent(this.club(), this.user())).filter(
         ({ label }) => label !== 'reFormComplete' || this.rights().clubAdmin,
@@ -142,17 +144,19 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       payments: paymentFields(!!this.viewMembershipInvoices()),
     };
   });
-  protected readonly fields = computed(() => this.offered()[this.fieldSelect()]);
+  protected readonly fieldsOfSelectedKind = computed(() => this.fieldsByKind()[this.fieldSelect()]);
   protected readonly ordered = signal<OrderedField[]>([]);
-  private readonly chosen = computed(() => new Set(this.ordered().map(fieldKey)));
+  private readonly selectedFieldKeys = computed(() => new Set(this.ordered().map(fieldKey)));
   protected readonly selectAll = computed(
-    () => !!this.fields()?.length && !!this.fields()?.every((field) => this.isChosen(field)),
+    () =>
+      !!this.fieldsOfSelectedKind()?.length &&
+      !!this.fieldsOfSelectedKind()?.every((field) => this.isSelected(field)),
   );
   protected readonly templates = computed(() => templatesOf(this.club()));
 
   protected readonly download = new Task(async () => {
     const answers = await this.loadAnswers();
-    const signed = await this.loadSigned();
+    const signed = await this.loadSignedMemberIds();
     const money = await this.loadPayments();
     const { addressBookId, requireOptInSeasonId: seasonId = 0 } = this.club();
     const members = new Map(this.allMembers().map((member) => [member.userAccountId, member]));
@@ -186,10 +190,10 @@ export class DownloadWizardComponent extends ModalScreen<void> {
         registrationPayee: () => questions.has(id) && !answers.has(id),
         payments: () => !this.viewMembershipInvoices() && money(label, 0) === undefined,
       }[field.type]();
-      const name = this.nameOf(field);
+      const name = this.fieldName(field);
       return isMissing ? `${name} (${this.language.text('downloadWizard.notLoaded')})` : name;
     };
-    const rows = this.lines().map(({ contact, invoice }) => {
+    const rows = this.createReportLines().map(({ contact, invoice }) => {
       // This is calculated only once for each line, because it is slow in a large club.
       const known = this.centre.calcFields(contact, { addressBookId }, members);
       return this.ordered().map((field) => cell(field, known, invoice));
@@ -197,13 +201,13 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     await this.downloads.makeCVS(this.ordered().map(heading), rows, 'members_report');
   });
 
-  protected nameOf({ type, label, data }: OrderedField): string {
+  protected fieldName({ type, label, data }: OrderedField): string {
     if (type === 'profile') return this.language.text(`manageClub.membersCenter.columnHeading.${label}`);
     if (type === 'payments') return this.language.text(`downloadWizard.payments.${data?.label ?? label}`);
     return label;
   }
 
-  protected tagOf({ data }: OrderedField): string {
+  protected questionSectionName({ data }: OrderedField): string {
     const id = data?.registrationOptionId;
     const tag = this.questions().find(({ registrationOptionId }) => registrationOptionId === id)?.tag;
     return tag ? sectionName(tag, this.language) : '';
@@ -213,12 +217,12 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return fieldKey(field);
   }
 
-  protected isChosen(field: OrderedField): boolean {
-    return this.chosen().has(fieldKey(field));
+  protected isSelected(field: OrderedField): boolean {
+    return this.selectedFieldKeys().has(fieldKey(field));
   }
 
   protected checkOrdered(field: OrderedField): void {
-    if (this.isChosen(field)) {
+    if (this.isSelected(field)) {
       this.pluckOrdered(field);
     } else {
       this.ordered.update((fields) => [...fields, field]);
@@ -231,22 +235,22 @@ export class DownloadWizardComponent extends ModalScreen<void> {
 
   protected toggleSelectAll(): void {
     const kind = this.fieldSelect();
-    const fields = this.fields() ?? [];
+    const fields = this.fieldsOfSelectedKind() ?? [];
     if (this.selectAll()) {
       this.ordered.update((all) => all.filter(({ type }) => type !== kind));
     } else {
-      this.ordered.update((all) => [...all, ...fields.filter((field) => !this.isChosen(field))]);
+      this.ordered.update((all) => [...all, ...fields.filter((field) => !this.isSelected(field))]);
     }
   }
 
-  protected handleReorder({ detail }: ReorderEndCustomEvent): void {
+  protected reorderFields({ detail }: ReorderEndCustomEvent): void {
     this.ordered.set(detail.complete([...this.ordered()]));
   }
 
   protected async loadTemplate(): Promise<void> {
     const [known] = await Promise.all([
       this.account.getLatestDravoVoucher(this.club().club),
-      firstValueFrom(this.isAsking.pipe(filter((isAsking) => !isAsking))),
+      firstValueFrom(this.areQuestionsLoading.pipe(filter((isAsking) => !isAsking))),
     ]);
     const latest = known || this.club();
     const templates = templatesOf(latest);
@@ -258,8 +262,8 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     );
     if (!template) return;
 
-    const offered = this.kinds().flatMap((kind) => this.offered()[kind] ?? []);
-    this.ordered.set(fieldsOfTemplate(template, offered));
+    const offered = this.availableKinds().flatMap((kind) => this.fieldsByKind()[kind] ?? []);
+    this.ordered.set(availableTemplateFields(template, offered));
   }
 
   /**
@@ -297,7 +301,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   });
 
   /** The translation key of the group of members who are asked this question. */
-  protected detailOf({ data }: OrderedField): string {
+  protected questionAgeGroupKey({ data }: OrderedField): string {
     const id = data?.registrationOptionId;
     const { clubOption } =
       this.questions().find(({ registrationOptionId }) => registrationOptionId === id) ?? {};
@@ -308,7 +312,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
    * The lines of the report: one for each member, or one for each invoice if the columns need them. A shared invoice is
    * divided among the members.
    */
-  private lines(): { contact: Contact; invoice?: Invoice }[] {
+  private createReportLines(): { contact: Contact; invoice?: Invoice }[] {
     const rows = this.viewMembershipInvoices();
     const tellsInvoices = this.ordered().some(
       ({ type }) => type === 'payments' || type === 'registrationPayee',
@@ -321,30 +325,32 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     );
   }
 
-  private async loadAnswers(): Promise<Map<number, Answers>> {
+  private async loadAnswers(): Promise<Map<number, AnswersByMember>> {
     const ids = new Set(
       this.ordered().flatMap(({ type, data }) =>
         type.startsWith('registration') ? (data?.registrationOptionId ?? []) : [],
       ),
     );
     const questions = this.questions().filter(({ registrationOptionId: id }) => ids.has(id));
-    const answers = new Map<number, Answers>();
+    const answers = new Map<number, AnswersByMember>();
     await this.progress.runWithProgress('downloadWizard.registrationData', questions, async (question) => {
-      const found = await this.answersTo(question);
+      const found = await this.loadAnswersTo(question);
       if (found) {
         answers.set(question.registrationOptionId, found);
       }
-      await wait(PAUSE);
+      await wait(REQUEST_PAUSE_MS);
     });
     return answers;
   }
 
-  private async answersTo({ clubOption, type }: RegistrationOption): Promise<Answers | undefined> {
+  private async loadAnswersTo({
+    clubOption,
+    type,
+  }: RegistrationOption): Promise<AnswersByMember | undefined> {
     const id = clubOption?.clubRegistrationOptionId;
     const answer = id && (await this.registration.clubRegistrationOptionAnswers(id, type));
     if (!answer) return undefined;
-    // If there are several answers, the first one counts. So the list is reversed, because later entries replace
-    // earlier ones.
+    // If there are several answers, the first one counts. So the list is reversed, because a map keeps the last one.
     const values = answer.registrationOptionValues.map((one): [number, RegistrationAnswer] => [
       one.userAccountId,
       one,
@@ -353,17 +359,17 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   }
 
   /** The ids of members who have completed the form, which means that they have signed a declaration. */
-  private async loadSigned(): Promise<Set<number> | undefined> {
+  private async loadSignedMemberIds(): Promise<Set<number> | undefined> {
     if (!this.ordered().some(({ label }) => label === 'reFormComplete')) return undefined;
     const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
-    if (answer) return signers(answer.registrationOptionValues ?? []);
+    if (answer) return signedMemberIds(answer.registrationOptionValues ?? []);
     void this.toasts.presentToast('downloadWizard.skipped');
     return undefined;
   }
 
   private async loadPayments(): Promise<(key: string, userAccountId: number) => string | undefined> {
     const keys = this.ordered().flatMap(({ type, data }) => (type === 'payments' ? (data?.label ?? []) : []));
-    const memberships = new Map<number, MembershipData>();
+    const memberships = new Map<number, MembershipSummary>();
     const late = new Map<number, number>();
     /**
      * Whether each kind of payment was loaded. Otherwise the column stays empty, so that nobody thinks that there is
@@ -375,11 +381,12 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       ...(keys.includes('outstandingPayments') ? (['outstandingPayments'] as const) : []),
     ];
     const ids = this.viewMembers().map(({ userAccountId }) => userAccountId);
-    if (kinds.length && ids.length > MANY) {
+    if (kinds.length && ids.length > MANY_MEMBERS) {
       void this.toasts.presentToast(this.language.text('downloadWizard.many', { count: ids.length }));
     }
     await this.progress.runWithProgress('downloadWizard.paymentData', kinds, async (kind) => {
-      const found = kind === 'memInvoice' ? await this.memberships() : await this.owedBy(ids);
+      const found =
+        kind === 'memInvoice' ? await this.loadMembershipInvoices() : await this.loadUnpaidInvoices(ids);
       if (!found) return;
 
       isKnown[kind] = true;
@@ -396,7 +403,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
           );
         }
       }
-      await wait(PAUSE);
+      await wait(REQUEST_PAUSE_MS);
     });
     return (key, id) => {
       if (!isKnown[key === 'outstandingPayments' ? key : 'memInvoice']) return undefined;
@@ -410,7 +417,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   /**
    * The unpaid invoices of these members. Payments that are in progress or will be taken automatically aren't included.
    */
-  private async owedBy(ids: number[]): Promise<Invoice[] | false> {
+  private async loadUnpaidInvoices(ids: number[]): Promise<Invoice[] | false> {
     const club = this.club();
     const due = await this.invoices.getPaymentsDue(ids);
     if (!due) return false;
@@ -418,7 +425,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return due.filter((one) => !hasBankPayment(one) && !this.settlement.isAutoPayable(one, club));
   }
 
-  private async memberships(): Promise<Invoice[] | false> {
+  private async loadMembershipInvoices(): Promise<Invoice[] | false> {
     const season = this.clubSeason() ?? (await this.cps.getCurrentClubSeason());
     const clubSeasonId = season ? season.clubSeasonId : -1;
     return this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }, true);

@@ -66,20 +66,22 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   readonly contactLabels = input.required<ContactLabel[]>();
 
   /** All members with the latest changes. */
-  private readonly latest = toSignal(inject(PaymentCenterService).getMembers(true));
-  private readonly all = computed(() => this.latest() ?? this.members());
-  private readonly byId = computed(() => new Map(this.all().map((one) => [one.userAccountId, one])));
+  private readonly latestMembers = toSignal(inject(PaymentCenterService).getMembers(true));
+  private readonly allMembers = computed(() => this.latestMembers() ?? this.members());
+  private readonly membersById = computed(
+    () => new Map(this.allMembers().map((one) => [one.userAccountId, one])),
+  );
   /** The members who can be linked. */
   private readonly candidates = computed(() => {
     const ids = new Set(this.members().map(({ userAccountId }) => userAccountId));
-    return this.all().filter(({ userAccountId }) => ids.has(userAccountId));
+    return this.allMembers().filter(({ userAccountId }) => ids.has(userAccountId));
   });
-  protected readonly contact = computed(() => this.byId().get(this.userAccountId()));
-  protected readonly guardians = computed(() => this.linksOf('guardian'));
-  protected readonly dependants = computed(() => this.linksOf('dependant'));
+  protected readonly contact = computed(() => this.membersById().get(this.userAccountId()));
+  protected readonly guardians = computed(() => this.familyLinksOn('guardian'));
+  protected readonly dependants = computed(() => this.familyLinksOn('dependant'));
 
   private readonly family = viewChild<ElementRef<HTMLElement>>('family');
-  private readonly own = viewChild<ElementRef<HTMLElement>>('own');
+  private readonly memberCard = viewChild<ElementRef<HTMLElement>>('own');
   protected readonly lines = signal<{ id: string; path: string; link: FamilyLink }[]>([]);
 
   constructor() {
@@ -97,7 +99,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     inject(DestroyRef).onDestroy(() => resizes.disconnect());
   }
 
-  protected async open({ userAccountId }: Contact): Promise<void> {
+  protected async openRelative({ userAccountId }: Contact): Promise<void> {
     await this.stack?.push(FamilyLinksComponent, {
       userAccountId,
       currentClub: this.currentClub(),
@@ -122,7 +124,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     const [guardian, dependant] =
       link.side === 'guardian' ? [link.relative, member] : [member, link.relative];
     if (choice === 'remove') {
-      await this.remove(guardian, dependant);
+      await this.removeLink(guardian, dependant);
     } else {
       await this.editNewRelation(dependant, guardian, link.relation);
     }
@@ -136,13 +138,13 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     const inputs = { dependant, guardian, relationship, members: this.candidates() };
     const link = await this.modals.open(familyRelationEditor, inputs, { cssClass: 'editRelationship' });
     if (link) {
-      await this.families.add(link);
+      await this.families.saveLink(link);
     }
   }
 
-  private async remove(guardian: Contact, dependant: Contact): Promise<void> {
+  private async removeLink(guardian: Contact, dependant: Contact): Promise<void> {
     if (
-      !this.staysWithout(guardian, dependant) &&
+      !this.staysInClubWithout(guardian, dependant) &&
       !(await this.alerts.confirm(
         'familyLinks.noGroups',
         'familyLinks.noGroupsText',
@@ -157,28 +159,31 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     });
     const isMeant = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes', 'No');
     if (isMeant) {
-      await this.families.remove(guardian.userAccountId, dependant.userAccountId);
+      await this.families.removeLink(guardian.userAccountId, dependant.userAccountId);
     }
   }
 
-  /** Whether the guardian stays in the club if this link is removed. People who are only there for this child don't. */
-  private staysWithout(guardian: Contact, dependant: Contact): boolean {
+  /**
+   * Whether the guardian stays in the club if this link is removed. Guardians without another child, a team or an
+   * office don't.
+   */
+  private staysInClubWithout(guardian: Contact, dependant: Contact): boolean {
     const labels = labelsById(this.contactLabels().filter(isInCurrentSeason));
     const { addressLabels, dependants } = guardian;
     const hasOthers = relativeIds(dependants, this.currentClub().addressBookId).some((id) => {
-      const other = this.byId().get(id);
+      const other = this.membersById().get(id);
       return id !== dependant.userAccountId && !(other && isDeletedMember(other));
     });
     const isOnTeam = addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId));
     return isOnTeam || hasOthers || isOfficer(guardian);
   }
 
-  private linksOf(side: Side): FamilyLink[] {
+  private familyLinksOn(side: Side): FamilyLink[] {
     const member = this.contact();
     const { addressBookId } = this.currentClub();
     const relations = side === 'guardian' ? member?.guardians : member?.dependants;
     return relativeIds(relations, addressBookId).flatMap((id) => {
-      const relative = this.byId().get(id);
+      const relative = this.membersById().get(id);
       const relation = relations?.[addressBookId]?.[id];
       if (!relative || !relation || isDeletedMember(relative)) return [];
       return { id: `${side[0]}_${id}`, side, relative, relation };
@@ -188,7 +193,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   /** Draws a line from each relative to the member's card. */
   private drawLines(): void {
     const family = this.family()?.nativeElement;
-    const own = this.own()?.nativeElement;
+    const own = this.memberCard()?.nativeElement;
     if (!family || !own || !family.clientWidth) return;
 
     const frame = family.getBoundingClientRect();

@@ -13,8 +13,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 const sides = ['guardian', 'dependant'] as const;
 type Side = (typeof sides)[number];
 
-/** The number of names in the list. If there are more, the person has to type more of the name. */
-const LISTED = 20;
+/** The maximum number of names in the list. If there are more, the person has to type more of the name. */
+const MAX_RESULTS = 20;
 
 /** Chooses a guardian, a dependant and their relationship. */
 @Component({
@@ -31,7 +31,7 @@ const LISTED = 20;
               <ion-item>
                 <app-user-image slot="start" [contact]="person" />
                 <ion-label class="clip">{{ person.firstName }} {{ person.lastName }}</ion-label>
-                @if (picked()[side]) {
+                @if (selectedPeople()[side]) {
                   <ion-button
                     slot="end"
                     fill="clear"
@@ -47,27 +47,27 @@ const LISTED = 20;
                 <ion-input
                   labelPlacement="stacked"
                   [label]="'familyLinks.name' | translate"
-                  [value]="typed()[side]"
+                  [value]="searchTexts()[side]"
                   (ionInput)="typingName($event.detail.value ?? '', side)"
                 />
               </ion-item>
-              @for (member of found()[side]; track member.userAccountId) {
+              @for (member of searchResults()[side]; track member.userAccountId) {
                 <ion-item
                   button
                   [detail]="false"
-                  [disabled]="linked().has(member.userAccountId)"
+                  [disabled]="linkedIds().has(member.userAccountId)"
                   (click)="contactSelected(member, side)"
                 >
                   <app-user-image slot="start" size="small" [contact]="member" />
                   <ion-label class="clip">
                     {{ member.firstName }} {{ member.lastName }}
-                    @if (linked().has(member.userAccountId)) {
+                    @if (linkedIds().has(member.userAccountId)) {
                       <p>{{ 'familyLinks.linked' | translate }}</p>
                     }
                   </ion-label>
                 </ion-item>
               } @empty {
-                @if (typed()[side].trim().length > 2) {
+                @if (searchTexts()[side].trim().length > 2) {
                   <ion-item>
                     <ion-label class="soft">{{ 'familyLinks.nobody' | translate }}</ion-label>
                   </ion-item>
@@ -84,7 +84,9 @@ const LISTED = 20;
             <ion-input
               labelPlacement="stacked"
               [label]="
-                names() ? ('familyLinks.is' | translate: names()) : ('familyLinks.relationLabel' | translate)
+                firstNames()
+                  ? ('familyLinks.is' | translate: firstNames())
+                  : ('familyLinks.relationLabel' | translate)
               "
               [placeholder]="'familyLinks.example' | translate"
               [value]="relationshipType()"
@@ -128,29 +130,32 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   readonly members = input.required<Contact[]>();
 
   protected readonly sides = sides;
-  protected readonly typed = signal<Record<Side, string>>({ guardian: '', dependant: '' });
-  protected readonly picked = signal<Partial<Record<Side, Contact>>>({});
+  protected readonly searchTexts = signal<Record<Side, string>>({ guardian: '', dependant: '' });
+  protected readonly selectedPeople = signal<Partial<Record<Side, Contact>>>({});
   protected readonly relationshipType = linkedSignal(() => this.relationship().relationshipType ?? '');
   protected readonly isGuardian = linkedSignal(() => this.relationship().guardian ?? true);
-  private readonly changed = signal(false);
+  private readonly hasChanged = signal(false);
 
   protected readonly title = computed(
     () => `familyLinks.${this.guardian() && this.dependant() ? 'editTitle' : 'newTitle'}`,
   );
   protected readonly people = computed<Partial<Record<Side, Contact>>>(() => ({
-    guardian: this.picked().guardian ?? this.guardian(),
-    dependant: this.picked().dependant ?? this.dependant(),
+    guardian: this.selectedPeople().guardian ?? this.guardian(),
+    dependant: this.selectedPeople().dependant ?? this.dependant(),
   }));
-  protected readonly names = computed(() => {
+  protected readonly firstNames = computed(() => {
     const { guardian, dependant } = this.people();
     return guardian && dependant && { guardian: guardian.firstName, dependant: dependant.firstName };
   });
-  protected readonly found = computed<Record<Side, Contact[]>>(() => ({
-    guardian: this.search(this.typed().guardian),
-    dependant: this.search(this.typed().dependant),
+  protected readonly searchResults = computed<Record<Side, Contact[]>>(() => ({
+    guardian: this.findMembers(this.searchTexts().guardian),
+    dependant: this.findMembers(this.searchTexts().dependant),
   }));
-  /** People who are already linked. A new link would replace the old one. */
-  protected readonly linked = computed(() => {
+  /**
+   * The ids of people who are already relatives of the selected guardian or dependant. A new link would replace the old
+   * one.
+   */
+  protected readonly linkedIds = computed(() => {
     const { guardian, dependant } = this.people();
     return new Set(
       [guardian, dependant].flatMap((person) =>
@@ -163,7 +168,7 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   protected readonly link = computed(() => {
     const { guardian, dependant } = this.people();
     const relationshipType = this.relationshipType().trim();
-    if (!this.changed() || !relationshipType || !guardian || !dependant) return undefined;
+    if (!this.hasChanged() || !relationshipType || !guardian || !dependant) return undefined;
     return {
       guardianUserId: guardian.userAccountId,
       dependantUserId: dependant.userAccountId,
@@ -173,27 +178,27 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   });
 
   protected typingName(text: string, side: Side): void {
-    this.typed.update((typed) => ({ ...typed, [side]: text }));
+    this.searchTexts.update((typed) => ({ ...typed, [side]: text }));
   }
 
   protected contactSelected(member: Contact, side: Side): void {
-    this.picked.update((picked) => ({ ...picked, [side]: member }));
+    this.selectedPeople.update((picked) => ({ ...picked, [side]: member }));
     this.typingName('', side);
-    this.changed.set(true);
+    this.hasChanged.set(true);
   }
 
   protected clear(side: Side): void {
-    this.picked.update((picked) => ({ ...picked, [side]: undefined }));
+    this.selectedPeople.update((picked) => ({ ...picked, [side]: undefined }));
   }
 
   protected updateRelationName(text: string): void {
     this.relationshipType.set(text);
-    this.changed.set(true);
+    this.hasChanged.set(true);
   }
 
   protected updateIsGuardian(isGuardian: boolean): void {
     this.isGuardian.set(isGuardian);
-    this.changed.set(true);
+    this.hasChanged.set(true);
   }
 
   protected async save(): Promise<void> {
@@ -202,7 +207,7 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
     }
   }
 
-  private search(text: string): Contact[] {
+  private findMembers(text: string): Contact[] {
     const wanted = normaliseForSearch(text.trim());
     if (wanted.length < 3) return [];
     const { guardian, dependant } = this.people();
@@ -216,6 +221,6 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
         const isTaken = id === guardian?.userAccountId || id === dependant?.userAccountId;
         return isFound && !isTaken && !isDeletedMember(member);
       })
-      .slice(0, LISTED);
+      .slice(0, MAX_RESULTS);
   }
 }

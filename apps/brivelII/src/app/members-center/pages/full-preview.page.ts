@@ -31,15 +31,15 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, fromEvent } from 'rxjs';
 import { type Shape, ShapeButtonsComponent } from '../components/shape-buttons.component';
-import { type PreviewStep, sampleDetails, stepOf } from '../data/sample-details';
+import { createSampleDetails, parsePreviewStep, type PreviewStep } from '../data/sample-details';
 import { SampleMemberService } from '../data/sample-member.service';
 
-interface Row {
+interface SampleRow {
   label: string;
   text: string;
-  /** True if there is nothing to enter, because the page has already filled this in. */
-  isSaid?: boolean;
-  /** The message that fills this in on the previewed page, if it asks for it. */
+  /** True if the previewed page has already filled this in. */
+  isFilledIn?: boolean;
+  /** The message that enters the text on the previewed page. */
   command?: { action: string; data: object };
 }
 
@@ -73,8 +73,8 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   private readonly teamCode = signal('');
   private readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   private readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
-  private readonly details = computed(() =>
-    sampleDetails(
+  private readonly sampleDetails = computed(() =>
+    createSampleDetails(
       this.currentUser(),
       this.currentClub().club,
       Environment.registrationPreview.sampleMailDomain,
@@ -82,14 +82,15 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   );
   private hasEntered = false;
 
-  protected readonly rows = computed<Row[]>(() => {
-    const { firstName, lastName, primaryMob, primaryEmail, relation, occupation, postCode } = this.details();
-    const type = (label: string, theString: string, inputIndex: number): Row => ({
+  protected readonly rows = computed<SampleRow[]>(() => {
+    const { firstName, lastName, primaryMob, primaryEmail, relation, occupation, postCode } =
+      this.sampleDetails();
+    const type = (label: string, theString: string, inputIndex: number): SampleRow => ({
       label,
       text: theString,
       command: { action: 'INSERT', data: { theString, formSelector: '.brivelForm', inputIndex } },
     });
-    const write = (label: string, theString: string, theControl: string): Row => ({
+    const write = (label: string, theString: string, theControl: string): SampleRow => ({
       label,
       text: theString,
       command: { action: 'PARENTWRITE', data: { theString, theForm: 'myDetailsForm', theControl } },
@@ -121,7 +122,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
       write('relation', relation, 'relationshipToPlayer'),
       write('occupation', occupation, 'occupation'),
       write('postCode', postCode, 'postCode'),
-      { label: 'country', text: this.language.text('regForms.sample.sameCountry'), isSaid: true },
+      { label: 'country', text: this.language.text('regForms.sample.sameCountry'), isFilledIn: true },
     ];
   });
 
@@ -167,7 +168,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
 
   private receiveMessage(data: unknown): void {
     if (typeof data !== 'string') return;
-    const step = stepOf(data);
+    const step = parsePreviewStep(data);
     if (step !== undefined) {
       this.childPage.set(step);
     }
@@ -177,31 +178,31 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     }
   }
 
-  /** Looks for the test member from an earlier preview, and then starts. */
+  /** Starts the preview. If an earlier preview has left a test member, it first asks what to do with them. */
   private async resized(): Promise<void> {
     const look = { message: 'regForms.test.checking' };
     const known = await this.loader.withLoader(
-      () => this.samples.find(this.details().primaryEmail),
+      () => this.samples.findSampleMember(this.sampleDetails().primaryEmail),
       30_000,
       look,
     );
     if (known === false) {
       await this.back();
     } else if (known) {
-      await this.askAbout(known);
+      await this.askAboutSampleMember(known);
     } else {
-      this.load(this.start());
+      this.openInFrame(this.firstPagePath());
     }
   }
 
-  private start(): string {
+  private firstPagePath(): string {
     const type = this.previewType();
     return type === 'club'
       ? `/club/register/${encodeURIComponent(this.currentClub().club)}`
       : `/welcome/joinTeam/${this.register.convertBase(type, 10, 29)}`;
   }
 
-  private async askAbout(member: Contact): Promise<void> {
+  private async askAboutSampleMember(member: Contact): Promise<void> {
     const way = await this.alerts.ask(
       'regForms.test.found',
       'regForms.test.foundText',
@@ -211,7 +212,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     if (way === 'login') {
       await this.simulateLogin(member);
     } else if (way === 'delete' && (await this.samples.deleteMember(member))) {
-      this.load(this.start());
+      this.openInFrame(this.firstPagePath());
     } else {
       await this.back();
     }
@@ -221,11 +222,14 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     const userHash = await this.addressBook.createSignInCredential(userAccountId, 'assume');
     if (!userHash) return this.toasts.presentToast('regForms.noPreview');
     const { club } = this.currentClub();
-    this.load(createAssumedLoginLink({ userAccountId, userHash, lastClubCode: club }));
+    this.openInFrame(createAssumedLoginLink({ userAccountId, userHash, lastClubCode: club }));
   }
 
-  /** Opens an address in the frame. The empty page in between makes it load again even if the address is the same. */
-  private load(path: string): void {
+  /**
+   * Opens a page in the frame. The empty page in between makes sure that it loads again even if the address is the
+   * same.
+   */
+  private openInFrame(path: string): void {
     const frame = this.theFrame()?.nativeElement;
     if (!frame || !this.host) return;
     this.childPage.set('');
@@ -238,7 +242,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     await this.toasts.presentToast(this.language.text('regForms.sample.copied', { text }));
   }
 
-  protected postMessage(command: NonNullable<Row['command']>): void {
+  protected postMessage(command: NonNullable<SampleRow['command']>): void {
     if (this.host) {
       this.theFrame()?.nativeElement.contentWindow?.postMessage(JSON.stringify(command), this.host);
     }

@@ -14,18 +14,18 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
-import { withoutEmptyEdges } from '../data/sheet-rows';
+import { removeEmptyRowsAndColumns } from '../data/sheet-rows';
 
 /** Asks for a spreadsheet, and explains its format. */
 @Component({
   selector: 'app-import-file',
   imports: [ionic, ModalHeadComponent, DndDirective, TranslatePipe],
   template: `
-    <app-modal-head [title]="text('title') | translate" />
+    <app-modal-head [title]="textKey('title') | translate" />
     <ion-content>
-      <p>{{ text('explain') | translate }}</p>
+      <p>{{ textKey('explain') | translate }}</p>
       <table class="card">
-        @for (row of example(); track $index) {
+        @for (row of exampleRows(); track $index) {
           <tr>
             @for (cell of row; track $index) {
               <td class="clip">{{ cell }}</td>
@@ -33,16 +33,16 @@ import { withoutEmptyEdges } from '../data/sheet-rows';
           </tr>
         }
       </table>
-      <div class="card drop" appDnd (fileDropped)="read.run($event[0])">
-        @if (read.running()) {
+      <div class="card drop" appDnd (fileDropped)="readFile.run($event[0])">
+        @if (readFile.running()) {
           <ion-spinner />
         } @else {
           <ion-icon name="document-attach-outline" aria-hidden="true" />
-          <ion-button (click)="choose()">{{ 'importFile.choose' | translate }}</ion-button>
+          <ion-button (click)="chooseFile()">{{ 'importFile.choose' | translate }}</ion-button>
           <p class="soft">{{ 'importFile.types' | translate }}</p>
         }
       </div>
-      <ion-button fill="clear" (click)="download()">
+      <ion-button fill="clear" (click)="downloadExample()">
         <ion-icon slot="start" name="download-outline" />
         {{ 'importFile.example' | translate }}
       </ion-button>
@@ -83,7 +83,7 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
   /** True if the spreadsheet contains membership numbers for existing members. */
   readonly memNumbers = input(false);
 
-  protected readonly example = computed<string[][]>(() => {
+  protected readonly exampleRows = computed<string[][]>(() => {
     if (this.memNumbers()) {
       return [
         ['Noor Haddad', '20417', '31/08/2027'],
@@ -98,25 +98,25 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
     ];
   });
 
-  protected readonly read = new Task(async (file: File | undefined) => {
+  protected readonly readFile = new Task(async (file: File | undefined) => {
     const sheets = file && (await this.spreadsheets.readSheets(file));
     if (!sheets) return;
-    // Errors name the line in the spreadsheet, so empty lines have to be kept.
-    const tidy = this.memNumbers() ? (rows: string[][]) => rows : withoutEmptyEdges;
+    // Errors in membership numbers name the line of the spreadsheet, so empty lines have to stay.
+    const tidy = this.memNumbers() ? (rows: string[][]) => rows : removeEmptyRowsAndColumns;
     await this.close(sheets.map(({ name, rows }) => ({ name, rows: tidy(rows) })));
   });
 
-  protected text(name: string): string {
+  protected textKey(name: string): string {
     return `importFile.${this.memNumbers() ? 'numbers' : 'members'}.${name}`;
   }
 
-  protected async choose(): Promise<void> {
+  protected async chooseFile(): Promise<void> {
     const [file] = await this.camera.chooseFiles({ accept: spreadsheetTypes });
-    await this.read.run(file);
+    await this.readFile.run(file);
   }
 
-  protected download(): void {
-    const [first = [], ...others] = this.example();
+  protected downloadExample(): void {
+    const [first = [], ...others] = this.exampleRows();
     void this.downloads.makeCVS(first, others, this.memNumbers() ? 'member_numbers' : 'members');
   }
 }

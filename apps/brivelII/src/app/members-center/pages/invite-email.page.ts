@@ -31,17 +31,17 @@ import { TranslatePipe } from '@ngx-translate/core';
           </ion-button>
         </ion-buttons>
         <ion-title>
-          <h1>{{ text('title') | translate }}</h1>
+          <h1>{{ textKey('title') | translate }}</h1>
         </ion-title>
       </ion-toolbar>
     </ion-header>
     <ion-content>
-      <p class="soft">{{ text('explain') | translate }}</p>
+      <p class="soft">{{ textKey('explain') | translate }}</p>
       <ion-input
         labelPlacement="stacked"
         [label]="'inviteEmail.subject' | translate"
         [value]="emailSubject()"
-        (ionInput)="write(emailSubject, $event.detail.value)"
+        (ionInput)="changeText(emailSubject, $event.detail.value)"
       />
       <ion-textarea
         labelPlacement="stacked"
@@ -49,21 +49,21 @@ import { TranslatePipe } from '@ngx-translate/core';
         [rows]="4"
         [label]="'inviteEmail.first' | translate"
         [value]="stParagraph()"
-        (ionInput)="write(stParagraph, $event.detail.value)"
+        (ionInput)="changeText(stParagraph, $event.detail.value)"
       />
       <ion-textarea
         labelPlacement="stacked"
         [autoGrow]="true"
         [rows]="4"
-        [label]="text('second') | translate"
+        [label]="textKey('second') | translate"
         [value]="ndParagraph()"
-        (ionInput)="write(ndParagraph, $event.detail.value)"
+        (ionInput)="changeText(ndParagraph, $event.detail.value)"
       />
       <section class="card">
         <p>
           <b>{{ 'inviteEmail.to' | translate: { count: selectedUsers().length } }}</b>
         </p>
-        <p class="soft">{{ text('unique') | translate }}</p>
+        <p class="soft">{{ textKey('unique') | translate }}</p>
       </section>
     </ion-content>
     <ion-footer>
@@ -123,7 +123,7 @@ export class InviteEmailComponent implements OnInit {
   protected readonly emailSubject = signal('');
   protected readonly stParagraph = signal('');
   protected readonly ndParagraph = signal('');
-  private isWritten = false;
+  private hasChangedText = false;
 
   protected readonly preview = new Task(async () => {
     const html = await this.members.createInvitationPreview(
@@ -132,7 +132,7 @@ export class InviteEmailComponent implements OnInit {
       {
         first: this.stParagraph(),
         second: this.ndParagraph(),
-        action: this.language.text(this.text('action')),
+        action: this.language.text(this.textKey('action')),
       },
     );
     if (html) {
@@ -144,7 +144,7 @@ export class InviteEmailComponent implements OnInit {
     const userAccountIds = this.selectedUsers().map(({ userAccountId }) => userAccountId);
     const count = userAccountIds.length;
     const question = this.language.text('inviteEmail.question', { count });
-    if (count && !(await this.alerts.confirm(this.text('title'), question, 'inviteEmail.send'))) return;
+    if (count && !(await this.alerts.confirm(this.textKey('title'), question, 'inviteEmail.send'))) return;
 
     const mail = {
       isSeasonOptIn: this.isSeasonOptIn(),
@@ -161,7 +161,7 @@ export class InviteEmailComponent implements OnInit {
     const some = this.isSeasonOptIn() ? 'optIn.sentSome' : 'sentSome';
     const result = this.language.text(`inviteEmail.${left ? some : 'sent'}`, { count: sent, left });
     void this.toasts.presentToast(result);
-    await this.leave();
+    await this.closePage();
   });
 
   constructor() {
@@ -170,7 +170,7 @@ export class InviteEmailComponent implements OnInit {
 
   ngOnInit(): void {
     const club = this.currentClub().title ?? '';
-    const begin = (name: string) => this.language.text(this.text(name), { club });
+    const begin = (name: string) => this.language.text(this.textKey(name), { club });
     this.emailSubject.set(begin('beginSubject'));
     this.stParagraph.set(begin('beginFirst'));
     this.ndParagraph.set(begin('beginSecond'));
@@ -180,26 +180,26 @@ export class InviteEmailComponent implements OnInit {
     return !!this.emailSubject().trim() && !!(this.stParagraph().trim() || this.ndParagraph().trim());
   }
 
-  protected text(name: string): string {
+  protected textKey(name: string): string {
     return `inviteEmail.${this.isSeasonOptIn() ? 'optIn' : 'invite'}.${name}`;
   }
 
-  protected write(field: WritableSignal<string>, text: string | null | undefined): void {
+  protected changeText(field: WritableSignal<string>, text: string | null | undefined): void {
     field.set(text ?? '');
-    this.isWritten = true;
+    this.hasChangedText = true;
   }
 
-  /** Asks for confirmation if there is unsent text. */
+  /** Closes the page. If there is unsent text, it asks for confirmation first. */
   protected async onCancel(): Promise<void> {
     const text = 'sendNotifications.leave';
     const isSure =
-      !this.isWritten || (await this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`));
+      !this.hasChangedText || (await this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`));
     if (isSure) {
-      await this.leave();
+      await this.closePage();
     }
   }
 
-  private async leave(): Promise<void> {
+  private async closePage(): Promise<void> {
     await this.stack?.popToRoot();
     this.callBack()?.();
   }

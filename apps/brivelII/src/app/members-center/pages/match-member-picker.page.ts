@@ -23,16 +23,16 @@ import type { MatchRow } from '../data/member-matching';
     UserImageComponent,
   ],
   template: `
-    <app-modal-head [title]="'memberMatching.pick' | translate: { count: shown().length }" />
+    <app-modal-head [title]="'memberMatching.pick' | translate: { count: foundMembers().length }" />
     <ion-content [scrollY]="false">
       <div class="page">
         <p>{{ 'memberMatching.whoIs' | translate: { name: matched().name } }}</p>
         <ion-searchbar
           [placeholder]="'Search' | translate"
-          (ionInput)="typed.set($event.detail.value ?? '')"
+          (ionInput)="searchText.set($event.detail.value ?? '')"
         />
         <cdk-virtual-scroll-viewport class="card list" itemSize="56">
-          <button *cdkVirtualFor="let member of shown()" type="button" (click)="close(member)">
+          <button *cdkVirtualFor="let member of foundMembers()" type="button" (click)="close(member)">
             <app-user-image size="small" [contact]="member" />
             <span class="clip">
               {{ member.firstName }} {{ member.lastName }}
@@ -73,9 +73,9 @@ export class MatchMemberPickerComponent extends ModalScreen<Contact> {
   readonly listMembers = input.required<Contact[]>();
   readonly teams = input.required<(member: Contact) => string>();
 
-  protected readonly typed = signal('');
-  protected readonly shown = computed(() => {
-    const wanted = normaliseForSearch(this.typed().trim());
+  protected readonly searchText = signal('');
+  protected readonly foundMembers = computed(() => {
+    const wanted = normaliseForSearch(this.searchText().trim());
     return this.listMembers().filter((member) =>
       [fullName(member), this.teams()(member)].some((text) => normaliseForSearch(text).includes(wanted)),
     );

@@ -15,18 +15,18 @@ import type { ToolChoice } from '../members-center.screens';
   template: `
     <app-modal-head [title]="'membersCenter.toolsTitle' | translate" />
     <ion-content>
-      @for (tool of main(); track tool.action) {
-        <ion-button expand="block" fill="outline" (click)="choose(tool)">
+      @for (tool of mainTools(); track tool.action) {
+        <ion-button expand="block" fill="outline" (click)="chooseTool(tool)">
           <ion-icon slot="start" [name]="tool.icon" aria-hidden="true" />
           {{ 'membersCenter.tools.' + tool.action | translate }}
         </ion-button>
       }
-      @for (group of groups(); track group.name) {
+      @for (group of toolGroups(); track group.name) {
         <section>
           <h2 class="head">{{ 'membersCenter.groups.' + group.name | translate }}</h2>
           <ion-list>
             @for (tool of group.tools; track tool.action) {
-              <ion-item button [detail]="false" (click)="choose(tool)">
+              <ion-item button [detail]="false" (click)="chooseTool(tool)">
                 <ion-icon slot="start" [name]="tool.icon" aria-hidden="true" />
                 <ion-label>{{ 'membersCenter.tools.' + tool.action | translate }}</ion-label>
               </ion-item>
@@ -52,8 +52,8 @@ export class MemberToolsPage extends ModalScreen<ToolChoice> {
   /** Whether there is a report about the versions of the app. */
   readonly hasVersions = input(false);
 
-  protected readonly main = computed(() => this.tools().filter(({ group }) => group === 'main'));
-  protected readonly groups = computed(() =>
+  protected readonly mainTools = computed(() => this.tools().filter(({ group }) => group === 'main'));
+  protected readonly toolGroups = computed(() =>
     (['season', 'general'] as const)
       .map((name) => ({ name, tools: this.tools().filter(({ group }) => group === name) }))
       .filter(({ name, tools }) => tools.length || (name === 'general' && this.hasVersions())),
@@ -64,7 +64,7 @@ export class MemberToolsPage extends ModalScreen<ToolChoice> {
     addIcons(memberToolIcons);
   }
 
-  protected choose({ action }: MemberTool): void {
+  protected chooseTool({ action }: MemberTool): void {
     void this.close(action as ToolChoice);
   }
 }

@@ -24,7 +24,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UsageChartsComponent } from '../components/usage-charts.component';
 import { appVersionsReport } from '../data/club-usage';
-import { isShown } from '../data/members-in-scope';
+import { isListedByDefault } from '../data/members-in-scope';
 import { MembersTableService } from '../data/members-table.service';
 import { appVersionReport, memberToolsMenu, seasonOptions } from '../members-center.screens';
 
@@ -92,10 +92,10 @@ export class MembersCenterSidePage {
   });
   protected readonly currentClub = this.table.currentClub;
 
-  /** The members who are counted. These are the same as in the table without a search. */
-  protected readonly counted = computed(() =>
-    (this.mobile() ? this.table.placed() : this.table.everybody())?.filter((member) =>
-      isShown(member, this.currentClub()),
+  /** The members in the charts. These are the same as in the table without a search. */
+  protected readonly countedMembers = computed(() =>
+    (this.mobile() ? this.table.membersWithRole() : this.table.membersInAllSections())?.filter((member) =>
+      isListedByDefault(member, this.currentClub()),
     ),
   );
   protected readonly seasons = resource({
@@ -120,14 +120,17 @@ export class MembersCenterSidePage {
   });
   protected readonly isOptInRequired = computed(() => {
     const season = this.latestSeason();
-    return !!season && this.table.seasonId() === season.clubSeasonId;
+    return !!season && this.table.optInSeasonId() === season.clubSeasonId;
   });
-  /** The season about which members are asked, if it isn't the current one. This can be the next season. */
+  /**
+   * The season for which members have to confirm that they stay, if it isn't the latest one. This can be the next
+   * season.
+   */
   protected readonly otherOptInSeason = computed(() => {
     if (!this.seasons.hasValue() || this.isOptInRequired()) return undefined;
-    return this.seasons.value().all.find(({ clubSeasonId }) => clubSeasonId === this.table.seasonId());
+    return this.seasons.value().all.find(({ clubSeasonId }) => clubSeasonId === this.table.optInSeasonId());
   });
-  protected readonly cutOffDate = computed(() => {
+  protected readonly juniorCutOffDate = computed(() => {
     const { juniorCutOffDate = 0 } = this.currentClub().registrationSettings ?? {};
     return juniorCutOffDate > 1 ? juniorCutOffDate : undefined;
   });
@@ -137,16 +140,16 @@ export class MembersCenterSidePage {
     return isAdministrator && members ? appVersionsReport(members, Environment.appVersion.ios) : undefined;
   });
 
-  protected send(action: 'addMember' | 'importContacts'): void {
+  protected startTool(action: 'addMember' | 'importContacts'): void {
     this.paneMessages.rightBarMessages.next({ action });
   }
 
-  protected offers(action: string): boolean {
-    return this.table.tools().some((tool) => tool.action === action);
+  protected isToolAvailable(action: string): boolean {
+    return this.table.availableTools().some((tool) => tool.action === action);
   }
 
   protected async openTools(): Promise<void> {
-    const inputs = { tools: this.table.tools(), hasVersions: !!this.appVersionsReport() };
+    const inputs = { tools: this.table.availableTools(), hasVersions: !!this.appVersionsReport() };
     const choice = await this.modals.open(memberToolsMenu, inputs, sidePanel);
     if (choice === 'support') return this.contactSupport();
     if (choice === 'versions') return this.showAppVersionReports();
@@ -198,8 +201,8 @@ export class MembersCenterSidePage {
     const report = this.appVersionsReport();
     const ids = report && (await this.modals.open(appVersionReport, { appVersionsReport: report }));
     if (!ids?.length) return;
-    await this.table.occupy(broadcastPane, {
-      recipientUserAccounts: ids.flatMap((id) => this.table.byId().get(id) ?? []),
+    await this.table.openToolPage(broadcastPane, {
+      recipientUserAccounts: ids.flatMap((id) => this.table.membersById().get(id) ?? []),
       sendType: 'notification',
       showChoice: true,
       isModal: false,
@@ -210,17 +213,17 @@ export class MembersCenterSidePage {
     await this.toasts.presentToast('membersCenter.versions.explainLink');
   }
 
-  protected async openSeasons(tap: Event): Promise<void> {
+  protected async openSeasonMenu(tap: Event): Promise<void> {
     const season = this.latestSeason() || undefined;
     const choice = await this.modals.open(seasonOptions, { hasSeason: !!season }, { openedBy: tap });
     if (choice === 'create') {
       await this.createSeason();
     }
     if (choice === 'edit' && season) {
-      await this.reload(this.seasonSettings.createEditClubSeason({ ...season }));
+      await this.reloadSeasonsAfter(this.seasonSettings.createEditClubSeason({ ...season }));
     }
     if (choice === 'editOptIn' && season) {
-      await this.reload(this.seasonSettings.editSeasonOptIn(this.currentClub().club, season));
+      await this.reloadSeasonsAfter(this.seasonSettings.editSeasonOptIn(this.currentClub().club, season));
     }
     if (choice === 'archive') {
       await this.archiveSeason();
@@ -228,7 +231,7 @@ export class MembersCenterSidePage {
   }
 
   protected archiveSeason(): Promise<void> {
-    return this.reload(this.seasonSettings.archiveSeason());
+    return this.reloadSeasonsAfter(this.seasonSettings.archiveSeason());
   }
 
   protected async createSeason(): Promise<void> {
@@ -238,8 +241,8 @@ export class MembersCenterSidePage {
     await this.toasts.presentToast(this.language.text('membersCenter.season.saved', { title: season.title }));
   }
 
-  /** Loads the seasons again if the change was made. */
-  private async reload(change: Promise<unknown>): Promise<void> {
+  /** Waits for a change of the seasons, and loads them again if it was made. */
+  private async reloadSeasonsAfter(change: Promise<unknown>): Promise<void> {
     if (await change) {
       this.seasons.reload();
     }

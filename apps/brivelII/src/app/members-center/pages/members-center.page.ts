@@ -20,9 +20,9 @@ import { MembersCenterSidePage } from './members-center-side.page';
       <app-member-center-right />
     } @else {
       <div class="panes desk tools" [class.open]="pane.isOpen()">
-        <app-members-center-main [waiting]="waiting()" [isHere]="isHere()" />
+        <app-members-center-main [startsInWaitingRoom]="waiting()" [isPageVisible]="isVisible()" />
         <div class="side" besideTable [appCoversPage]="pane.isOpen()" (backPressed)="pane.handleBackButton()">
-          <ion-nav class="membersCenterRight" (ionNavDidChange)="table.paneChanged()" />
+          <ion-nav class="membersCenterRight" (ionNavDidChange)="table.handlePaneChange()" />
         </div>
       </div>
     }
@@ -39,36 +39,36 @@ export class MembersCenterPage implements AsksBeforeLeaving {
   protected readonly pane = inject(RightPaneService);
   protected readonly table = inject(MembersTableService);
 
-  /** Shows the people who wait to be accepted first. */
+  /** Whether the table begins with the people who wait to be accepted. */
   readonly waiting = input(false);
 
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
   private readonly router = inject(Router);
-  private readonly nav = viewChild(IonNav);
+  private readonly paneNavigation = viewChild(IonNav);
   private readonly list = viewChild(MembersTableComponent);
-  protected readonly isHere = signal(true);
+  protected readonly isVisible = signal(true);
 
   constructor() {
-    effect(() => this.pane.setPageStack(this.nav()));
+    effect(() => this.pane.setPageStack(this.paneNavigation()));
   }
 
   /**
-   * Only the first page of the administration replaces this one, so unsaved changes would be lost. Other pages keep it
-   * open.
+   * Unsaved changes are only lost on the way to the first page of the administration. All other pages leave this one
+   * open, so they don't need a confirmation.
    */
   async canDeactivate(): Promise<boolean> {
     const next = this.router.currentNavigation()?.finalUrl?.toString() ?? '';
     if (!/^\/app\/manage\/?$/.test(next)) return true;
-    return (await this.pane.canLeave()) && ((await this.list()?.mayGo()) ?? true);
+    return (await this.pane.canLeave()) && ((await this.list()?.confirmLeaving()) ?? true);
   }
 
   ionViewWillEnter(): void {
-    this.isHere.set(true);
+    this.isVisible.set(true);
   }
 
   ionViewDidLeave(): void {
-    this.isHere.set(false);
+    this.isVisible.set(false);
   }
 }

@@ -29,22 +29,22 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
-  candidatesOf,
-  faultyLine,
+  clubDataWithNumber,
+  createMembershipRows,
+  createPlayerRows,
+  findInvalidNumber,
   matchNames,
   type MatchRow,
-  numberRows,
+  membersToMatch,
   type PlayCricketPlayer,
-  playerRows,
   sortByAttentionFirst,
-  storedNumber,
-  withNumber,
+  storedNumberOf,
 } from '../data/member-matching';
 import { matchMemberPicker } from '../members-center.screens';
 
-const PAUSE = 300;
-const ROW = 49;
-const HEAD = 41;
+const REQUEST_PAUSE_MS = 300;
+const ROW_HEIGHT = 49;
+const HEADER_HEIGHT = 41;
 
 /** Matches a list of numbers with the club's members, and saves the numbers there. */
 @Component({
@@ -70,10 +70,10 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   readonly contactLabels = input.required<ContactLabel[]>();
 
   protected readonly rows = signal<MatchRow[] | undefined>(undefined);
-  protected readonly typed = signal('');
-  /** False if a number was removed from a member. */
+  protected readonly searchText = signal('');
+  /** False after a number was saved or removed. The button then closes the page. */
   protected readonly saveDisabled = signal(true);
-  private readonly candidates = signal<Contact[]>([]);
+  private readonly freeMembers = signal<Contact[]>([]);
 
   /** True if the person has chosen a member for a name. */
   protected readonly hasChanges = signal(false);
@@ -85,14 +85,14 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     const matched = rows.filter(({ member }) => member).length;
     return { pcMatched, nameMatched: matched - pcMatched, unmatched: rows.length - matched };
   });
-  private readonly toSave = computed(() =>
+  private readonly rowsToSave = computed(() =>
     (this.rows() ?? []).filter(
       ({ member, alreadyMatched, isRenewed }) => !!member && (!alreadyMatched || isRenewed),
     ),
   );
-  protected readonly canSave = computed(() => this.toSave().length > 0 || !this.saveDisabled());
-  private readonly shown = computed(() => {
-    const wanted = normaliseForSearch(this.typed().trim());
+  protected readonly canSave = computed(() => this.rowsToSave().length > 0 || !this.saveDisabled());
+  private readonly foundRows = computed(() => {
+    const wanted = normaliseForSearch(this.searchText().trim());
     const rows = this.rows() ?? [];
     if (!wanted) return rows;
     return rows.filter(({ name, member }) =>
@@ -106,17 +106,17 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly body = viewChild<ElementRef<HTMLElement>>('body');
   protected readonly list = new VirtualList<MatchRow>({
-    rows: this.shown,
+    rows: this.foundRows,
     key: ({ id }) => id,
-    estimatedHeight: () => ROW,
+    estimatedHeight: () => ROW_HEIGHT,
     scroller: this.scroller,
     body: this.body,
-    coveredHeight: () => HEAD,
+    coveredHeight: () => HEADER_HEIGHT,
   });
 
   protected readonly save = new Task(async () => {
-    this.typed.set('');
-    const changed = this.toSave();
+    this.searchText.set('');
+    const changed = this.rowsToSave();
     if (!changed.length) return this.close(true);
 
     const question = this.language.text('memberMatching.saveText', { count: changed.length });
@@ -127,10 +127,10 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
       'memberMatching.saving',
       changed,
       async (row) => {
-        if (row.member && (await this.keep(row.member, row))) {
+        if (row.member && (await this.saveNumber(row.member, row))) {
           saved.add(row.id);
         }
-        await wait(PAUSE);
+        await wait(REQUEST_PAUSE_MS);
       },
       { canStop: true },
     );
@@ -151,18 +151,20 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   ngOnInit(): void {
     const data = this.playerData();
     const sheet = this.forMemNum() ? (data as string[][]) : [];
-    const fault = faultyLine(sheet);
-    if (fault) return void this.refuse(fault);
+    const fault = findInvalidNumber(sheet);
+    if (fault) return void this.showInvalidNumber(fault);
 
-    const candidates = candidatesOf(this.members(), this.contactLabels(), this.forMemNum());
-    const rows = this.forMemNum() ? numberRows(sheet) : playerRows(data as PlayCricketPlayer[]);
+    const candidates = membersToMatch(this.members(), this.contactLabels(), this.forMemNum());
+    const rows = this.forMemNum()
+      ? createMembershipRows(sheet)
+      : createPlayerRows(data as PlayCricketPlayer[]);
     const matched = matchNames(rows, candidates, this.forMemNum());
     const taken = new Set(matched.map(({ member }) => member));
-    this.candidates.set(candidates.filter((member) => !taken.has(member)));
+    this.freeMembers.set(candidates.filter((member) => !taken.has(member)));
     this.rows.set(matched);
   }
 
-  protected markOf({ member, alreadyMatched, isRenewed }: MatchRow) {
+  protected matchStatus({ member, alreadyMatched, isRenewed }: MatchRow) {
     if (!member) return { look: 'no', icon: 'close', says: 'nobody' };
     if (isRenewed) return { look: 'maybe', icon: 'refresh', says: 'renewed' };
     return alreadyMatched
@@ -184,33 +186,33 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
     let free: Contact | undefined = member;
     if (row.alreadyMatched) {
-      free = await this.keep(member);
+      free = await this.saveNumber(member);
       if (!free) return;
       this.saveDisabled.set(false);
     }
-    this.candidates.update((candidates) => [...candidates, free]);
-    this.change({ ...row, member: undefined, alreadyMatched: undefined, isRenewed: undefined });
+    this.freeMembers.update((candidates) => [...candidates, free]);
+    this.updateRow({ ...row, member: undefined, alreadyMatched: undefined, isRenewed: undefined });
   }
 
   protected async allMemberList(row: MatchRow): Promise<void> {
     const member = await this.modals.open(
       matchMemberPicker,
       {
-        listMembers: this.contactUtils.sortContacts(this.candidates()),
+        listMembers: this.contactUtils.sortContacts(this.freeMembers()),
         matched: row,
         teams: this.forMemNum() ? () => '' : this.teams(),
       },
       { cssClass: 'fullHeight480' },
     );
     if (!member) return;
-    this.candidates.update((candidates) => candidates.filter((one) => one !== member));
+    this.freeMembers.update((candidates) => candidates.filter((one) => one !== member));
     this.hasChanges.set(true);
-    this.change({ ...row, member });
+    this.updateRow({ ...row, member });
   }
 
   /** The member's old number or expiry date, which will be replaced. */
-  protected before({ member, number, alreadyMatched, isRenewed }: MatchRow): string {
-    const known = member && storedNumber(member, this.forMemNum());
+  protected replacedValue({ member, number, alreadyMatched, isRenewed }: MatchRow): string {
+    const known = member && storedNumberOf(member, this.forMemNum());
     if (isRenewed) return clubMembershipOf(member?.address).expiry ?? '';
     return !alreadyMatched && known && known !== number ? known : '';
   }
@@ -219,7 +221,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     return !this.saveDisabled();
   }
 
-  private change(changed: MatchRow): void {
+  private updateRow(changed: MatchRow): void {
     this.rows.update((rows) => rows?.map((row) => (row.id === changed.id ? changed : row)));
   }
 
@@ -227,13 +229,13 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
    * Saves the number of a member, or removes it if there is no row. Returns the updated member, or undefined if this
    * fails.
    */
-  private async keep(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
+  private async saveNumber(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
     // The same field also contains payment settings, which may have changed since the list was loaded.
     const member = await toastOnError(this.toasts, this.addressBook.requestContact(known.userAccountId));
     if (!member) return undefined;
 
     const { address, userAccountId } = member;
-    const clubData = withNumber(address.clubData, this.forMemNum(), row);
+    const clubData = clubDataWithNumber(address.clubData, this.forMemNum(), row);
     const saved = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
@@ -243,7 +245,7 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     return saved ? { ...member, address: { ...address, clubData } } : undefined;
   }
 
-  private async refuse({ line, value }: { line: number; value: string }): Promise<void> {
+  private async showInvalidNumber({ line, value }: { line: number; value: string }): Promise<void> {
     const text = (key: string) => this.language.text(`memberMatching.invalid.${key}`, { line });
     await this.alerts.showMessage(
       'memberMatching.invalid.title',

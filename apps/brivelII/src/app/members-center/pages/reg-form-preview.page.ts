@@ -17,7 +17,7 @@ import type { PreviewData } from '../data/form-preview.service';
       <div class="stage">
         <iframe
           [class]="shape()"
-          [src]="address() | safe: 'resourceUrl'"
+          [src]="frameUrl() | safe: 'resourceUrl'"
           [title]="'regForms.previewTitle' | translate"
         ></iframe>
       </div>
@@ -31,7 +31,7 @@ export class RegFormPreviewModal extends ModalScreen<void> {
   readonly url = input.required<string>();
 
   protected readonly shape = signal<Shape>(innerWidth < 568 ? 'desktop' : 'mobile');
-  protected readonly address = computed(() => {
+  protected readonly frameUrl = computed(() => {
     const { viewAs, justLive } = this.data();
     return `${this.url()}?${new URLSearchParams({ viewAs, justLive: String(justLive), preview: 'true' })}`;
   });

@@ -40,9 +40,14 @@ import {
 } from '../reg-forms.screens';
 
 /** Clubs created after this time have never had the old form. */
-const newFormsSince = 1_659_308_400_000;
-const centred = { cssClass: 'modal-fullscreen-center' };
-const switches = ['registrationCompulsory', 'newMembersInactive', 'postcodeRequired', 'waitingRoom'] as const;
+const NEW_FORMS_START = 1_659_308_400_000;
+const centredModal = { cssClass: 'modal-fullscreen-center' };
+const switchSettings = [
+  'registrationCompulsory',
+  'newMembersInactive',
+  'postcodeRequired',
+  'waitingRoom',
+] as const;
 
 interface WelcomeForm {
   welcomeSubject: string;
@@ -51,7 +56,7 @@ interface WelcomeForm {
   /** True if the text has changed since the editor was opened. */
   hasNewText: boolean;
   /** The settings when editing began. They are compared when saving, so that changes by others aren't overwritten. */
-  before: NonNullable<ContactLabel['registrationSettings']>;
+  savedSettings: NonNullable<ContactLabel['registrationSettings']>;
 }
 
 /** The settings for registration: the questions, the waiting room and the email for new members. */
@@ -76,15 +81,15 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly welcome = inject(WelcomeMailService);
 
-  protected readonly switches = switches;
+  protected readonly switchSettings = switchSettings;
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly settings = computed(() => this.saved.settingsOf(this.currentClub()));
   protected readonly isDeveloper = toSignal(this.account.isDeveloper, { initialValue: false });
   private readonly isNew = Environment.newRegistrationForms;
-  /** Whether the club uses the new form. Clubs that were created later always do. */
-  private readonly usesNew = computed(() => {
+  /** Whether the club uses the new form. Clubs that were created after its introduction always do. */
+  private readonly usesNewForm = computed(() => {
     const { createdDateTimestamp } = this.currentClub();
-    return this.isNew && (!!this.settings().use2022Forms || createdDateTimestamp > newFormsSince);
+    return this.isNew && (!!this.settings().use2022Forms || createdDateTimestamp > NEW_FORMS_START);
   });
 
   protected readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
@@ -96,46 +101,49 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     return known && countQuestions(known);
   });
 
-  private readonly known = toSignal(this.labels.currentContactLabels);
+  private readonly allLabels = toSignal(this.labels.currentContactLabels);
   /** The groups that new members can join. */
   protected readonly viewRegGroups = computed(() =>
-    this.known()
+    this.allLabels()
       ? this.labels
           .flattenLabelTree()
           .filter((label) => label.displayRegistration && isLive(label) && isInCurrentSeason(label))
       : [],
   );
-  private readonly chosen = signal(0);
+  private readonly chosenGroupId = signal(0);
   protected readonly selectedContactLabel = computed(() => {
     const groups = this.viewRegGroups();
-    return groups.find(({ contactLabelId }) => contactLabelId === this.chosen()) ?? groups[0];
+    return groups.find(({ contactLabelId }) => contactLabelId === this.chosenGroupId()) ?? groups[0];
   });
-  private readonly shownId = computed(() => this.selectedContactLabel()?.contactLabelId);
-  protected readonly touched = linkedSignal({ source: this.shownId, computation: () => false });
+  private readonly selectedGroupId = computed(() => this.selectedContactLabel()?.contactLabelId);
+  protected readonly hasUnsavedEmail = linkedSignal({
+    source: this.selectedGroupId,
+    computation: () => false,
+  });
   /** The email of the selected group. Changes from the server don't replace a text that is being edited. */
   protected readonly welcomeEmailForm = linkedSignal<ContactLabel | undefined, WelcomeForm>({
     source: this.selectedContactLabel,
     computation: (label, previous) => {
       const isSame = label?.contactLabelId === previous?.source?.contactLabelId;
-      const isWriting = untracked(() => this.touched() || this.saveWelcome.running());
+      const isWriting = untracked(() => this.hasUnsavedEmail() || this.saveWelcome.running());
       if (previous && isSame && isWriting) return previous.value;
 
       const none = { welcomeSubject: '', welcomeEmail: '', welcomeLive: false };
       const before = { ...none, ...label?.registrationSettings };
       const { welcomeSubject, welcomeEmail, welcomeLive } = before;
-      return { welcomeSubject, welcomeEmail, welcomeLive, before, hasNewText: false };
+      return { welcomeSubject, welcomeEmail, welcomeLive, savedSettings: before, hasNewText: false };
     },
   });
-  /** The name of the section whose email new members get as long as this one is switched off. */
-  protected readonly greetedBy = computed(() => {
-    const [label, labels] = [this.selectedContactLabel(), this.known() ?? []];
+  /** The name of the section whose email new members get while the email of the selected group is switched off. */
+  protected readonly fallbackSectionName = computed(() => {
+    const [label, labels] = [this.selectedContactLabel(), this.allLabels() ?? []];
     const above = label && checkForWelcomeLabels(label, labels);
     return labels.find(({ contactLabelId }) => contactLabelId === above)?.name;
   });
   private readonly editor = viewChild(RichTextComponent);
 
   constructor() {
-    guardUnsavedChanges(this.touched, this);
+    guardUnsavedChanges(this.hasUnsavedEmail, this);
   }
 
   async ionViewDidEnter(): Promise<void> {
@@ -146,7 +154,8 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   /** Asks for confirmation if the email has unsaved changes. */
   async canDeactivate(): Promise<boolean> {
     return (
-      !this.touched() || this.alerts.confirm('regForms.leave', 'regForms.leaveMail', 'regForms.leaveYes')
+      !this.hasUnsavedEmail() ||
+      this.alerts.confirm('regForms.leave', 'regForms.leaveMail', 'regForms.leaveYes')
     );
   }
 
@@ -160,11 +169,11 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     const clubRegistrationOptions = await this.ros.getBrivelOptions(true);
     if (!clubRegistrationOptions) return;
     const currentClub = this.currentClub();
-    await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centred);
+    await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centredModal);
   });
 
   protected updateDravo(name: SettingName, value: boolean | string): void {
-    void this.saved.save(this.currentClub().club, name, value);
+    void this.saved.saveSetting(this.currentClub().club, name, value);
   }
 
   protected showMoreInfo(tap: Event, name: string): void {
@@ -176,25 +185,25 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   protected async reviewRegForm(): Promise<void> {
     const currentClub = this.currentClub();
-    const form = this.isNew && !this.settings().use2022Forms ? await this.upgrade(currentClub) : 'stay';
+    const form = this.isNew && !this.settings().use2022Forms ? await this.offerNewForm(currentClub) : 'stay';
     if (form === 'preview') return this.previews.previewForm({ viewAs: 'ALL', justLive: true });
-    if (this.usesNew()) {
-      await this.modals.open(regOptionsList, { currentClub }, centred);
+    if (this.usesNewForm()) {
+      await this.modals.open(regOptionsList, { currentClub }, centredModal);
     } else {
       if (!this.clubRegistrationOptions()) {
         await this.getClubQuestions();
       }
       const clubRegistrationOptions = this.clubRegistrationOptions();
       if (!clubRegistrationOptions) return;
-      await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centred);
+      await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centredModal);
     }
     await this.getClubQuestions();
   }
 
   /** Changes the club to the new form. If the club has never used the old one, this happens without asking. */
-  private async upgrade(club: ClubRecord): Promise<'preview' | 'stay'> {
+  private async offerNewForm(club: ClubRecord): Promise<'preview' | 'stay'> {
     const { createdDateTimestamp, editedRegistrationOptions = -1 } = club;
-    const hasNone = createdDateTimestamp > newFormsSince || editedRegistrationOptions < 0;
+    const hasNone = createdDateTimestamp > NEW_FORMS_START || editedRegistrationOptions < 0;
     let wants: string | undefined = 'upgrade';
     if (!hasNone) {
       const text = (key: string) => this.language.text(`regForms.upgrade.${key}`);
@@ -205,7 +214,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
       );
     }
     if (wants === 'upgrade') {
-      await this.saved.save(club.club, 'use2022Forms', true, hasNone ? 'nowhere' : 'above');
+      await this.saved.saveSetting(club.club, 'use2022Forms', true, hasNone ? 'nowhere' : 'above');
     }
     return wants === 'preview' ? 'preview' : 'stay';
   }
@@ -213,12 +222,12 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   protected async addQuestion(): Promise<void> {
     const inputs = { theRegOption: undefined, currentClub: this.currentClub() };
     const clubRegistrationOptionsLength = (this.counts() || undefined)?.questionCount ?? 0;
-    const closed = this.usesNew()
+    const closed = this.usesNewForm()
       ? await this.modals.open(regQuestionEditor, inputs, { ...sidePanel, backdropDismiss: false })
       : await this.modals.open(
           regQuestionBuilder,
           { ...inputs, clubRegistrationOptionsLength },
-          { ...centred, backdropDismiss: false },
+          { ...centredModal, backdropDismiss: false },
         );
     if (closed !== 'cancel') {
       await this.getClubQuestions();
@@ -226,10 +235,12 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   }
 
   protected async previewForm(tap: Event): Promise<void> {
-    await this.previews.preview(tap, false);
+    await this.previews.choosePreview(tap, false);
   }
 
-  protected readonly reviewMedical = new Task(() => this.medical.run(this.currentClub()));
+  protected readonly reviewMedical = new Task(() =>
+    this.medical.markMembersWithMedicalData(this.currentClub()),
+  );
 
   /** Opens a preview of the whole registration with test data. */
   protected async previewRegistration(): Promise<void> {
@@ -251,53 +262,53 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   }
 
   protected async updateSelectedReg({ detail, target }: SelectCustomEvent<number>): Promise<void> {
-    if (detail.value === this.shownId()) return;
+    if (detail.value === this.selectedGroupId()) return;
     if (await this.canDeactivate()) {
-      this.chosen.set(detail.value);
+      this.chosenGroupId.set(detail.value);
     }
     // The person wants to stay, so the field shows the current group again.
     else {
-      target.value = this.shownId();
+      target.value = this.selectedGroupId();
     }
   }
 
-  protected write(fields: Partial<{ welcomeSubject: string; welcomeLive: boolean }>): void {
+  protected changeWelcomeForm(fields: Partial<{ welcomeSubject: string; welcomeLive: boolean }>): void {
     this.welcomeEmailForm.update((form) => ({ ...form, ...fields }));
-    this.touched.set(true);
+    this.hasUnsavedEmail.set(true);
   }
 
   protected editorChanged(): void {
     this.welcomeEmailForm.update((form) => ({ ...form, hasNewText: true }));
-    this.touched.set(true);
+    this.hasUnsavedEmail.set(true);
   }
 
-  private written() {
+  private welcomeSettingsToSave() {
     const { welcomeSubject, welcomeEmail, welcomeLive, hasNewText } = this.welcomeEmailForm();
     const text = hasNewText ? (this.editor()?.getHtml() ?? '') : welcomeEmail;
     return { welcomeSubject, welcomeEmail: text, welcomeLive };
   }
 
   protected readonly saveWelcome = new Task(async () => {
-    const contactLabelId = this.shownId();
+    const contactLabelId = this.selectedGroupId();
     if (!contactLabelId) return;
 
-    const { before } = this.welcomeEmailForm();
-    const registrationSettings = { ...before, ...this.written() };
-    this.touched.set(false);
+    const { savedSettings } = this.welcomeEmailForm();
+    const registrationSettings = { ...savedSettings, ...this.welcomeSettingsToSave() };
+    this.hasUnsavedEmail.set(false);
     const saved = await this.labels.updateContactLabel(
       { contactLabelId, registrationSettings },
-      { registrationSettings: before },
+      { registrationSettings: savedSettings },
     );
     if (saved) {
-      this.welcomeEmailForm.update((form) => ({ ...form, before: saved.registrationSettings ?? {} }));
+      this.welcomeEmailForm.update((form) => ({ ...form, savedSettings: saved.registrationSettings ?? {} }));
     } else {
-      this.touched.set(true);
+      this.hasUnsavedEmail.set(true);
     }
   });
 
   protected readonly previewEmail = new Task(async () => {
-    const { welcomeSubject, welcomeEmail } = this.written();
-    const mail = await this.welcome.asReceived(welcomeSubject, welcomeEmail);
+    const { welcomeSubject, welcomeEmail } = this.welcomeSettingsToSave();
+    const mail = await this.welcome.createPreview(welcomeSubject, welcomeEmail);
     if (mail) {
       await this.modals.open(mailPreview, mail);
     }

@@ -18,9 +18,14 @@ import type { ClubRecord } from '@common/wire/session';
 import type { ToggleCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FormPreviewService } from '../data/form-preview.service';
-import { ageGroups, filterRegistarOptions, type FormSegment, placeAfterDrop } from '../data/form-questions';
+import {
+  ageGroups,
+  filterRegistarOptions,
+  type FormSegment,
+  moveDroppedQuestion,
+} from '../data/form-questions';
 import { QuestionListService } from '../data/question-list.service';
-import { withoutTags } from '../data/question-text';
+import { markupToLine } from '../data/question-text';
 import { optionMenu, regQuestionEditor } from '../reg-forms.screens';
 
 /** The club's questions and privacy notices, in the order in which members see them. */
@@ -55,9 +60,9 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected readonly listFilters = ageGroups;
   protected readonly selectedSegment = signal<FormSegment>('Registration Form');
   protected readonly activeFilter = signal<RegistrationAgeGroup>('ALL');
-  /** Undefined until the questions are loaded. */
+  /** The club's questions. Undefined until they are loaded. */
   protected readonly registerOptions = signal<RegistrationOption[] | undefined>(undefined);
-  protected readonly isMissing = signal(false);
+  protected readonly hasFailed = signal(false);
   protected readonly filteredRegisterQuestions = computed(() => {
     const known = this.registerOptions();
     return known && filterRegistarOptions(known, this.selectedSegment(), this.activeFilter());
@@ -74,12 +79,12 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   }
 
   protected async getRegistrationOptionsByTeamId(): Promise<void> {
-    this.isMissing.set(false);
+    this.hasFailed.set(false);
     const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
     if (options) {
       this.registerOptions.set(options);
     } else {
-      this.isMissing.set(!this.registerOptions());
+      this.hasFailed.set(!this.registerOptions());
     }
   }
 
@@ -100,10 +105,10 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   }
 
   protected titleOf({ title, description }: RegistrationOption): string {
-    return title.length < 5 ? [title, withoutTags(description)].filter(Boolean).join(' ') : title;
+    return title.length < 5 ? [title, markupToLine(description)].filter(Boolean).join(' ') : title;
   }
 
-  protected marksOf({ clubOption, newRegistrations }: RegistrationOption): string {
+  protected questionDetails({ clubOption, newRegistrations }: RegistrationOption): string {
     if (!clubOption) return this.language.text('regForms.marks.suggestion');
     const { ageGroup, required, requiresGuardian, contactLabelIds } = clubOption;
     const mark = (name: string, isShown: unknown) =>
@@ -117,23 +122,24 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     ].join(' · ');
   }
 
-  protected readonly liveOf = (option: RegistrationOption) => this.list.liveOf(option, this.currentClub());
+  protected readonly liveState = (option: RegistrationOption) =>
+    this.list.liveState(option, this.currentClub());
 
   protected async makeLive(
     option: RegistrationOption,
     { detail: { checked: isLive }, target }: ToggleCustomEvent,
   ): Promise<void> {
-    if (!!this.liveOf(option) === isLive) return;
+    if (!!this.liveState(option) === isLive) return;
     const { registrationOptionId } = option;
-    if (this.liveOf(option) === undefined) {
-      if (!(await this.list.takeUp(option))) {
+    if (this.liveState(option) === undefined) {
+      if (!(await this.list.addSuggestion(option))) {
         target.checked = !isLive;
         return;
       }
       // The club's other suggestions were added, too, but are still switched off. So the list is loaded again.
       return this.getRegistrationOptionsByTeamId();
     }
-    await this.list.makeLive(option, isLive, (changed) =>
+    await this.list.switchQuestion(option, isLive, (changed) =>
       this.registerOptions.update((options) =>
         options?.map((one) =>
           one.registrationOptionId === registrationOptionId ? { ...one, ...changed } : one,
@@ -145,7 +151,12 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected async reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): Promise<void> {
     const segment = this.selectedSegment();
     const place = (options: readonly RegistrationOption[]) =>
-      placeAfterDrop(options, filterRegistarOptions(options, segment, 'ALL'), previousIndex, currentIndex);
+      moveDroppedQuestion(
+        options,
+        filterRegistarOptions(options, segment, 'ALL'),
+        previousIndex,
+        currentIndex,
+      );
     const before = this.registerOptions() ?? [];
     const placed = place(before);
     if (!placed) return;
@@ -154,7 +165,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     this.registerOptions.set(placed.options);
     let saved: RegistrationOption[] | false = false;
     try {
-      const work = () => this.list.reorder(placed, place);
+      const work = () => this.list.saveOrder(placed, place);
       saved = await this.loader.withLoader(work, undefined, { spinner: 'bubbles' });
     } finally {
       this.registerOptions.set(saved || before);
@@ -192,7 +203,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   }
 
   protected async preview(at: Event): Promise<void> {
-    await this.previews.preview(at, this.selectedSegment() === 'Privacy notice');
+    await this.previews.choosePreview(at, this.selectedSegment() === 'Privacy notice');
   }
 
   protected async needHelp(): Promise<void> {

@@ -15,22 +15,24 @@ import { QuestionEditing } from '../data/question-editing';
     <app-modal-head [title]="'regForms.' + title() | translate">
       @if (showSave()) {
         <ion-buttons slot="end">
-          <ion-button [disabled]="!unsavedChanges() || !isReady() || save.running()" (click)="save.run()">{{
-            'Save' | translate
-          }}</ion-button>
+          <ion-button
+            [disabled]="!unsavedChanges() || !canBeSaved() || save.running()"
+            (click)="save.run()"
+            >{{ 'Save' | translate }}</ion-button
+          >
         </ion-buttons>
       }
     </app-modal-head>
     <ion-content>
       <h2 class="head">{{ 'regForms.previewIt' | translate }}</h2>
-      <app-reg-question class="card" [question]="shown()" [currentClub]="currentClub()" />
+      <app-reg-question class="card" [question]="previewedQuestion()" [currentClub]="currentClub()" />
       <h2 class="head">{{ 'regForms.questionBuilder' | translate }}</h2>
       @if (isNew()) {
         <p class="soft">{{ 'regForms.count' | translate: { count: clubRegistrationOptionsLength() } }}</p>
       }
       <app-question-fields [editor]="this" />
       @if (brivelQuestion()) {
-        <ion-button expand="block" [disabled]="takeOver.running()" (click)="takeOver.run()">{{
+        <ion-button expand="block" [disabled]="addSuggestion.running()" (click)="addSuggestion.run()">{{
           'regForms.takeOver' | translate
         }}</ion-button>
       } @else if (!isNew()) {
@@ -47,7 +49,7 @@ export class RegQuestionBuilder extends QuestionEditing {
 
   /** True if the question is only a suggestion that the club doesn't use yet. */
   protected readonly brivelQuestion = computed(
-    () => !this.isNew() && !this.isOwn() && !this.settings().dravoVoucherId,
+    () => !this.isNew() && !this.isClubQuestion() && !this.clubSettings().dravoVoucherId,
   );
   protected readonly showSave = computed(() => !this.brivelQuestion());
   protected readonly title = computed(() => {
@@ -55,9 +57,9 @@ export class RegQuestionBuilder extends QuestionEditing {
     return this.isNew() ? 'newQuestion' : 'editQuestion';
   });
 
-  protected readonly takeOver = new Task(async () => {
-    const { required, ageGroup } = this.settings();
-    const { registrationOptionId } = this.questions();
+  protected readonly addSuggestion = new Task(async () => {
+    const { required, ageGroup } = this.clubSettings();
+    const { registrationOptionId } = this.question();
     if (await this.ros.linkRegistrationOption(registrationOptionId, required, ageGroup)) {
       await this.close('changes');
     }

@@ -18,24 +18,24 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
   type GuardianReview,
-  type MissingPlace,
-  type NeedlessPlace,
+  type MissingGuardianRole,
   reviewGuardians,
+  type UnneededGuardianRole,
 } from '../data/guardian-review';
 import { familyLinks } from '../members-center.screens';
 
-const kinds = ['guardiansNotLinked', 'guardiansLinksNoDep', 'depWithNoGuardian'] as const;
-type Kind = (typeof kinds)[number];
+const problemKinds = ['guardiansNotLinked', 'guardiansLinksNoDep', 'depWithNoGuardian'] as const;
+type ProblemKind = (typeof problemKinds)[number];
 
-const heads: Record<Kind, string[]> = {
+const columnHeads: Record<ProblemKind, string[]> = {
   guardiansNotLinked: ['guardian', 'child', 'team'],
   guardiansLinksNoDep: ['guardian', 'team'],
   depWithNoGuardian: ['child', 'teams'],
 };
 
-interface Row {
+interface ProblemRow {
   key: string;
-  /** The cells, in the order of `heads`. */
+  /** The texts of the row, in the order of `columnHeads`. */
   cells: string[];
   actions: { text: string; values?: object; run: () => unknown }[];
 }
@@ -84,37 +84,37 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   readonly currentClub = input.required<ClubRecord>();
   readonly contactLabels = input.required<ContactLabel[]>();
 
-  protected readonly kinds = kinds;
+  protected readonly problemKinds = problemKinds;
   /** The open list. Empty for the summary. */
-  protected readonly review = signal<Kind | ''>('');
+  protected readonly review = signal<ProblemKind | ''>('');
   /** The lists as they were opened. Corrected entries stay visible with a mark. */
   protected readonly lists = signal<GuardianReview | undefined>(undefined);
   protected readonly guardians = computed(() => this.lists()?.guardians);
-  protected readonly isAllWell = computed(() => {
+  protected readonly hasNoProblems = computed(() => {
     const lists = this.lists();
-    return !!lists && kinds.every((kind) => !lists[kind].length);
+    return !!lists && problemKinds.every((kind) => !lists[kind].length);
   });
   protected readonly working = signal<ReadonlySet<string>>(new Set());
   protected readonly done = signal<ReadonlySet<string>>(new Set());
   protected readonly resolveAllWorking = signal(false);
-  protected readonly hasOpen = computed(() => this.rows().some(({ key }) => !this.done().has(key)));
+  protected readonly hasUnresolvedRows = computed(() => this.rows().some(({ key }) => !this.done().has(key)));
 
-  protected readonly heads = computed(() => {
+  protected readonly columnHeads = computed(() => {
     const kind = this.review();
-    return kind ? heads[kind] : [];
+    return kind ? columnHeads[kind] : [];
   });
-  protected readonly rows = computed<Row[]>(() => {
+  protected readonly rows = computed<ProblemRow[]>(() => {
     const lists = this.lists();
     const kind = this.review();
     if (!lists || !kind) return [];
-    if (kind === 'guardiansNotLinked') return lists[kind].map((entry) => this.missingRow(entry));
-    if (kind === 'guardiansLinksNoDep') return lists[kind].map((entry) => this.needlessRow(entry));
+    if (kind === 'guardiansNotLinked') return lists[kind].map((entry) => this.createMissingRoleRow(entry));
+    if (kind === 'guardiansLinksNoDep') return lists[kind].map((entry) => this.createUnneededRoleRow(entry));
 
     const labels = labelsById(this.contactLabels());
     return lists[kind].map((member) => ({
       key: `child ${member.userAccountId}`,
       cells: [
-        this.withAge(member),
+        this.nameWithAge(member),
         member.addressLabels
           .filter(isLive)
           .flatMap(({ contactLabelId }) => labels.get(contactLabelId)?.name ?? [])
@@ -126,17 +126,17 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
   ngOnInit(): void {
     // This can take a moment in a large club, so the placeholders are rendered first.
-    setTimeout(() => this.find());
+    setTimeout(() => this.findProblems());
   }
 
-  protected doReview(kind: Kind): void {
-    this.find();
+  protected doReview(kind: ProblemKind): void {
+    this.findProblems();
     this.review.set(kind);
   }
 
   /** Returns to the summary, which no longer contains the corrected entries. */
-  protected toSummary(): void {
-    this.find();
+  protected returnToSummary(): void {
+    this.findProblems();
     this.review.set('');
   }
 
@@ -145,7 +145,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const open = this.rows().filter(({ key }) => !this.done().has(key));
     if (kind === 'depWithNoGuardian') {
       const keys = new Set(open.map(({ key }) => key));
-      return this.prompt(
+      return this.writeToMembers(
         (this.lists()?.depWithNoGuardian ?? []).filter((one) => keys.has(`child ${one.userAccountId}`)),
       );
     }
@@ -155,8 +155,8 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
 
     this.resolveAllWorking.set(true);
     try {
-      // Each row is read again after the previous one is done. Otherwise somebody could lose their last role in the
-      // club.
+      // Each row is calculated again after the previous one was corrected, because its actions may have changed.
+      // Otherwise somebody could lose their last role in the club.
       for (const { key } of open) {
         await this.rows()
           .find((row) => row.key === key)
@@ -173,7 +173,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
       link: 'guardianReview.link',
     });
     if (way === 'prompt') {
-      await this.prompt([member]);
+      await this.writeToMembers([member]);
     }
     if (way !== 'link') return;
 
@@ -189,7 +189,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     );
     const { addressBookId } = this.currentClub();
     const members = await firstDefinedValue(this.centre.getMembers(true));
-    this.latest.set(members);
+    this.latestMembers.set(members);
     const isOpen = reviewGuardians(members, this.contactLabels(), addressBookId).depWithNoGuardian.some(
       ({ userAccountId }) => userAccountId === member.userAccountId,
     );
@@ -198,7 +198,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     }
   }
 
-  private async prompt(members: Contact[]): Promise<void> {
+  private async writeToMembers(members: Contact[]): Promise<void> {
     await this.modals.open(broadcastComposer, {
       sendType: 'broadcast',
       showChoice: false,
@@ -210,65 +210,75 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     });
   }
 
-  private find(): void {
+  private findProblems(): void {
     const { addressBookId } = this.currentClub();
-    this.lists.set(reviewGuardians(this.latest() ?? this.members(), this.contactLabels(), addressBookId));
+    this.lists.set(
+      reviewGuardians(this.latestMembers() ?? this.members(), this.contactLabels(), addressBookId),
+    );
     this.done.set(new Set());
   }
 
-  private readonly latest = signal<Contact[] | undefined>(undefined);
-  private readonly byId = computed(
-    () => new Map((this.latest() ?? this.members()).map((member) => [member.userAccountId, member])),
+  private readonly latestMembers = signal<Contact[] | undefined>(undefined);
+  private readonly membersById = computed(
+    () => new Map((this.latestMembers() ?? this.members()).map((member) => [member.userAccountId, member])),
   );
 
-  private missingRow({ guardian, dependant, contactLabel }: MissingPlace): Row {
+  private createMissingRoleRow({ guardian, dependant, contactLabel }: MissingGuardianRole): ProblemRow {
     const key = `${guardian.userAccountId} ${dependant.userAccountId} ${contactLabel.contactLabelId}`;
     return {
       key,
-      cells: [fullName(guardian), this.withAge(dependant), contactLabel.name],
+      cells: [fullName(guardian), this.nameWithAge(dependant), contactLabel.name],
       actions: [
-        { text: 'guardianReview.add', run: () => this.act(key, () => this.add(guardian, contactLabel)) },
+        {
+          text: 'guardianReview.add',
+          run: () => this.runAction(key, () => this.addGuardianRole(guardian, contactLabel)),
+        },
       ],
     };
   }
 
-  private needlessRow({ guardian, contactLabel, place, better }: NeedlessPlace): Row {
+  private createUnneededRoleRow({
+    guardian,
+    contactLabel,
+    role,
+    childTeam,
+  }: UnneededGuardianRole): ProblemRow {
     const key = `${guardian.userAccountId} ${contactLabel.contactLabelId}`;
-    const remove = () => this.remove(guardian, contactLabel, place.addressLabelId);
-    const { addressLabels } = this.byId().get(guardian.userAccountId) ?? guardian;
+    const remove = () => this.removeRole(guardian, contactLabel, role.addressLabelId);
+    const { addressLabels } = this.membersById().get(guardian.userAccountId) ?? guardian;
     // Roles from previous seasons don't count, because they give no access to the club.
     const isHere = (id: number) => this.contactLabels().some((label) => label.contactLabelId === id);
     const places = addressLabels.filter((one) => isLive(one) && isHere(one.contactLabelId));
     const isOnly = places.length < 2;
     // The new role is added before the old one is removed. Without any role, the guardian would lose access to the
     // club.
-    const move = async () => !!better && (await this.add(guardian, better)) && remove();
+    const move = async () => !!childTeam && (await this.addGuardianRole(guardian, childTeam)) && remove();
     return {
       key,
       cells: [fullName(guardian), contactLabel.name],
       actions: !isOnly
-        ? [{ text: 'guardianReview.remove', run: () => this.act(key, remove) }]
+        ? [{ text: 'guardianReview.remove', run: () => this.runAction(key, remove) }]
         : [
-            ...(better
+            ...(childTeam
               ? [
                   {
                     text: 'guardianReview.move',
-                    values: { team: better.name },
-                    run: () => this.act(key, move),
+                    values: { team: childTeam.name },
+                    run: () => this.runAction(key, move),
                   },
                 ]
               : []),
-            { text: 'guardianReview.keep', run: () => this.act(key, async () => true) },
+            { text: 'guardianReview.keep', run: () => this.runAction(key, async () => true) },
           ],
     };
   }
 
-  private withAge(member: Contact): string {
+  private nameWithAge(member: Contact): string {
     const age = ageOf(member.dob);
     return age === 'Unknown' ? fullName(member) : `${fullName(member)} (${age})`;
   }
 
-  private async act(key: string, work: () => Promise<boolean>): Promise<void> {
+  private async runAction(key: string, work: () => Promise<boolean>): Promise<void> {
     this.working.update((working) => new Set([...working, key]));
     const isDone = await work();
     this.working.update((working) => new Set([...working].filter((one) => one !== key)));
@@ -277,7 +287,10 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     }
   }
 
-  private async add({ userAccountId }: Contact, { contactLabelId }: ContactLabel): Promise<boolean> {
+  private async addGuardianRole(
+    { userAccountId }: Contact,
+    { contactLabelId }: ContactLabel,
+  ): Promise<boolean> {
     const role = (await this.roles.getRoles()).find(
       ({ name, isPlayer, isManager }) => name === 'Guardian' && !isPlayer && !isManager,
     );
@@ -286,21 +299,21 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     if (!role) {
       void this.toasts.presentToast('guardianReview.noRole');
     }
-    return !!added && this.refresh(userAccountId);
+    return !!added && this.reloadMember(userAccountId);
   }
 
-  private async remove(
+  private async removeRole(
     { userAccountId }: Contact,
     { contactLabelId }: ContactLabel,
     addressLabelId: number,
   ): Promise<boolean> {
     const isGone = await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
-    return isGone && this.refresh(userAccountId);
+    return isGone && this.reloadMember(userAccountId);
   }
 
-  private async refresh(userAccountId: number): Promise<true> {
+  private async reloadMember(userAccountId: number): Promise<true> {
     await this.addressBook.getMissingContact(userAccountId, true);
-    this.latest.set(await firstDefinedValue(this.centre.getMembers(true)));
+    this.latestMembers.set(await firstDefinedValue(this.centre.getMembers(true)));
     return true;
   }
 }

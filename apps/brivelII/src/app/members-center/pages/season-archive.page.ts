@@ -33,7 +33,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         } @else if (copyProducts()) {
           <p>{{ 'seasonArchive.copied' | translate }}</p>
         }
-      } @else if (isMissing()) {
+      } @else if (hasFailed()) {
         <app-not-loaded (retry)="seasons.reload()" />
       } @else {
         <p>{{ 'seasonArchive.explain' | translate }}</p>
@@ -107,33 +107,36 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   private readonly language = inject(LanguageService);
 
   protected readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ force: true }) });
-  protected readonly isMissing = computed(
+  protected readonly hasFailed = computed(
     () => !this.seasons.isLoading() && !(this.seasons.hasValue() && this.seasons.value()),
   );
-  private readonly current = computed(() =>
+  private readonly currentSeasons = computed(() =>
     ((this.seasons.hasValue() && this.seasons.value()) || []).filter((season) => !isArchivedSeason(season)),
   );
-  /** The seasons that can be archived. A season may be live before it begins, so those that have begun come first. */
+  /**
+   * The seasons that can be archived. A season can be live before it begins, so these are only offered if no live
+   * season has begun.
+   */
   protected readonly canBeArchived = computed(() => {
-    const live = this.current().filter((season) => season.live);
+    const live = this.currentSeasons().filter((season) => season.live);
     const begun = live.filter(({ startTimestamp }) => startTimestamp <= Date.now());
     return begun.length ? begun : live;
   });
   /** The seasons that can replace the archived one. */
   protected readonly canGoLive = computed(() => {
     const old = this.selectedSeason()?.clubSeasonId;
-    return this.current().filter(({ clubSeasonId }) => clubSeasonId !== old);
+    return this.currentSeasons().filter(({ clubSeasonId }) => clubSeasonId !== old);
   });
-  private readonly chosen = signal<Record<string, number>>({});
-  protected readonly selectedSeason = computed(() => this.pick('archive', this.canBeArchived()));
-  protected readonly selectedTargetSeason = computed(() => this.pick('live', this.canGoLive()));
+  private readonly chosenIds = signal<Record<string, number>>({});
+  protected readonly selectedSeason = computed(() => this.chosenSeason('archive', this.canBeArchived()));
+  protected readonly selectedTargetSeason = computed(() => this.chosenSeason('live', this.canGoLive()));
   protected readonly isReady = computed(() => !!this.selectedSeason() && !!this.selectedTargetSeason());
   protected readonly copyProducts = signal(false);
   protected readonly productConflicts = signal<Product[] | undefined>(undefined);
 
   protected readonly archive = new Task(async () => {
     const [old, next] = [this.selectedSeason(), this.selectedTargetSeason()];
-    if (!old || !next || !(await this.isOver(old))) return;
+    if (!old || !next || !(await this.confirmIfNotOver(old))) return;
     const skipped = await this.cps.archiveSeason(old.clubSeasonId, next.clubSeasonId, this.copyProducts());
     if (skipped) {
       this.productConflicts.set(skipped);
@@ -141,7 +144,7 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   });
 
   /** Asks for confirmation if the season hasn't ended yet, because it can't be restored. */
-  private async isOver({ title, endTimestamp }: ClubSeason): Promise<boolean> {
+  private async confirmIfNotOver({ title, endTimestamp }: ClubSeason): Promise<boolean> {
     if (endTimestamp < Date.now()) return true;
     const day = this.dates.toFormat(endTimestamp, 'd MMMM yyyy');
     const question = this.language.text('seasonArchive.early', { title, day });
@@ -149,17 +152,20 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   }
 
   protected choose(key: string, clubSeasonId: number): void {
-    this.chosen.update((chosen) => ({ ...chosen, [key]: clubSeasonId }));
+    this.chosenIds.update((chosen) => ({ ...chosen, [key]: clubSeasonId }));
   }
 
   /** The chosen season. If there is only one, nobody has to choose it. */
-  private pick<Season extends { clubSeasonId: number }>(key: string, seasons: Season[]): Season | undefined {
+  private chosenSeason<Season extends { clubSeasonId: number }>(
+    key: string,
+    seasons: Season[],
+  ): Season | undefined {
     return seasons.length === 1
       ? seasons[0]
-      : seasons.find(({ clubSeasonId }) => clubSeasonId === this.chosen()[key]);
+      : seasons.find(({ clubSeasonId }) => clubSeasonId === this.chosenIds()[key]);
   }
 
-  /** If the seasons have changed, they also have to be loaded again when the page is closed in another way. */
+  /** If a season was archived, the previous page has to load the seasons again, however this modal is closed. */
   protected override resultOnDismiss() {
     return this.productConflicts() ? 'reload' : undefined;
   }

@@ -7,7 +7,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TickedMembersComponent } from '../components/ticked-members.component';
-import { kindsOf } from '../data/label-kinds';
+import { labelPurposes } from '../data/label-kinds';
 import { SquadsService } from '../data/squads.service';
 
 /** Adds all selected members to a team. */
@@ -47,10 +47,10 @@ import { SquadsService } from '../data/squads.service';
       <app-ticked-members />
       <ion-searchbar
         [placeholder]="'chooseTeam.search' | translate"
-        (ionInput)="typed.set($event.detail.value ?? '')"
+        (ionInput)="searchText.set($event.detail.value ?? '')"
       />
       <ion-list>
-        @for (entry of shown(); track entry.contactLabel.contactLabelId) {
+        @for (entry of foundTeams(); track entry.contactLabel.contactLabelId) {
           <ion-item
             button
             [detail]="false"
@@ -62,7 +62,7 @@ import { SquadsService } from '../data/squads.service';
             <ion-label class="clip">
               <h3>{{ entry.contactLabel.name }}</h3>
               <p>
-                @for (kind of kindsOf(entry.contactLabel); track kind; let first = $first) {
+                @for (kind of labelPurposes(entry.contactLabel); track kind; let first = $first) {
                   {{ first ? '' : '· ' }}{{ 'clubTools.structure.kinds.' + kind | translate }}
                 }
               </p>
@@ -85,11 +85,11 @@ export class SquadAllocatorComponent {
   /** Called when the page is closed, so that the table can clear its selection. */
   readonly callBack = input<() => unknown>();
 
-  protected readonly kindsOf = kindsOf;
+  protected readonly labelPurposes = labelPurposes;
   protected readonly sendNotifications = signal(true);
-  protected readonly typed = signal('');
-  protected readonly shown = computed(() => {
-    const wanted = searchWordsOf(this.typed());
+  protected readonly searchText = signal('');
+  protected readonly foundTeams = computed(() => {
+    const wanted = searchWordsOf(this.searchText());
     return this.squads
       .viewContactLabels()
       .filter(({ contactLabel }) =>
@@ -102,7 +102,7 @@ export class SquadAllocatorComponent {
   }
 
   protected async selectTeam(label: ContactLabel): Promise<void> {
-    await this.squads.allocate(label, this.sendNotifications());
+    await this.squads.addSelectedToTeam(label, this.sendNotifications());
   }
 
   protected async onCancel(): Promise<void> {

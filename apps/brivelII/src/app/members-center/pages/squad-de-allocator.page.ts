@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TickedMembersComponent } from '../components/ticked-members.component';
-import { kindsOf } from '../data/label-kinds';
+import { labelPurposes } from '../data/label-kinds';
 import { SquadsService } from '../data/squads.service';
 
 /** Removes all selected members from a team. */
@@ -29,16 +29,16 @@ import { SquadsService } from '../data/squads.service';
     <ion-content>
       <h2>{{ 'squads.remove.heading' | translate }}</h2>
       <app-ticked-members />
-      @if (shown().length) {
+      @if (teamsWithSelectedMembers().length) {
         <ion-list>
-          @for (entry of shown(); track entry.contactLabel.contactLabelId) {
+          @for (entry of teamsWithSelectedMembers(); track entry.contactLabel.contactLabelId) {
             <ion-item [style.--padding-start.px]="16 + 20 * entry.depthIndex">
               <app-contact-label-icon slot="start" [contactLabel]="entry.contactLabel" />
               <ion-label class="clip">
                 <h3>{{ entry.contactLabel.name }}</h3>
                 <p>
                   {{ 'squads.count' | translate: { count: entry.count } }}
-                  @for (kind of kindsOf(entry.contactLabel); track kind) {
+                  @for (kind of labelPurposes(entry.contactLabel); track kind) {
                     · {{ 'clubTools.structure.kinds.' + kind | translate }}
                   }
                 </p>
@@ -47,7 +47,7 @@ import { SquadsService } from '../data/squads.service';
                 slot="end"
                 fill="clear"
                 [attr.aria-label]="'squads.removeFrom' | translate: { name: entry.contactLabel.name }"
-                (click)="squads.deAllocate(entry.contactLabel)"
+                (click)="squads.removeSelectedFromTeam(entry.contactLabel)"
               >
                 <ion-icon slot="icon-only" name="trash-outline" />
               </ion-button>
@@ -70,9 +70,11 @@ export class SquadDeAllocatorComponent {
   /** Called when the page is closed, so that the table can clear its selection. */
   readonly callBack = input<() => unknown>();
 
-  protected readonly kindsOf = kindsOf;
+  protected readonly labelPurposes = labelPurposes;
   /** The teams with at least one of the selected members. */
-  protected readonly shown = computed(() => this.squads.viewContactLabels().filter(({ count }) => count));
+  protected readonly teamsWithSelectedMembers = computed(() =>
+    this.squads.viewContactLabels().filter(({ count }) => count),
+  );
 
   protected async onCancel(): Promise<void> {
     await this.stack?.popToRoot();

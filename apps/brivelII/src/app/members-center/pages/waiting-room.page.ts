@@ -36,15 +36,22 @@ import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
-import { ofAge } from '../data/age-search';
+import { filterByAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
-import { type Applicant, applicantsOf, familyOf, isIn, lacksBirthday, sameChild } from '../data/applicants';
+import {
+  type Applicant,
+  describeFamily,
+  findExistingChild,
+  groupApplicants,
+  hasUnknownBirthday,
+  isApplicantInSection,
+} from '../data/applicants';
 import { DeclinedPaymentsService } from '../data/declined-payments.service';
 import { WaitingDecisionService } from '../data/waiting-decision.service';
 
 /** How long the list waits for additional data about the applicants, in milliseconds. */
-const PATIENCE = 3000;
-const EVERYBODY = -1;
+const EXTRA_DATA_TIMEOUT_MS = 3000;
+const ALL_SECTIONS = -1;
 
 /** Lists the people who want to join the club, so that an administrator can accept or decline them. */
 @Component({
@@ -87,40 +94,45 @@ export class WaitingRoomPage implements OnDestroy {
 
   readonly inModal = input(false);
 
-  private readonly known = toSignal(this.labels.currentContactLabels);
-  private readonly everybody = toSignal(this.addressBook.viewAddressBook);
-  private readonly contactLabels = computed(() => labelsById(this.known() ?? []));
-  private readonly waiting = signal<Contact[] | undefined>(undefined);
+  private readonly allLabels = toSignal(this.labels.currentContactLabels);
+  private readonly allMembers = toSignal(this.addressBook.viewAddressBook);
+  private readonly contactLabels = computed(() => labelsById(this.allLabels() ?? []));
+  private readonly waitingPeople = signal<Contact[] | undefined>(undefined);
   protected readonly hasFailed = signal(false);
-  protected readonly isKnown = computed(() => !!this.waiting());
-  private readonly all = computed(() => applicantsOf(this.waiting() ?? [], this.contactLabels()));
-  protected readonly sectionContactLabels = computed(() => this.all().sections);
+  protected readonly isLoaded = computed(() => !!this.waitingPeople());
+  private readonly applicants = computed(() =>
+    groupApplicants(this.waitingPeople() ?? [], this.contactLabels()),
+  );
+  protected readonly sectionContactLabels = computed(() => this.applicants().sections);
   /**
-   * The decisions since the list was loaded. These cards stay in place, so that nobody taps the next one by mistake.
+   * The decisions since the list was loaded, by the applicant's id. These applicants stay in the list, so that the
+   * cards don't move and nobody taps the next one by mistake.
    */
-  protected readonly decided = signal<ReadonlyMap<number, 'accept' | 'decline'>>(new Map());
+  protected readonly decisionsById = signal<ReadonlyMap<number, 'accept' | 'decline'>>(new Map());
   /**
-   * The people who were accepted since then. Guardians are accepted with their child, and may have no card of their
-   * own.
+   * The people who were accepted since the list was loaded, by their id. Guardians are accepted with their child, and
+   * may have no card of their own.
    */
-  private readonly letIn = new Map<number, Contact>();
+  private readonly acceptedPeople = new Map<number, Contact>();
   /** The number of people who have applied since the list was loaded. */
-  protected readonly newcomers = signal(0);
-  private readonly chosenSection = signal(EVERYBODY);
+  protected readonly newApplicantCount = signal(0);
+  private readonly chosenSectionId = signal(ALL_SECTIONS);
   /** The id of the selected section. If it has no more applicants, everybody is shown. */
   protected readonly selectedSectionId = computed(() => {
-    const id = this.chosenSection();
-    return this.sectionContactLabels().some(({ contactLabelId }) => contactLabelId === id) ? id : EVERYBODY;
+    const id = this.chosenSectionId();
+    return this.sectionContactLabels().some(({ contactLabelId }) => contactLabelId === id)
+      ? id
+      : ALL_SECTIONS;
   });
   protected readonly currentParam = signal('');
-  protected readonly mayInvite = computed(() => this.rights.rights().canManageMembers);
+  protected readonly canInvite = computed(() => this.rights.rights().canManageMembers);
   protected readonly showDeclined = signal(false);
   protected readonly waitBeforeRefresh = signal(false);
   private timer?: ReturnType<typeof setTimeout>;
 
   protected readonly waitingRoomUsers = computed(() => {
-    const shown = this.inSection(this.all().open);
-    const found = ofAge(
+    const shown = this.filterBySection(this.applicants().open);
+    const found = filterByAge(
       shown.map(({ contact }) => contact),
       this.currentParam(),
       (text) => {
@@ -132,42 +144,45 @@ export class WaitingRoomPage implements OnDestroy {
     return shown.filter(({ contact }) => kept.has(contact));
   });
   protected readonly families = computed(() => {
-    this.everybody();
+    this.allMembers();
     return new Map(
-      this.all().open.map(({ contact }) => [
+      this.applicants().open.map(({ contact }) => [
         contact.userAccountId,
-        familyOf(contact, (id) => this.addressBook.getContactSync(id)),
+        describeFamily(contact, (id) => this.addressBook.getContactSync(id)),
       ]),
     );
   });
-  /** The existing entry for each applicant who seems to be the same child. */
-  protected readonly sameChildren = computed(() => {
-    const members = this.everybody() ?? [];
-    const open = this.all().open.map(({ contact }) => contact);
-    const undecided = open.filter(({ userAccountId }) => !this.decided().has(userAccountId));
-    return new Map(open.map((one) => [one.userAccountId, sameChild(one, members, undecided)]));
+  /** For each applicant's id, the existing member who seems to be the same child. */
+  protected readonly existingChildren = computed(() => {
+    const members = this.allMembers() ?? [];
+    const open = this.applicants().open.map(({ contact }) => contact);
+    const undecided = open.filter(({ userAccountId }) => !this.decisionsById().has(userAccountId));
+    return new Map(open.map((one) => [one.userAccountId, findExistingChild(one, members, undecided)]));
   });
   protected readonly isWaiting = isWaiting;
-  protected readonly lacksBirthday = lacksBirthday;
-  protected readonly declinedContacts = computed(() => this.inSection(this.all().declined));
-  protected readonly paid = inject(DeclinedPaymentsService).of(() =>
-    (this.waiting() ?? []).filter(
+  protected readonly lacksBirthday = hasUnknownBirthday;
+  protected readonly declinedContacts = computed(() => this.filterBySection(this.applicants().declined));
+  protected readonly refundablePayments = inject(DeclinedPaymentsService).refundablePaymentsOf(() =>
+    (this.waitingPeople() ?? []).filter(
       ({ userAccountId, address }) =>
-        this.decided().get(userAccountId) === 'decline' || !!address.waitingData?.declinedById,
+        this.decisionsById().get(userAccountId) === 'decline' || !!address.waitingData?.declinedById,
     ),
   );
 
   /** The state of the applicants' forms. Undefined until it is loaded. */
   protected readonly forms = signal<ApplicantForms | undefined>(undefined);
-  protected readonly sent = computed(() => {
+  protected readonly formStates = computed(() => {
     const forms = this.forms();
     return typeof forms === 'object' ? forms : undefined;
   });
   /** The data that wasn't loaded in time. Its space is reserved, so that the cards don't move when it arrives. */
-  protected readonly late = signal({ sections: false, forms: false });
+  protected readonly missingData = signal({ sections: false, forms: false });
   protected readonly onDesktop = innerWidth > 768;
-  /** True while an applicant's page is open. Their card has to stay until it is closed. */
-  private isReviewing = false;
+  /**
+   * True while an applicant's page covers the list. The list must not be loaded again when this page is closed, because
+   * the cards would move.
+   */
+  private isApplicantPageOpen = false;
 
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
@@ -184,24 +199,25 @@ export class WaitingRoomPage implements OnDestroy {
     const told = Promise.allSettled([
       // The guardians may have written a message to the club since they registered.
       this.addressBook.getMissingContactList([...new Set(guardians)]),
-      found.length && this.applicantForms.check().then((forms) => this.forms.set(forms ?? this.forms())),
+      found.length &&
+        this.applicantForms.loadFormStates().then((forms) => this.forms.set(forms ?? this.forms())),
     ]);
     // This data appears above the buttons. It is loaded first, because the buttons would otherwise move while somebody
     // is about to tap them.
     const above = [told, firstDefinedValue(this.labels.currentContactLabels), found.length && book];
-    if (!this.isKnown()) {
-      await withTimeout(Promise.all(above), PATIENCE);
+    if (!this.isLoaded()) {
+      await withTimeout(Promise.all(above), EXTRA_DATA_TIMEOUT_MS);
     }
-    if (!this.isKnown()) {
-      this.late.set({ sections: !this.known(), forms: !this.forms() });
+    if (!this.isLoaded()) {
+      this.missingData.set({ sections: !this.allLabels(), forms: !this.forms() });
     }
-    this.waiting.set(found);
-    this.decided.set(new Map());
-    this.letIn.clear();
-    this.newcomers.set(0);
+    this.waitingPeople.set(found);
+    this.decisionsById.set(new Map());
+    this.acceptedPeople.clear();
+    this.newApplicantCount.set(0);
     await told;
   });
-  protected readonly deciding = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
+  protected readonly saveDecision = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
     this.decide(contact, decision),
   );
 
@@ -210,17 +226,19 @@ export class WaitingRoomPage implements OnDestroy {
     socket
       .pushes('acceptedUser')
       .pipe(takeUntilDestroyed())
-      .subscribe(({ contact }) => this.isKnown() && this.updateContact(contact));
+      .subscribe(({ contact }) => this.isLoaded() && this.updateContact(contact));
     socket
       .pushes('registration')
       .pipe(takeUntilDestroyed())
-      .subscribe(() => this.isKnown() && void this.lookForNewcomers());
-    socket.reconnected.pipe(takeUntilDestroyed()).subscribe(() => this.isKnown() && void this.catchUp());
+      .subscribe(() => this.isLoaded() && void this.countNewApplicants());
+    socket.reconnected
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.isLoaded() && void this.loadMissedDecisions());
   }
 
   async ionViewWillEnter(): Promise<void> {
-    if (this.isReviewing) {
-      this.isReviewing = false;
+    if (this.isApplicantPageOpen) {
+      this.isApplicantPageOpen = false;
       return;
     }
     if (await this.rights.hasAnyRight('canManageMembers')) {
@@ -236,15 +254,15 @@ export class WaitingRoomPage implements OnDestroy {
     clearTimeout(this.timer);
   }
 
-  private inSection(applicants: Applicant[]): Applicant[] {
+  private filterBySection(applicants: Applicant[]): Applicant[] {
     const section = this.selectedSectionId();
-    return section === EVERYBODY
+    return section === ALL_SECTIONS
       ? applicants
-      : applicants.filter((applicant) => isIn(section, applicant, this.contactLabels()));
+      : applicants.filter((applicant) => isApplicantInSection(section, applicant, this.contactLabels()));
   }
 
   protected selectSection(id: number, { currentTarget }: Event): void {
-    this.chosenSection.set(id);
+    this.chosenSectionId.set(id);
     (currentTarget as HTMLElement).scrollIntoView({ behavior: 'smooth', inline: 'center', block: 'nearest' });
   }
 
@@ -265,7 +283,7 @@ export class WaitingRoomPage implements OnDestroy {
   protected async reviewContact(contact: Contact): Promise<void> {
     const updateContact = (changed: Contact) => this.updateContact(changed);
     if (this.inModal() && this.stack) {
-      this.isReviewing = true;
+      this.isApplicantPageOpen = true;
       await this.stack.push(await memberProfile(), { contact, updateContact });
       return;
     }
@@ -278,39 +296,39 @@ export class WaitingRoomPage implements OnDestroy {
     const isIt = ({ userAccountId: id }: Contact) => id === userAccountId;
     const decision =
       address.acceptedById > 0 ? 'accept' : address.waitingData?.declinedById ? 'decline' : undefined;
-    const wasDeclined = this.all().declined.some(({ contact }) => isIt(contact));
+    const wasDeclined = this.applicants().declined.some(({ contact }) => isIt(contact));
     if (wasDeclined && decision === 'decline') return;
 
     // The applicant is no longer declined, so their card returns to the list.
     if (wasDeclined) {
-      this.waiting.update((waiting) => waiting?.map((one) => (isIt(one) ? changed : one)));
+      this.waitingPeople.update((waiting) => waiting?.map((one) => (isIt(one) ? changed : one)));
     }
-    const others = [...this.decided()].filter(([id]) => id !== userAccountId);
-    this.decided.set(new Map(decision ? [...others, [userAccountId, decision]] : others));
+    const others = [...this.decisionsById()].filter(([id]) => id !== userAccountId);
+    this.decisionsById.set(new Map(decision ? [...others, [userAccountId, decision]] : others));
     if (decision === 'accept') {
-      this.letIn.set(userAccountId, changed);
+      this.acceptedPeople.set(userAccountId, changed);
     }
-    this.tellAdministrators();
+    this.updateApplicantCount();
   }
 
   /**
    * Counts new applicants, but doesn't add them to the list. Otherwise the cards would move while somebody is about to
    * tap them.
    */
-  private async lookForNewcomers(): Promise<Contact[]> {
-    const known = new Set(this.waiting()?.map(({ userAccountId }) => userAccountId));
+  private async countNewApplicants(): Promise<Contact[]> {
+    const known = new Set(this.waitingPeople()?.map(({ userAccountId }) => userAccountId));
     const user = this.account.getCurrentUser();
     const waiting = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
-    this.newcomers.set(waiting.filter(({ userAccountId }) => !known.has(userAccountId)).length);
+    this.newApplicantCount.set(waiting.filter(({ userAccountId }) => !known.has(userAccountId)).length);
     return waiting;
   }
 
-  private async catchUp(): Promise<void> {
+  private async loadMissedDecisions(): Promise<void> {
     this.labels.reloadWaitingList();
-    const waiting = new Map((await this.lookForNewcomers()).map((one) => [one.userAccountId, one]));
+    const waiting = new Map((await this.countNewApplicants()).map((one) => [one.userAccountId, one]));
     if (!(await this.labels.hasLoadedWaitingList())) return;
-    for (const { userAccountId: id } of this.waiting() ?? []) {
-      if (this.decided().has(id)) continue;
+    for (const { userAccountId: id } of this.waitingPeople() ?? []) {
+      if (this.decisionsById().has(id)) continue;
       const found = waiting.get(id) ?? (await this.addressBook.getMissingContact(id, true))[0];
       if (found && (!isWaiting(found) || found.address.waitingData?.declinedById)) {
         this.updateContact(found);
@@ -330,69 +348,69 @@ export class WaitingRoomPage implements OnDestroy {
 
     const family = new Map(changed.map((one) => [one.userAccountId, one]));
     if (decision === 'return') {
-      this.waiting.update((waiting) => waiting?.map((one) => family.get(one.userAccountId) ?? one));
+      this.waitingPeople.update((waiting) => waiting?.map((one) => family.get(one.userAccountId) ?? one));
     } else {
-      this.decided.update(
+      this.decisionsById.update(
         (decided) => new Map([...decided, ...[...family.keys()].map((id) => [id, decision] as const)]),
       );
       if (decision === 'accept') {
         for (const one of changed) {
-          this.letIn.set(one.userAccountId, one);
+          this.acceptedPeople.set(one.userAccountId, one);
         }
       }
     }
-    this.tellAdministrators();
+    this.updateApplicantCount();
     if (decision === 'accept') {
       await this.teams.ask(changed[0]);
     }
   }
 
   /** Updates the number of applicants. This waits for a second, until the address book has the decision. */
-  private tellAdministrators(): void {
+  private updateApplicantCount(): void {
     setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
   }
 
   /** Merges the two entries of a child whom both parents have registered. */
-  protected readonly joining = new Task(async (contact: Contact, member: Contact) => {
+  protected readonly mergeChild = new Task(async (contact: Contact, member: Contact) => {
     const names = this.families().get(contact.userAccountId)?.guardians ?? '';
     const text = (key: string) =>
       this.language.text(`waitingRoom.same.${key}`, { name: member.firstName, names });
     if (!(await this.alerts.confirm(text('header'), text('message'), text('yes')))) return;
 
-    const parents = await this.decisions.join(contact, member);
+    const parents = await this.decisions.mergeDuplicateChild(contact, member);
     if (!parents) return;
 
     void this.toasts.presentToast(text('done'));
     await this.loading.run();
-    this.tellAdministrators();
+    this.updateApplicantCount();
   });
 
   /** Only one decision can be made at a time, because two of them could concern the same family. */
-  protected readonly isDeciding = computed(() => this.deciding.running() || this.joining.running());
+  protected readonly isDeciding = computed(() => this.saveDecision.running() || this.mergeChild.running());
 
-  protected readonly undoing = new Task(async (contact: Contact) => {
-    const isIn = this.decided().get(contact.userAccountId) === 'accept';
-    const back = isIn ? await this.takeBack(contact) : await this.decisions.decide(contact, 'return');
+  protected readonly undoDecision = new Task(async (contact: Contact) => {
+    const isIn = this.decisionsById().get(contact.userAccountId) === 'accept';
+    const back = isIn ? await this.undoAcceptance(contact) : await this.decisions.decide(contact, 'return');
     if (!back) return;
 
     const ids = new Set(back.map(({ userAccountId }) => userAccountId));
-    this.decided.update((decided) => new Map([...decided].filter(([id]) => !ids.has(id))));
-    this.tellAdministrators();
+    this.decisionsById.update((decided) => new Map([...decided].filter(([id]) => !ids.has(id))));
+    this.updateApplicantCount();
   });
 
   /**
    * Undoes an acceptance. This includes the guardians who were accepted with the child, unless they have another
    * accepted child.
    */
-  private async takeBack(contact: Contact): Promise<Contact[] | false> {
+  private async undoAcceptance(contact: Contact): Promise<Contact[] | false> {
     const { userAccountId, addressBookId } = contact;
-    const waited = new Map(this.waiting()?.map((known) => [known.userAccountId, known]));
+    const waited = new Map(this.waitingPeople()?.map((known) => [known.userAccountId, known]));
     const stays = (parent: Contact) =>
       dependantIdsOf(parent, addressBookId).some(
-        (id) => id !== userAccountId && this.decided().get(id) === 'accept',
+        (id) => id !== userAccountId && this.decisionsById().get(id) === 'accept',
       );
     const parents = guardianIdsOf(contact, addressBookId)
-      .flatMap((id) => waited.get(id) ?? this.letIn.get(id) ?? [])
+      .flatMap((id) => waited.get(id) ?? this.acceptedPeople.get(id) ?? [])
       .filter((parent) => !stays(parent));
     const family = [contact, ...parents];
     for (const person of family) {
@@ -403,21 +421,21 @@ export class WaitingRoomPage implements OnDestroy {
 
   protected async emailApplicant(contact: Contact): Promise<void> {
     const forms = this.forms();
-    const hasForm = this.sent() || forms === 'noDeclarations';
-    const isMissing = hasForm && !this.sent()?.has(contact.userAccountId);
-    if (isMissing && !(await this.applicantForms.whatToSend(contact))) return;
+    const hasForm = this.formStates() || forms === 'noDeclarations';
+    const isMissing = hasForm && !this.formStates()?.has(contact.userAccountId);
+    if (isMissing && !(await this.applicantForms.askWhatToSend(contact))) return;
     await this.contacting.doEmailTracked(contact);
   }
 
   protected async explainReg(event: Event, contact: Contact): Promise<void> {
-    const state = this.sent()?.get(contact.userAccountId) ?? 'unsigned';
+    const state = this.formStates()?.get(contact.userAccountId) ?? 'unsigned';
     await this.moreInfo.moreInfo(event, {
       heading: `waitingRoom.form.${state}`,
       message: `waitingRoom.form.${state}Text`,
     });
   }
 
-  protected async openInCentre(): Promise<void> {
+  protected async openInMembersCenter(): Promise<void> {
     if (this.inModal()) {
       await (await this.modalController.getTop())?.dismiss();
     }

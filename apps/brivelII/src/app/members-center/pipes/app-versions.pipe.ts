@@ -1,5 +1,5 @@
 import { Pipe, type PipeTransform } from '@angular/core';
-import { appVersions } from '../data/app-versions';
+import { formatAppVersions } from '../data/app-versions';
 
 /**
  * Shows the versions of the app on a member's phones, such as "iOS: 3.1.0, Drd: 3.0.12". Without `plainText`, each
@@ -8,6 +8,6 @@ import { appVersions } from '../data/app-versions';
 @Pipe({ name: 'appVersions' })
 export class AppVersionsPipe implements PipeTransform {
   transform(versions: Record<string, string> | undefined, plainText = false): string {
-    return appVersions(versions, plainText);
+    return formatAppVersions(versions, plainText);
   }
 }

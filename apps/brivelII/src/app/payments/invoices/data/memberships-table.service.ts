@@ -2,12 +2,12 @@ import { computed, inject, Injectable, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import {
-  asksForForms,
+  createKeywordTests,
   isKeyword,
-  keywordsOf,
+  searchesForSignedForms,
   type SearchSuggestion,
-  suggestionsFor,
-  WAITING,
+  suggestKeywords,
+  WAITING_TAG,
 } from '@app/members-center/data/member-search';
 import { SignedFormsService } from '@app/members-center/data/signed-forms.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -283,11 +283,11 @@ export class MembershipsTableService {
   private readonly signedFormMemberIds = resource({
     params: shallowEqualComputed(() => {
       // Only administrators can see who has signed forms.
-      const needsForms = this.isAdministrator() && asksForForms(this.searchTerms());
+      const needsForms = this.isAdministrator() && searchesForSignedForms(this.searchTerms());
       const clubCode = this.club().club;
       return needsForms && clubCode ? clubCode : undefined;
     }),
-    loader: async () => (await this.forms.whoSigned()) || new Set<number>(),
+    loader: async () => (await this.forms.loadSignedMemberIds()) || new Set<number>(),
   });
   /** The rows that match all filters and the search. */
   readonly visibleRows = computed(() =>
@@ -302,12 +302,12 @@ export class MembershipsTableService {
     };
     const { addressBookId, requireOptInSeasonId: seasonId = 0 } = this.club();
     const signed = this.signedFormMemberIds.hasValue() ? this.signedFormMemberIds.value() : undefined;
-    const memberKeywords = keywordsOf(this.searchTerms(), {
+    const memberKeywords = createKeywordTests(this.searchTerms(), {
       labels: this.labels(),
       addressBookId,
       seasonId,
-      signed,
-      textOf: memberTextOf,
+      signedIds: signed,
+      searchTextOf: memberTextOf,
     });
     const rowKeywords: SearchKeywords<MembershipRow> = {};
     for (const [keyword, matchesMember] of Object.entries(memberKeywords)) {
@@ -355,9 +355,9 @@ export class MembershipsTableService {
       columns['dob'] = columns['age'];
     }
     const teamNames = [...this.labels().values()].map(({ name }) => name);
-    const suggestions = suggestionsFor(typedText, columns, teamNames);
+    const suggestions = suggestKeywords(typedText, columns, teamNames);
     // Leaves out the keyword for people who wait to be accepted, because they don't get invoices.
-    return suggestions.filter(({ value }) => !value.includes(WAITING));
+    return suggestions.filter(({ value }) => !value.includes(WAITING_TAG));
   }
 
   /**
