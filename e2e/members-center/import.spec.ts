@@ -54,7 +54,7 @@ test('an administrator imports members from a list, and corrects its mistakes fi
     await goOn.click();
   };
   await bringIn(true);
-  await expect(page.getByText('No connection')).toBeVisible();
+  await expect(page.getByText('You’re offline. Please try again')).toBeVisible();
   await page.context().setOffline(false);
   await bringIn(false);
   await expect(page.getByText('2 added, 1 not added').last()).toBeVisible();

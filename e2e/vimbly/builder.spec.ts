@@ -188,7 +188,7 @@ test('a coach hides parts of a photo, and has to confirm before closing without 
   await page.route(breaks, (route) => route.abort());
   await builder.getByRole('button', { name: 'Hide parts' }).click();
   const painting = page.locator('app-club-media-edit-mask');
-  await expect(painting.getByRole('alert')).toContainText('couldn’t be loaded');
+  await expect(painting.getByRole('alert')).toContainText('We couldn’t load this');
   await page.unroute(breaks);
   await painting.getByRole('button', { name: 'Try again' }).click();
   await expect(painting.getByRole('button', { name: 'Save' })).toBeEnabled();

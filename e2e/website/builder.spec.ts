@@ -104,7 +104,7 @@ test('a webmaster moves a menu item with the keyboard, and the others keep their
   await expect(grip).toBeFocused();
   const names = await page
     .getByRole('button', { name: /^Move / })
-    .evaluateAll((all) => all.map(({ ariaLabel }) => /^Move (.+),/.exec(ariaLabel ?? '')?.[1]));
+    .evaluateAll((all) => all.map(({ ariaLabel }) => /^Move (.+) \(/.exec(ariaLabel ?? '')?.[1]));
   expect(names.filter((name) => name !== 'Contact')).toEqual(['The club', 'Teams', 'Matches', 'News']);
   expect(names.at(-1)).not.toBe('Contact');
 });
