@@ -18,10 +18,10 @@ import type {
   VimblyTeamsheetPerson,
 } from '@common/wire/vimbly';
 import type { DesignColours } from './data/first-templates';
-import type { ShownFixture } from './data/fixture-form';
+import type { EditableFixture } from './data/fixture-form';
 import type { ChosenFixtures } from './data/fixtures-list';
 import type { MediaChoice, MediaToolsResult } from './data/media-item';
-import type { AddedPlayers, Invited } from './data/player-search';
+import type { AddedPlayers, InvitedMember } from './data/player-search';
 import type { PostChoice } from './data/post-list.service';
 import type { PickedTag } from './data/resource-tags';
 import type { PostUpdater } from './data/sections';
@@ -200,7 +200,7 @@ export const selectEvent: ModalLoader<
 /** Changes a match on a graphic. Without `modify`, it creates a new match in the calendar. */
 export const fixtureForm: ModalLoader<
   {
-    eventFixture: ShownFixture;
+    eventFixture: EditableFixture;
     currentUser: CurrentUser;
     contactLabel?: ContactLabel;
     modify?: boolean;
@@ -230,7 +230,7 @@ export const addPlayers: ModalLoader<
   {
     currentUser: CurrentUser;
     eventFixture?: EventFixture;
-    eventUsers?: readonly Invited[];
+    eventUsers?: readonly InvitedMember[];
     selected?: readonly VimblyTeamsheetPerson[];
     excludedContacts?: readonly number[];
     single?: boolean;

@@ -47,7 +47,7 @@ export class LotteryBannerService {
       );
       const bannerImgVPId = vimblyPost.vimblyPostId;
       const drawn = await this.posts.makeVimblyPostThumbnail(request, 'image/png', bannerImgVPId);
-      return { bannerImgVPId, footerImageUrl: this.posts.thumbnail(drawn) };
+      return { bannerImgVPId, footerImageUrl: this.posts.getThumbnailUrl(drawn) };
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {

@@ -398,15 +398,17 @@ export class NotificationService {
     this.clubs.currentClubChanges.subscribe((club) =>
       runInBackground(this.showMade(club), 'The notifications'),
     );
-    merge(this.wss.pushes('vimblyGenerate'), this.progress.missed).subscribe(({ vimblyPost, error }) => {
-      const isOpen = !!vimblyPost && this.progress.watched.has(vimblyPost.vimblyPostId);
-      // Check for an error first, because a failed post may still have its previous picture. If the post is open, its
-      // page already shows the error.
-      if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
-      if (vimblyPost?.generatedClubMedia) {
-        runInBackground(this.showRendered(vimblyPost), 'The notifications');
-      }
-    });
+    merge(this.wss.pushes('vimblyGenerate'), this.progress.missedResults).subscribe(
+      ({ vimblyPost, error }) => {
+        const isOpen = !!vimblyPost && this.progress.postsInBuilder.has(vimblyPost.vimblyPostId);
+        // Check for an error first, because a failed post may still have its previous picture. If the post is open, its
+        // page already shows the error.
+        if (error) return isOpen ? undefined : void this.toasts.presentToastWithOptions(error);
+        if (vimblyPost?.generatedClubMedia) {
+          runInBackground(this.showRendered(vimblyPost), 'The notifications');
+        }
+      },
+    );
   }
 
   /** Publishes new members of the club, and tells the people who manage members about the waiting room. */

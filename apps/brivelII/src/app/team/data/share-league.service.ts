@@ -66,7 +66,10 @@ export class ShareLeagueService {
     const winners = [gold, silver, bronze].flatMap((winner) => winner ?? []);
     const winnersWithPhoto = winners.filter(({ hasProfileImage }) => hasProfileImage);
     const idsOf = (people: Contact[]) => people.map(({ userAccountId }) => userAccountId);
-    return this.published.mayShow(idsOf(winners), { isMade: true, photographed: idsOf(winnersWithPhoto) });
+    return this.published.confirmPublication(idsOf(winners), {
+      isMade: true,
+      photographed: idsOf(winnersWithPhoto),
+    });
   }
 
   /** For example "3 Jun - 9 Jun 24". */

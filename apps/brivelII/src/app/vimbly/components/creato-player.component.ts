@@ -80,7 +80,7 @@ export class CreatoPlayerComponent {
     effect(() => {
       const [player, template] = [this.player(), this.template()];
       if (player) {
-        void untracked(() => this.load(player, template));
+        void untracked(() => this.loadTemplate(player, template));
       }
     });
     effect(() => {
@@ -105,7 +105,7 @@ export class CreatoPlayerComponent {
     });
   }
 
-  private async load(player: PreviewPlayer, template: string): Promise<void> {
+  private async loadTemplate(player: PreviewPlayer, template: string): Promise<void> {
     await player.loadTemplate(template);
     this.isLoading.set(false);
     this.ready.emit();

@@ -23,9 +23,9 @@ export interface DayRange {
       [label]="'Vimbly.builder.components.events.from' | translate"
       [value]="from()"
       (keydown)="isTyping = true"
-      (keydown.enter)="left(first.value, last.value)"
-      (ionChange)="picked(first.value, last.value)"
-      (ionBlur)="left(first.value, last.value)"
+      (keydown.enter)="updateRange(first.value, last.value)"
+      (ionChange)="useDateFromCalendar(first.value, last.value)"
+      (ionBlur)="updateRange(first.value, last.value)"
       #first
     />
     <ion-icon name="arrow-forward" />
@@ -36,9 +36,9 @@ export interface DayRange {
       [label]="'Vimbly.builder.components.events.to' | translate"
       [value]="to()"
       (keydown)="isTyping = true"
-      (keydown.enter)="last.value = left(first.value, last.value)"
-      (ionChange)="picked(first.value, last.value)"
-      (ionBlur)="last.value = left(first.value, last.value)"
+      (keydown.enter)="last.value = updateRange(first.value, last.value)"
+      (ionChange)="useDateFromCalendar(first.value, last.value)"
+      (ionBlur)="last.value = updateRange(first.value, last.value)"
       #last
     />
   `,
@@ -59,14 +59,14 @@ export class DayRangeComponent {
   protected isTyping = false;
 
   /** Handles a date that was chosen in the browser's calendar. */
-  protected picked(from: unknown, to: unknown): void {
+  protected useDateFromCalendar(from: unknown, to: unknown): void {
     if (!this.isTyping) {
-      this.left(from, to);
+      this.updateRange(from, to);
     }
   }
 
   /** Publishes the range if it has changed. Returns the last day, which is never before the first. */
-  protected left(first: unknown, last: unknown): string {
+  protected updateRange(first: unknown, last: unknown): string {
     this.isTyping = false;
     const [from, end] = [first, last].map((day) => (typeof day === 'string' ? day : ''));
     const to = (end ?? '') < (from ?? '') ? (from ?? '') : (end ?? '');

@@ -29,7 +29,7 @@ export interface DesignField {
               [label]="field.label | translate"
               [value]="field.text"
               [disabled]="!!field.disabled"
-              (ionInput)="write(field.name, $event.detail.value)"
+              (ionInput)="changeField(field.name, $event.detail.value)"
             />
           </ion-item>
         }
@@ -57,7 +57,7 @@ export class DesignDetailsComponent {
   protected readonly isOpen = signal(false);
   protected readonly hasOrdinals = inject(LanguageService).current() === 'en';
 
-  protected write(name: string, text: string | null | undefined): void {
+  protected changeField(name: string, text: string | null | undefined): void {
     this.changed.emit({ [name]: text ?? '' });
   }
 }

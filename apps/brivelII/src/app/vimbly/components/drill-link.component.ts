@@ -12,7 +12,7 @@ import { DrillLinkService } from '../data/drill-link.service';
 import { VimblyBuilderUtilsService } from '../data/vimbly-builder-utils.service';
 
 /** The address of a video expires after this time, in milliseconds. */
-const EXPIRES = 840_000;
+const VIDEO_LIFETIME_MS = 840_000;
 const noFilm: Partial<VimblyMediaSectionData> = { filePathMp4: '', expiryStartTime: undefined };
 
 /** Adds a drill, a session plan or a coaching video to a post, from the address of its page. */
@@ -42,7 +42,7 @@ export class DrillLinkComponent {
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
   private readonly drills = inject(DrillLinkService);
-  private readonly utils = inject(VimblyBuilderUtilsService);
+  private readonly builderUtils = inject(VimblyBuilderUtilsService);
 
   readonly data = input.required<VimblyMediaSectionData>();
   readonly changed = output<Partial<VimblyMediaSectionData>>();
@@ -50,7 +50,7 @@ export class DrillLinkComponent {
   protected readonly noFilm = noFilm;
   protected readonly expiryTime = computed(() => {
     const { expiryStartTime } = this.data();
-    return expiryStartTime && expiryStartTime + EXPIRES;
+    return expiryStartTime && expiryStartTime + VIDEO_LIFETIME_MS;
   });
 
   protected async enterCorvaneDrill(): Promise<void> {
@@ -61,8 +61,8 @@ export class DrillLinkComponent {
 
     const found = await this.loader
       .withLoader(async () => {
-        const drill = await this.drills.find(address);
-        return drill && { drill, film: await this.utils.getUrl(drill) };
+        const drill = await this.drills.findByAddress(address);
+        return drill && { drill, film: await this.builderUtils.getUrl(drill) };
       })
       .catch((error: unknown) => {
         console.warn('The drill was not looked up', error);

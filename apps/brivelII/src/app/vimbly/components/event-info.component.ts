@@ -15,7 +15,7 @@ import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
 import { NewPostService } from '../data/new-post.service';
 import { RenderModificationsService } from '../data/render-modifications.service';
-import { templateOf } from '../data/rendering.service';
+import { templateIdOf } from '../data/rendering.service';
 import { sectionOf, VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { fixtureForm, selectEvent } from '../vimbly.screens';
@@ -23,16 +23,16 @@ import { FixtureLineComponent } from './fixture-line.component';
 import { NameFormatComponent } from './name-format.component';
 import { SectionFrameComponent } from './section-frame.component';
 
-const mediumOf = (post: VimblyPost) => sectionOf(post, 'Media')?.data.clubMedia?.clubMediaId;
-const playersOf = (post: VimblyPost) =>
+const mediaIdOn = (post: VimblyPost) => sectionOf(post, 'Media')?.data.clubMedia?.clubMediaId;
+const playerIdsOn = (post: VimblyPost) =>
   sectionOf(post, 'Players')
     ?.data.teamsheet?.map(({ userAccountId }) => userAccountId)
     .join();
 
 /** In milliseconds. */
-const PAUSE = 300;
+const RENDER_DELAY_MS = 300;
 
-const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
+const isGoalOfMember = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
 
 /** The section of the builder for the match that a post is about. */
 @Component({
@@ -47,7 +47,7 @@ const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
             <p class="unscored">{{ 'Vimbly.builder.components.eventInfo.noScore' | translate }}</p>
           }
           <div class="own">
-            <ion-button fill="outline" size="small" (click)="edit()">
+            <ion-button fill="outline" size="small" (click)="editMatch()">
               <ion-icon slot="start" name="create-outline" />
               {{ 'Vimbly.builder.components.media.edit' | translate }}
             </ion-button>
@@ -60,7 +60,7 @@ const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
               fill="clear"
               color="danger"
               [attr.aria-label]="'Vimbly.builder.components.eventInfo.remove' | translate"
-              (click)="remove()"
+              (click)="removeMatch()"
             >
               <ion-icon slot="icon-only" name="trash-outline" />
             </ion-button>
@@ -73,7 +73,10 @@ const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
         @if (canWrap()) {
           <ion-list>
             <ion-item>
-              <ion-toggle [checked]="!!data().wrapTeamName" (ionChange)="wrap($event.detail.checked)">
+              <ion-toggle
+                [checked]="!!data().wrapTeamName"
+                (ionChange)="setWrapTeamName($event.detail.checked)"
+              >
                 {{ 'Vimbly.builder.components.eventInfo.wrapTeamName' | translate }}
                 <p class="soft">{{ 'Vimbly.builder.components.eventInfo.wrapExplained' | translate }}</p>
               </ion-toggle>
@@ -118,7 +121,7 @@ const isNamed = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
 export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   private readonly account = inject(UserAccountService);
   private readonly fixtures = inject(GraphicFixturesService);
-  private readonly matches = inject(EventModificationsService);
+  private readonly matchTexts = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
   private readonly newPosts = inject(NewPostService);
   private readonly player = inject(VimblyPlayerVisService);
@@ -139,7 +142,8 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     return this.post().type === 'result' && !!match && !hasScore(match);
   });
   protected readonly hasScorers = computed(
-    () => this.post().type === 'result' && !this.isCricket() && !!this.match()?.statistics?.some(isNamed),
+    () =>
+      this.post().type === 'result' && !this.isCricket() && !!this.match()?.statistics?.some(isGoalOfMember),
   );
 
   /** True if the option to wrap the team's name would change anything. */
@@ -148,7 +152,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   /** Offers past matches for a post about a result, and future matches for all others. */
   protected readonly addEvent = new Task(async () => {
     const pastEvents = this.post().type === 'result';
-    const found = await this.fixtures.around(pastEvents);
+    const found = await this.fixtures.getNearbyMatches(pastEvents);
     if (!found) return;
 
     const clubEvents = pastEvents ? [...found.fixtures].reverse() : found.fixtures;
@@ -158,7 +162,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     if (answer && 'create' in answer) {
       await this.create();
     } else if (answer) {
-      await this.turnTo(answer.eventFixture);
+      await this.changeMatch(answer.eventFixture);
     }
   });
 
@@ -166,23 +170,23 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
    * The post as it was before the person chose another match. It is kept until the new match's players and photo have
    * loaded.
    */
-  private former?: VimblyPost;
+  private postBeforeChange?: VimblyPost;
 
   constructor() {
     super();
     // Only rendering the post shows whether the option has an effect, so wait until the person pauses.
     effect((changed) => {
       const [post, club, isWrapped] = [this.post(), this.currentClub(), !!this.data().wrapTeamName];
-      if (!usesSetting(templateOf(post), 'teamName.wrap')) return this.canWrap.set(false);
+      if (!usesSetting(templateIdOf(post), 'teamName.wrap')) return this.canWrap.set(false);
       const timer = setTimeout(() => {
-        const told = this.renderer.build(post, club, true);
-        this.canWrap.set(isChangeVisible(templateOf(post), told, { 'teamName.wrap': String(isWrapped) }));
-      }, PAUSE);
+        const told = this.renderer.buildModifications(post, club, true);
+        this.canWrap.set(isChangeVisible(templateIdOf(post), told, { 'teamName.wrap': String(isWrapped) }));
+      }, RENDER_DELAY_MS);
       changed(() => clearTimeout(timer));
     });
   }
 
-  protected wrap(wrapTeamName: boolean): void {
+  protected setWrapTeamName(wrapTeamName: boolean): void {
     if (wrapTeamName !== !!this.data().wrapTeamName) {
       this.update({ wrapTeamName });
     }
@@ -192,36 +196,36 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     this.update({ nameFormat });
   }
 
-  protected async remove(): Promise<void> {
-    await this.turnTo();
+  protected async removeMatch(): Promise<void> {
+    await this.changeMatch();
   }
 
   /** Changes what the graphic says about the match. The match in the calendar stays the same. */
-  protected async edit(): Promise<void> {
+  protected async editMatch(): Promise<void> {
     const { eventFixture, modifications } = this.data();
     if (!modifications) return;
 
     // Fields that the person left empty have to stay empty.
     const asWritten = { competitionId: -1, locationAddress: null, matchLocation: '' };
     const shown = { ...eventFixture, ...modifications, ...asWritten, eventType: 'Fixture' as const };
-    const answer = await this.openForm(shown, true);
+    const answer = await this.openMatchForm(shown, true);
     if (!answer?.modifications) return;
 
     // The match may have changed in the calendar while the form was open.
     const now = this.data().modifications ?? modifications;
-    this.update({ modifications: this.matches.withOwn(modifications, answer.modifications, now) });
+    this.update({ modifications: this.matchTexts.mergeOwnChanges(modifications, answer.modifications, now) });
   }
 
   private async create(): Promise<void> {
-    const answer = await this.openForm({ eventFixtureId: -1, eventType: 'Fixture' }, false);
+    const answer = await this.openMatchForm({ eventFixtureId: -1, eventType: 'Fixture' }, false);
     if (answer?.eventFixture) {
-      await this.turnTo(answer.eventFixture);
+      await this.changeMatch(answer.eventFixture);
     }
   }
 
-  private async turnTo(event?: EventFixture): Promise<void> {
+  private async changeMatch(event?: EventFixture): Promise<void> {
     // The person may choose another match while the data of the previous one is still loading.
-    const before = (this.former ??= this.post());
+    const before = (this.postBeforeChange ??= this.post());
     const isSame = event?.eventFixtureId === sectionOf(before, 'EventInfo')?.data.eventFixtureId;
     const none = {
       eventFixtureId: undefined,
@@ -229,27 +233,27 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
       modifications: undefined,
       fromCalendar: undefined,
     };
-    this.update(event ? await this.matches.chosen(event) : none, { updateThumb: true });
-    const coming = isSame ? {} : await this.newPosts.comingWith(event, before);
+    this.update(event ? await this.matchTexts.createMatchData(event) : none, { updateThumb: true });
+    const coming = isSame ? {} : await this.newPosts.getDataForMatch(event, before);
     if (this.data().eventFixtureId !== event?.eventFixtureId) return;
 
-    this.former = undefined;
+    this.postBeforeChange = undefined;
     const isStill = (shown: (post: VimblyPost) => unknown) => shown(this.post()) === shown(before);
-    if (coming.Media && isStill(mediumOf)) {
-      this.postUpdater().change('Media', coming.Media);
+    if (coming.Media && isStill(mediaIdOn)) {
+      this.postUpdater().changeSection('Media', coming.Media);
     }
     const players = sectionOf(this.post(), 'Players')?.data;
     if (!coming.Players || !players) return;
 
     const { eventFixtureId: formerId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
     // The person may have changed the list of players in the meantime.
-    const next = isStill(playersOf)
+    const next = isStill(playerIdsOn)
       ? coming.Players
-      : await this.newPosts.playersOfNext(event, players, formerId);
-    this.postUpdater().change('Players', next);
+      : await this.newPosts.getPlayersForMatch(event, players, formerId);
+    this.postUpdater().changeSection('Players', next);
   }
 
-  private openForm(eventFixture: Partial<EventFixture>, modify: boolean) {
+  private openMatchForm(eventFixture: Partial<EventFixture>, modify: boolean) {
     const inputs = {
       eventFixture,
       modify,

@@ -11,7 +11,7 @@ import { VimblyService } from '../data/vimbly.service';
   template: `
     <app-modal-head title="#Vimbly">
       <ion-buttons slot="end">
-        <ion-button fill="clear" (click)="feedback($event)">{{
+        <ion-button fill="clear" (click)="openFeedback($event)">{{
           'Vimbly.builder.feedback' | translate
         }}</ion-button>
       </ion-buttons>
@@ -21,7 +21,7 @@ import { VimblyService } from '../data/vimbly.service';
 export class FirstHeaderComponent {
   private readonly vimbly = inject(VimblyService);
 
-  protected feedback(event: Event): Promise<void> {
+  protected openFeedback(event: Event): Promise<void> {
     return this.vimbly.feedback(event);
   }
 }

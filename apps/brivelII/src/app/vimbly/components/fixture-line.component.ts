@@ -15,10 +15,10 @@ type Match = Pick<
   selector: 'app-fixture-line',
   imports: [DateTimePipe, EventDateIconComponent, TranslatePipe],
   template: `
-    <app-event-date-icon [event]="dated()" />
+    <app-event-date-icon [event]="datedEvent()" />
     <div>
       <p>
-        <span class="clip">{{ team() }} {{ 'Vimbly.builder.components.vs' | translate }}</span>
+        <span class="clip">{{ teamName() }} {{ 'Vimbly.builder.components.vs' | translate }}</span>
       </p>
       <h3>{{ match().opponent }}</h3>
       <p>
@@ -62,10 +62,10 @@ export class FixtureLineComponent {
   readonly match = input.required<Match>();
   readonly showScore = input(false);
 
-  protected readonly team = computed(
+  protected readonly teamName = computed(
     () => this.match().teamName || this.match().contactLabels?.[0]?.name || '',
   );
-  protected readonly dated = computed(() => ({ ...this.match(), eventType: 'Fixture' as const }));
+  protected readonly datedEvent = computed(() => ({ ...this.match(), eventType: 'Fixture' as const }));
   protected readonly score = computed(() => {
     const { homeFixture, homeScore, awayScore } = this.match();
     const scores = [scoreText(homeScore), scoreText(awayScore)];

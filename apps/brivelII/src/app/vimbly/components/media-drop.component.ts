@@ -16,9 +16,9 @@ import { TranslatePipe } from '@ngx-translate/core';
       type="file"
       hidden
       accept="image/jpeg,image/png,image/webp,video/mp4,video/quicktime,video/webm"
-      (change)="take(chooser.files); chooser.value = ''"
+      (change)="emitFirstFile(chooser.files); chooser.value = ''"
     />
-    <div appDnd (fileDropped)="take($event)">
+    <div appDnd (fileDropped)="emitFirstFile($event)">
       @if (clubMedia(); as item) {
         <div class="chosen">
           <img
@@ -33,7 +33,7 @@ import { TranslatePipe } from '@ngx-translate/core';
           </ion-button>
         </div>
       } @else {
-        <button type="button" class="place" (click)="choose()">
+        <button type="button" class="place" (click)="openFilePicker()">
           <ion-icon name="cloud-upload-outline" />
           <b>{{ 'Vimbly.builder.components.media.addMedia' | translate }}</b>
           <span class="soft">{{ 'Vimbly.builder.components.media.fileTypes' | translate }}</span>
@@ -54,17 +54,17 @@ export class MediaDropComponent {
   readonly pickMedia = output<void>();
   readonly changeMedia = output<Event>();
 
-  private readonly chooser = viewChild.required<ElementRef<HTMLInputElement>>('chooser');
+  private readonly fileField = viewChild.required<ElementRef<HTMLInputElement>>('chooser');
   protected readonly storage = `${Environment.mediaStorage}/`;
   readonly isVideo = computed(() => !!this.clubMedia()?.mimeType.includes('video'));
 
   /** Opens the device's file picker. */
-  choose(): void {
-    this.chooser().nativeElement.click();
+  openFilePicker(): void {
+    this.fileField().nativeElement.click();
   }
 
   /** Uses only the first file. */
-  protected take(files: ArrayLike<File> | null): void {
+  protected emitFirstFile(files: ArrayLike<File> | null): void {
     const file = files?.[0];
     if (file) {
       this.addMedia.emit(file);

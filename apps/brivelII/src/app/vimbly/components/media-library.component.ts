@@ -37,13 +37,13 @@ import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, skip } from 'rxjs';
 import { EditMediaService } from '../data/edit-media.service';
-import { buildMediaCols, isInLibrary, kindTags, passes } from '../data/media-filter';
-import { isVideoItem, mediaFault, storedAt } from '../data/media-item';
+import { buildMediaCols, isInLibrary, matchesFilter, mediaKindTags } from '../data/media-filter';
+import { findMediaProblem, isVideoItem, mediaStorageUrl } from '../data/media-item';
 import { isSameTarget, type PickedTag } from '../data/resource-tags';
 import { mediaTools, pendingUploads, shownTags, tagPicker } from '../vimbly.screens';
 import { ResourceTagComponent } from './resource-tag.component';
 
-const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
+const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
 
 /** The club's media library, where people choose, add and manage pictures and videos. */
 @Component({
@@ -55,17 +55,17 @@ const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
 export class MediaLibraryComponent {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
-  private readonly editing = inject(EditMediaService);
+  private readonly mediaEditor = inject(EditMediaService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly playPause = inject(PlayPauseService);
   protected readonly nameOf = mediaName;
   protected readonly clubMedia = inject(ClubMediaService);
 
-  private readonly area = viewChild.required<ElementRef<HTMLElement>>('area');
-  private readonly view = viewChild(CdkVirtualScrollViewport);
+  private readonly libraryElement = viewChild.required<ElementRef<HTMLElement>>('area');
+  private readonly scrollViewport = viewChild(CdkVirtualScrollViewport);
   private readonly injector = inject(Injector);
-  private readonly width = signal(0);
+  private readonly libraryWidth = signal(0);
 
   /** True if items can be edited here, false if they can only be chosen. */
   readonly editMode = input(true);
@@ -78,8 +78,8 @@ export class MediaLibraryComponent {
 
   /** True for a grid of pictures, false for a list with names. */
   protected readonly displayCols = signal(inject(PlatformService).name !== 'android');
-  private readonly all = toSignal(this.clubMedia.allMediaSub());
-  protected readonly media = computed(() => this.all()?.filter(isInLibrary));
+  private readonly allItems = toSignal(this.clubMedia.allMediaSub());
+  protected readonly media = computed(() => this.allItems()?.filter(isInLibrary));
   protected readonly selectMultiple = signal(false);
   protected readonly checked = signal<ReadonlySet<number>>(new Set());
   protected readonly failedPictures = linkedSignal<number, ReadonlySet<number>>({
@@ -94,25 +94,25 @@ export class MediaLibraryComponent {
     return ['personal', 'club', ...(isOwnClub ? ['vimbly'] : [])];
   });
 
-  private readonly columns = computed(() => (this.displayCols() ? (this.width() > 490 ? 4 : 3) : 1));
+  private readonly columns = computed(() => (this.displayCols() ? (this.libraryWidth() > 490 ? 4 : 3) : 1));
   protected readonly rows = computed(() =>
     buildMediaCols(this.media() ?? [], this.resourceTags(), this.columns()),
   );
-  protected readonly isNothingLeft = computed(
+  protected readonly hasNoFilteredItems = computed(
     () =>
       this.resourceTags().length > 0 &&
-      !(this.media() ?? []).some((item) => passes(item, this.resourceTags())),
+      !(this.media() ?? []).some((item) => matchesFilter(item, this.resourceTags())),
   );
   /** A row has a name and two more lines. */
-  private readonly rowOfList = rowHeight(5, 67);
+  private readonly listRowHeight = rowHeight(5, 67);
   protected readonly rowHeight = computed(() =>
-    this.displayCols() ? Math.max(60, Math.floor(this.width() / this.columns())) : this.rowOfList,
+    this.displayCols() ? Math.max(60, Math.floor(this.libraryWidth() / this.columns())) : this.listRowHeight,
   );
 
   protected readonly refresh = new Task(async () => void (await this.clubMedia.refreshMedia()));
   protected readonly deleteMultiple = new Task(async () => {
     const items = (this.media() ?? []).filter(({ clubMediaId }) => this.checked().has(clubMediaId));
-    if (!(await this.editing.remove(items))) return;
+    if (!(await this.mediaEditor.deleteItems(items))) return;
     this.preview.set(undefined);
     this.cancelMultiple();
   });
@@ -120,8 +120,8 @@ export class MediaLibraryComponent {
   constructor() {
     let observer: ResizeObserver | undefined;
     afterRenderEffect(() => {
-      const area = this.area().nativeElement;
-      observer ??= new ResizeObserver(() => this.width.set(area.clientWidth));
+      const area = this.libraryElement().nativeElement;
+      observer ??= new ResizeObserver(() => this.libraryWidth.set(area.clientWidth));
       observer.observe(area);
     });
     inject(DestroyRef).onDestroy(() => observer?.disconnect());
@@ -144,18 +144,18 @@ export class MediaLibraryComponent {
   }
 
   protected thumbnail({ thumb, thumbsDirectory }: ClubMedia): string {
-    return thumb ?? storedAt(`${thumbsDirectory}/d.png`);
+    return thumb ?? mediaStorageUrl(`${thumbsDirectory}/d.png`);
   }
 
   /** For example "2.4 MB" or "80 kB" */
-  protected size({ originalSize }: ClubMedia): string {
+  protected formatSize({ originalSize }: ClubMedia): string {
     const [unit, bytes] = originalSize < 100_000 ? ['kB', 1000] : ['MB', 1_000_000];
     const count = originalSize / Number(bytes);
     return `${count.toLocaleString(this.language.locale(), { maximumFractionDigits: unit === 'MB' ? 1 : 0 })} ${unit}`;
   }
 
-  protected kindsOf({ tags }: ClubMedia): string[] {
-    return kindTags.map(({ kind }) => kind).filter((kind) => tags?.includes(kind));
+  protected getKinds({ tags }: ClubMedia): string[] {
+    return mediaKindTags.map(({ kind }) => kind).filter((kind) => tags?.includes(kind));
   }
 
   protected markThumbLoadFail({ clubMediaId }: ClubMedia): void {
@@ -170,7 +170,7 @@ export class MediaLibraryComponent {
 
   protected async filterOptions(): Promise<void> {
     const inputs = { checkedList: this.resourceTags(), fromVimbly: true, isMediaFilter: true };
-    const answer = await this.modals.open(tagPicker, inputs, overAll);
+    const answer = await this.modals.open(tagPicker, inputs, modalStyle);
     if (answer) {
       this.filterBy(answer.checkedList as ResourceTag[]);
     }
@@ -182,17 +182,17 @@ export class MediaLibraryComponent {
 
   protected filterBy(tags: readonly ResourceTag[]): void {
     this.resourceTags.set(tags);
-    this.view()?.scrollToOffset(0);
+    this.scrollViewport()?.scrollToOffset(0);
     // Clear the selection, because it may contain items that are now filtered out.
     this.checked.set(new Set());
   }
 
   /** Switches between the grid and the list, and keeps the scroll position. */
   protected switchView(): void {
-    const row = (this.view()?.measureScrollOffset() ?? 0) / this.rowHeight();
+    const row = (this.scrollViewport()?.measureScrollOffset() ?? 0) / this.rowHeight();
     const item = Math.round(row) * this.columns();
     this.displayCols.update((isGrid) => !isGrid);
-    const scroll = () => this.view()?.scrollToIndex(Math.floor(item / this.columns()));
+    const scroll = () => this.scrollViewport()?.scrollToIndex(Math.floor(item / this.columns()));
     afterNextRender(scroll, { injector: this.injector });
   }
 
@@ -238,7 +238,7 @@ export class MediaLibraryComponent {
     const faults: string[] = [];
     const refuse = ({ name }: File, why: string) => faults.push(`${name}: ${why}`);
     const taken = picked.filter((file) => {
-      const fault = mediaFault(file);
+      const fault = findMediaProblem(file);
       if (fault) {
         refuse(file, this.language.text(fault));
       }
@@ -276,14 +276,14 @@ export class MediaLibraryComponent {
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
     event.stopPropagation();
     this.playPause.pauseVideo();
-    const result = await this.editing.editMedia(event, item);
+    const result = await this.mediaEditor.editMedia(event, item);
     if (result?.clubMedia) {
       this.createGraphic.emit(result.clubMedia);
     }
   }
 
   private async uploadOne(file: File): Promise<void> {
-    const result = await this.modals.open(mediaTools, { file }, overAll);
+    const result = await this.modals.open(mediaTools, { file }, modalStyle);
     await this.refresh.run();
     if (!result || 'without' in result) return;
     if ('clubMedia' in result) {

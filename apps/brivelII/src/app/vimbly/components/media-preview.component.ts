@@ -2,7 +2,7 @@ import { Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
-import { hasArrived, isVideo, type TempPostItem } from '../data/post-upload';
+import { isUploaded, isVideo, type TempPostItem } from '../data/post-upload';
 
 /**
  * A preview of a photo or video that is being uploaded. It is pale at first, and its colours fill in from below with
@@ -62,7 +62,7 @@ export class MediaPreviewComponent {
   readonly item = input.required<TempPostItem>();
 
   protected readonly isVideo = computed(() => isVideo(this.item()));
-  protected readonly hasArrived = computed(() => hasArrived(this.item()));
+  protected readonly hasArrived = computed(() => isUploaded(this.item()));
   protected readonly source = computed(() => {
     const { imageSrc, thumbsDirectory } = this.item();
     return this.hasArrived() ? `${Environment.mediaStorage}/${thumbsDirectory}/b.png` : imageSrc;

@@ -16,12 +16,12 @@ type Row = 'mediaScale' | 'positionX' | 'positionY' | 'brightness' | 'videoStart
         [value]="settings()[row] ?? 0"
         [min]="row === 'duration' ? durationMin() : ranges[row].min"
         [max]="row === 'duration' ? durationMax() : ranges[row].max"
-        [most]="row === 'volume' ? 10 : undefined"
-        [by]="ranges[row].by"
+        [buttonMax]="row === 'volume' ? 10 : undefined"
+        [stepSize]="ranges[row].by"
         [unit]="ranges[row].unit"
         [explained]="row === 'duration' && explained()"
         (explain)="explain.emit($event)"
-        (changed)="set(row, $event)"
+        (changed)="changeSetting(row, $event)"
       />
     }
   `,
@@ -39,7 +39,7 @@ export class MediaSettingsComponent {
   readonly changed = output<Partial<VimblyMediaSettings>>();
   readonly explain = output<Event>();
 
-  protected set(row: Row, value: number): void {
+  protected changeSetting(row: Row, value: number): void {
     this.changed.emit({ [row]: value });
   }
 

@@ -23,12 +23,12 @@ import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EditMediaService } from '../data/edit-media.service';
 import { isInLibrary } from '../data/media-filter';
-import { isVideoItem, storedAt } from '../data/media-item';
+import { isVideoItem, mediaStorageUrl } from '../data/media-item';
 import { clubMediaPicker, mediaTools } from '../vimbly.screens';
 
 /** The width of an item with its margin, in pixels. */
-const ITEM = 118;
-const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
+const ITEM_WIDTH = 118;
+const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
 
 /** Two rows with the newest pictures and videos, and a button that opens the media library. */
 @Component({
@@ -38,7 +38,7 @@ const overAll = { cssClass: 'mediaModal', backdropDismiss: false };
   styleUrls: ['../posts-parts.css', './media-shelf.component.css'],
 })
 export class MediaShelfComponent {
-  private readonly editing = inject(EditMediaService);
+  private readonly mediaEditor = inject(EditMediaService);
   private readonly moreInfo = inject(MoreInfoService);
   private readonly modals = inject(ModalService);
   protected readonly nameOf = mediaName;
@@ -49,8 +49,8 @@ export class MediaShelfComponent {
   /** Emits an item to create a graphic from it. */
   readonly chosen = output<ClubMedia>();
 
-  private readonly width = signal(0);
-  readonly columns = computed(() => Math.max(1, Math.round(this.width() / ITEM)));
+  private readonly shelfWidth = signal(0);
+  readonly columns = computed(() => Math.max(1, Math.round(this.shelfWidth() / ITEM_WIDTH)));
   private readonly media = toSignal(this.clubMedia.allMediaSub());
   /** Undefined while the items are loading. */
   protected readonly items = computed(() => {
@@ -64,7 +64,7 @@ export class MediaShelfComponent {
 
   constructor() {
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    const sizes = new ResizeObserver(() => this.width.set(nativeElement.clientWidth));
+    const sizes = new ResizeObserver(() => this.shelfWidth.set(nativeElement.clientWidth));
     sizes.observe(nativeElement);
     inject(DestroyRef).onDestroy(() => sizes.disconnect());
     // A link may switch to another club while this component is visible.
@@ -81,7 +81,7 @@ export class MediaShelfComponent {
   }
 
   protected thumbnail({ thumb, thumbsDirectory }: ClubMedia): string {
-    return thumb ?? storedAt(`${thumbsDirectory}/d.png`);
+    return thumb ?? mediaStorageUrl(`${thumbsDirectory}/d.png`);
   }
 
   protected segmentChanged(list: unknown): void {
@@ -98,8 +98,8 @@ export class MediaShelfComponent {
     });
   }
 
-  protected async allMedia(): Promise<void> {
-    const item = await this.modals.open(clubMediaPicker, { editMode: true }, overAll);
+  protected async openLibrary(): Promise<void> {
+    const item = await this.modals.open(clubMediaPicker, { editMode: true }, modalStyle);
     if (item?.clubMediaId && item.created) {
       this.chosen.emit(item);
     } else {
@@ -111,16 +111,16 @@ export class MediaShelfComponent {
    * If the person is creating a graphic, a tap opens a menu with the option to use the item. Otherwise it opens the
    * item's tools.
    */
-  protected async edit(event: Event, item: ClubMedia): Promise<void> {
+  protected async openItem(event: Event, item: ClubMedia): Promise<void> {
     if (this.forGraphic()) return this.editMedia(event, item);
-    const result = await this.editing.editClubMedia(item);
+    const result = await this.mediaEditor.editClubMedia(item);
     if (result?.clubMedia) {
       this.chosen.emit(result.clubMedia);
     }
   }
 
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
-    const result = await this.editing.editMedia(event, item);
+    const result = await this.mediaEditor.editMedia(event, item);
     const chosen = result?.clubMedia ?? (this.forGraphic() ? result?.done : undefined);
     if (chosen) {
       this.chosen.emit(chosen);
@@ -132,9 +132,9 @@ export class MediaShelfComponent {
     if (field) {
       field.value = '';
     }
-    if (!file || !this.editing.mayAdd(file)) return;
+    if (!file || !this.mediaEditor.acceptsFile(file)) return;
 
-    const result = await this.modals.open(mediaTools, { file }, overAll);
+    const result = await this.modals.open(mediaTools, { file }, modalStyle);
     if (result && 'clubMedia' in result) {
       this.chosen.emit(result.clubMedia);
     } else if (result && 'clubMediaId' in result && this.forGraphic()) {

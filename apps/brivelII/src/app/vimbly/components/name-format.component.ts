@@ -25,9 +25,9 @@ import { TranslatePipe } from '@ngx-translate/core';
           <ion-toggle
             [checked]="!!settings()[row.field]"
             [disabled]="settings().nameFormat === row.not"
-            (ionChange)="set(row.field, $event.detail.checked)"
+            (ionChange)="setSwitch(row.field, $event.detail.checked)"
           >
-            {{ 'Vimbly.builder.components.teamsheet.' + labelOf(row.field) | translate }}
+            {{ 'Vimbly.builder.components.teamsheet.' + getSwitchLabel(row.field) | translate }}
           </ion-toggle>
         </ion-item>
       }
@@ -56,7 +56,7 @@ export class NameFormatComponent {
     { field: 'showInitials', not: 'fullNames' },
   ] as const;
 
-  protected labelOf(field: string): string {
+  protected getSwitchLabel(field: string): string {
     const isSurnames = this.namesInitial() && this.settings().nameFormat === 'forenames';
     return field === 'showInitials' && isSurnames ? 'surnameInitial' : field;
   }
@@ -67,7 +67,7 @@ export class NameFormatComponent {
     }
   }
 
-  protected set(field: 'highlightSurname' | 'showInitials', isOn: boolean): void {
+  protected setSwitch(field: 'highlightSurname' | 'showInitials', isOn: boolean): void {
     if (isOn !== !!this.settings()[field]) {
       this.changed.emit({ [field]: isOn });
     }

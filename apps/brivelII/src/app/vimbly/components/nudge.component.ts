@@ -28,25 +28,25 @@ import { TranslatePipe } from '@ngx-translate/core';
       <ion-button
         fill="clear"
         [attr.aria-label]="'Vimbly.builder.less' | translate: { label: label() }"
-        [disabled]="disabled() || value() <= (least() ?? min())"
-        (click)="step(-by())"
+        [disabled]="disabled() || value() <= (buttonMin() ?? min())"
+        (click)="changeBy(-stepSize())"
       >
         <ion-icon slot="icon-only" name="remove" />
       </ion-button>
       <ion-range
         [min]="min()"
         [max]="max()"
-        [step]="slideBy() || by()"
+        [step]="sliderStepSize() || stepSize()"
         [value]="value()"
         [disabled]="disabled()"
         [aria-label]="label()"
-        (ionInput)="slid($event.detail.value)"
+        (ionInput)="setFromSlider($event.detail.value)"
       />
       <ion-button
         fill="clear"
         [attr.aria-label]="'Vimbly.builder.more' | translate: { label: label() }"
-        [disabled]="disabled() || value() >= (most() ?? max())"
-        (click)="step(by())"
+        [disabled]="disabled() || value() >= (buttonMax() ?? max())"
+        (click)="changeBy(stepSize())"
       >
         <ion-icon slot="icon-only" name="add" />
       </ion-button>
@@ -60,10 +60,10 @@ export class NudgeComponent {
   readonly min = input(0);
   readonly max = input(100);
   /** The limits of the buttons, if they are narrower than those of the slider. */
-  readonly least = input<number>();
-  readonly most = input<number>();
-  readonly by = input(1);
-  readonly slideBy = input<number>();
+  readonly buttonMin = input<number>();
+  readonly buttonMax = input<number>();
+  readonly stepSize = input(1);
+  readonly sliderStepSize = input<number>();
   readonly unit = input('');
   readonly disabled = input(false);
 
@@ -75,20 +75,20 @@ export class NudgeComponent {
 
   protected readonly round = (value: number) => Math.round(value * 100) / 100;
 
-  protected step(by: number): void {
-    const [least, most] = [this.least() ?? this.min(), this.most() ?? this.max()];
+  protected changeBy(by: number): void {
+    const [least, most] = [this.buttonMin() ?? this.min(), this.buttonMax() ?? this.max()];
     const value = Math.min(
       Math.max(this.value() + by, Math.min(least, this.value())),
       Math.max(most, this.value()),
     );
-    this.emit(value);
+    this.emitIfChanged(value);
   }
 
-  protected slid(value: number | { lower: number; upper: number }): void {
-    this.emit(value as number);
+  protected setFromSlider(value: number | { lower: number; upper: number }): void {
+    this.emitIfChanged(value as number);
   }
 
-  private emit(value: number): void {
+  private emitIfChanged(value: number): void {
     if (value !== this.value()) {
       this.changed.emit(this.round(value));
     }

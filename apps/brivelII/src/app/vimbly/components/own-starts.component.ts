@@ -17,8 +17,8 @@ import { FixtureLineComponent } from './fixture-line.component';
   selector: 'app-own-starts',
   imports: [ionic, ContactLabelIconComponent, FixtureLineComponent, TranslatePipe],
   template: `
-    @if (found.hasValue()) {
-      @if (found.value().matches; as matches) {
+    @if (suggestions.hasValue()) {
+      @if (suggestions.value().matches; as matches) {
         @if (matches.length) {
           <section>
             <h2 class="head">{{ 'Vimbly.home.yourMatches' | translate }}</h2>
@@ -26,8 +26,8 @@ import { FixtureLineComponent } from './fixture-line.component';
               @for (match of matches; track match.eventFixtureId) {
                 <ion-item
                   button
-                  [disabled]="start.running()"
-                  (click)="start.run({ event: found.value().events.get(match.eventFixtureId) })"
+                  [disabled]="createGraphic.running()"
+                  (click)="createGraphic.run({ event: suggestions.value().events.get(match.eventFixtureId) })"
                 >
                   <app-fixture-line [match]="match" [showScore]="!!match.hasScore" />
                 </ion-item>
@@ -36,11 +36,11 @@ import { FixtureLineComponent } from './fixture-line.component';
           </section>
         }
       }
-      @if (found.value().team; as team) {
+      @if (suggestions.value().team; as team) {
         <section>
           <h2 class="head">{{ 'Vimbly.home.yourTeam' | translate }}</h2>
           <ion-list>
-            <ion-item button [disabled]="start.running()" (click)="start.run({ team })">
+            <ion-item button [disabled]="createGraphic.running()" (click)="createGraphic.run({ team })">
               <app-contact-label-icon slot="start" [contactLabel]="team" />
               <ion-label class="clip">{{ team.name }}</ion-label>
             </ion-item>
@@ -65,19 +65,19 @@ export class OwnStartsComponent {
   private readonly member = toSignal(inject(UserAccountService).member);
 
   /** The person's last and next match, and their team. */
-  protected readonly found = resource({
+  protected readonly suggestions = resource({
     // Wait for the person's membership, which may load late.
     params: () => this.member()?.address?.addressBookId,
     loader: async () => {
       const [last, next, team] = await Promise.all([
-        this.fixtures.own(true),
-        this.fixtures.own(false),
-        this.fixtures.ownTeam(),
+        this.fixtures.getOwnMatch(true),
+        this.fixtures.getOwnMatch(false),
+        this.fixtures.getOwnTeam(),
       ]);
       const events = [last, next].filter((event) => !!event);
-      const { fixtures: matches } = await this.fixtures.shape(events);
+      const { fixtures: matches } = await this.fixtures.prepareForGraphic(events);
       return { matches, events: new Map(events.map((event) => [event.eventFixtureId, event])), team };
     },
   });
-  protected readonly start = new Task((about: GraphicFor) => this.vimbly.makeGraphic(about));
+  protected readonly createGraphic = new Task((about: GraphicFor) => this.vimbly.makeGraphic(about));
 }

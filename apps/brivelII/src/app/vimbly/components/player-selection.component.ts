@@ -11,7 +11,7 @@ import type { VimblyMediaSettings, VimblyPlayer, VimblyPost } from '@common/wire
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
 import { mediaSettings } from '../data/new-post.service';
-import { entryOf } from '../data/player-search';
+import { teamsheetEntryOf } from '../data/player-search';
 import { PostMediaService } from '../data/post-media.service';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
@@ -42,11 +42,11 @@ const durations = { durationMin: 6, durationStandard: 8, durationMax: 10 };
 export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> implements OnDestroy {
   private readonly addressBook = inject(AddressBookService);
   private readonly modals = inject(ModalService);
-  private readonly tools = inject(PostMediaService);
+  private readonly mediaDialogs = inject(PostMediaService);
   private readonly info = inject(MoreInfoService);
-  private readonly preview = inject(VimblyPlayerVisService);
+  private readonly previewVisibility = inject(VimblyPlayerVisService);
 
-  private readonly place = viewChild(MediaDropComponent);
+  private readonly mediaDrop = viewChild(MediaDropComponent);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   /** True if the post's thumbnail has to be updated. */
   private hasChanges = false;
@@ -64,7 +64,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     this.data().durationStandard ? { ...durations, ...this.data() } : durations,
   );
   protected readonly settings = computed(() => {
-    const settings = { ...this.defaults(), ...this.player()?.mediaSettings };
+    const settings = { ...this.getDefaultSettings(), ...this.player()?.mediaSettings };
     return { ...settings, duration: settings.duration || this.durations().durationStandard };
   });
 
@@ -77,10 +77,17 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   /** Replaces the player. The texts and pictures of the previous player are removed. */
   protected async addPlayer(): Promise<void> {
     const inputs = { single: true, currentUser: this.currentUser(), selected: [] };
-    const answer = await this.preview.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
+    const answer = await this.previewVisibility.whileHidden(() =>
+      this.modals.open(addPlayers, inputs, tallSheet),
+    );
     if (!answer || Array.isArray(answer.selected)) return;
 
-    const { userAccountId: baseUserAccountId, firstName, lastName, shirtNumber } = entryOf(answer.selected);
+    const {
+      userAccountId: baseUserAccountId,
+      firstName,
+      lastName,
+      shirtNumber,
+    } = teamsheetEntryOf(answer.selected);
     // If the post was started from a picture or video, keep it for the first player who is chosen.
     const { clubMedia, mediaSettings: settings } = (!this.player() && this.data().modifications) || {};
     const medium = clubMedia && { clubMedia, mediaSettings: settings };
@@ -101,36 +108,36 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     }
   }
 
-  protected write(field: (typeof this.fields)[number], text: string | null | undefined): void {
+  protected changeText(field: (typeof this.fields)[number], text: string | null | undefined): void {
     this.modify({ [field]: text ?? '' });
   }
 
-  protected set(change: Partial<VimblyMediaSettings>): void {
+  protected changeMediaSettings(change: Partial<VimblyMediaSettings>): void {
     this.modify({ mediaSettings: { ...this.settings(), ...change } });
   }
 
   /** Chooses a picture or video from the library, which starts in the default position. */
   protected async pickMedia(): Promise<void> {
-    const clubMedia = await this.tools.pickMedia();
+    const clubMedia = await this.mediaDialogs.pickMedia();
     if (!clubMedia) return;
     const plays: Partial<VimblyPost> = clubMedia.mimeType.includes('video') ? { playMode: 'play' } : {};
-    this.modify({ clubMedia, mediaSettings: this.defaults() }, plays);
+    this.modify({ clubMedia, mediaSettings: this.getDefaultSettings() }, plays);
   }
 
   protected async addMedia(what: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
-    const clubMedia = await this.tools.addMedia(what);
+    const clubMedia = await this.mediaDialogs.addMedia(what);
     if (clubMedia) {
       this.modify({ clubMedia, mediaSettings: { ...this.settings(), maskFilename: undefined } });
     }
   }
 
   protected async changeMedia(event: Event): Promise<void> {
-    const answer = await this.tools.changeMedia(event);
+    const answer = await this.mediaDialogs.changeMedia(event);
     if (answer === 'remove') {
       this.modify({ clubMedia: undefined });
     }
     if (answer === 'upload') {
-      this.place()?.choose();
+      this.mediaDrop()?.openFilePicker();
     }
     if (answer === 'mediaLibrary') {
       await this.pickMedia();
@@ -138,7 +145,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   }
 
   protected async alignMedia(item: ClubMedia): Promise<void> {
-    const settings = await this.tools.alignMedia(item, this.settings(), this.post(), this.data().base);
+    const settings = await this.mediaDialogs.alignMedia(item, this.settings(), this.post(), this.data().base);
     if (!settings) return;
     this.hasChanges = true;
     this.modify({ mediaSettings: settings });
@@ -146,10 +153,10 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
 
   protected async editMask(item: ClubMedia): Promise<void> {
     const { maskFilename } = this.settings();
-    const mask = await this.tools.editMask(item, maskFilename, this.post(), this.currentClub());
+    const mask = await this.mediaDialogs.editMask(item, maskFilename, this.post(), this.currentClub());
     if (!mask) return;
     this.hasChanges = true;
-    this.set({ maskFilename: mask === 'delete' ? undefined : mask });
+    this.changeMediaSettings({ maskFilename: mask === 'delete' ? undefined : mask });
   }
 
   protected explainDuration(event: Event): void {
@@ -160,7 +167,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
     });
   }
 
-  private defaults(): VimblyMediaSettings {
+  private getDefaultSettings(): VimblyMediaSettings {
     return mediaSettings({ duration: this.durations().durationStandard });
   }
 }

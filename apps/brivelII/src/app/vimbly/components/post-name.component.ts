@@ -12,7 +12,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
     @if (title(); as title) {
       <span [innerHTML]="title | safe: 'html'"></span>
     } @else {
-      <strong>{{ 'Vimbly.builder.title.' + post().type | translate }}</strong> {{ about() }}
+      <strong>{{ 'Vimbly.builder.title.' + post().type | translate }}</strong> {{ subtitle() }}
     }
   `,
   styles: `
@@ -37,5 +37,5 @@ export class PostNameComponent {
   readonly post = input.required<VimblyPost>();
 
   protected readonly title = computed(() => this.posts.buildTitle(this.post(), true).trim());
-  protected readonly about = computed(() => this.posts.aboutOf(this.post()));
+  protected readonly subtitle = computed(() => this.posts.getSubtitle(this.post()));
 }

@@ -15,13 +15,13 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
   imports: [ionic, TranslatePipe],
   template: `
     <button type="button" class="open" [attr.aria-label]="name()" (click)="open.emit()">
-      @if (picture(); as source) {
+      @if (thumbnailUrl(); as source) {
         <img
           class="poster"
           [class.reel]="post().format === 'Reel'"
           [src]="source"
           alt=""
-          (error)="lost(source)"
+          (error)="replaceBrokenThumbnail(source)"
         />
       } @else {
         <span class="poster none" [class.reel]="post().format === 'Reel'">
@@ -44,7 +44,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
         type="button"
         class="options"
         [attr.aria-label]="'Vimbly.home.options' | translate: { name: name() }"
-        (click)="postOptions($event)"
+        (click)="openPostOptions($event)"
       >
         <ion-icon name="ellipsis-horizontal" />
       </button>
@@ -53,7 +53,7 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
   styleUrls: ['../posts-parts.css', './post-tile.component.css'],
 })
 export class PostTileComponent {
-  protected readonly list = inject(PostListService);
+  protected readonly postList = inject(PostListService);
   private readonly posts = inject(VimblyPostsService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
@@ -64,33 +64,33 @@ export class PostTileComponent {
   protected readonly statusKey = statusKey;
   protected readonly status = computed(() => statusOf(this.post()));
   /** The address of a thumbnail that couldn't be loaded. */
-  private readonly missing = signal('');
-  protected readonly picture = computed(() => {
-    const address = this.posts.thumbnail(this.post());
-    return address === this.missing() ? '' : address;
+  private readonly brokenThumbnailUrl = signal('');
+  protected readonly thumbnailUrl = computed(() => {
+    const address = this.posts.getThumbnailUrl(this.post());
+    return address === this.brokenThumbnailUrl() ? '' : address;
   });
-  protected readonly name = computed(() => this.posts.nameOf(this.post()));
+  protected readonly name = computed(() => this.posts.getPostName(this.post()));
   protected readonly icon = computed(() => {
     const template = VimblyTemplateTypes.find(({ type }) => type === this.post().type);
     return template && templateIcon(template, this.club().sportCodeId);
   });
 
   /** Shows an icon in place of the missing thumbnail, and has a new one made. */
-  protected lost(address: string): void {
-    this.missing.set(address);
-    void this.list.repair(this.post());
+  protected replaceBrokenThumbnail(address: string): void {
+    this.brokenThumbnailUrl.set(address);
+    void this.postList.repairThumbnail(this.post());
   }
 
-  protected async postOptions(event: Event): Promise<void> {
-    const choice = await this.list.choose(event, this.post(), this.choices());
+  protected async openPostOptions(event: Event): Promise<void> {
+    const choice = await this.postList.openOptions(event, this.post(), this.choices());
     if (choice === 'open') {
       this.open.emit();
     }
     if (choice === 'copy') {
-      await this.list.copy(this.post());
+      await this.postList.copy(this.post());
     }
     if (choice === 'delete') {
-      await this.list.delete(this.post());
+      await this.postList.delete(this.post());
     }
   }
 }

@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { fullName } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map, of, switchMap } from 'rxjs';
-import { type PickedTag, targetOf } from '../data/resource-tags';
+import { type PickedTag, tagTargetOf } from '../data/resource-tags';
 import { UnpublishedComponent } from './unpublished.component';
 
 /** A tag that says who or what a photo shows. The parent component removes it. */
@@ -16,7 +16,7 @@ import { UnpublishedComponent } from './unpublished.component';
   selector: 'app-resource-tag',
   imports: [ionic, TranslatePipe, UnpublishedComponent],
   template: `
-    @if (shown(); as shown) {
+    @if (tagLabel(); as shown) {
       <span class="chip">
         @if (shown.icon) {
           <ion-icon [name]="shown.icon" aria-hidden="true" />
@@ -63,7 +63,7 @@ export class ResourceTagComponent {
   readonly fixed = input(false);
   readonly remove = output<void>();
 
-  private readonly target = computed(() => targetOf(this.tag()));
+  private readonly target = computed(() => tagTargetOf(this.tag()));
   private readonly title = toSignal(
     toObservable(this.target).pipe(
       switchMap(({ targetId, targetType }) =>
@@ -78,7 +78,7 @@ export class ResourceTagComponent {
     return targetType === 'USER_ACCOUNT' && this.members() ? this.book.getContactSync(targetId) : undefined;
   });
 
-  protected readonly shown = computed(() => {
+  protected readonly tagLabel = computed(() => {
     const { targetId, targetType } = this.target();
     const tag = this.tag();
     if (targetType === 'USER_ACCOUNT') {

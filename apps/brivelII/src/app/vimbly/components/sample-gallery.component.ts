@@ -15,7 +15,7 @@ import { VimblyService } from '../data/vimbly.service';
         <button
           type="button"
           [attr.aria-label]="'Vimbly.home.sample' | translate: { number: $index + 1 }"
-          (click)="preview(sample)"
+          (click)="playSample(sample)"
         >
           <img class="poster reel" [src]="'/assets/vimbly/samples/' + sample + '.webp'" alt="" />
           <ion-icon name="play" />
@@ -34,7 +34,7 @@ export class SampleGalleryComponent {
   /** Emits if the person wants to create something similar after watching a sample. */
   readonly makeOwn = output();
 
-  protected async preview(sampleIndex: number): Promise<void> {
+  protected async playSample(sampleIndex: number): Promise<void> {
     if (await this.vimbly.showPreview(sampleIndex)) {
       this.makeOwn.emit();
     }

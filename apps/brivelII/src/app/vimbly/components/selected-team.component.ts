@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { fullNameOf } from '../data/teamsheet-names';
 import { SortedRowComponent } from './sorted-row.component';
 
-type Written = 'firstName' | 'lastName' | 'shirtNumber' | 'position';
+type EditableField = 'firstName' | 'lastName' | 'shirtNumber' | 'position';
 
 /** The chosen players in their order. Their names and numbers can be edited in the list. */
 @Component({
@@ -21,12 +21,12 @@ type Written = 'firstName' | 'lastName' | 'shirtNumber' | 'position';
         </ion-button>
       }
     </div>
-    <div class="card list" cdkDropList (cdkDropListDropped)="move($event)">
+    <div class="card list" cdkDropList (cdkDropListDropped)="movePerson($event)">
       @for (person of people(); track $index) {
         <app-sorted-row
           [removable]="nameOf(person)"
-          (remove)="remove($index)"
-          (moved)="move({ previousIndex: $index, currentIndex: $index + $event })"
+          (remove)="removePerson($index)"
+          (moved)="movePerson({ previousIndex: $index, currentIndex: $index + $event })"
         >
           @if (isEditing()) {
             <div class="fields">
@@ -36,7 +36,7 @@ type Written = 'firstName' | 'lastName' | 'shirtNumber' | 'position';
                   [attr.aria-label]="field.label | translate: { name: nameOf(person) }"
                   [placeholder]="field.hint | translate"
                   [value]="person[field.name] ?? ''"
-                  (change)="write($index, field.name, $any($event.target).value)"
+                  (change)="changeField($index, field.name, $any($event.target).value)"
                 />
               }
               <label>
@@ -46,7 +46,7 @@ type Written = 'firstName' | 'lastName' | 'shirtNumber' | 'position';
                     'Vimbly.builder.components.organise.captainIs' | translate: { name: nameOf(person) }
                   "
                   [checked]="!!person.isCaptain"
-                  (change)="change($index, { isCaptain: $any($event.target).checked })"
+                  (change)="changePerson($index, { isCaptain: $any($event.target).checked })"
                 />
                 {{ 'Vimbly.builder.components.organise.captain' | translate }}
               </label>
@@ -114,7 +114,12 @@ export class SelectedTeamComponent {
 
   protected readonly isEditing = signal(false);
   protected readonly nameOf = fullNameOf;
-  protected readonly fields: readonly { name: Written; label: string; hint: string; isShort?: boolean }[] = [
+  protected readonly fields: readonly {
+    name: EditableField;
+    label: string;
+    hint: string;
+    isShort?: boolean;
+  }[] = [
     { name: 'firstName', label: 'Vimbly.first.firstNameOf', hint: 'Vimbly.first.firstName' },
     { name: 'lastName', label: 'Vimbly.first.lastNameOf', hint: 'Vimbly.first.lastName' },
     {
@@ -131,11 +136,11 @@ export class SelectedTeamComponent {
     },
   ];
 
-  protected write(index: number, field: Written, text: string): void {
-    this.change(index, { [field]: text });
+  protected changeField(index: number, field: EditableField, text: string): void {
+    this.changePerson(index, { [field]: text });
   }
 
-  protected change(index: number, change: Partial<VimblyTeamsheetPerson>): void {
+  protected changePerson(index: number, change: Partial<VimblyTeamsheetPerson>): void {
     this.changed.emit(
       // Clear the full name, so that it is built from the changed parts again.
       this.people().map((person, place) =>
@@ -144,11 +149,11 @@ export class SelectedTeamComponent {
     );
   }
 
-  protected remove(index: number): void {
+  protected removePerson(index: number): void {
     this.changed.emit(this.people().filter((_, place) => place !== index));
   }
 
-  protected move({
+  protected movePerson({
     previousIndex,
     currentIndex,
   }: Pick<CdkDragDrop<unknown>, 'previousIndex' | 'currentIndex'>): void {

@@ -4,7 +4,7 @@ import { drawTemplate, type Modifications, templates } from '@common/posts/templ
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { RenderModificationsService } from '../data/render-modifications.service';
-import { templateOf } from '../data/rendering.service';
+import { templateIdOf } from '../data/rendering.service';
 import { showDrawing } from '../data/show-drawing';
 
 /** A still preview of a post. It is hidden from screen readers, because the text beside it says the same. */
@@ -45,11 +45,11 @@ export class StillPosterComponent {
   private readonly poster = viewChild.required<ElementRef<HTMLElement>>('poster');
   private readonly drawing = computed(() => {
     const [post, club] = [this.post(), this.club()];
-    const id = post ? templateOf(post) : this.template();
+    const id = post ? templateIdOf(post) : this.template();
     const template = templates.find((one) => (Environment.renderService.templates[one.id] ?? one.id) === id);
     if (!template) return undefined;
 
-    const told = post && club ? this.renderer.build(post, club, true) : this.modifications();
+    const told = post && club ? this.renderer.buildModifications(post, club, true) : this.modifications();
     return told && drawTemplate(template, told, post?.imageTimeoffset);
   });
 

@@ -15,9 +15,9 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { VimblyPlayersData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
-import { withMore, withNews } from '../data/organised-lists';
+import { addPeople, mergeTeamChanges } from '../data/organised-lists';
 import { PostMatchService } from '../data/post-match.service';
-import { refuses } from '../data/published-people.service';
+import { refusesPublication } from '../data/published-people.service';
 import { sectionOf, VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { addPlayers, organiseTeamsheet } from '../vimbly.screens';
@@ -45,9 +45,9 @@ type ListName = 'teamsheet' | 'subStaff';
       @if (isOfLastMatch()) {
         <p class="soft">{{ 'Vimbly.builder.components.teamsheet.ofLastMatch' | translate }}</p>
       }
-      @if (people().length) {
+      @if (listedPeople().length) {
         <ul class="people">
-          @for (row of people(); track row.key) {
+          @for (row of listedPeople(); track row.key) {
             <li>
               <app-user-image [width]="56" [contact]="row.portrait" aria-hidden="true" />
               <app-unpublished [contact]="row.contact" />
@@ -64,7 +64,7 @@ type ListName = 'teamsheet' | 'subStaff';
             </li>
           }
         </ul>
-        <app-unpublished worded [contact]="refused()" />
+        <app-unpublished worded [contact]="memberNotToShow()" />
       } @else {
         <div class="none">
           <ion-icon name="people-outline" />
@@ -81,7 +81,7 @@ type ListName = 'teamsheet' | 'subStaff';
           {{ 'Vimbly.builder.components.teamsheet.organiseTeamsheet' | translate }}
         </ion-button>
       </div>
-      @if (people().length) {
+      @if (listedPeople().length) {
         <p class="soft">
           {{
             'Vimbly.builder.components.teamsheet.count'
@@ -97,13 +97,13 @@ type ListName = 'teamsheet' | 'subStaff';
             [value]="data().profileDuration ?? 2.5"
             [min]="2"
             [max]="8"
-            [by]="0.5"
+            [stepSize]="0.5"
             explained
             (changed)="update({ profileDuration: $event })"
             (explain)="explainDuration($event)"
           />
         </div>
-      } @else if (people().length) {
+      } @else if (listedPeople().length) {
         <h3 class="head">{{ 'Vimbly.builder.components.teamsheet.names' | translate }}</h3>
         <app-name-format [settings]="data()" (changed)="update($event)" />
         <h3 class="head">{{ 'Vimbly.builder.components.teamsheet.besideNames' | translate }}</h3>
@@ -127,7 +127,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
   private readonly info = inject(MoreInfoService);
-  private readonly matches = inject(PostMatchService);
+  private readonly postMatches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
   private readonly player = inject(VimblyPlayerVisService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
@@ -135,7 +135,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   protected readonly columns = ['shirtNo', 'position', 'blank'] as const;
   protected readonly isSquad = computed(() => this.post().type === 'squad');
-  protected readonly people = computed(() => {
+  protected readonly listedPeople = computed(() => {
     const known = !!this.members();
     const rows = (list: ListName) =>
       (this.data()[list] ?? []).map((person, index) => {
@@ -163,22 +163,25 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const { pickedFor, pickedIds = [] } = this.data();
     const { eventFixtureId } = sectionOf(this.post(), 'EventInfo')?.data ?? {};
     if (!pickedFor || !eventFixtureId || pickedFor === eventFixtureId) return false;
-    return this.people().some(({ person }) => pickedIds.includes(person.userAccountId ?? 0));
+    return this.listedPeople().some(({ person }) => pickedIds.includes(person.userAccountId ?? 0));
   });
 
   /**
    * The first person on the list who doesn't want to be published or has left the club. An explanation of the mark
    * names them.
    */
-  protected readonly refused = computed(
+  protected readonly memberNotToShow = computed(
     () =>
-      this.people().find(({ contact }) => contact && (refuses(contact) || isDeletedMember(contact)))?.contact,
+      this.listedPeople().find(
+        ({ contact }) => contact && (refusesPublication(contact) || isDeletedMember(contact)),
+      )?.contact,
   );
 
   /** Adds the chosen people below those who are already on the list. */
   protected readonly addPlayers = new Task(async () => {
-    const event = await this.matches.match(this.post());
-    const invited = event && event.eventFixtureId > 0 ? await this.invitedTo(event.eventFixtureId) : [];
+    const event = await this.postMatches.getMatch(this.post());
+    const invited =
+      event && event.eventFixtureId > 0 ? await this.loadInvitedMembers(event.eventFixtureId) : [];
     const on = [...(this.data().teamsheet ?? []), ...(this.data().subStaff ?? [])];
     const excludedContacts = on.flatMap(({ userAccountId }) => userAccountId ?? []);
     const inputs = {
@@ -191,26 +194,28 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     const answer = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
     if (!answer || !Array.isArray(answer.selected)) return;
 
-    this.update({ teamsheet: withMore(this.data(), answer.selected) });
+    this.update({ teamsheet: addPeople(this.data(), answer.selected) });
     if (this.isSquad()) {
-      this.nameSquad();
+      this.updateSquadTitle();
     }
   });
 
   /**
    * Uses the name of the players' team as the title of a squad, even after the players were replaced by another team's.
    */
-  private nameSquad(): void {
+  private updateSquadTitle(): void {
     const { title = '' } = sectionOf(this.post(), 'Layout')?.data ?? {};
     const teams = (this.labels() ?? []).filter((label) => label.displayTeam && isLive(label));
-    const places = this.people().flatMap(({ contact }) => (contact?.addressLabels ?? []).filter(isLive));
+    const places = this.listedPeople().flatMap(({ contact }) =>
+      (contact?.addressLabels ?? []).filter(isLive),
+    );
     const count = ({ contactLabelId }: ContactLabel) =>
       places.filter((place) => place.contactLabelId === contactLabelId).length;
     if (teams.some((team) => team.name === title && count(team))) return;
 
     const [most] = teams.sort((one, other) => count(other) - count(one));
     if (most && count(most)) {
-      this.postUpdater().change('Layout', { title: most.name });
+      this.postUpdater().changeSection('Layout', { title: most.name });
     }
   }
 
@@ -228,7 +233,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
       this.modals.open(organiseTeamsheet, inputs, { cssClass: 'modal-fullscreen', backdropDismiss: false }),
     );
     if (answer) {
-      this.update(withNews({ teamsheet, subStaff }, answer, this.data()));
+      this.update(mergeTeamChanges({ teamsheet, subStaff }, answer, this.data()));
     }
   }
 
@@ -250,7 +255,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
     });
   }
 
-  private async invitedTo(eventFixtureId: number) {
+  private async loadInvitedMembers(eventFixtureId: number) {
     return (await this.events.loadInvitedOrStored(eventFixtureId)).flatMap((user) => {
       const contact = this.addressBook.getContactSync(user.userAccountId, true);
       return contact ? { ...user, contact } : [];

@@ -13,7 +13,7 @@ import { CreatoPlayerComponent } from './creato-player.component';
 import { StillPosterComponent } from './still-poster.component';
 
 /** The second of the video at which a still image is taken. */
-const STILL = 7.5;
+const IMAGE_TIME = 7.5;
 
 /** The last step of the first templates: the person chooses a theme and creates an image or a video. */
 @Component({
@@ -26,11 +26,14 @@ const STILL = 7.5;
         [modifications]="modifications()"
         [format]="format()"
         [playMode]="choice().playMode"
-        [imageTimeoffset]="still"
+        [imageTimeoffset]="imageTime"
         [label]="sharingInfo()?.title ?? ''"
       />
     </div>
-    <ion-segment [value]="choice().playMode" (ionChange)="set({ playMode: $any($event.detail.value) })">
+    <ion-segment
+      [value]="choice().playMode"
+      (ionChange)="changeDesign({ playMode: $any($event.detail.value) })"
+    >
       <ion-segment-button value="play" layout="icon-start">
         <ion-icon name="play" /><ion-label>{{ 'Vimbly.builder.video' | translate }}</ion-label>
       </ion-segment-button>
@@ -47,7 +50,7 @@ const STILL = 7.5;
           [disabled]="!templates()[index]"
           [attr.aria-pressed]="index === choice().currentTemplateIndex"
           [attr.aria-label]="'Vimbly.first.themeNumber' | translate: { number: index + 1 }"
-          (click)="set({ currentTemplateIndex: index })"
+          (click)="changeDesign({ currentTemplateIndex: index })"
         >
           <app-still-poster [template]="templates()[index]" [modifications]="modifications()" />
         </button>
@@ -57,7 +60,10 @@ const STILL = 7.5;
     <ng-content />
 
     @if (hasWebColours()) {
-      <ion-segment [value]="choice().palette" (ionChange)="set({ palette: $any($event.detail.value) })">
+      <ion-segment
+        [value]="choice().palette"
+        (ionChange)="changeDesign({ palette: $any($event.detail.value) })"
+      >
         <ion-segment-button value="app"><ion-label>App</ion-label></ion-segment-button>
         <ion-segment-button value="website"
           ><ion-label>{{ 'Vimbly.first.website' | translate }}</ion-label></ion-segment-button
@@ -67,7 +73,10 @@ const STILL = 7.5;
     <p class="soft">
       <b>{{ 'Vimbly.first.quality' | translate }}</b> {{ 'Vimbly.first.qualityExplained' | translate }}
     </p>
-    <ion-segment [value]="choice().quality" (ionChange)="set({ quality: $any(+$event.detail.value!) })">
+    <ion-segment
+      [value]="choice().quality"
+      (ionChange)="changeDesign({ quality: $any(+$event.detail.value!) })"
+    >
       <ion-segment-button [value]="480"
         ><ion-label>{{ 'Vimbly.first.low' | translate }}</ion-label></ion-segment-button
       >
@@ -105,7 +114,7 @@ const STILL = 7.5;
 })
 export class TemplateDesignComponent {
   private readonly alerts = inject(AlertsService);
-  private readonly published = inject(PublishedPeopleService);
+  private readonly publicationCheck = inject(PublishedPeopleService);
   private readonly vimbly = inject(VimblyService);
 
   readonly templates = input.required<string[]>();
@@ -117,14 +126,16 @@ export class TemplateDesignComponent {
   /** The beginning of the title when the design is shared, such as "Result". */
   readonly graphicType = input('');
 
-  protected readonly still = STILL;
-  private readonly template = computed(() => this.templates()[this.choice().currentTemplateIndex] ?? '');
+  protected readonly imageTime = IMAGE_TIME;
+  private readonly selectedTemplate = computed(
+    () => this.templates()[this.choice().currentTemplateIndex] ?? '',
+  );
 
   /** The ids of the members on the design. */
-  readonly people = input<readonly number[]>([]);
+  readonly memberIds = input<readonly number[]>([]);
 
   protected readonly generate = new Task(async () => {
-    if (!(await this.published.mayShow(this.people()))) return;
+    if (!(await this.publicationCheck.confirmPublication(this.memberIds()))) return;
 
     const role = await this.alerts.ask('Vimbly.first.videoOrImage', 'Vimbly.first.videoOrImageText', {
       cancel: '',
@@ -134,11 +145,11 @@ export class TemplateDesignComponent {
     if (!role) return;
 
     const request = new RenderRequest({
-      template_id: this.template(),
+      template_id: this.selectedTemplate(),
       output_format: role,
       max_width: this.choice().quality,
       modifications: { ...this.modifications(), output_format: undefined },
-      ...(role === 'png' && { snapshot_time: `${STILL}s` }),
+      ...(role === 'png' && { snapshot_time: `${IMAGE_TIME}s` }),
     });
     const info = this.sharingInfo();
     await (role === 'png'
@@ -146,7 +157,7 @@ export class TemplateDesignComponent {
       : this.vimbly.generateVideo(request, info, this.graphicType(), this.format(), false, 'video/mp4'));
   });
 
-  protected set(change: Partial<DesignChoice>): void {
+  protected changeDesign(change: Partial<DesignChoice>): void {
     this.choice.update((choice) => ({ ...choice, ...change }));
   }
 }

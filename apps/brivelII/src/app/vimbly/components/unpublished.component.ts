@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { hasRefusedPhotos, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { refuses } from '../data/published-people.service';
+import { refusesPublication } from '../data/published-people.service';
 
 /**
  * Marks people who don't want to be published, or who have left the club. It is shown wherever people are chosen for
@@ -67,7 +67,7 @@ export class UnpublishedComponent {
   protected readonly reason = computed(() => {
     const contact = this.contact();
     if (contact && isDeletedMember(contact)) return 'mediaTags.gone';
-    if (refuses(contact)) return 'mediaTags.unpublished';
+    if (refusesPublication(contact)) return 'mediaTags.unpublished';
     return this.photo() && contact && hasRefusedPhotos(contact) ? 'mediaTags.noPhotos' : '';
   });
 }

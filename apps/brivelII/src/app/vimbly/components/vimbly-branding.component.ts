@@ -10,7 +10,7 @@ import { templateId, usesSetting } from '@common/posts/templates';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { themes } from '../data/first-templates';
-import { templateOf } from '../data/rendering.service';
+import { templateIdOf } from '../data/rendering.service';
 import { VimblySectionScreen } from '../data/sections';
 import { clubColours } from '../data/vimbly-builder.service';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
@@ -60,7 +60,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
   protected readonly swatches = swatches;
   protected readonly hex = toHexColour;
   /** The colour that the swatches change. */
-  protected readonly chosen = signal<Colour>('primary');
+  protected readonly selectedColour = signal<Colour>('primary');
   protected readonly colours = computed(
     () => this.data().colours ?? clubColours(this.currentClub().branding),
   );
@@ -73,7 +73,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     const [own, club] = [this.colours(), clubColours(this.currentClub().branding)];
     return (Object.keys(club) as Colour[]).some((name) => toHexColour(own[name]) !== toHexColour(club[name]));
   });
-  protected readonly hasStripes = computed(() => usesSetting(templateOf(this.post()), 'Stripes.visible'));
+  protected readonly hasStripes = computed(() => usesSetting(templateIdOf(this.post()), 'Stripes.visible'));
   /** Scanning the colours of a shirt needs a phone with a camera. */
   protected readonly canScan = inject(PlatformService).isNative;
   protected readonly backgrounds = computed(() => [
@@ -95,17 +95,20 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
       .map((design) => ({ ...design, post: { ...this.post(), ...design } }));
   });
 
-  protected wear({ postTemplateId, reelTemplateId }: Pick<VimblyPost, 'postTemplateId' | 'reelTemplateId'>) {
+  protected applyDesign({
+    postTemplateId,
+    reelTemplateId,
+  }: Pick<VimblyPost, 'postTemplateId' | 'reelTemplateId'>) {
     this.update({}, { postTemplateId, reelTemplateId, updateThumb: true });
   }
 
-  protected paint(colour: string): void {
-    if (toHexColour(colour) !== toHexColour(this.colours()[this.chosen()])) {
-      this.update({ colours: { ...this.colours(), [this.chosen()]: colour } });
+  protected setColour(colour: string): void {
+    if (toHexColour(colour) !== toHexColour(this.colours()[this.selectedColour()])) {
+      this.update({ colours: { ...this.colours(), [this.selectedColour()]: colour } });
     }
   }
 
-  protected swap(): void {
+  protected swapColours(): void {
     const { primary, primaryContrast, secondary, secondaryContrast } = this.colours();
     this.update({
       colours: {
@@ -125,7 +128,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     this.update({ background: label });
   }
 
-  protected async scan(): Promise<void> {
+  protected async scanColours(): Promise<void> {
     const { primary, primaryContrast, secondary, secondaryContrast } = this.colours();
     const worn = {
       ...this.currentClub().branding,

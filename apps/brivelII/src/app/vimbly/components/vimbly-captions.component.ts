@@ -23,7 +23,7 @@ const newCaption: VimblyCaption = { caption: '', duration: 5.5, height: 2 };
               [autoGrow]="true"
               [label]="'Vimbly.builder.components.layout.caption' | translate"
               [value]="caption.caption"
-              (ionInput)="change(index, { caption: $event.detail.value ?? '' })"
+              (ionInput)="changeCaption(index, { caption: $event.detail.value ?? '' })"
               (keydown.enter)="$any($event.target).blur(); $event.preventDefault()"
             />
           </ion-item>
@@ -33,15 +33,15 @@ const newCaption: VimblyCaption = { caption: '', duration: 5.5, height: 2 };
             [value]="caption.duration"
             [min]="2"
             [max]="10"
-            [slideBy]="0.25"
-            (changed)="change(index, { duration: $event })"
+            [sliderStepSize]="0.25"
+            (changed)="changeCaption(index, { duration: $event })"
           />
           <app-nudge
             [label]="'Vimbly.builder.components.layout.rows' | translate"
             [value]="caption.height"
             [min]="2"
             [max]="5"
-            (changed)="change(index, { height: $event })"
+            (changed)="changeCaption(index, { height: $event })"
           />
         </ion-list>
       }
@@ -64,12 +64,12 @@ export class VimblyCaptionsComponent extends VimblySectionScreen<'Captions'> {
     this.update({ captions: [...this.captions(), newCaption] });
   }
 
-  protected change(index: number, change: Partial<VimblyCaption>): void {
+  protected changeCaption(index: number, change: Partial<VimblyCaption>): void {
     const captions = this.captions().map((caption, at) =>
       at === index ? { ...caption, ...change } : caption,
     );
     if (JSON.stringify(captions) === JSON.stringify(this.data().captions)) return;
     this.update({ captions });
-    this.show(`Caption${index}`);
+    this.showInPreview(`Caption${index}`);
   }
 }

@@ -6,7 +6,7 @@ import { Task } from '@app/shared/task';
 import { hasMatchResult } from '@common/scores';
 import type { VimblyEventsSectionData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { entriesOf, listFrom, withNewDays } from '../data/fixtures-list';
+import { addMatchesOfNewDays, createFixtureRows, toEventEntries } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
 import { VimblySectionScreen } from '../data/sections';
@@ -44,15 +44,15 @@ import { SectionFrameComponent } from './section-frame.component';
         labelPlacement="stacked"
         [label]="'Vimbly.builder.components.events.subHeading' | translate"
         [value]="data().subHeading"
-        (ionInput)="writeHeading($event.detail.value)"
-        (ionBlur)="headingLeft()"
+        (ionInput)="changeSubHeading($event.detail.value)"
+        (ionBlur)="checkForOwnSubHeading()"
       />
       @if (data().eventsList?.length) {
         <ion-list>
           <ion-item>
             <ion-toggle
               [checked]="data().showDayWithTime !== false"
-              (ionChange)="showDay($event.detail.checked)"
+              (ionChange)="setShowDay($event.detail.checked)"
             >
               {{ 'Vimbly.builder.components.events.showDayWithTime' | translate }}
             </ion-toggle>
@@ -106,57 +106,62 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
 
   protected setDates(startDate: string, endDate: string): void {
     const { startDate: from, endDate: to, subHeading } = this.data();
-    this.former ??= { startDate: from, endDate: to, subHeading };
+    this.previousRange ??= { startDate: from, endDate: to, subHeading };
     this.update({ startDate, endDate, ...this.calcSubHeading({ startDate, endDate }) });
     if (startDate) {
-      void this.follow(startDate, endDate, this.former);
+      void this.loadMatchesOfRange(startDate, endDate, this.previousRange);
     }
   }
 
   /** The previous range of days and its matches, in case the new ones can't be loaded. */
-  private former?: Partial<VimblyEventsSectionData>;
+  private previousRange?: Partial<VimblyEventsSectionData>;
 
   /** Loads the matches of the new range of days into the list. */
-  private async follow(
+  private async loadMatchesOfRange(
     startDate: string,
     endDate: string,
     before: Partial<VimblyEventsSectionData>,
   ): Promise<void> {
-    const found = await this.fixtures.between(startDate, endDate);
+    const found = await this.fixtures.getMatchesBetween(startDate, endDate);
     const { startDate: from, endDate: to, eventsList = [] } = this.data();
     // The person has chosen other dates while these matches were loading.
     if (from !== startDate || to !== endDate) return;
 
-    this.former = undefined;
+    this.previousRange = undefined;
     if (!found) return this.update(before);
 
     const fixtures = this.type() === 'results' ? found.fixtures.filter(hasMatchResult) : found.fixtures;
-    const list = listFrom(eventsList, fixtures);
-    const time = (day = '', end = false) => this.fixtures.timeOf(day, end);
-    const rows = withNewDays(list, time(before.startDate), time(before.endDate, true), this.post().format);
-    this.update({ eventsList: entriesOf(rows) }, { updateThumb: true });
+    const list = createFixtureRows(eventsList, fixtures);
+    const time = (day = '', end = false) => this.fixtures.getDayBoundary(day, end);
+    const rows = addMatchesOfNewDays(
+      list,
+      time(before.startDate),
+      time(before.endDate, true),
+      this.post().format,
+    );
+    this.update({ eventsList: toEventEntries(rows) }, { updateThumb: true });
   }
 
   /** Fills in the dates as the subheading, unless the person has written their own. */
   private calcSubHeading({ startDate, endDate }: { startDate: string; endDate: string }) {
     if (this.data().subHeadingEdited || !startDate) return {};
-    return { subHeading: this.fixtures.nameDates(startDate, endDate) };
+    return { subHeading: this.fixtures.formatDateRange(startDate, endDate) };
   }
 
-  protected writeHeading(text: string | null | undefined): void {
+  protected changeSubHeading(text: string | null | undefined): void {
     if ((text ?? '') === (this.data().subHeading ?? '')) return;
     this.update({ subHeading: text ?? '', subHeadingEdited: !!text });
   }
 
-  protected headingLeft(): void {
+  protected checkForOwnSubHeading(): void {
     const { subHeading, startDate = '', endDate = '', subHeadingEdited } = this.data();
-    const isOwn = !!subHeading && subHeading !== this.fixtures.nameDates(startDate, endDate);
+    const isOwn = !!subHeading && subHeading !== this.fixtures.formatDateRange(startDate, endDate);
     if (isOwn && !subHeadingEdited) {
       this.update({ subHeadingEdited: true });
     }
   }
 
-  protected showDay(showDayWithTime: boolean): void {
+  protected setShowDay(showDayWithTime: boolean): void {
     if (showDayWithTime !== (this.data().showDayWithTime !== false)) {
       this.update({ showDayWithTime });
     }

@@ -20,7 +20,7 @@ import { Task } from '@app/shared/task';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { areDrafts, PostListService } from '../data/post-list.service';
+import { areAllDrafts, PostListService } from '../data/post-list.service';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyService } from '../data/vimbly.service';
@@ -45,11 +45,11 @@ import { SampleGalleryComponent } from './sample-gallery.component';
     TranslatePipe,
   ],
   template: `
-    @for (template of notSaved.hasValue() ? notSaved.value() : []; track template.type) {
+    @for (template of unsavedTypes.hasValue() ? unsavedTypes.value() : []; track template.type) {
       <section class="recent">
         <h2 class="head">{{ 'Vimbly.home.notSaved' | translate }}</h2>
         <ion-list>
-          <ion-item button (click)="restoring.run()">
+          <ion-item button (click)="openUnsavedPost.run()">
             <ion-icon slot="start" [src]="template.iconSVG" />
             <ion-label>{{ 'Vimbly.builder.title.' + template.type | translate }}</ion-label>
           </ion-item>
@@ -60,33 +60,33 @@ import { SampleGalleryComponent } from './sample-gallery.component';
       <section class="recent">
         <div class="head">
           <h2>{{ (onlyDrafts() ? 'Vimbly.home.drafts' : 'Vimbly.home.recentsDrafts') | translate }}</h2>
-          @if ((posts()?.length ?? 0) > shown().length) {
+          @if ((posts()?.length ?? 0) > shownPosts().length) {
             <a routerLink="/app/vimbly/posts">
               {{ 'Vimbly.home.all' | translate }}<ion-icon name="chevron-forward" size="small" />
             </a>
           }
         </div>
         <div #strip class="posts">
-          @for (post of shown(); track post.vimblyPostId) {
+          @for (post of shownPosts(); track post.vimblyPostId) {
             <app-post-tile [class.reel]="post.format === 'Reel'" [post]="post" (open)="openDraft(post)">
               <app-post-name [post]="post" />
             </app-post-tile>
           }
         </div>
       </section>
-    } @else if (service.hasFailed()) {
+    } @else if (vimblyPosts.hasFailed()) {
       <section>
         <h2 class="head">{{ 'Vimbly.home.recentsDrafts' | translate }}</h2>
-        <div class="card"><app-not-loaded role="alert" (retry)="list.lookAgain()" /></div>
+        <div class="card"><app-not-loaded role="alert" (retry)="postList.reloadPosts()" /></div>
       </section>
     }
     @if (isOwnApp) {
       <app-own-starts />
     }
-    <app-media-shelf (chosen)="take($event)" />
-    <app-sample-gallery (makeOwn)="ofCalendar()" />
+    <app-media-shelf (chosen)="createGraphicFrom($event)" />
+    <app-sample-gallery (makeOwn)="createCalendarGraphic()" />
     @if (isOwnApp) {
-      <ion-button expand="block" fill="outline" (click)="ofCalendar()">
+      <ion-button expand="block" fill="outline" (click)="createCalendarGraphic()">
         <ion-icon slot="start" name="calendar-outline" />{{ 'Vimbly.home.ofCalendar' | translate }}
       </ion-button>
     }
@@ -94,49 +94,52 @@ import { SampleGalleryComponent } from './sample-gallery.component';
   styleUrls: ['../posts-parts.css', './vimbly-home.component.css'],
 })
 export class VimblyHomeComponent {
-  protected readonly list = inject(PostListService);
-  protected readonly service = inject(VimblyPostsService);
+  protected readonly postList = inject(PostListService);
+  protected readonly vimblyPosts = inject(VimblyPostsService);
   private readonly vimbly = inject(VimblyService);
   protected readonly isOwnApp = !inject(AppNameService).isBrivel();
   private readonly isWide = !inject(ResolutionService).isMobileResolution;
 
-  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
-  private readonly shelf = viewChild.required(MediaShelfComponent);
-  protected readonly posts = toSignal(this.list.watch());
+  private readonly postStrip = viewChild<ElementRef<HTMLElement>>('strip');
+  private readonly mediaShelf = viewChild.required(MediaShelfComponent);
+  protected readonly posts = toSignal(this.postList.watchPosts());
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly builder = inject(VimblyBuilderService);
   /** Posts that are only stored on this device, for example because the app was closed without a connection. */
-  protected readonly notSaved = resource({
-    params: shallowEqualComputed(() => ({ id: this.club().dravoVoucherId, count: this.builder.backedUp() })),
+  protected readonly unsavedTypes = resource({
+    params: shallowEqualComputed(() => ({
+      id: this.club().dravoVoucherId,
+      count: this.builder.backupChangeCount(),
+    })),
     loader: ({ params }) => this.vimbly.backups(params.id),
   });
-  protected readonly restoring = new Task(() => this.vimbly.restore());
-  private readonly newest = computed(() => this.posts()?.[0]?.vimblyPostId);
-  protected readonly onlyDrafts = computed(() => areDrafts(this.posts() ?? []));
+  protected readonly openUnsavedPost = new Task(() => this.vimbly.openUnsavedPost());
+  private readonly newestPostId = computed(() => this.posts()?.[0]?.vimblyPostId);
+  protected readonly onlyDrafts = computed(() => areAllDrafts(this.posts() ?? []));
   /** The number of posts matches the width of the screen, like the media below. */
-  protected readonly shown = computed(() => {
-    const count = (this.shelf().columns() + 1) * (this.isWide ? 1 : 2);
+  protected readonly shownPosts = computed(() => {
+    const count = (this.mediaShelf().columns() + 1) * (this.isWide ? 1 : 2);
     return (this.posts() ?? []).slice(0, count);
   });
 
   constructor() {
     // Scroll back to the start, where the new post appears.
     afterRenderEffect(() => {
-      if (this.newest()) {
-        this.strip()?.nativeElement.scrollTo({ left: 0 });
+      if (this.newestPostId()) {
+        this.postStrip()?.nativeElement.scrollTo({ left: 0 });
       }
     });
   }
 
   protected openDraft(post: VimblyPost): void {
-    void this.list.open(post);
+    void this.postList.open(post);
   }
 
-  protected ofCalendar(): void {
+  protected createCalendarGraphic(): void {
     void this.vimbly.makeGraphic();
   }
 
-  protected take(clubMedia: ClubMedia): void {
+  protected createGraphicFrom(clubMedia: ClubMedia): void {
     void this.vimbly.doChooseTemplate(undefined, clubMedia);
   }
 }

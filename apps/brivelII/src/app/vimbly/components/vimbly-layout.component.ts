@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { isHeadlineLeftByDefault, usesSetting } from '@common/posts/templates';
 import type { VimblyLayoutData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { templateOf } from '../data/rendering.service';
+import { templateIdOf } from '../data/rendering.service';
 import { VimblySectionScreen } from '../data/sections';
 import { NudgeComponent } from './nudge.component';
 import { SectionFrameComponent } from './section-frame.component';
@@ -22,20 +22,20 @@ export class VimblyLayoutComponent extends VimblySectionScreen<'Layout'> {
   protected readonly hasAlignment = computed(
     () =>
       !['profile', 'fixtures', 'results'].includes(this.post().type) &&
-      usesSetting(templateOf(this.post()), 'headline.x_alignment'),
+      usesSetting(templateIdOf(this.post()), 'headline.x_alignment'),
   );
   /** The alignment of the headline. Until the person chooses one, it depends on the design. */
   protected readonly alignment = computed(() => {
     const { alignment, headlinePosition = 0, headlineScale = 100 } = this.data();
     const isMoved = headlinePosition !== 0 || headlineScale !== 100;
-    return alignment ?? (isHeadlineLeftByDefault(templateOf(this.post()), isMoved) ? 'Left' : undefined);
+    return alignment ?? (isHeadlineLeftByDefault(templateIdOf(this.post()), isMoved) ? 'Left' : undefined);
   });
   protected readonly hasTitle = computed(() => !!this.data().hasTitle && this.post().type !== 'squad');
   protected readonly placeholder = computed(
     () => `Vimbly.builder.components.layout.headlinePlaceholder.${this.post().type}`,
   );
 
-  protected write(field: keyof VimblyLayoutData, value: string | number | null | undefined): void {
+  protected changeField(field: keyof VimblyLayoutData, value: string | number | null | undefined): void {
     if ((this.data()[field] ?? '') !== (value ?? '')) {
       this.update({ [field]: value ?? '' });
     }

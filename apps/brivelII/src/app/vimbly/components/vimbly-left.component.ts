@@ -6,7 +6,7 @@ import { Task } from '@app/shared/task';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPostType } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { templateIcon, typeOfTheDay, VimblyTemplateTypes } from '../data/template-types';
+import { suggestTypeForDay, templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyService } from '../data/vimbly.service';
 import { WalkOnToolComponent } from './walk-on-tool.component';
 
@@ -21,11 +21,11 @@ import { WalkOnToolComponent } from './walk-on-tool.component';
         @for (template of templates; track template.type) {
           <button
             type="button"
-            [class.first]="template.type === now"
+            [class.first]="template.type === suggestedType"
             [disabled]="!template.live || startGraphic.running()"
             (click)="startGraphic.run(template.type)"
           >
-            @if (startGraphic.running() && template.type === started()) {
+            @if (startGraphic.running() && template.type === startedType()) {
               <ion-spinner [attr.aria-label]="'Loading...' | translate" />
             } @else {
               <ion-icon [src]="icon(template, club().sportCodeId)" />
@@ -40,7 +40,7 @@ import { WalkOnToolComponent } from './walk-on-tool.component';
         }
       </div>
     </section>
-    <app-walk-on-tool (filmed)="take($event)" />
+    <app-walk-on-tool (filmed)="createGraphicFrom($event)" />
   `,
   styleUrls: ['../posts-parts.css', './vimbly-left.component.css'],
 })
@@ -50,15 +50,15 @@ export class VimblyLeftPanelComponent {
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly templates = VimblyTemplateTypes;
   protected readonly icon = templateIcon;
-  protected readonly now = typeOfTheDay(new Date());
+  protected readonly suggestedType = suggestTypeForDay(new Date());
 
-  protected readonly started = signal<VimblyPostType | undefined>(undefined);
+  protected readonly startedType = signal<VimblyPostType | undefined>(undefined);
   protected readonly startGraphic = new Task((type: VimblyPostType) => {
-    this.started.set(type);
+    this.startedType.set(type);
     return this.vimbly.startGraphic(type);
   });
 
-  protected take(clubMedia: ClubMedia): void {
+  protected createGraphicFrom(clubMedia: ClubMedia): void {
     void this.vimbly.doChooseTemplate(undefined, clubMedia);
   }
 }

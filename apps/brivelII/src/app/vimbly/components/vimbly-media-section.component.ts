@@ -40,11 +40,11 @@ const isVideo = (item?: ClubMedia) => !!item?.mimeType.includes('video');
 })
 export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> implements OnDestroy {
   private readonly language = inject(LanguageService);
-  private readonly tools = inject(PostMediaService);
+  private readonly mediaDialogs = inject(PostMediaService);
   private readonly alerts = inject(AlertsService);
 
-  private readonly single = viewChild<MediaDropComponent>('single');
-  private readonly places = viewChildren<MediaDropComponent>('place');
+  private readonly singleMediaDrop = viewChild<MediaDropComponent>('single');
+  private readonly listMediaDrops = viewChildren<MediaDropComponent>('place');
   private hasChanges = false;
 
   protected readonly isVideo = isVideo;
@@ -64,7 +64,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
       this.data().mediaPlacement === 'Foreground' &&
       (['result', 'teamsheet'].includes(this.post().type) || !!this.data().hasPolaroid),
   );
-  protected readonly list = computed((): VimblyMediaListItem[] =>
+  protected readonly mediaItems = computed((): VimblyMediaListItem[] =>
     this.data().mediaList?.length ? (this.data().mediaList ?? []) : [newItem()],
   );
   protected readonly mediaOptionsOpen = signal(true);
@@ -76,7 +76,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     }
   }
 
-  protected rows(item: ClubMedia | undefined, isSingle: boolean) {
+  protected getSettingNames(item: ClubMedia | undefined, isSingle: boolean) {
     const { type } = this.post();
     // A video from the drill library isn't an item of the club's media library.
     const isFilm = isVideo(item) || (isSingle && !item && !!this.data().filePathMp4);
@@ -103,9 +103,9 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   /** Changes the settings of the single picture or video, or of one in the list. */
-  protected set(settings: Partial<VimblyMediaSettings>, index?: number): void {
+  protected changeSettings(settings: Partial<VimblyMediaSettings>, index?: number): void {
     if (index !== undefined) {
-      const mine = this.list()[index]?.mediaSettings ?? mediaSettings();
+      const mine = this.mediaItems()[index]?.mediaSettings ?? mediaSettings();
       return this.changeItem(index, { mediaSettings: { ...mine, ...settings } });
     }
     this.change({ mediaSettings: { ...mediaSettings(), ...this.data().mediaSettings, ...settings } });
@@ -113,27 +113,27 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
 
   protected async addMedia(file: File, index?: number): Promise<void> {
     // The server would refuse this video format after the upload, so refuse it now.
-    if (index === undefined && file.type === 'video/quicktime') return this.tellInvalidType(file.type);
-    this.take(await this.tools.addMedia({ file }), index);
+    if (index === undefined && file.type === 'video/quicktime') return this.showInvalidTypeMessage(file.type);
+    this.useMedia(await this.mediaDialogs.addMedia({ file }), index);
   }
 
   protected async pickMedia(index?: number): Promise<void> {
-    this.take(await this.tools.pickMedia(), index);
+    this.useMedia(await this.mediaDialogs.pickMedia(), index);
   }
 
   protected async removeBackground(index?: number): Promise<void> {
-    this.take(await this.tools.addMedia({ media: this.medium(index), removeBg: true }), index);
+    this.useMedia(await this.mediaDialogs.addMedia({ media: this.getMedia(index), removeBg: true }), index);
   }
 
   protected async changeMedia(event: Event, index?: number): Promise<void> {
-    const answer = await this.tools.changeMedia(event);
+    const answer = await this.mediaDialogs.changeMedia(event);
     if (answer === 'mediaLibrary') return this.pickMedia(index);
 
     if (answer === 'edit') {
-      this.take(await this.tools.addMedia({ media: this.medium(index) }), index);
+      this.useMedia(await this.mediaDialogs.addMedia({ media: this.getMedia(index) }), index);
     }
     if (answer === 'upload') {
-      (index === undefined ? this.single() : this.places()[index])?.choose();
+      (index === undefined ? this.singleMediaDrop() : this.listMediaDrops()[index])?.openFilePicker();
     }
     if (answer !== 'remove') return;
     if (index !== undefined) {
@@ -144,12 +144,18 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   protected async editMask(index?: number): Promise<void> {
-    const media = this.medium(index);
+    const media = this.getMedia(index);
     if (!media) return;
-    const settings = index === undefined ? this.data().mediaSettings : this.list()[index]?.mediaSettings;
-    const mask = await this.tools.editMask(media, settings?.maskFilename, this.post(), this.currentClub());
+    const settings =
+      index === undefined ? this.data().mediaSettings : this.mediaItems()[index]?.mediaSettings;
+    const mask = await this.mediaDialogs.editMask(
+      media,
+      settings?.maskFilename,
+      this.post(),
+      this.currentClub(),
+    );
     if (mask) {
-      this.set({ maskFilename: mask === 'delete' ? undefined : mask }, index);
+      this.changeSettings({ maskFilename: mask === 'delete' ? undefined : mask }, index);
     }
   }
 
@@ -157,38 +163,39 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     if (this.walkOnStarted()) return;
     this.walkOnStarted.set(true);
     setTimeout(() => this.walkOnStarted.set(false), 2000);
-    this.take((await this.vimblyBuilderService().walkOn()).clubMedia);
+    this.useMedia((await this.vimblyBuilderService().walkOn()).clubMedia);
   }
 
   protected addMediaToList(): void {
-    this.update({ mediaList: [...this.list(), newItem()] });
+    this.update({ mediaList: [...this.mediaItems(), newItem()] });
   }
 
   protected changeItem(index: number, change: Partial<VimblyMediaListItem>): void {
-    const mediaList = this.list().map((item, at) => (at === index ? { ...item, ...change } : item));
+    const mediaList = this.mediaItems().map((item, at) => (at === index ? { ...item, ...change } : item));
     this.change({ mediaList });
-    this.show(`Photo${index}`);
+    this.showInPreview(`Photo${index}`);
   }
 
-  private medium(index?: number): ClubMedia | undefined {
-    return index === undefined ? this.data().clubMedia : this.list()[index]?.clubMedia;
+  private getMedia(index?: number): ClubMedia | undefined {
+    return index === undefined ? this.data().clubMedia : this.mediaItems()[index]?.clubMedia;
   }
 
   /** Puts a new picture or video in place. The mask of the previous one is removed. */
-  private take(clubMedia?: ClubMedia, index?: number): void {
+  private useMedia(clubMedia?: ClubMedia, index?: number): void {
     if (!clubMedia) return;
     if (index !== undefined) {
-      const { mediaSettings: settings = mediaSettings() } = this.list()[index] ?? {};
+      const { mediaSettings: settings = mediaSettings() } = this.mediaItems()[index] ?? {};
       return this.changeItem(index, {
         clubMedia,
         isVideo: isVideo(clubMedia),
-        caption: this.list()[index]?.caption || this.usualCaption(clubMedia),
+        caption: this.mediaItems()[index]?.caption || this.getDefaultCaption(clubMedia),
         mediaSettings: { ...settings, maskFilename: undefined },
       });
     }
 
     this.mediaOptionsOpen.set(true);
-    if (clubMedia.originalFileLocation.toLowerCase().includes('.mov')) return this.refuse(clubMedia);
+    if (clubMedia.originalFileLocation.toLowerCase().includes('.mov'))
+      return this.removeUnsupportedVideo(clubMedia);
 
     const { type, format, playMode } = this.post();
     const isBehind =
@@ -201,17 +208,17 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   /** In Brivel's own club, the caption shows which club the item comes from. */
-  private usualCaption({ dravoVoucherId }: ClubMedia): string {
+  private getDefaultCaption({ dravoVoucherId }: ClubMedia): string {
     return this.currentClub().club === 'brivel' ? String(dravoVoucherId) : '';
   }
 
   /** Removes a video whose format no template supports. */
-  private refuse({ mimeType }: ClubMedia): void {
+  private removeUnsupportedVideo({ mimeType }: ClubMedia): void {
     this.change({ clubMedia: undefined, mediaPlacement: 'None' });
-    this.tellInvalidType(mimeType);
+    this.showInvalidTypeMessage(mimeType);
   }
 
-  private tellInvalidType(mimeType: string): void {
+  private showInvalidTypeMessage(mimeType: string): void {
     void this.alerts.showMessage(
       'Vimbly.builder.components.media.invalidType',
       markup`${this.language.text('Vimbly.builder.components.media.cantHandle')} <strong>${mimeType}</strong>`,

@@ -11,7 +11,7 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
   selector: 'app-vimbly-mod-nav',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (before(); as section) {
+    @if (previousSection(); as section) {
       <ion-button fill="outline" (click)="vimblyBuilderService().previous()">
         <ion-icon slot="start" name="arrow-back" />
         {{ 'Vimbly.builder.buttonLabels.' + (section.heading || section.type) | translate }}
@@ -25,7 +25,7 @@ import type { VimblyBuilderService } from '../data/vimbly-builder.service';
     >
       <ion-icon slot="icon-only" name="checkmark" />
     </ion-button>
-    @if (after(); as section) {
+    @if (nextSection(); as section) {
       <ion-button fill="outline" [disabled]="disabled()" (click)="vimblyBuilderService().next()">
         {{ 'Vimbly.builder.buttonLabels.' + (section.heading || section.type) | translate }}
         <ion-icon slot="end" name="arrow-forward" />
@@ -60,10 +60,10 @@ export class VimblyModNavComponent {
   /** Disables the buttons until something is chosen. */
   readonly disabled = input(false);
 
-  protected readonly before = computed(() => this.neighbour(-1));
-  protected readonly after = computed(() => this.neighbour(1));
+  protected readonly previousSection = computed(() => this.findNeighbour(-1));
+  protected readonly nextSection = computed(() => this.findNeighbour(1));
 
-  private neighbour(step: 1 | -1) {
-    return this.vimblyBuilderService().neighbour(this.postUpdater().post(), this.sectionIndex(), step);
+  private findNeighbour(step: 1 | -1) {
+    return this.vimblyBuilderService().findNeighbour(this.postUpdater().post(), this.sectionIndex(), step);
   }
 }

@@ -11,12 +11,12 @@ import type { Loadable } from '@common/loadable';
 import type { VimblySponsor } from '@common/wire/vimbly';
 import type { SponsorList } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { mayRoll, sponsorPlacementOf, VimblySectionScreen } from '../data/sections';
+import { canRotateSponsors, sponsorPlacementOf, VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { SectionFrameComponent } from './section-frame.component';
 
 /** The maximum number of sponsors on a post. */
-const MOST = 5;
+const MAX_SPONSORS = 5;
 
 /** The section of the builder for the sponsors on a post. */
 @Component({
@@ -32,19 +32,19 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   private readonly player = inject(VimblyPlayerVisService);
 
   /** The sponsors belong to the club's website, so only its editors can add one. */
-  protected readonly mayAdd = computed(() => this.rights().canEditWebsite);
+  protected readonly canAddSponsor = computed(() => this.rights().canEditWebsite);
   protected readonly image = toSafeImageUrl;
-  protected readonly found = signal<Loadable<SponsorList>>(undefined);
-  private readonly list = computed(() => this.found() || undefined);
+  protected readonly clubSponsors = signal<Loadable<SponsorList>>(undefined);
+  private readonly loadedSponsors = computed(() => this.clubSponsors() || undefined);
   protected readonly noSponsors = computed(() => {
-    const list = this.list();
+    const list = this.loadedSponsors();
     // Sponsors that the club has removed can still be on the post, and need to be listed to remove them there, too.
-    return !!list && !list.headline.length && !list.secondary.length && !this.chosen().length;
+    return !!list && !list.headline.length && !list.secondary.length && !this.chosenSponsors().length;
   });
   protected readonly sponsorPickerSection = signal<'Headline' | 'Secondary'>('Headline');
   protected readonly allSponsor = computed(() => {
-    const list = this.list();
-    const chosen = this.chosen();
+    const list = this.loadedSponsors();
+    const chosen = this.chosenSponsors();
     const { headline = [], secondary = [] } = list ?? {};
     const known = new Set([...headline, ...secondary].map(({ uuid }) => uuid));
     // Sponsors that the club has removed, but that are still on the post.
@@ -56,18 +56,18 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     }));
   });
   protected readonly placement = computed(() => sponsorPlacementOf(this.post()));
-  protected readonly mayRoll = computed(() => mayRoll(this.post()));
-  protected readonly chosen = computed(() => this.data().sponsorsList ?? []);
-  protected readonly isFull = computed(() => this.chosen().length >= MOST);
+  protected readonly canRotate = computed(() => canRotateSponsors(this.post()));
+  protected readonly chosenSponsors = computed(() => this.data().sponsorsList ?? []);
+  protected readonly isFull = computed(() => this.chosenSponsors().length >= MAX_SPONSORS);
 
   ngOnInit(): void {
-    void this.load();
+    void this.loadSponsors();
   }
 
-  protected async load(): Promise<void> {
-    this.found.set(undefined);
+  protected async loadSponsors(): Promise<void> {
+    this.clubSponsors.set(undefined);
     const list = await this.sponsors.getCachedSponsors(this.currentClub());
-    this.found.set(list ?? false);
+    this.clubSponsors.set(list ?? false);
     if (!list?.headline.length && list?.secondary.length) {
       this.sponsorPickerSection.set('Secondary');
     }
@@ -75,10 +75,13 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
 
   /** Turns the sponsors on or off. If none are chosen yet, the first ones are selected. */
   protected toggleSponsors(showSponsors: boolean): void {
-    const { headline = [], secondary = [] } = this.list() ?? {};
+    const { headline = [], secondary = [] } = this.loadedSponsors() ?? {};
     const first = headline.length ? headline : secondary;
-    const isEmpty = showSponsors && !this.chosen().length;
-    this.update({ showSponsors, ...(isEmpty && { sponsorsList: first.slice(0, MOST).map(asChosen) }) });
+    const isEmpty = showSponsors && !this.chosenSponsors().length;
+    this.update({
+      showSponsors,
+      ...(isEmpty && { sponsorsList: first.slice(0, MAX_SPONSORS).map(toPostSponsor) }),
+    });
   }
 
   protected setSponorPlacement(sponsorPlacement: 'Static' | 'Roller'): void {
@@ -86,9 +89,9 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   }
 
   protected toggleSelected(sponsor: VimblySponsor): void {
-    const others = this.chosen().filter((other) => other.uuid !== sponsor.uuid);
-    const isAdded = others.length === this.chosen().length;
-    this.update({ sponsorsList: isAdded ? [...others, asChosen(sponsor)] : others });
+    const others = this.chosenSponsors().filter((other) => other.uuid !== sponsor.uuid);
+    const isAdded = others.length === this.chosenSponsors().length;
+    this.update({ sponsorsList: isAdded ? [...others, toPostSponsor(sponsor)] : others });
   }
 
   /** Adds a sponsor to the club, and selects it for the post. */
@@ -99,7 +102,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
     if (!added) return;
 
     const group = sponsorType === 'Headline' ? 'headline' : 'secondary';
-    this.found.update((list) => list && { ...list, [group]: [...list[group], added] });
+    this.clubSponsors.update((list) => list && { ...list, [group]: [...list[group], added] });
     if (!this.isFull()) {
       this.toggleSelected(added);
     }
@@ -109,7 +112,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   }
 }
 
-const asChosen = ({ uuid, sponsorName, sponsorImage }: VimblySponsor) => ({
+const toPostSponsor = ({ uuid, sponsorName, sponsorImage }: VimblySponsor) => ({
   uuid,
   sponsorName,
   sponsorImage,

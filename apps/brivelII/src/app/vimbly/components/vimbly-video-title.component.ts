@@ -28,7 +28,7 @@ import { SectionFrameComponent } from './section-frame.component';
             [label]="'Vimbly.builder.components.layout.title' | translate"
             [value]="data().title"
             [disabled]="data().showIntro === false"
-            (ionInput)="write('title', $event.detail.value)"
+            (ionInput)="changeField('title', $event.detail.value)"
             (keydown.enter)="$any($event.target).blur()"
           />
         </ion-item>
@@ -39,7 +39,7 @@ import { SectionFrameComponent } from './section-frame.component';
               [autoGrow]="true"
               [label]="'Vimbly.builder.components.layout.aboutTheDrill' | translate"
               [value]="data().about"
-              (ionInput)="write('about', $event.detail.value)"
+              (ionInput)="changeField('about', $event.detail.value)"
             />
           </ion-item>
         }
@@ -50,7 +50,7 @@ import { SectionFrameComponent } from './section-frame.component';
               labelPlacement="stacked"
               [label]="'Vimbly.builder.components.layout.website' | translate"
               [value]="data().website"
-              (ionInput)="write('website', $event.detail.value)"
+              (ionInput)="changeField('website', $event.detail.value)"
               (keydown.enter)="$any($event.target).blur()"
             />
           </ion-item>
@@ -61,9 +61,9 @@ import { SectionFrameComponent } from './section-frame.component';
   styleUrl: './sections.css',
 })
 export class VimblyVideoTitleComponent extends VimblySectionScreen<'VideoTitle'> {
-  protected write(field: keyof VimblyVideoTitleData, value: string | number | null | undefined): void {
+  protected changeField(field: keyof VimblyVideoTitleData, value: string | number | null | undefined): void {
     if (this.data()[field] === value) return;
     this.update({ [field]: value ?? '' });
-    this.show('title');
+    this.showInPreview('title');
   }
 }

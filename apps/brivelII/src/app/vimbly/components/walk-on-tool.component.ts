@@ -25,7 +25,7 @@ import { explainTools } from '../vimbly.screens';
         libThrottleClick
         [debounceTime]="3000"
         [disabled]="walkOnStarted()"
-        (debounceClick)="walkon()"
+        (debounceClick)="filmWalkOn()"
       >
         <ion-icon slot="start" name="videocam-outline" />
         <ion-label>
@@ -56,7 +56,7 @@ export class WalkOnToolComponent {
 
   protected readonly walkOnStarted = signal(false);
 
-  protected async walkon(): Promise<void> {
+  protected async filmWalkOn(): Promise<void> {
     if (this.walkOnStarted()) return;
     this.walkOnStarted.set(true);
     setTimeout(() => this.walkOnStarted.set(false), 2000);
@@ -68,7 +68,7 @@ export class WalkOnToolComponent {
 
   protected async explainTools(): Promise<void> {
     if ((await this.modals.open(explainTools, {}, { ...bottomSheet, backdropDismiss: false })) === 'walkOn') {
-      await this.walkon();
+      await this.filmWalkOn();
     }
   }
 }

@@ -1,9 +1,9 @@
 import { Injectable } from '@angular/core';
-import type { Matted, MattingReply, MattingRequest } from './matting';
+import type { CutOutFrame, MattingReply, MattingRequest } from './matting';
 
-const model = './assets/vimbly/video-matting/model/model.json';
+const MODEL_URL = './assets/vimbly/video-matting/model/model.json';
 /** In milliseconds. The first reply takes longer, because the worker has to load the model. */
-const patience = 30_000;
+const REPLY_TIMEOUT_MS = 30_000;
 
 /**
  * Removes the background from the camera's picture or from a video. The worker that does this is loaded when it is
@@ -12,16 +12,16 @@ const patience = 30_000;
 @Injectable({ providedIn: 'root' })
 export class CameraOverlayService {
   private worker?: Worker;
-  private available?: Promise<boolean>;
-  private last: Promise<unknown> = Promise.resolve();
+  private availability?: Promise<boolean>;
+  private lastReply: Promise<unknown> = Promise.resolve();
 
   /** Whether this installation has a model. It isn't part of the app. */
   isAvailable(): Promise<boolean> {
-    this.available ??= fetch(model).then(
+    this.availability ??= fetch(MODEL_URL).then(
       (answer) => answer.ok && !!answer.headers.get('content-type')?.includes('json'),
       () => false,
     );
-    return this.available;
+    return this.availability;
   }
 
   async serviceStart(): Promise<void> {
@@ -32,12 +32,12 @@ export class CameraOverlayService {
 
   async clearWorker(): Promise<void> {
     if (this.worker) {
-      await this.ask({ clear: true });
+      await this.sendRequest({ clear: true });
     }
   }
 
   async newWorker(): Promise<void> {
-    await this.ask({ new: true });
+    await this.sendRequest({ new: true });
   }
 
   /** Draws the current frame of a video at the given size. Returns undefined if the video has no picture yet. */
@@ -62,10 +62,10 @@ export class CameraOverlayService {
   ): Promise<boolean> {
     const { width, height } = source;
     const img = source.getContext('2d')?.getImageData(0, 0, width, height);
-    const reply = img && (await this.ask({ img: { data: img.data, width, height }, currentTime }));
+    const reply = img && (await this.sendRequest({ img: { data: img.data, width, height }, currentTime }));
     if (!reply || typeof reply === 'string' || !('imgDataOut' in reply)) return false;
 
-    const { data, width: columns, height: rows } = (reply as Matted).imgDataOut;
+    const { data, width: columns, height: rows } = (reply as CutOutFrame).imgDataOut;
     Object.assign(person, { width: columns, height: rows });
     person.getContext('2d')?.putImageData(new ImageData(data, columns, rows), 0, 0);
     return true;
@@ -77,12 +77,12 @@ export class CameraOverlayService {
   }
 
   /** Sends requests to the worker one after another. Returns undefined if there is no reply in time. */
-  private ask(request: MattingRequest): Promise<MattingReply | undefined> {
-    const answer = this.last.then(
+  private sendRequest(request: MattingRequest): Promise<MattingReply | undefined> {
+    const answer = this.lastReply.then(
       () =>
         new Promise<MattingReply | undefined>((resolve) => {
           const worker = this.start();
-          const timer = setTimeout(() => resolve(undefined), patience);
+          const timer = setTimeout(() => resolve(undefined), REPLY_TIMEOUT_MS);
           worker.onmessage = ({ data }: MessageEvent<MattingReply>) => {
             clearTimeout(timer);
             resolve(data);
@@ -90,7 +90,7 @@ export class CameraOverlayService {
           worker.postMessage(request);
         }),
     );
-    this.last = answer;
+    this.lastReply = answer;
     return answer;
   }
 }

@@ -1,14 +1,14 @@
 import { escapeMarkup } from '@app/platform/data/markup';
 import type { VimblyMediaSectionData } from '@common/wire/vimbly';
 
-type Entry = Record<string, unknown>;
+type JsonRecord = Record<string, unknown>;
 
 /** The description of a drill or session plan, to read while writing a post about it. */
 export function drillText(
   { drill, session, vodix }: Pick<VimblyMediaSectionData, 'drill' | 'session' | 'vodix'>,
   sportName: (sportCodeId: number) => string,
 ): { heading: string; message: string } | undefined {
-  const text = (of: Entry, name: string) => escapeMarkup(String(of[name] ?? ''));
+  const text = (of: JsonRecord, name: string) => escapeMarkup(String(of[name] ?? ''));
   const part = (heading: string, words: string) => `<p>${heading}</p>${words}`;
   if (session) {
     const of = (name: string) => text(session, name);

@@ -11,7 +11,7 @@ import { mediaName } from '@common/media';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
 import { alignMedia, mediaMenu, mediaTools } from '../vimbly.screens';
-import { mediaFault } from './media-item';
+import { findMediaProblem } from './media-item';
 
 /**
  * The result of editing an item: `clubMedia` to create a graphic from, `done` if it was edited, or the id of an item
@@ -42,13 +42,14 @@ export class EditMediaService {
       { openedBy: event },
     );
     if (choice === 'create') return { clubMedia: item };
-    if (choice === 'delete') return (await this.remove([item])) ? { without: item.clubMediaId } : undefined;
+    if (choice === 'delete')
+      return (await this.deleteItems([item])) ? { without: item.clubMediaId } : undefined;
     return choice === 'editImage' ? this.editClubMedia(item) : undefined;
   }
 
   /** Returns false if the library doesn't accept the file. The person sees the reason before the upload starts. */
-  mayAdd(file: File): boolean {
-    const fault = mediaFault(file);
+  acceptsFile(file: File): boolean {
+    const fault = findMediaProblem(file);
     if (fault) {
       void this.alerts.showMessage('mediaLibrary.notAdded', `${file.name}: ${this.language.text(fault)}`);
     }
@@ -80,7 +81,7 @@ export class EditMediaService {
    * Deletes items after a confirmation. Returns true if they were deleted. Items that are still in use are kept, and
    * the person is told about them.
    */
-  async remove(items: readonly ClubMedia[]): Promise<boolean> {
+  async deleteItems(items: readonly ClubMedia[]): Promise<boolean> {
     const [first] = items;
     const texts = 'Vimbly.builder.components.editMedia';
     const message =

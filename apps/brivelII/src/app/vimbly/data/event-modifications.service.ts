@@ -8,10 +8,10 @@ import { hasScore } from '@common/scores';
 import type { EventFixture } from '@common/wire/events';
 import type { EventInfoModifications, VimblyEventInfoData } from '@common/wire/vimbly';
 
-type Words = EventInfoModifications;
+type MatchTexts = EventInfoModifications;
 
 /** Fields that are changed together. If somebody edits a score, both sides' scores and the scorers are theirs. */
-const parts: (keyof Words)[][] = [
+const fieldGroups: (keyof MatchTexts)[][] = [
   ...(['teamName', 'opponent', 'startDate', 'matchTime', 'homeFixture'] as const).map((field) => [field]),
   ['homeScore', 'awayScore', 'statistics'],
   ['location'],
@@ -57,7 +57,7 @@ export class EventModificationsService {
   }
 
   /** The data of the builder's match section. `event` may contain a result that was entered only for this post. */
-  async chosen(event: EventFixture, inCalendar = event): Promise<VimblyEventInfoData> {
+  async createMatchData(event: EventFixture, inCalendar = event): Promise<VimblyEventInfoData> {
     const modifications = await this.getEventModifications(event);
     const fromCalendar = inCalendar === event ? modifications : await this.getEventModifications(inCalendar);
     const { eventFixtureId } = event;
@@ -68,21 +68,23 @@ export class EventModificationsService {
    * Guesses the calendar's data for older posts, which didn't store it. People rarely change the time or place on a
    * post, so those are taken from the post. Names and scores may be their own.
    */
-  assumed(written: Words, now: Words): Words {
+  guessCalendarTexts(written: MatchTexts, now: MatchTexts): MatchTexts {
     const { startDate, matchTime, homeFixture, location, homeScore, awayScore, statistics } = written;
     const score = hasScore(written) ? {} : { homeScore, awayScore, statistics };
     return { ...now, startDate, matchTime, homeFixture, location, ...score };
   }
 
   /** Returns the current match, with the changes that the person made on the post since `before`. */
-  withOwn(before: Words, written: Words, now: Words): Words {
-    const [known, own] = [this.shown(before), this.shown(written)];
-    const kept = parts.filter((fields) => fields.some((field) => !isDeepEqual(known[field], own[field])));
+  mergeOwnChanges(before: MatchTexts, written: MatchTexts, now: MatchTexts): MatchTexts {
+    const [known, own] = [this.toComparableTexts(before), this.toComparableTexts(written)];
+    const kept = fieldGroups.filter((fields) =>
+      fields.some((field) => !isDeepEqual(known[field], own[field])),
+    );
     return { ...now, ...Object.fromEntries(kept.flat().map((field) => [field, written[field]])) };
   }
 
   /** Converts times into separate texts for day and hour, as in the form, to compare them. */
-  private shown(words: Words): Record<keyof Words, unknown> {
+  private toComparableTexts(words: MatchTexts): Record<keyof MatchTexts, unknown> {
     const { startDate, matchTime, location } = words;
     const as = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
     return {

@@ -1,5 +1,5 @@
 /** The selected part of a video: times in seconds, the area in pixels. */
-export interface FilmCut {
+export interface VideoCut {
   start: number;
   end: number;
   left: number;
@@ -9,7 +9,11 @@ export interface FilmCut {
 }
 
 /** Cuts and crops a video on the device. The library for this is only loaded when it is needed. */
-export async function cutFilm(file: File, cut: FilmCut, progress: (share: number) => void): Promise<File> {
+export async function cutVideo(
+  file: File,
+  cut: VideoCut,
+  onProgress: (share: number) => void,
+): Promise<File> {
   const { ALL_FORMATS, BlobSource, BufferTarget, Conversion, Input, Mp4OutputFormat, Output } =
     await import('mediabunny');
   const target = new BufferTarget();
@@ -20,7 +24,7 @@ export async function cutFilm(file: File, cut: FilmCut, progress: (share: number
     trim: { start, end },
     video: { crop },
   });
-  conversion.onProgress = progress;
+  conversion.onProgress = onProgress;
   await conversion.execute();
   if (!target.buffer) throw new Error('Nothing was written');
 

@@ -5,12 +5,12 @@ import { ModalScreen } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPostType, VimblySection } from '@common/wire/vimbly';
 import {
+  createTemporaryPost,
+  defaultDesignChoice,
+  sportNameKey,
+  withOrdinalSuffix,
   type DesignChoice,
   type DesignColours,
-  firstChoice,
-  ordinal,
-  sportOf,
-  unsaved,
 } from './first-templates';
 import { RenderModificationsService } from './render-modifications.service';
 import { clubColours } from './vimbly-builder.service';
@@ -31,54 +31,54 @@ export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }>
   readonly webColours = input<DesignColours>();
 
   private isRestored = false;
-  protected abstract readonly words: WritableSignal<Words>;
-  protected readonly choice = signal(firstChoice);
-  protected readonly sport = computed(() =>
-    this.language.text(sportOf(this.currentClub().sportCodeId)).toUpperCase(),
+  protected abstract readonly texts: WritableSignal<Words>;
+  protected readonly designChoice = signal(defaultDesignChoice);
+  protected readonly sportName = computed(() =>
+    this.language.text(sportNameKey(this.currentClub().sportCodeId)).toUpperCase(),
   );
 
   /** The page's own fields to store on the device. */
-  protected abstract kept(): Record<string, unknown>;
+  protected abstract getFieldsToStore(): Record<string, unknown>;
 
-  protected update(change: Record<string, string | boolean>): void {
-    this.words.update((words) => ({ ...words, ...change }));
+  protected changeTexts(change: Record<string, string | boolean>): void {
+    this.texts.update((words) => ({ ...words, ...change }));
     this.backUp();
   }
 
-  protected choose(choice: DesignChoice): void {
-    this.choice.set(choice);
+  protected changeDesign(choice: DesignChoice): void {
+    this.designChoice.set(choice);
     this.backUp();
   }
 
   protected backUp(): void {
     // Saving before the stored fields are loaded would overwrite them.
     if (!this.isRestored) return;
-    const fields = { ...this.kept(), playMode: this.choice().playMode };
+    const fields = { ...this.getFieldsToStore(), playMode: this.designChoice().playMode };
     void this.vimbly.backUpLocalFields(fields, this.currentClub().dravoVoucherId);
   }
 
   /** Loads and returns the stored fields. */
-  protected async restore(): Promise<Record<string, unknown>> {
+  protected async loadStoredFields(): Promise<Record<string, unknown>> {
     const kept = (await this.vimbly.getBackedUpFields(this.currentClub().dravoVoucherId)) ?? {};
     this.isRestored = true;
     const playMode = kept['playMode'] === 'imagePause' ? 'imagePause' : 'play';
-    this.choice.update((choice) => ({ ...choice, playMode }));
-    this.words.update((words) => ({ ...words, dateSuffix: kept['dateSuffix'] !== false }));
+    this.designChoice.update((choice) => ({ ...choice, playMode }));
+    this.texts.update((words) => ({ ...words, dateSuffix: kept['dateSuffix'] !== false }));
     return kept;
   }
 
   /** The modifications of a template for a post with these sections, in the chosen colours. */
-  protected tell(type: VimblyPostType, format: 'Post' | 'Reel', sections: VimblySection[]) {
-    const web = this.choice().palette === 'website' && this.webColours();
+  protected buildModifications(type: VimblyPostType, format: 'Post' | 'Reel', sections: VimblySection[]) {
+    const web = this.designChoice().palette === 'website' && this.webColours();
     const colours = { ...clubColours(this.currentClub().branding), ...web };
-    const post = unsaved(type, format, [...sections, { type: 'Branding', data: { colours } }]);
-    return this.renderer.build(post, this.currentClub(), false);
+    const post = createTemporaryPost(type, format, [...sections, { type: 'Branding', data: { colours } }]);
+    return this.renderer.buildModifications(post, this.currentClub(), false);
   }
 
   /** For example "Sat 13th Jun" */
-  protected nameDay(time: number): string {
+  protected formatDay(time: number): string {
     const [name, day, month] = ['ccc', 'd', 'LLL'].map((part) => this.dates.toFormat(time, part));
-    const hasSuffix = this.words().dateSuffix && this.language.current() === 'en';
-    return `${name} ${hasSuffix ? ordinal(Number(day)) : day} ${month}`;
+    const hasSuffix = this.texts().dateSuffix && this.language.current() === 'en';
+    return `${name} ${hasSuffix ? withOrdinalSuffix(Number(day)) : day} ${month}`;
   }
 }

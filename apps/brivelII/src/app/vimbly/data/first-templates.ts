@@ -11,7 +11,7 @@ export interface DesignChoice {
   quality: 480 | 1080;
 }
 
-export const firstChoice: DesignChoice = {
+export const defaultDesignChoice: DesignChoice = {
   currentTemplateIndex: 0,
   playMode: 'play',
   palette: 'app',
@@ -28,11 +28,11 @@ export interface DesignColours {
 export const themes: readonly Theme[] = ['shirt', 'chant', 'stickers'];
 
 /** The ids of the templates for one type of post, one for each theme. */
-export const themesOf = (type: VimblyPostType, format: 'Post' | 'Reel'): string[] =>
+export const themeTemplateIds = (type: VimblyPostType, format: 'Post' | 'Reel'): string[] =>
   themes.map((theme) => templateId(type, format, theme)).filter(Boolean);
 
 /** A temporary post, which is only needed to calculate modifications and is never saved. */
-export const unsaved = (
+export const createTemporaryPost = (
   type: VimblyPostType,
   format: VimblyFormat,
   sections: VimblySection[],
@@ -62,11 +62,11 @@ export const unsaved = (
 });
 
 /** The translation key of a sport's name. */
-export const sportOf = (sportCodeId: number): string =>
+export const sportNameKey = (sportCodeId: number): string =>
   `signUp.sports.${allSports.find((sport) => sport.sportCodeId === sportCodeId)?.name ?? 'other'}`;
 
 /** For example "13th". Only English uses this. */
-export function ordinal(day: number): string {
+export function withOrdinalSuffix(day: number): string {
   const isTeen = day % 100 > 10 && day % 100 < 20;
   return day + ((!isTeen && ['', 'st', 'nd', 'rd'][day % 10]) || 'th');
 }

@@ -1,7 +1,9 @@
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 
 /** Sorts by time. Entries without a time come last. */
-export function byMinute<Entry extends Pick<MatchStatistic, 'time'>>(statistics: readonly Entry[]): Entry[] {
+export function sortByMinute<Entry extends Pick<MatchStatistic, 'time'>>(
+  statistics: readonly Entry[],
+): Entry[] {
   const minute = ({ time }: Entry) => Number(time) || Infinity;
   return [...statistics].sort((one, other) => {
     const [first, second] = [minute(one), minute(other)];
@@ -10,7 +12,7 @@ export function byMinute<Entry extends Pick<MatchStatistic, 'time'>>(statistics:
 }
 
 /** A match with the texts that only the builder adds. */
-export type ShownFixture = Partial<EventFixture> & {
+export type EditableFixture = Partial<EventFixture> & {
   teamName?: string;
   contactLabels?: { name: string }[];
   location?: string;

@@ -21,16 +21,16 @@ export interface FoundFixtures {
   fixtures: VimblyFixture[];
   /** The sections of the club whose teams play, and the section's id for each match. */
   sections: ContactLabel[];
-  sectionOf: Map<number, number>;
+  sectionIdByMatch: Map<number, number>;
 }
 
 /** How many days before or after today are searched for a match. */
-const NEAR = 35;
+const SEARCH_DAYS = 35;
 /** How long to wait for the person's teams, in milliseconds. */
-const PLACES = 3000;
+const TEAMS_TIMEOUT_MS = 3000;
 
 /** Matches that the public can visit: no drafts, no cancelled matches, and not the sample match of a new club. */
-const isReal = (event: EventFixture) =>
+const isOpenToPublic = (event: EventFixture) =>
   isPublicEvent(event) && !isCancelled(event) && !isDemoVenue(event.locationAddress);
 
 /** Finds the club's matches for graphics. */
@@ -43,32 +43,34 @@ export class GraphicFixturesService {
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
   /** The matches between two days, such as "2026-06-13". Returns false if the server refused. */
-  async between(startDate: string, endDate: string): Promise<FoundFixtures | false> {
-    const [from, to] = [this.timeOf(startDate), this.timeOf(endDate, true)];
+  async getMatchesBetween(startDate: string, endDate: string): Promise<FoundFixtures | false> {
+    const [from, to] = [this.getDayBoundary(startDate), this.getDayBoundary(endDate, true)];
     const found = await this.events.getClubEvents(from, to, ['Fixture'], []);
-    return found && this.shape(found.filter(isReal));
+    return found && this.prepareForGraphic(found.filter(isOpenToPublic));
   }
 
   /** The time at which a day begins or ends in the club's time zone. */
-  timeOf(day: string, end = false): number {
+  getDayBoundary(day: string, end = false): number {
     const date = this.dates.fromISO(day);
     return Number(end ? date.endOf('day') : date.startOf('day'));
   }
 
   /** The matches of the coming weeks, or of the past weeks. */
-  around(past: boolean): Promise<FoundFixtures | false> {
+  getNearbyMatches(past: boolean): Promise<FoundFixtures | false> {
     const day = (days: number) => this.dates.getLocal().plus({ days }).toFormat('yyyy-MM-dd');
-    return past ? this.between(day(-NEAR), day(0)) : this.between(day(0), day(NEAR));
+    return past
+      ? this.getMatchesBetween(day(-SEARCH_DAYS), day(0))
+      : this.getMatchesBetween(day(0), day(SEARCH_DAYS));
   }
 
   /** The Saturday of this week, or of last week if `past` is true. */
-  saturday(past: boolean): string {
+  getSaturday(past: boolean): string {
     const monday = this.dates.getLocal().startOf('week');
     return monday.plus({ days: past ? -2 : 5 }).toFormat('yyyy-MM-dd');
   }
 
   /** The next weekend, or the latest one that has begun if `past` is true. */
-  weekend(past: boolean): { startDate: string; endDate: string } {
+  getWeekend(past: boolean): { startDate: string; endDate: string } {
     const today = this.dates.getLocal();
     const saturday = past
       ? today.minus({ days: (today.weekday + 1) % 7 })
@@ -78,15 +80,15 @@ export class GraphicFixturesService {
   }
 
   /** The same weekend with the days from Monday on. Without `past`, it starts today. */
-  week(past: boolean): { startDate: string; endDate: string } {
-    const { startDate, endDate } = this.weekend(past);
+  getWeek(past: boolean): { startDate: string; endDate: string } {
+    const { startDate, endDate } = this.getWeekend(past);
     const monday = this.dates.fromISO(startDate).minus({ days: 5 });
     const start = past ? monday : this.dates.getLocal();
     return { startDate: start.toFormat('yyyy-MM-dd'), endDate };
   }
 
   /** For example "Sat 13 Jun" or "13 – 14 Jun" */
-  nameDates(startDate: string, endDate: string): string {
+  formatDateRange(startDate: string, endDate: string): string {
     const [from, to] = [startDate, endDate || startDate].map((day) => this.dates.fromISO(day).toMillis());
     if (!from || !to) return '';
     if (startDate === endDate || !endDate) return this.dates.toFormat(from, 'ccc d LLL');
@@ -97,15 +99,15 @@ export class GraphicFixturesService {
   }
 
   /** The last or the next match of the teams that the person manages, or else of the team that they play in. */
-  async own(isPlayed: boolean): Promise<EventFixture | undefined> {
-    const { addressLabels } = await this.viewer();
+  async getOwnMatch(isPlayed: boolean): Promise<EventFixture | undefined> {
+    const { addressLabels } = await this.waitForCurrentUser();
     const managed = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
-    const teams = managed.length ? managed : [await this.ownTeam()];
+    const teams = managed.length ? managed : [await this.getOwnTeam()];
     const ids = new Set(teams.map((team) => team?.contactLabelId));
     const events = (await firstDefinedValue(this.events.viewEvents)).filter(
       (event) =>
         event.eventType === 'Fixture' &&
-        isReal(event) &&
+        isOpenToPublic(event) &&
         event.contactLabelIds.some((id) => ids.has(id)) &&
         (isPlayed ? eventStart(event) < Date.now() : eventStart(event) > Date.now()),
     );
@@ -113,8 +115,8 @@ export class GraphicFixturesService {
   }
 
   /** A team that the person manages, or else one that they play in. */
-  async ownTeam(): Promise<ContactLabel | undefined> {
-    const { addressLabels = [] } = await this.viewer();
+  async getOwnTeam(): Promise<ContactLabel | undefined> {
+    const { addressLabels = [] } = await this.waitForCurrentUser();
     const [managed] = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
     if (managed) return managed;
 
@@ -130,12 +132,12 @@ export class GraphicFixturesService {
    * Waits for the person's teams, which load shortly after the start. Brivel's staff aren't members of the club, so
    * this can time out.
    */
-  private async viewer(): Promise<CurrentUser> {
-    await withTimeout(firstDefinedValue(this.account.member), PLACES);
+  private async waitForCurrentUser(): Promise<CurrentUser> {
+    await withTimeout(firstDefinedValue(this.account.member), TEAMS_TIMEOUT_MS);
     return this.account.getCurrentUser();
   }
 
-  async shape(found: EventFixture[]): Promise<FoundFixtures> {
+  async prepareForGraphic(found: EventFixture[]): Promise<FoundFixtures> {
     const byId = labelsById(await firstDefinedValue(this.labels.allContactLabels));
     const club = this.account.clubService.getCurrentClub();
     const sections = new Map<number, ContactLabel>();
@@ -168,6 +170,10 @@ export class GraphicFixturesService {
         ...(team && { teamName: team.name }),
       };
     });
-    return { fixtures: this.eventUtils.eventSort(fixtures), sections: [...sections.values()], sectionOf };
+    return {
+      fixtures: this.eventUtils.eventSort(fixtures),
+      sections: [...sections.values()],
+      sectionIdByMatch: sectionOf,
+    };
   }
 }

@@ -9,11 +9,11 @@ import type { VimblyEventsSectionData, VimblyPost, VimblySponsor } from '@common
 import { concatMap, distinctUntilChanged, EMPTY, from, map, merge, type Observable, switchMap } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
 import { GraphicFixturesService } from './graphic-fixtures.service';
-import { NewPostService, pickedOf, repicked } from './new-post.service';
+import { filterPickedPlayers, NewPostService, updatePickedPlayers } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
-import { type PostUpdater, sectionOf, withSection } from './sections';
+import { type PostUpdater, sectionOf, withChangedSection } from './sections';
 
-type Change = (post: VimblyPost) => VimblyPost;
+type PostChange = (post: VimblyPost) => VimblyPost;
 
 /**
  * Keeps the data of an open post up to date, because the club may change a match or a sponsor's logo after the post was
@@ -23,25 +23,27 @@ type Change = (post: VimblyPost) => VimblyPost;
 export class LatestMatchesService {
   private readonly events = inject(EventFixtureService);
   private readonly fixtures = inject(GraphicFixturesService);
-  private readonly matches = inject(EventModificationsService);
+  private readonly matchTexts = inject(EventModificationsService);
   private readonly newPosts = inject(NewPostService);
   private readonly renderer = inject(RenderModificationsService);
   private readonly sponsors = inject(SponsorsService);
 
   /** Emits the open post whenever its matches, players or sponsors have changed. */
-  watch(updater: PostUpdater, club: ClubRecord): Observable<VimblyPost> {
+  watchPost(updater: PostUpdater, club: ClubRecord): Observable<VimblyPost> {
     // Brivel's staff can open posts of clubs whose matches they can't see.
     if (updater.value.dravoVoucherId !== club.dravoVoucherId) return EMPTY;
 
     // Ignore the ids of rows, because each build creates new ones.
     const drawn = (post: VimblyPost) =>
-      JSON.stringify(this.renderer.build(post, club, true), (key, value) => (key === 'id' ? '' : value));
+      JSON.stringify(this.renderer.buildModifications(post, club, true), (key, value) =>
+        key === 'id' ? '' : value,
+      );
     const chosen = updater.pipe(
       map((post) => sectionOf(post, 'EventInfo')?.data.eventFixtureId ?? -1),
       distinctUntilChanged(),
     );
-    const ofMatch = chosen.pipe(switchMap((id) => (id > 0 ? this.changesOf(id, updater) : EMPTY)));
-    const ofOthers = [this.changesOfList(updater.value), this.changesOfSponsors(updater.value, club)];
+    const ofMatch = chosen.pipe(switchMap((id) => (id > 0 ? this.watchMatch(id, updater) : EMPTY)));
+    const ofOthers = [this.watchMatchList(updater.value), this.watchSponsors(updater.value, club)];
     return merge(ofMatch, ...ofOthers).pipe(
       switchMap((change) => {
         const post = change(updater.value);
@@ -51,7 +53,7 @@ export class LatestMatchesService {
   }
 
   /** Sponsors on a saved post that the club has removed since. */
-  async formerSponsors(post: VimblyPost, club: ClubRecord): Promise<VimblySponsor[]> {
+  async findRemovedSponsors(post: VimblyPost, club: ClubRecord): Promise<VimblySponsor[]> {
     const { showSponsors, sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
     const isOwn = post.vimblyPostId > 0 && post.dravoVoucherId === club.dravoVoucherId;
     if (!isOwn || !showSponsors || !sponsorsList.length) return [];
@@ -62,51 +64,58 @@ export class LatestMatchesService {
   }
 
   /** Asks the server first, because the match on the device may be older than the one on the post. */
-  private changesOf(eventFixtureId: number, updater: PostUpdater): Observable<Change> {
+  private watchMatch(eventFixtureId: number, updater: PostUpdater): Observable<PostChange> {
     const asked = from(this.events.getEventFixture(eventFixtureId));
     const match = asked.pipe(switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)));
     const isSaved = !sectionOf(updater.value, 'EventInfo')?.data.eventFixture;
     return merge(
-      match.pipe(concatMap(async (event) => (event && isExistingEvent(event) ? this.latest(event) : same))),
-      isSaved ? from(this.latestPlayers(eventFixtureId, updater.value)) : EMPTY,
+      match.pipe(
+        concatMap(async (event) =>
+          event && isExistingEvent(event) ? this.createMatchChange(event) : noChange,
+        ),
+      ),
+      isSaved ? from(this.loadPlayersChange(eventFixtureId, updater.value)) : EMPTY,
     );
   }
 
-  private async latest(event: EventFixture): Promise<Change> {
-    const found = await this.matches.getEventModifications(event);
+  private async createMatchChange(event: EventFixture): Promise<PostChange> {
+    const found = await this.matchTexts.getEventModifications(event);
     return (post) => {
       const { eventFixtureId, modifications, fromCalendar } = sectionOf(post, 'EventInfo')?.data ?? {};
       if (eventFixtureId !== event.eventFixtureId || !modifications) return post;
-      const before = fromCalendar ?? this.matches.assumed(modifications, found);
+      const before = fromCalendar ?? this.matchTexts.guessCalendarTexts(modifications, found);
       // The team may have been deleted, so keep its previous name.
       const now = { ...found, teamName: found.teamName || before.teamName };
-      return withSection(post, 'EventInfo', {
+      return withChangedSection(post, 'EventInfo', {
         eventFixture: event,
-        modifications: this.matches.withOwn(before, modifications, now),
+        modifications: this.matchTexts.mergeOwnChanges(before, modifications, now),
         fromCalendar: now,
       });
     };
   }
 
   /** Removes players who were dropped from the team, and adds those who were picked since. */
-  private async latestPlayers(eventFixtureId: number, { type, sections }: VimblyPost): Promise<Change> {
+  private async loadPlayersChange(
+    eventFixtureId: number,
+    { type, sections }: VimblyPost,
+  ): Promise<PostChange> {
     const { pickedIds } = sectionOf({ sections }, 'Players')?.data ?? {};
-    if (type !== 'teamsheet' || !pickedIds) return same;
+    if (type !== 'teamsheet' || !pickedIds) return noChange;
 
-    const invited = await this.invitedTo(eventFixtureId);
-    const picked = pickedOf(invited);
-    if (!picked.length) return same;
+    const invited = await this.loadInvitedPlayers(eventFixtureId);
+    const picked = filterPickedPlayers(invited);
+    if (!picked.length) return noChange;
 
     const ids = picked.map(({ userAccountId }) => userAccountId);
-    const people = await this.newPosts.entriesOf(picked);
+    const people = await this.newPosts.toTeamsheetEntries(picked);
     return (post) => {
       const players = sectionOf(post, 'Players')?.data;
-      return withSection(post, 'Players', repicked({ ...players, pickedIds }, people, ids));
+      return withChangedSection(post, 'Players', updatePickedPlayers({ ...players, pickedIds }, people, ids));
     };
   }
 
   /** Asks only the server, because the players stored on the device may be outdated. */
-  private async invitedTo(eventFixtureId: number): Promise<EventUser[]> {
+  private async loadInvitedPlayers(eventFixtureId: number): Promise<EventUser[]> {
     try {
       return (await this.events.getEventFixturesUsers([eventFixtureId])).get(eventFixtureId) ?? [];
     } catch (error) {
@@ -115,15 +124,18 @@ export class LatestMatchesService {
     }
   }
 
-  private changesOfList(post: VimblyPost): Observable<Change> {
+  private watchMatchList(post: VimblyPost): Observable<PostChange> {
     const data = sectionOf(post, 'Events')?.data;
-    return post.vimblyPostId > 0 && data?.eventsList?.length ? from(this.latestList(data)) : EMPTY;
+    return post.vimblyPostId > 0 && data?.eventsList?.length ? from(this.loadMatchListChange(data)) : EMPTY;
   }
 
   /** Updates the listed matches, and removes those that were cancelled or moved to other days. */
-  private async latestList({ startDate = '', endDate }: VimblyEventsSectionData): Promise<Change> {
-    const found = !!startDate && (await this.fixtures.between(startDate, endDate || startDate));
-    if (!found) return same;
+  private async loadMatchListChange({
+    startDate = '',
+    endDate,
+  }: VimblyEventsSectionData): Promise<PostChange> {
+    const found = !!startDate && (await this.fixtures.getMatchesBetween(startDate, endDate || startDate));
+    if (!found) return noChange;
     const byId = new Map(found.fixtures.map((fixture) => [fixture.eventFixtureId, fixture]));
     return (post) => {
       const data = sectionOf(post, 'Events')?.data;
@@ -134,20 +146,20 @@ export class LatestMatchesService {
         if (entry.type === 'subtitle') return entry;
         return eventFixture ? { ...entry, eventFixture } : [];
       });
-      return withSection(post, 'Events', { eventsList });
+      return withChangedSection(post, 'Events', { eventsList });
     };
   }
 
-  private changesOfSponsors(post: VimblyPost, club: ClubRecord): Observable<Change> {
+  private watchSponsors(post: VimblyPost, club: ClubRecord): Observable<PostChange> {
     const chosen = sectionOf(post, 'Sponsors')?.data.sponsorsList;
-    return post.vimblyPostId > 0 && chosen?.length ? from(this.latestSponsors(club)) : EMPTY;
+    return post.vimblyPostId > 0 && chosen?.length ? from(this.loadSponsorsChange(club)) : EMPTY;
   }
 
   /**
    * Updates the names and logos of sponsors. Sponsors that the club has removed stay on the post until somebody removes
    * them there.
    */
-  private async latestSponsors(club: ClubRecord): Promise<Change> {
+  private async loadSponsorsChange(club: ClubRecord): Promise<PostChange> {
     const { headline = [], secondary = [] } = (await this.sponsors.getCachedSponsors(club)) ?? {};
     const byId = new Map([...headline, ...secondary].map((sponsor) => [sponsor.uuid, sponsor]));
     return (post) => {
@@ -156,9 +168,9 @@ export class LatestMatchesService {
         const { sponsorName, sponsorImage } = byId.get(sponsor.uuid) ?? sponsor;
         return { ...sponsor, sponsorName, sponsorImage };
       });
-      return withSection(post, 'Sponsors', { sponsorsList: latest });
+      return withChangedSection(post, 'Sponsors', { sponsorsList: latest });
     };
   }
 }
 
-const same: Change = (post) => post;
+const noChange: PostChange = (post) => post;

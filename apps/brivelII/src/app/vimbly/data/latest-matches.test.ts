@@ -10,7 +10,7 @@ import { eventsOf } from '../../../../../server/src/events/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { LatestMatchesService } from './latest-matches.service';
 import { type StartData, NewPostService } from './new-post.service';
-import { PostUpdater, sectionOf, withSection } from './sections';
+import { PostUpdater, sectionOf, withChangedSection } from './sections';
 
 it('updates the matches of a draft, and keeps what the person changed', async () => {
   vi.useFakeTimers();
@@ -28,7 +28,7 @@ it('updates the matches of a draft, and keeps what the person changed', async ()
   };
 
   const draft = async (type: 'teamsheet' | 'fixtures', start?: StartData) => {
-    const making = TestBed.inject(NewPostService).make(type, club, getCurrentUser(), start);
+    const making = TestBed.inject(NewPostService).createPost(type, club, getCurrentUser(), start);
     await vi.advanceTimersByTimeAsync(4000);
     return JSON.parse(JSON.stringify({ ...postToSend(await making), vimblyPostId: 7 })) as VimblyPost;
   };
@@ -36,7 +36,7 @@ it('updates the matches of a draft, and keeps what the person changed', async ()
   const opened = async (post: VimblyPost) => {
     const updater = new PostUpdater(post);
     const found: VimblyPost[] = [];
-    const watching = TestBed.inject(LatestMatchesService).watch(updater, club);
+    const watching = TestBed.inject(LatestMatchesService).watchPost(updater, club);
     const ends = watching.subscribe((next) => {
       found.push(next);
       updater.next(next);
@@ -49,7 +49,7 @@ it('updates the matches of a draft, and keeps what the person changed', async ()
   const teamsheet = await draft('teamsheet', { event });
   expect((await opened(teamsheet)).changes).toBe(0);
   const { modifications } = sectionOf(teamsheet, 'EventInfo')!.data;
-  const own = withSection(teamsheet, 'EventInfo', {
+  const own = withChangedSection(teamsheet, 'EventInfo', {
     modifications: { ...modifications!, opponent: 'The old rivals' },
   });
   const matchTime = event.startDate + HOUR_MS;
@@ -57,7 +57,7 @@ it('updates the matches of a draft, and keeps what the person changed', async ()
   const later = sectionOf((await opened(own)).post, 'EventInfo')!.data;
   expect(later.modifications).toMatchObject({ matchTime, opponent: 'The old rivals', location: 'Pitch 9' });
   change({ opponent: 'Otterbrook Town' });
-  const last = (await opened(withSection(own, 'EventInfo', later))).post;
+  const last = (await opened(withChangedSection(own, 'EventInfo', later))).post;
   expect(sectionOf(last, 'EventInfo')!.data.modifications?.opponent).toBe('The old rivals');
 
   // People who can't enter the team's results can still add a result to their own post.
@@ -66,7 +66,7 @@ it('updates the matches of a draft, and keeps what the person changed', async ()
   expect(sectionOf(ofPlayer, 'EventInfo')!.data.modifications).toMatchObject({ homeScore: '3', matchTime });
 
   // Older posts don't contain the calendar's data.
-  const old = (await opened(withSection(own, 'EventInfo', { fromCalendar: undefined }))).post;
+  const old = (await opened(withChangedSection(own, 'EventInfo', { fromCalendar: undefined }))).post;
   const shown = { opponent: 'The old rivals', matchTime, location: 'Pitch 9' };
   expect(sectionOf(old, 'EventInfo')!.data.modifications).toMatchObject(shown);
 
@@ -80,7 +80,7 @@ it('updates the matches of a draft, and keeps what the person changed', async ()
   expect(players.map(({ userAccountId }) => userAccountId)).toEqual(others);
 
   const day = new Date(event.startDate).toISOString().slice(0, 10);
-  const list = withSection(await draft('fixtures'), 'Events', {
+  const list = withChangedSection(await draft('fixtures'), 'Events', {
     startDate: day,
     endDate: day,
     eventsList: [{ type: 'fixture', eventFixturedId: event.eventFixtureId, eventFixture: event }],
@@ -94,12 +94,12 @@ it('updates the matches of a draft, and keeps what the person changed', async ()
   const known = { headline: [{ ...bakery, sponsorType: 'Headline' as const }], secondary: [] };
   vi.spyOn(TestBed.inject(SponsorsService), 'getCachedSponsors').mockResolvedValue(known);
   const gone = { uuid: 'gone', sponsorName: 'Old friends', sponsorImage: '/old.png' };
-  const sponsored = withSection(teamsheet, 'Sponsors', {
+  const sponsored = withChangedSection(teamsheet, 'Sponsors', {
     showSponsors: true,
     sponsorsList: [{ ...bakery, sponsorImage: '/former.png' }, gone],
   });
   const sponsors = sectionOf((await opened(sponsored)).post, 'Sponsors')!.data.sponsorsList;
   expect(sponsors).toEqual([bakery, gone]);
   const latest = TestBed.inject(LatestMatchesService);
-  expect(await latest.formerSponsors(sponsored, club)).toEqual([gone]);
+  expect(await latest.findRemovedSponsors(sponsored, club)).toEqual([gone]);
 });

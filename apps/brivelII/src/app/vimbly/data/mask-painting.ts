@@ -5,20 +5,20 @@ export interface Stroke {
 }
 
 /** The colour doesn't matter. A mask only uses the painted area. */
-const colour = '#e5484d';
+const MASK_COLOUR = '#e5484d';
 
 /** Draws the previous mask and the new strokes. */
 export function drawMask(
   context: CanvasRenderingContext2D,
   strokes: readonly Stroke[],
-  earlier?: CanvasImageSource,
+  previousMask?: CanvasImageSource,
 ): void {
   const { width, height } = context.canvas;
   context.clearRect(0, 0, width, height);
-  if (earlier) {
-    context.drawImage(earlier, 0, 0, width, height);
+  if (previousMask) {
+    context.drawImage(previousMask, 0, 0, width, height);
   }
-  context.strokeStyle = colour;
+  context.strokeStyle = MASK_COLOUR;
   context.lineCap = 'round';
   context.lineJoin = 'round';
   for (const { width: lineWidth, points } of strokes) {

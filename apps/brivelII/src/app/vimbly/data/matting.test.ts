@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
 import { expect, it } from 'vitest';
 import { tinyModel } from '../testing';
-import { Matting, type Matted } from './matting';
+import { Matting, type CutOutFrame } from './matting';
 
 const wasm = `${dirname(createRequire(import.meta.url).resolve('@tensorflow/tfjs-backend-wasm'))}/`;
 const frame = (currentTime: number) => ({
@@ -14,16 +14,16 @@ const frame = (currentTime: number) => ({
 
 it('processes frames one after another, and keeps no data of them', async () => {
   const matting = new Matting(wasm, { load: async () => tinyModel() });
-  expect(await matting.answer({ clear: true })).toBe('did clear');
-  await expect(matting.answer(frame(0))).rejects.toThrow('No film');
-  expect(await matting.answer({ new: true })).toBe('did new');
-  const first = (await matting.answer(frame(0.5))) as Matted;
+  expect(await matting.handleRequest({ clear: true })).toBe('did clear');
+  await expect(matting.handleRequest(frame(0))).rejects.toThrow('No film');
+  expect(await matting.handleRequest({ new: true })).toBe('did new');
+  const first = (await matting.handleRequest(frame(0.5))) as CutOutFrame;
   expect(first).toMatchObject({ currentTime: 0.5, imgDataOut: { width: 2, height: 1 } });
   expect([...first.imgDataOut.data]).toEqual([255, 255, 255, 255, 0, 0, 0, 0]);
 
   const { numTensors } = memory();
   for (let time = 1; time < 5; time++) {
-    await matting.answer(frame(time));
+    await matting.handleRequest(frame(time));
   }
   expect(memory().numTensors).toBe(numTensors);
 });
@@ -35,6 +35,6 @@ it('loads the model again after it failed', async () => {
     return tinyModel();
   };
   const matting = new Matting(wasm, { load });
-  await expect(matting.answer({ new: true })).rejects.toThrow('Not there');
-  expect(await matting.answer({ new: true })).toBe('did new');
+  await expect(matting.handleRequest({ new: true })).rejects.toThrow('Not there');
+  expect(await matting.handleRequest({ new: true })).toBe('did new');
 });

@@ -21,86 +21,89 @@ import {
   tidy,
 } from '@tensorflow/tfjs-core';
 
-export interface Frame {
+export interface VideoFrame {
   img: { data: Uint8ClampedArray; width: number; height: number };
   /** The frame's time in the video, in seconds. It identifies the reply. */
   currentTime: number;
 }
-export type MattingRequest = { clear: true } | { new: true } | Frame;
+export type MattingRequest = { clear: true } | { new: true } | VideoFrame;
 
-export interface Matted {
+export interface CutOutFrame {
   imgDataOut: { data: Uint8ClampedArray<ArrayBuffer>; width: number; height: number };
   currentTime: number;
 }
 /** An empty object if there is no model. */
-export type MattingReply = 'did clear' | 'did new' | Matted | object;
+export type MattingReply = 'did clear' | 'did new' | CutOutFrame | object;
 
-const outputs = ['fgr', 'pha', 'r1o', 'r2o', 'r3o', 'r4o'];
+const modelOutputs = ['fgr', 'pha', 'r1o', 'r2o', 'r3o', 'r4o'];
 
 /**
  * Removes the background from the frames of a video. The model uses data from the previous frame, so frames have to be
  * processed in order. "new" starts a video, and "clear" ends it.
  */
 export class Matting {
-  private started?: Promise<void>;
+  private loading?: Promise<void>;
   private model?: GraphModel;
-  private ratio?: Tensor;
-  private states: Tensor[] = [];
+  private downsampleRatio?: Tensor;
+  private modelStates: Tensor[] = [];
 
   /** `description` is the address of the model, and `folder` contains the runtime's binaries. */
   constructor(
-    private readonly folder: string,
-    private readonly description: Parameters<typeof loadGraphModel>[0],
+    private readonly runtimeFolder: string,
+    private readonly modelSource: Parameters<typeof loadGraphModel>[0],
   ) {}
 
-  async answer(request: MattingRequest): Promise<MattingReply> {
-    await this.start();
-    if ('clear' in request) return this.clear();
-    return 'new' in request ? this.begin() : this.matte(request);
+  async handleRequest(request: MattingRequest): Promise<MattingReply> {
+    await this.loadModelOnce();
+    if ('clear' in request) return this.endVideo();
+    return 'new' in request ? this.startVideo() : this.removeBackground(request);
   }
 
   /** Loads the model once. If that fails, the next request tries again. */
-  private start(): Promise<void> {
-    this.started ??= this.load().catch((error: unknown) => {
-      this.started = undefined;
+  private loadModelOnce(): Promise<void> {
+    this.loading ??= this.loadModel().catch((error: unknown) => {
+      this.loading = undefined;
       throw error;
     });
-    return this.started;
+    return this.loading;
   }
 
-  private async load(): Promise<void> {
-    setWasmPaths(this.folder);
+  private async loadModel(): Promise<void> {
+    setWasmPaths(this.runtimeFolder);
     await setBackend('wasm');
     if (!getKernel('Mod', 'wasm')) {
-      registerKernel(mod);
+      registerKernel(modKernel);
     }
     await ready();
-    this.model = await loadGraphModel(this.description);
-    this.ratio = scalar(0.5);
+    this.model = await loadGraphModel(this.modelSource);
+    this.downsampleRatio = scalar(0.5);
   }
 
-  private clear(): 'did clear' {
-    for (const state of this.states) {
+  private endVideo(): 'did clear' {
+    for (const state of this.modelStates) {
       state.dispose();
     }
-    this.states = [];
+    this.modelStates = [];
     disposeVariables();
     return 'did clear';
   }
 
-  private begin(): 'did new' {
-    for (const state of this.states) {
+  private startVideo(): 'did new' {
+    for (const state of this.modelStates) {
       state.dispose();
     }
-    this.states = [1, 2, 3, 4].map(() => scalar(0));
+    this.modelStates = [1, 2, 3, 4].map(() => scalar(0));
     return 'did new';
   }
 
-  private async matte({ img: { data, width, height }, currentTime }: Frame): Promise<Matted | object> {
-    const { model, ratio } = this;
-    if (!model || !ratio) return {};
+  private async removeBackground({
+    img: { data, width, height },
+    currentTime,
+  }: VideoFrame): Promise<CutOutFrame | object> {
+    const { model, downsampleRatio } = this;
+    if (!model || !downsampleRatio) return {};
     if (data.length !== 4 * width * height) throw new Error('The picture has another size');
-    if (!this.states.length) throw new Error('No film has begun');
+    if (!this.modelStates.length) throw new Error('No film has begun');
 
     const src = tidy(() => {
       const pixels = tensor3d(
@@ -111,9 +114,12 @@ export class Matting {
       const colours = slice(pixels, [0, 0, 0], [height, width, 3]);
       return div<Tensor>(cast(expandDims(colours, 0), 'float32'), 255);
     });
-    const [r1i, r2i, r3i, r4i] = this.states as [Tensor, Tensor, Tensor, Tensor];
+    const [r1i, r2i, r3i, r4i] = this.modelStates as [Tensor, Tensor, Tensor, Tensor];
     try {
-      const answer = await model.executeAsync({ src, r1i, r2i, r3i, r4i, downsample_ratio: ratio }, outputs);
+      const answer = await model.executeAsync(
+        { src, r1i, r2i, r3i, r4i, downsample_ratio: downsampleRatio },
+        modelOutputs,
+      );
       const [fgr, pha, ...states] = answer as [Tensor, Tensor, ...Tensor[]];
       const joined = tidy(() =>
         concat(
@@ -123,10 +129,10 @@ export class Matting {
       );
       const [rows = 0, columns = 0] = joined.shape;
       const values = await joined.data();
-      for (const tensor of [joined, fgr, pha, ...this.states]) {
+      for (const tensor of [joined, fgr, pha, ...this.modelStates]) {
         tensor.dispose();
       }
-      this.states = states;
+      this.modelStates = states;
       return {
         imgDataOut: { data: new Uint8ClampedArray(values), width: columns, height: rows },
         currentTime,
@@ -138,7 +144,7 @@ export class Matting {
 }
 
 /** The runtime doesn't include this operation, but the model needs it. */
-const mod: KernelConfig = {
+const modKernel: KernelConfig = {
   kernelName: 'Mod',
   backendName: 'wasm',
   kernelFunc: ({ inputs }) => {

@@ -1,6 +1,6 @@
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { expect, it } from 'vitest';
-import { buildMediaCols, passes } from './media-filter';
+import { buildMediaCols, matchesFilter } from './media-filter';
 
 const member = (targetId: number): ResourceTag => ({ targetType: 'USER_ACCOUNT', targetId });
 const kind = (targetId: number): ResourceTag => ({ targetType: 'Filter', targetId });
@@ -18,7 +18,7 @@ it.each([
   ['its kind and another member', [kind(99), member(8)], false],
   ['its member and another kind', [kind(97), member(7)], false],
 ])('lets an item pass the filter for %s: %#', (_, filter, isThere) =>
-  expect(passes(item, filter)).toBe(isThere),
+  expect(matchesFilter(item, filter)).toBe(isThere),
 );
 
 it('starts with the button to add files, followed by the newest items', () => {

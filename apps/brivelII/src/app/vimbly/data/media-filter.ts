@@ -1,7 +1,7 @@
 import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
 
 /** Filters for the kind of an item. They are handled like the tags for members, teams and events. */
-export const kindTags: readonly { targetId: number; kind: MediaKind; label: string }[] = [
+export const mediaKindTags: readonly { targetId: number; kind: MediaKind; label: string }[] = [
   { targetId: 97, kind: 'BACKGROUND', label: 'Background' },
   { targetId: 98, kind: 'ACTION', label: 'Action' },
   { targetId: 99, kind: 'WALKON', label: 'Walk-On' },
@@ -11,11 +11,11 @@ export const kindTags: readonly { targetId: number; kind: MediaKind; label: stri
  * Whether an item matches the filter: it has to be of one of the selected kinds, and show one of the selected members,
  * teams or events.
  */
-export function passes(item: ClubMedia, filter: readonly ResourceTag[] = []): boolean {
+export function matchesFilter(item: ClubMedia, filter: readonly ResourceTag[] = []): boolean {
   const kinds = filter.filter(({ targetType }) => targetType === 'Filter');
   const shown = filter.filter(({ targetType }) => targetType !== 'Filter');
   const isOfKind = kinds.some(({ targetId }) => {
-    const { kind } = kindTags.find((tag) => tag.targetId === Number(targetId)) ?? {};
+    const { kind } = mediaKindTags.find((tag) => tag.targetId === Number(targetId)) ?? {};
     return !!kind && !!item.tags?.includes(kind);
   });
   const shows = shown.some(({ targetType, targetId }) =>
@@ -36,7 +36,7 @@ export function buildMediaCols(
   columns: number,
 ): (ClubMedia | 'add')[][] {
   const sorted = media
-    .filter((item) => passes(item, filter))
+    .filter((item) => matchesFilter(item, filter))
     .sort((one, other) => other.created - one.created);
   const cells: (ClubMedia | 'add')[] = ['add', ...sorted];
   return Array.from({ length: Math.ceil(cells.length / columns) }, (_, row) =>

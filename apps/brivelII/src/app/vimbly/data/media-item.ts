@@ -7,16 +7,16 @@ export type MediaToolsResult = ClubMedia | { clubMedia: ClubMedia } | { without:
 
 export type MediaChoice = 'create' | 'editImage' | 'delete' | 'multiple' | 'stabilize';
 
-type Item = Partial<ClubMedia>;
+type MediaItem = Partial<ClubMedia>;
 
 /** True while the server is processing the item, or hasn't received it yet. */
-export const isBusy = ({ thumbnailStatus, mediaDirectory }: Item): boolean =>
+export const isProcessing = ({ thumbnailStatus, mediaDirectory }: MediaItem): boolean =>
   thumbnailStatus === 'processing' || thumbnailStatus === 'stabilizingVideo' || !mediaDirectory;
 
-export const isVideoItem = ({ mimeType }: Item): boolean => !!mimeType?.includes('video');
+export const isVideoItem = ({ mimeType }: MediaItem): boolean => !!mimeType?.includes('video');
 
 /** The translation key of the reason why the library doesn't accept a file, or undefined if it does. */
-export function mediaFault({ type, size, name }: File): string | undefined {
+export function findMediaProblem({ type, size, name }: File): string | undefined {
   // Many computers don't recognise HEIC photos as images.
   if (!type && /\.hei[cf]$/i.test(name)) return 'crop.unreadable';
   const fault = uploadProblem(type, size);
@@ -26,24 +26,24 @@ export function mediaFault({ type, size, name }: File): string | undefined {
 }
 
 /** The text for a failed upload. */
-export const messageOf = (error: unknown): string =>
+export const uploadErrorMessage = (error: unknown): string =>
   error instanceof Error ? error.message : 'upload.refused';
 
 /** The full address of a file in the media storage. */
-export const storedAt = (path: string): string => `${Environment.mediaStorage}/${path}`;
+export const mediaStorageUrl = (path: string): string => `${Environment.mediaStorage}/${path}`;
 
 /** The address of an item's picture, or of the original while the server is still creating thumbnails. */
-export function pictureOf(item: Item): string {
+export function pictureUrlOf(item: MediaItem): string {
   const { thumb, thumbsDirectory, thumbnailExt, thumbnailStatus, previewImage, originalFileLocation } = item;
   if (thumb) return thumb;
-  if (isVideoItem(item) && previewImage) return storedAt(previewImage);
+  if (isVideoItem(item) && previewImage) return mediaStorageUrl(previewImage);
 
   const isMaking = thumbnailStatus === 'makingThumbs' || thumbnailStatus === 'making-thumbs';
-  if (isMaking && !isVideoItem(item) && originalFileLocation) return storedAt(originalFileLocation);
-  return thumbsDirectory ? storedAt(`${thumbsDirectory}/b.${thumbnailExt || 'png'}`) : '';
+  if (isMaking && !isVideoItem(item) && originalFileLocation) return mediaStorageUrl(originalFileLocation);
+  return thumbsDirectory ? mediaStorageUrl(`${thumbsDirectory}/b.${thumbnailExt || 'png'}`) : '';
 }
 
-export function withKind(tags: string | null | undefined, kind: MediaKind): string {
+export function toggleKindTag(tags: string | null | undefined, kind: MediaKind): string {
   const kinds = (tags ?? '').split(',').filter(Boolean);
   return (kinds.includes(kind) ? kinds.filter((other) => other !== kind) : [...kinds, kind]).join(',');
 }

@@ -19,22 +19,22 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject, combineLatest, distinctUntilChanged, map, type Observable, skip } from 'rxjs';
 import { mediaUpload } from '../vimbly.screens';
-import { mediaFault } from './media-item';
+import { findMediaProblem } from './media-item';
 import { PickedMediaService } from './picked-media.service';
 import {
-  emptyData,
-  hasArrived,
-  isFileOf,
+  type CollectionData,
+  createItem,
+  emptyCollection,
+  isSameAsStored,
   isSameFile,
+  isUploaded,
   isVideo,
-  itemOf,
-  type PostData,
   type PostUpload,
-  progressOf,
   type TempPostItem,
-  withoutAddresses,
+  totalProgress,
+  withoutTemporaryData,
 } from './post-upload';
-import { getTagArray, type PickedTag, tagsOfOne } from './resource-tags';
+import { getTagArray, type PickedTag, tagsForItem } from './resource-tags';
 
 export type UploadScreen = 'collection' | 'collection-info' | 'media-tags';
 
@@ -56,43 +56,43 @@ export class MediaService {
   private readonly media = inject(ClubMediaService);
   private readonly modalController = inject(ModalController);
   private readonly platform = inject(PlatformService);
-  private readonly picked = inject(PickedMediaService);
-  private readonly screens = inject(ModalService);
+  private readonly filePreviews = inject(PickedMediaService);
+  private readonly modals = inject(ModalService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
   /** The collections by club. */
-  private readonly batches = new BehaviorSubject<ReadonlyMap<string, PostUpload>>(new Map());
-  private readonly banner = new BehaviorSubject('');
+  private readonly collections = new BehaviorSubject<ReadonlyMap<string, PostUpload>>(new Map());
+  private readonly uploadStatus = new BehaviorSubject('');
   /** Files whose upload hasn't been announced to the server yet, by the keys of their items. */
   private readonly files = new Map<string, File>();
   private readonly uploads = new Map<string, ClubMediaUpload>();
-  private readonly following = new WeakMap<ClubMediaUpload, string>();
+  private readonly itemKeys = new WeakMap<ClubMediaUpload, string>();
   /** Collections whose errors the person has already seen. */
   private readonly uploadFailed = new Set<string>();
-  private readonly chains = new Set<string>();
-  private readonly lookedUp = new Set<string>();
+  private readonly publishingCollections = new Set<string>();
+  private readonly checkedClubs = new Set<string>();
   /** Collections that are stored on the device. */
-  private readonly written = new Set<string>();
+  private readonly storedCollections = new Set<string>();
 
   /** The collection of the current club. Undefined until something is picked. */
   readonly currentNewsfeedPost: Observable<PostUpload | undefined> = combineLatest([
-    this.batches,
+    this.collections,
     this.clubs.currentClub,
   ]).pipe(
     map(([batches, { club }]) => batches.get(club)),
     distinctUntilChanged(),
   );
   /** "show-banner" while a post waits for its files, then "completed" or "failed". */
-  readonly mediaUploadProgress: Observable<string> = this.banner;
+  readonly mediaUploadProgress: Observable<string> = this.uploadStatus;
 
   /** The page of the upload that is open. */
   readonly whichPage = new BehaviorSubject<UploadScreen>('collection');
 
   constructor() {
-    this.media.outcomes.subscribe(({ upload, clubMedia }) => this.settled(upload, clubMedia));
-    this.clubs.currentClubChanges.pipe(skip(1)).subscribe(({ club }) => void this.enter(club));
+    this.media.outcomes.subscribe(({ upload, clubMedia }) => this.handleUploadResult(upload, clubMedia));
+    this.clubs.currentClubChanges.pipe(skip(1)).subscribe(({ club }) => void this.continueInClub(club));
     this.account.currentUser
       .pipe(
         map(({ userAccountId }) => userAccountId),
@@ -100,8 +100,8 @@ export class MediaService {
         skip(1),
       )
       .subscribe(() => {
-        this.batches.next(new Map());
-        this.lookedUp.clear();
+        this.collections.next(new Map());
+        this.checkedClubs.clear();
       });
   }
 
@@ -111,7 +111,7 @@ export class MediaService {
 
   async createModal(): Promise<void> {
     const cssClass = [...(this.platform.isNative ? [] : ['modal-fullscreen-right']), UPLOAD_MODAL];
-    await this.screens.open(mediaUpload, {}, { ...sidePanel, id: UPLOAD_MODAL, cssClass });
+    await this.modals.open(mediaUpload, {}, { ...sidePanel, id: UPLOAD_MODAL, cssClass });
   }
 
   /** Adds picked files. If some can't be used, an alert names them, and the others are still uploaded. */
@@ -120,20 +120,20 @@ export class MediaService {
     const refused: string[] = [];
     const refuse = ({ name }: File, why: string) => refused.push(`${name}: ${this.language.text(why)}`);
     const taken = files.filter((file) => {
-      const fault = mediaFault(file);
+      const fault = findMediaProblem(file);
       if (fault) {
         refuse(file, fault);
       }
       return !fault;
     });
-    const items = this.place(club, taken);
+    const items = this.addItems(club, taken);
     // Process the files one after another, because a phone can't hold forty large photos in memory.
     for (const [key, file] of items) {
-      if (!this.find(key)) continue;
-      const found = await this.picked.look(file);
+      if (!this.findItem(key)) continue;
+      const found = await this.filePreviews.createPreview(file);
       if ('fault' in found) {
         refuse(file, found.fault);
-        this.drop(key);
+        this.removeItem(key);
         continue;
       }
       this.changeItem(key, found);
@@ -141,33 +141,33 @@ export class MediaService {
     }
     if (!refused.length) return;
 
-    await this.screens.whenAllOpened();
+    await this.modals.whenAllOpened();
     void this.alerts.showMessage('mediaLibrary.notAdded', refused.join('\n'));
   }
 
   theCaption(caption: string): void {
-    this.change(this.clubs.getCurrentClub().club, () => ({ caption }));
+    this.changeCollection(this.clubs.getCurrentClub().club, () => ({ caption }));
   }
 
-  captionOf(key: string, caption: string): void {
+  setItemCaption(key: string, caption: string): void {
     this.changeItem(key, { caption });
-    this.save(key);
+    this.storeCollection(key);
   }
 
   /** Changes the tags of one item, or of the whole collection if there is no key. */
   updateCheckedList(displayTags: readonly PickedTag[], key?: string): void {
-    if (!key) return this.change(this.clubs.getCurrentClub().club, () => ({ displayTags }));
+    if (!key) return this.changeCollection(this.clubs.getCurrentClub().club, () => ({ displayTags }));
     this.changeItem(key, { displayTags });
-    this.save(key);
+    this.storeCollection(key);
   }
 
   /** Removes an item. Its upload is cancelled, or its file is deleted from the library. */
   async remove(key: string): Promise<void> {
-    const item = this.find(key);
+    const item = this.findItem(key);
     const [upload, file] = [this.uploads.get(key), this.files.get(key)];
     if (!item) return;
 
-    this.drop(key);
+    this.removeItem(key);
     if (upload) return this.media.cancelUpload(upload);
     if (file) return this.media.cancelUploadOf(file);
     if (!item.clubMediaId) return;
@@ -180,9 +180,9 @@ export class MediaService {
   removeUpload(upload: ClubMediaUpload): void {
     // Without a connection, the upload has no id yet, so find the item by its file.
     const [known] = [...this.files].find(([, file]) => file === upload.file) ?? [];
-    const key = this.following.get(upload) ?? known;
+    const key = this.itemKeys.get(upload) ?? known;
     if (key) {
-      this.drop(key);
+      this.removeItem(key);
     }
   }
 
@@ -205,32 +205,32 @@ export class MediaService {
   /** Marks the collection as ready. The post appears as soon as all files are uploaded. */
   async checkHasFinishedUpload(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    const batch = this.batches.value.get(club);
+    const batch = this.collections.value.get(club);
     if (!batch?.data.tempPostItems.length) return;
 
     this.uploadFailed.delete(batch.uuid);
-    this.put({ ...batch, publishing: true });
-    this.save();
-    this.banner.next('show-banner');
+    this.setCollection({ ...batch, publishing: true });
+    this.storeCollection();
+    this.uploadStatus.next('show-banner');
     for (const { key, error } of batch.data.tempPostItems) {
       if (error || this.uploads.get(key)?.status === 'FAILED') {
         void this.retry(key);
       }
     }
-    await this.finish(club);
+    await this.publishIfComplete(club);
   }
 
   /** Offers to continue with collections that weren't published before the app was closed. */
   async finishPendingPosts(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    if (!club || this.lookedUp.has(club)) return;
-    this.lookedUp.add(club);
+    if (!club || this.checkedClubs.has(club)) return;
+    this.checkedClubs.add(club);
     try {
       await this.store.whenReady(POST_UPLOADS);
       const rows = (await this.store.getCollectionData(POST_UPLOADS)) as unknown as PostUpload[];
       const left: PostUpload[] = [];
       for (const row of rows) {
-        if (await isFree(row.uuid)) {
+        if (await isUnlocked(row.uuid)) {
           left.push({ ...row, club });
         }
       }
@@ -239,7 +239,7 @@ export class MediaService {
       const question = this.language.text('mediaUpload.pendingPosts', { count });
       const answer = await this.alerts.ask('', question, { no: 'No', yes: 'Yes', cancel: '' });
       if (answer === 'yes') {
-        await this.takeUp(left);
+        await this.continueCollections(left);
       }
       // Delete the collections only if the person said no. If they just closed the question, ask again at the next
       // start.
@@ -250,35 +250,35 @@ export class MediaService {
     } catch (error) {
       // The person has switched clubs. Ask again when they return.
       if (!(error instanceof RequestError)) throw error;
-      this.lookedUp.delete(club);
+      this.checkedClubs.delete(club);
     }
   }
 
   /** Publishes collections that were ready and only waited for the server. For others, the upload page opens. */
-  private async takeUp(rows: readonly PostUpload[]): Promise<void> {
+  private async continueCollections(rows: readonly PostUpload[]): Promise<void> {
     for (const row of rows) {
       const { club } = row;
       // There can be only one collection at a time. Others are offered at the next start.
-      if (this.batches.value.get(club)?.data.tempPostItems.length) continue;
-      hold(row.uuid);
-      this.written.add(row.uuid);
-      this.put(row);
-      await this.recall(row);
-      if (!this.batches.value.get(club)?.publishing) {
+      if (this.collections.value.get(club)?.data.tempPostItems.length) continue;
+      lockCollection(row.uuid);
+      this.storedCollections.add(row.uuid);
+      this.setCollection(row);
+      await this.restoreItems(row);
+      if (!this.collections.value.get(club)?.publishing) {
         void this.createModal();
         continue;
       }
-      this.banner.next('show-banner');
-      await this.finish(club);
+      this.uploadStatus.next('show-banner');
+      await this.publishIfComplete(club);
     }
   }
 
   /** Finds out what has happened to each file since the app was closed. */
-  private async recall({ club, data, uuid }: PostUpload): Promise<void> {
+  private async restoreItems({ club, data, uuid }: PostUpload): Promise<void> {
     const pending = [...(await this.media.loadUnfinishedUploads())];
     const unknown = data.tempPostItems.filter((item) => {
       const { key, clubMediaId = 0, size } = item;
-      if (hasArrived(item)) return false;
+      if (isUploaded(item)) return false;
 
       // The app may have been closed before the server knew the file, so compare the size.
       const at = pending.findIndex((one) =>
@@ -287,77 +287,81 @@ export class MediaService {
       const [upload] = at < 0 ? [] : pending.splice(at, 1);
       if (!upload) return true;
 
-      this.follow(key, upload);
+      this.trackUpload(key, upload);
       if (upload.file) {
-        void this.showAgain(key, upload.file);
+        void this.restorePreview(key, upload.file);
       }
       return false;
     });
-    if (!unknown.length) return this.save();
+    if (!unknown.length) return this.storeCollection();
 
     const taken = new Set(data.tempPostItems.map(({ clubMediaId }) => clubMediaId));
-    const arrived = (await this.ownMedia()).filter(({ mediaDirectory }) => mediaDirectory);
+    const arrived = (await this.loadOwnMedia()).filter(({ mediaDirectory }) => mediaDirectory);
     for (const item of unknown) {
       // A file that was picked without a connection has no id, and may have been uploaded later. Find it in the library
       // by its name and size.
       const stored =
         arrived.find(({ clubMediaId }) => clubMediaId === item.clubMediaId) ??
-        arrived.find((one) => !taken.has(one.clubMediaId) && isFileOf(item, one));
+        arrived.find((one) => !taken.has(one.clubMediaId) && isSameAsStored(item, one));
       taken.add(stored?.clubMediaId);
       const lost = { clubMediaId: undefined, progress: 0, missing: true };
-      this.changeItem(item.key, stored ? withRecord(item, stored) : lost);
+      this.changeItem(item.key, stored ? withLibraryData(item, stored) : lost);
     }
-    const batch = this.batches.value.get(club);
+    const batch = this.collections.value.get(club);
     // Some photos are missing, so the person has to decide whether to publish the post.
     if (batch?.data.tempPostItems.some(({ missing }) => missing)) {
-      this.put({ ...batch, publishing: false });
+      this.setCollection({ ...batch, publishing: false });
     }
-    this.save();
+    this.storeCollection();
   }
 
-  private async showAgain(key: string, file: Blob): Promise<void> {
+  private async restorePreview(key: string, file: Blob): Promise<void> {
     const isPicture = file.type.startsWith('image/');
     // Read the picture now, because the device's copy is deleted as soon as the upload is complete.
     const bytes = isPicture && (await file.arrayBuffer().catch(() => undefined));
     if (isPicture && !bytes) return;
-    const found = await this.picked.look(bytes ? new Blob([bytes], { type: file.type }) : file);
+    const found = await this.filePreviews.createPreview(
+      bytes ? new Blob([bytes], { type: file.type }) : file,
+    );
     if ('imageSrc' in found) {
       this.changeItem(key, found);
     }
   }
 
   /** Continues with the collection when the person enters the club. */
-  private async enter(club: string): Promise<void> {
-    const batch = this.batches.value.get(club);
+  private async continueInClub(club: string): Promise<void> {
+    const batch = this.collections.value.get(club);
     if (!batch) return this.finishPendingPosts();
 
     await this.store.whenReady(POST_UPLOADS);
-    this.save();
+    this.storeCollection();
     for (const { key, clubMediaId } of batch.data.tempPostItems) {
       const file = this.files.get(key);
       if (file && !clubMediaId) {
         void this.start(key, file);
       }
     }
-    await this.finish(club);
+    await this.publishIfComplete(club);
   }
 
   /** Creates an item for each file. If a missing file is picked again, it gets its previous item. */
-  private place(club: string, files: readonly File[]): [string, File][] {
-    const lost = (this.batches.value.get(club)?.data.tempPostItems ?? []).filter(({ missing }) => missing);
+  private addItems(club: string, files: readonly File[]): [string, File][] {
+    const lost = (this.collections.value.get(club)?.data.tempPostItems ?? []).filter(
+      ({ missing }) => missing,
+    );
     const added: TempPostItem[] = [];
     const placed = files.map((file): [string, File] => {
       const at = lost.findIndex((item) => isSameFile(item, file));
       const [found] = at < 0 ? [] : lost.splice(at, 1);
       if (!found) {
-        added.push(itemOf(file));
+        added.push(createItem(file));
       }
       const key = (found ?? (added.at(-1) as TempPostItem)).key;
       this.files.set(key, file);
       return [key, file];
     });
     const keys = new Set(placed.map(([key]) => key));
-    this.change(club, ({ tempPostItems }) => ({
+    this.changeCollection(club, ({ tempPostItems }) => ({
       tempPostItems: [
         ...tempPostItems.map((item) => (keys.has(item.key) ? { ...item, missing: false } : item)),
         ...added,
@@ -367,36 +371,36 @@ export class MediaService {
   }
 
   private async start(key: string, file: File): Promise<void> {
-    const batch = this.batchOf(key);
-    const item = this.find(key);
+    const batch = this.findCollection(key);
+    const item = this.findItem(key);
     // If the person has switched clubs, the upload waits until they return.
-    if (!batch || !item || item.clubMediaId || !this.isHere(batch)) return;
+    if (!batch || !item || item.clubMediaId || !this.isInCurrentClub(batch)) return;
     try {
       const upload = isVideo(item)
         ? await this.media.uploadVideoSelected(file, undefined, batch.uuid)
         : await this.media.uploadImgSelected(file, batch.uuid);
       if (!upload) throw new RequestError(this.language.text('mediaLibrary.wrongType'));
-      if (!this.find(key) || upload.club !== batch.club) return void this.media.cancelUpload(upload);
+      if (!this.findItem(key) || upload.club !== batch.club) return void this.media.cancelUpload(upload);
       this.files.delete(key);
-      this.follow(key, upload);
-      this.save(key);
+      this.trackUpload(key, upload);
+      this.storeCollection(key);
     } catch (error) {
-      if (isUploadCancelled(error)) return this.drop(key);
-      if (!this.isHere(batch) || !this.find(key)) return;
+      if (isUploadCancelled(error)) return this.removeItem(key);
+      if (!this.isInCurrentClub(batch) || !this.findItem(key)) return;
       this.changeItem(key, { error: error instanceof Error ? error.message : '' });
       await this.showErrorMessage(batch);
     }
   }
 
-  private follow(key: string, upload: ClubMediaUpload): void {
+  private trackUpload(key: string, upload: ClubMediaUpload): void {
     this.uploads.set(key, upload);
-    this.following.set(upload, key);
+    this.itemKeys.set(upload, key);
     const { clubMediaId, originalFileName } = upload;
     this.changeItem(key, { clubMediaId, originalFileName });
     upload.getUploadProgress().subscribe((fraction) => {
       const progress = Math.floor(fraction * 100);
-      const item = this.find(key);
-      if (!item || hasArrived(item)) return;
+      const item = this.findItem(key);
+      if (!item || isUploaded(item)) return;
 
       // A repeated upload can have a new id.
       const isNew = item.clubMediaId !== upload.clubMediaId;
@@ -404,15 +408,15 @@ export class MediaService {
         this.changeItem(key, { progress, clubMediaId: upload.clubMediaId });
       }
       if (isNew) {
-        this.save(key);
+        this.storeCollection(key);
       }
     });
   }
 
-  private settled(upload: ClubMediaUpload, clubMedia: ClubMedia | undefined): void {
-    const key = this.following.get(upload);
-    const batch = key && this.batchOf(key);
-    const item = key && this.find(key);
+  private handleUploadResult(upload: ClubMediaUpload, clubMedia: ClubMedia | undefined): void {
+    const key = this.itemKeys.get(upload);
+    const batch = key && this.findCollection(key);
+    const item = key && this.findItem(key);
     if (!batch || !item) return;
     if (!clubMedia) {
       // After a lost connection, the upload continues by itself.
@@ -423,24 +427,29 @@ export class MediaService {
     }
 
     this.uploads.delete(key);
-    this.picked.forget(item);
-    this.changeItem(key, { ...withRecord(item, clubMedia), imageSrc: undefined });
-    this.save(key);
-    void this.finish(batch.club);
+    this.filePreviews.releasePreview(item);
+    this.changeItem(key, { ...withLibraryData(item, clubMedia), imageSrc: undefined });
+    this.storeCollection(key);
+    void this.publishIfComplete(batch.club);
   }
 
   /** Publishes the post if all files are uploaded and the person is in the club. */
-  private async finish(club: string): Promise<void> {
-    const batch = this.batches.value.get(club);
+  private async publishIfComplete(club: string): Promise<void> {
+    const batch = this.collections.value.get(club);
     const items = batch?.data.tempPostItems ?? [];
-    if (!batch?.publishing || !items.every(hasArrived)) return;
+    if (!batch?.publishing || !items.every(isUploaded)) return;
     if (!items.length) {
-      this.put({ ...batch, publishing: false });
-      return this.banner.next('');
+      this.setCollection({ ...batch, publishing: false });
+      return this.uploadStatus.next('');
     }
-    if (!this.isHere(batch) || this.chains.has(batch.uuid) || this.uploadFailed.has(batch.uuid)) return;
+    if (
+      !this.isInCurrentClub(batch) ||
+      this.publishingCollections.has(batch.uuid) ||
+      this.uploadFailed.has(batch.uuid)
+    )
+      return;
 
-    this.chains.add(batch.uuid);
+    this.publishingCollections.add(batch.uuid);
     let lost = 0;
     try {
       const post = await this.startNewsfeedPost(batch);
@@ -451,34 +460,34 @@ export class MediaService {
       if (!(error instanceof RequestError)) {
         console.error('An error occurred:', error);
       }
-      if (!this.isHere(batch)) return;
+      if (!this.isInCurrentClub(batch)) return;
       const isRefused = error instanceof RequestError && error.reason === 'refused';
       if (isRefused) {
-        lost = await this.dropDeleted(batch).catch(() => 0);
+        lost = await this.removeDeletedItems(batch).catch(() => 0);
       }
       if (!lost) {
         await this.showErrorMessage(batch, isRefused ? error.message : undefined);
       }
     } finally {
-      this.chains.delete(batch.uuid);
+      this.publishingCollections.delete(batch.uuid);
     }
     if (!lost) return;
 
     void this.toasts.presentToast(this.language.text('mediaUpload.deleted', { count: lost }));
-    await this.finish(club);
+    await this.publishIfComplete(club);
   }
 
   /** Removes items that were deleted from the library. Returns their number. */
-  private async dropDeleted({ data }: PostUpload): Promise<number> {
-    const known = new Set((await this.ownMedia()).map(({ clubMediaId }) => clubMediaId));
+  private async removeDeletedItems({ data }: PostUpload): Promise<number> {
+    const known = new Set((await this.loadOwnMedia()).map(({ clubMediaId }) => clubMediaId));
     const gone = data.tempPostItems.filter(({ clubMediaId = 0 }) => !known.has(clubMediaId));
     for (const { key } of gone) {
-      this.drop(key);
+      this.removeItem(key);
     }
     return gone.length;
   }
 
-  private async ownMedia(): Promise<ClubMedia[]> {
+  private async loadOwnMedia(): Promise<ClubMedia[]> {
     const { userAccountId } = this.account.getCurrentUser();
     const answer = await this.wss.request('getUserClubMedia', { userAccountId, excludeCreatomate: true });
     return answer.userClubMedia;
@@ -494,11 +503,11 @@ export class MediaService {
       made.postItems.map(({ clubMediaId }) => clubMediaId).join() === ids.join();
     if (isSame) return made;
 
-    const post = answered(await this.media.createNewsfeedPost(ids, caption));
+    const post = requireAnswer(await this.media.createNewsfeedPost(ids, caption));
     // The tags of the library's items are already saved.
     const known = (made?.resourceTags ?? []).filter(({ resourceType }) => resourceType === 'CLUB_MEDIA');
     const next = { ...post, resourceTags: [...(post.resourceTags ?? []), ...known] };
-    this.made(batch, next);
+    this.storeNewsfeedPost(batch, next);
     return next;
   }
 
@@ -507,7 +516,7 @@ export class MediaService {
     const ofItems = tempPostItems.flatMap(({ clubMediaId, displayTags: own }) => [
       ...own.map((tag) => ({ ...tag, clubMediaId })),
       // Tag the library's item, too, so that it can be found by its tags even after the post is deleted.
-      ...tagsOfOne(own, displayTags).map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })),
+      ...tagsForItem(own, displayTags).map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })),
     ]);
     const wanted = getTagArray([...ofItems, ...displayTags], post);
     const name = ({ resourceId, resourceType, targetId, targetType }: PickedTag) =>
@@ -516,13 +525,13 @@ export class MediaService {
     const missing = wanted.filter((tag) => !saved.has(name(tag)));
     const names = new Set(wanted.map(name));
     const gone = [...saved.values()].filter((tag) => !names.has(name(tag)));
-    const tags = missing.length ? answered(await this.media.addMediaTags(missing)) : [];
+    const tags = missing.length ? requireAnswer(await this.media.addMediaTags(missing)) : [];
     if (gone.length) {
       await this.media.removeResourceTags(gone.flatMap(({ resourceTagId }) => resourceTagId ?? []));
     }
     const kept = [...saved.values()].filter((tag) => !gone.includes(tag));
     if (tags.length || gone.length) {
-      this.made(batch, { ...post, resourceTags: [...kept, ...tags] });
+      this.storeNewsfeedPost(batch, { ...post, resourceTags: [...kept, ...tags] });
     }
   }
 
@@ -534,23 +543,28 @@ export class MediaService {
       data.tempPostItems.map(async ({ clubMediaId = 0, caption }) => {
         if (isNew && !caption.trim()) return;
         const { postItemId } = post.postItems.find((item) => item.clubMediaId === clubMediaId) ?? {};
-        answered(postItemId && (await this.media.updatePostItem(postItemId, caption.trim(), clubMediaId)));
+        requireAnswer(
+          postItemId && (await this.media.updatePostItem(postItemId, caption.trim(), clubMediaId)),
+        );
       }),
     );
   }
 
   private async doPublish(batch: PostUpload, { newsfeedPostId }: NewsfeedPost): Promise<void> {
-    const post = answered(await this.media.publishNewsfeed(newsfeedPostId));
+    const post = requireAnswer(await this.media.publishNewsfeed(newsfeedPostId));
     // Files that were picked at the last moment start the next collection.
     const keys = new Set(batch.data.tempPostItems.map(({ key }) => key));
-    const rest = (this.batches.value.get(batch.club)?.data.tempPostItems ?? []).filter(
+    const rest = (this.collections.value.get(batch.club)?.data.tempPostItems ?? []).filter(
       ({ key }) => !keys.has(key),
     );
-    const next = newBatch(batch.club);
-    this.put({ ...next, data: { ...next.data, tempPostItems: rest, progress: progressOf(rest) } });
-    this.banner.next('completed');
+    const next = createCollection(batch.club);
+    this.setCollection({
+      ...next,
+      data: { ...next.data, tempPostItems: rest, progress: totalProgress(rest) },
+    });
+    this.uploadStatus.next('completed');
     await this.store.removeRows(POST_UPLOADS, [batch.uuid]);
-    this.save();
+    this.storeCollection();
     const { NewsfeedService } = await import('@app/newsfeed/data/newsfeed.service');
     const feed = this.injector.get(NewsfeedService);
     await feed.mergeNew([post], { older: true });
@@ -576,10 +590,10 @@ export class MediaService {
     if (this.uploadFailed.has(batch.uuid)) return;
 
     this.uploadFailed.add(batch.uuid);
-    this.banner.next('failed');
-    const current = this.batches.value.get(batch.club);
+    this.uploadStatus.next('failed');
+    const current = this.collections.value.get(batch.club);
     if (current?.uuid === batch.uuid) {
-      this.put({ ...current, publishing: false });
+      this.setCollection({ ...current, publishing: false });
     }
     const opens = await this.alerts.confirm(
       'Error Saving Post',
@@ -594,81 +608,84 @@ export class MediaService {
     }
   }
 
-  private made(batch: PostUpload, newsfeedPost: NewsfeedPost): void {
-    const current = this.batches.value.get(batch.club);
+  private storeNewsfeedPost(batch: PostUpload, newsfeedPost: NewsfeedPost): void {
+    const current = this.collections.value.get(batch.club);
     if (current?.uuid !== batch.uuid) return;
-    this.put({ ...current, newsfeedPost });
-    this.save();
+    this.setCollection({ ...current, newsfeedPost });
+    this.storeCollection();
   }
 
-  private isHere({ club }: PostUpload): boolean {
+  private isInCurrentClub({ club }: PostUpload): boolean {
     return this.clubs.getCurrentClub().club === club;
   }
 
-  private batchOf(key: string): PostUpload | undefined {
-    return [...this.batches.value.values()].find(({ data }) =>
+  private findCollection(key: string): PostUpload | undefined {
+    return [...this.collections.value.values()].find(({ data }) =>
       data.tempPostItems.some((item) => item.key === key),
     );
   }
 
-  private find(key: string): TempPostItem | undefined {
-    return this.batchOf(key)?.data.tempPostItems.find((item) => item.key === key);
+  private findItem(key: string): TempPostItem | undefined {
+    return this.findCollection(key)?.data.tempPostItems.find((item) => item.key === key);
   }
 
-  private put(batch: PostUpload): void {
-    this.batches.next(new Map(this.batches.value).set(batch.club, batch));
+  private setCollection(batch: PostUpload): void {
+    this.collections.next(new Map(this.collections.value).set(batch.club, batch));
   }
 
-  private change(club: string, edit: (data: PostData) => Partial<PostData>): void {
-    const batch = this.batches.value.get(club) ?? newBatch(club);
+  private changeCollection(club: string, edit: (data: CollectionData) => Partial<CollectionData>): void {
+    const batch = this.collections.value.get(club) ?? createCollection(club);
     const data = { ...batch.data, ...edit(batch.data) };
-    this.put({ ...batch, data: { ...data, progress: progressOf(data.tempPostItems) } });
-    this.save();
+    this.setCollection({ ...batch, data: { ...data, progress: totalProgress(data.tempPostItems) } });
+    this.storeCollection();
   }
 
   /** Changes an item in memory. `save()` stores it on the device. */
   private changeItem(key: string, change: Partial<TempPostItem>): void {
-    const batch = this.batchOf(key);
+    const batch = this.findCollection(key);
     if (!batch) return;
     const tempPostItems = batch.data.tempPostItems.map((item) =>
       item.key === key ? { ...item, ...change } : item,
     );
-    this.put({ ...batch, data: { ...batch.data, tempPostItems, progress: progressOf(tempPostItems) } });
+    this.setCollection({
+      ...batch,
+      data: { ...batch.data, tempPostItems, progress: totalProgress(tempPostItems) },
+    });
   }
 
-  private drop(key: string): void {
-    const batch = this.batchOf(key);
-    const item = this.find(key);
+  private removeItem(key: string): void {
+    const batch = this.findCollection(key);
+    const item = this.findItem(key);
     if (!batch || !item) return;
 
-    this.picked.forget(item);
+    this.filePreviews.releasePreview(item);
     this.files.delete(key);
     this.uploads.delete(key);
-    this.change(batch.club, ({ tempPostItems }) => ({
+    this.changeCollection(batch.club, ({ tempPostItems }) => ({
       tempPostItems: tempPostItems.filter((other) => other.key !== key),
     }));
-    void this.finish(batch.club);
+    void this.publishIfComplete(batch.club);
   }
 
   /**
    * Stores the current club's collection on the device. Another club's collection is stored when the person returns to
    * it.
    */
-  private save(key?: string): void {
+  private storeCollection(key?: string): void {
     const { club } = this.clubs.getCurrentClub();
-    const batch = this.batches.value.get(club);
-    if (!batch || (key && this.batchOf(key) !== batch)) return;
+    const batch = this.collections.value.get(club);
+    if (!batch || (key && this.findCollection(key) !== batch)) return;
 
     const { data, uuid } = batch;
     const isEmpty = !data.tempPostItems.length && !data.caption && !data.displayTags.length;
-    if (isEmpty && !this.written.delete(uuid)) return;
+    if (isEmpty && !this.storedCollections.delete(uuid)) return;
 
     if (!isEmpty) {
-      this.written.add(uuid);
+      this.storedCollections.add(uuid);
     }
     const done = isEmpty
       ? this.store.removeRows(POST_UPLOADS, [uuid])
-      : this.store.updateStore({ collectionName: POST_UPLOADS, row: { ...withoutAddresses(batch) } });
+      : this.store.updateStore({ collectionName: POST_UPLOADS, row: { ...withoutTemporaryData(batch) } });
     done.catch((error: unknown) => {
       if (!(error instanceof RequestError)) {
         console.error('The collection was not stored', error);
@@ -677,14 +694,14 @@ export class MediaService {
   }
 }
 
-function newBatch(club: string): PostUpload {
+function createCollection(club: string): PostUpload {
   const uuid = crypto.randomUUID();
-  hold(uuid);
-  return { uuid, club, data: emptyData };
+  lockCollection(uuid);
+  return { uuid, club, data: emptyCollection };
 }
 
 /** Adds the library's data to an item, and keeps the person's caption and tags. */
-const withRecord = (item: TempPostItem, clubMedia: ClubMedia): TempPostItem => ({
+const withLibraryData = (item: TempPostItem, clubMedia: ClubMedia): TempPostItem => ({
   ...clubMedia,
   ...item,
   clubMediaId: clubMedia.clubMediaId,
@@ -696,19 +713,19 @@ const withRecord = (item: TempPostItem, clubMedia: ClubMedia): TempPostItem => (
   missing: false,
 });
 
-function answered<T>(answer: T | undefined | 0): T {
+function requireAnswer<T>(answer: T | undefined | 0): T {
   if (!answer) throw new RequestError('No answer');
   return answer;
 }
 
-const lockOf = (uuid: string) => `post-${uuid}`;
+const lockNameOf = (uuid: string) => `post-${uuid}`;
 
 /** Locks a collection while this window is open, so that no other window offers to continue with it. */
-function hold(uuid: string): void {
-  void navigator.locks?.request(lockOf(uuid), () => new Promise(() => undefined));
+function lockCollection(uuid: string): void {
+  void navigator.locks?.request(lockNameOf(uuid), () => new Promise(() => undefined));
 }
 
-async function isFree(uuid: string): Promise<boolean> {
+async function isUnlocked(uuid: string): Promise<boolean> {
   if (!navigator.locks) return true;
-  return navigator.locks.request(lockOf(uuid), { ifAvailable: true }, (lock) => !!lock);
+  return navigator.locks.request(lockNameOf(uuid), { ifAvailable: true }, (lock) => !!lock);
 }

@@ -26,15 +26,15 @@ import type {
 } from '@common/wire/vimbly';
 import { firstValueFrom } from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
-import { entriesOf, fixtureRow, ROOM } from './fixtures-list';
+import { createFixtureRow, MAX_ROWS, toEventEntries } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
-import { entryOf } from './player-search';
+import { teamsheetEntryOf } from './player-search';
 import { PostMatchService } from './post-match.service';
 import { sectionOf } from './sections';
 
 /** How long a new post waits for its photo, and for the members' names, in milliseconds. */
-const PHOTO = 1500;
-const NAMES = 10_000;
+const PHOTO_TIMEOUT_MS = 1500;
+const MEMBERS_TIMEOUT_MS = 10_000;
 
 /** What a new post is started from. */
 export interface StartData {
@@ -48,7 +48,7 @@ export interface StartData {
 }
 
 /** The parts of a post that change with its match. */
-interface Coming {
+interface MatchData {
   Media: VimblyMediaSectionData;
   Players: Pick<VimblyPlayersData, 'teamsheet' | 'subStaff' | 'pickedIds' | 'pickedFor'>;
 }
@@ -67,7 +67,7 @@ export const mediaSettings = (fields: Partial<VimblyMediaSettings> = {}): Vimbly
 /** Creates new posts, and fills in as much as possible. */
 @Injectable({ providedIn: 'root' })
 export class NewPostService {
-  private readonly matches = inject(EventModificationsService);
+  private readonly matchTexts = inject(EventModificationsService);
   private readonly events = inject(EventFixtureService);
   private readonly addressBook = inject(AddressBookService);
   private readonly fixtures = inject(GraphicFixturesService);
@@ -75,7 +75,7 @@ export class NewPostService {
   private readonly clubMedia = inject(ClubMediaService);
   private readonly postMatches = inject(PostMatchService);
 
-  async make(
+  async createPost(
     type: VimblyPostType,
     { dravoVoucherId, sportCodeId }: ClubRecord,
     { userAccountId }: CurrentUser,
@@ -90,7 +90,7 @@ export class NewPostService {
       type,
       format: start.format ?? (isReel ? 'Reel' : 'Post'),
       status: 'Draft',
-      sections: await this.sections(type, start, sportCodeId),
+      sections: await this.createSections(type, start, sportCodeId),
       postTemplateId: id('Post'),
       reelTemplateId: id('Reel'),
       showFormatOptions: true,
@@ -110,13 +110,13 @@ export class NewPostService {
     };
   }
 
-  private async sections(
+  private async createSections(
     type: VimblyPostType,
     start: StartData,
     sportCodeId: number,
   ): Promise<VimblySection[]> {
-    const photo = type === 'result' && start.event ? await this.photoOf(start.event) : undefined;
-    const media = this.mediaSection(type, start.clubMedia ?? photo);
+    const photo = type === 'result' && start.event ? await this.findMatchPhoto(start.event) : undefined;
+    const media = this.createMediaSection(type, start.clubMedia ?? photo);
     const branding: VimblySection = {
       type: 'Branding',
       data: type === 'squad' ? { background: 'secondary' } : {},
@@ -141,13 +141,13 @@ export class NewPostService {
       type: 'EventInfo',
       data: {
         nameFormat: 'surnames',
-        ...(start.event && (await this.matches.chosen(start.event, start.inCalendar))),
+        ...(start.event && (await this.matchTexts.createMatchData(start.event, start.inCalendar))),
       },
     });
     const players = async (): Promise<VimblySection> => ({
       type: 'Players',
       data: {
-        ...picked(await this.teamsheet(type, start)),
+        ...picked(await this.createTeamsheet(type, start)),
         subStaff: [],
         nameFormat: type === 'squad' ? 'fullNames' : 'surnames',
         displayCol: 'shirtNo',
@@ -162,7 +162,7 @@ export class NewPostService {
         return [await match(), media, layout(), branding, sponsors];
       case 'profile':
         return [
-          { type: 'Profile', data: await this.profile(start.clubMedia) },
+          { type: 'Profile', data: await this.createProfile(start.clubMedia) },
           layout({ headline: '' }),
           branding,
           sponsors,
@@ -170,7 +170,7 @@ export class NewPostService {
       case 'fixtures':
       case 'results':
         return [
-          { type: 'Events', data: await this.weekend(type === 'results') },
+          { type: 'Events', data: await this.getWeekendMatches(type === 'results') },
           media,
           layout({ headlineBase: false }),
           branding,
@@ -179,7 +179,7 @@ export class NewPostService {
       case 'squad':
         return [
           await players(),
-          layout({ title: start.team?.name ?? (await this.teamOf(start.event)), headlineBase: false }),
+          layout({ title: start.team?.name ?? (await this.getTeamName(start.event)), headlineBase: false }),
           branding,
           sponsors,
         ];
@@ -199,12 +199,12 @@ export class NewPostService {
   }
 
   /** The players of a team sheet or squad. In a squad, a given photo or video is added to the player whom it shows. */
-  private async teamsheet(type: VimblyPostType, { event, team, clubMedia }: StartData) {
+  private async createTeamsheet(type: VimblyPostType, { event, team, clubMedia }: StartData) {
     const picked = event ? await this.picked(event) : [];
     // If nobody is picked for the match yet, a squad lists the whole team.
     const ofTeam = event && type === 'squad' ? event.contactLabelIds[0] : team?.contactLabelId;
-    const people = picked.length ? picked : await this.playersOf(ofTeam);
-    const shown = type === 'squad' && clubMedia && (await this.shownOn(clubMedia));
+    const people = picked.length ? picked : await this.getTeamPlayers(ofTeam);
+    const shown = type === 'squad' && clubMedia && (await this.findTaggedPerson(clubMedia));
     if (!shown) return people;
 
     const filmed = { ...shown, clubMedia, mediaSettings: mediaSettings({ duration: 2.5 }) };
@@ -215,23 +215,23 @@ export class NewPostService {
   }
 
   /** The player whom the photo or video shows. If nobody is tagged, it is kept for the player who is chosen later. */
-  private async profile(clubMedia?: ClubMedia): Promise<VimblySection<'Profile'>['data']> {
+  private async createProfile(clubMedia?: ClubMedia): Promise<VimblySection<'Profile'>['data']> {
     if (!clubMedia) return {};
-    const shown = await this.shownOn(clubMedia);
+    const shown = await this.findTaggedPerson(clubMedia);
     const { userAccountId: baseUserAccountId = 0, firstName = '', lastName = '', shirtNumber } = shown ?? {};
     const who = { baseUserAccountId, firstName, lastName, shirtNumber };
     return { modifications: { ...who, clubMedia, mediaSettings: mediaSettings({ duration: 8 }) } };
   }
 
-  private async shownOn({ resourceTags }: ClubMedia): Promise<VimblyTeamsheetPerson | undefined> {
+  private async findTaggedPerson({ resourceTags }: ClubMedia): Promise<VimblyTeamsheetPerson | undefined> {
     const tag = resourceTags.find(({ targetType }) => targetType === 'USER_ACCOUNT');
     if (!tag) return undefined;
-    await this.membersKnown();
+    await this.waitForMembers();
     const contact = this.addressBook.getContactSync(tag.targetId);
-    return contact && entryOf(contact);
+    return contact && teamsheetEntryOf(contact);
   }
 
-  private mediaSection(type: VimblyPostType, clubMedia?: ClubMedia): VimblySection {
+  private createMediaSection(type: VimblyPostType, clubMedia?: ClubMedia): VimblySection {
     if (type === 'polaroidReel') {
       const first = {
         clubMedia,
@@ -260,29 +260,30 @@ export class NewPostService {
    * The players and the photo of another match. Without a match, those of the previous match are removed. Anything that
    * the person chose themselves is kept. `before` is the post with its previous match.
    */
-  async comingWith(event: EventFixture | undefined, before: VimblyPost): Promise<Partial<Coming>> {
+  async getDataForMatch(event: EventFixture | undefined, before: VimblyPost): Promise<Partial<MatchData>> {
     const { eventFixtureId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
     const players = before.type === 'teamsheet' ? sectionOf(before, 'Players')?.data : undefined;
     const media = before.type === 'result' ? sectionOf(before, 'Media')?.data : undefined;
     const isTheirs = media?.clubMedia
-      ? await this.cameWith(media.clubMedia, before, eventFixtureId)
+      ? await this.wasAddedForMatch(media.clubMedia, before, eventFixtureId)
       : eventFixtureId < 1;
-    const photo = media && isTheirs && this.mediaSection(before.type, event && (await this.photoOf(event)));
+    const photo =
+      media && isTheirs && this.createMediaSection(before.type, event && (await this.findMatchPhoto(event)));
     return {
-      ...(photo && { Media: photo.data as Coming['Media'] }),
-      ...(players && { Players: await this.playersOfNext(event, players, eventFixtureId) }),
+      ...(photo && { Media: photo.data as MatchData['Media'] }),
+      ...(players && { Players: await this.getPlayersForMatch(event, players, eventFixtureId) }),
     };
   }
 
   /** The players of a post after its match has changed. The person may have edited the list before. */
-  async playersOfNext(
+  async getPlayersForMatch(
     event: EventFixture | undefined,
     players: VimblyPlayersData,
     formerId: number,
-  ): Promise<Coming['Players']> {
-    const pickedIds = players.pickedIds ?? idsOf(await this.picked({ eventFixtureId: formerId }));
-    const shown = idsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
-    const isTouched = !isAsPicked({ ...players, pickedIds });
+  ): Promise<MatchData['Players']> {
+    const pickedIds = players.pickedIds ?? userIdsOf(await this.picked({ eventFixtureId: formerId }));
+    const shown = userIdsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
+    const isTouched = !isUnedited({ ...players, pickedIds });
     const { pickedFor = formerId } = players;
     if (!event) return isTouched ? { pickedIds, pickedFor } : picked([]);
 
@@ -296,29 +297,34 @@ export class NewPostService {
     if (!next.length && isTouched && (await this.isOfSameTeam(event, pickedFor))) {
       return { pickedIds: former, pickedFor };
     }
-    return repicked({ ...players, pickedIds: former }, next);
+    return updatePickedPlayers({ ...players, pickedIds: former }, next);
   }
 
   private async isOfSameTeam({ contactLabelIds }: EventFixture, formerId: number): Promise<boolean> {
-    const former = await this.postMatches.find(formerId);
+    const former = await this.postMatches.findMatch(formerId);
     return !!former?.contactLabelIds.some((id) => contactLabelIds.includes(id));
   }
 
   /**
    * Whether a photo was added automatically for the match: it shows the match, or it was the latest photo of the team.
    */
-  private async cameWith({ clubMediaId, resourceTags }: ClubMedia, post: VimblyPost, matchId: number) {
+  private async wasAddedForMatch(
+    { clubMediaId, resourceTags }: ClubMedia,
+    post: VimblyPost,
+    matchId: number,
+  ) {
     const isTagged = resourceTags.some(
       ({ targetType, targetId }) => targetType === 'EVENT_FIXTURE' && Number(targetId) === matchId,
     );
-    const match = isTagged ? undefined : await this.postMatches.match(post);
-    return isTagged || (!!match && (await this.photoOf(match))?.clubMediaId === clubMediaId);
+    const match = isTagged ? undefined : await this.postMatches.getMatch(post);
+    return isTagged || (!!match && (await this.findMatchPhoto(match))?.clubMediaId === clubMediaId);
   }
 
   /** The latest photo of a match, or of its team since the match. Gives up after a short time. */
-  private async photoOf({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
+  private async findMatchPhoto({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
     const latest = this.clubMedia.loadAllItems().catch(() => undefined);
-    const all = (await withTimeout(latest, PHOTO)) ?? (await firstValueFrom(this.clubMedia.allMediaSub()));
+    const all =
+      (await withTimeout(latest, PHOTO_TIMEOUT_MS)) ?? (await firstValueFrom(this.clubMedia.allMediaSub()));
     const photos = (all ?? [])
       .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)
       .sort((one, other) => other.created - one.created);
@@ -331,46 +337,50 @@ export class NewPostService {
   }
 
   /** The weekend's matches, as many as fit on a post. If there are none, those of the week are used. */
-  private async weekend(past: boolean): Promise<VimblyEventsSectionData> {
-    const weekend = await this.matchesOf(this.fixtures.weekend(past), past);
+  private async getWeekendMatches(past: boolean): Promise<VimblyEventsSectionData> {
+    const weekend = await this.getMatchesOfDays(this.fixtures.getWeekend(past), past);
     if (weekend.eventsList?.length) return weekend;
-    const week = await this.matchesOf(this.fixtures.week(past), past);
+    const week = await this.getMatchesOfDays(this.fixtures.getWeek(past), past);
     return week.eventsList?.length ? week : weekend;
   }
 
-  private async matchesOf(
+  private async getMatchesOfDays(
     days: { startDate: string; endDate: string },
     past: boolean,
   ): Promise<VimblyEventsSectionData> {
-    const found = await this.fixtures.between(days.startDate, days.endDate);
+    const found = await this.fixtures.getMatchesBetween(days.startDate, days.endDate);
     const shown = found ? found.fixtures.filter((event) => !past || hasMatchResult(event)) : [];
-    const subHeading = this.fixtures.nameDates(days.startDate, days.endDate);
-    return { ...days, subHeading, eventsList: entriesOf(shown.slice(0, ROOM.Post).map(fixtureRow)) };
+    const subHeading = this.fixtures.formatDateRange(days.startDate, days.endDate);
+    return {
+      ...days,
+      subHeading,
+      eventsList: toEventEntries(shown.slice(0, MAX_ROWS.Post).map(createFixtureRow)),
+    };
   }
 
-  private async teamOf(event?: EventFixture): Promise<string> {
-    return event ? (await this.matches.getEventModifications(event)).teamName : '';
+  private async getTeamName(event?: EventFixture): Promise<string> {
+    return event ? (await this.matchTexts.getEventModifications(event)).teamName : '';
   }
 
-  private async playersOf(teamId?: number): Promise<VimblyTeamsheetPerson[]> {
+  private async getTeamPlayers(teamId?: number): Promise<VimblyTeamsheetPerson[]> {
     if (!teamId) return [];
     const isOnTeam = ({ addressLabels }: Contact) =>
       addressLabels.some(
         (place) => isLive(place) && place.contactLabelId === teamId && place.clubRole.isPlayer,
       );
-    await this.membersKnown();
+    await this.waitForMembers();
     return this.addressBook
       .getViewAddressBook()
       .filter((contact) => !isDeletedMember(contact) && !isWaiting(contact) && isOnTeam(contact))
-      .map(entryOf);
+      .map(teamsheetEntryOf);
   }
 
   /**
    * Waits until all members are loaded, because only a few are known right after the start. Without a connection, the
    * known ones are used.
    */
-  private async membersKnown(): Promise<void> {
-    await withTimeout(this.addressBook.waitForAllMembers(), NAMES);
+  private async waitForMembers(): Promise<void> {
+    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
   }
 
   /** The players who are picked for a match, or an empty list. */
@@ -378,21 +388,23 @@ export class NewPostService {
     eventFixtureId,
   }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
     if (eventFixtureId < 1) return [];
-    return this.entriesOf(pickedOf(await this.events.loadInvitedOrStored(eventFixtureId)));
+    return this.toTeamsheetEntries(
+      filterPickedPlayers(await this.events.loadInvitedOrStored(eventFixtureId)),
+    );
   }
 
   /** Converts players into entries of a team sheet. Players whose names the device doesn't know are left out. */
-  async entriesOf(players: readonly EventUser[]): Promise<VimblyTeamsheetPerson[]> {
-    await this.membersKnown();
+  async toTeamsheetEntries(players: readonly EventUser[]): Promise<VimblyTeamsheetPerson[]> {
+    await this.waitForMembers();
     return players.flatMap((invited) => {
       const contact = this.addressBook.getContactSync(invited.userAccountId);
-      return contact ? entryOf({ ...invited, contact }) : [];
+      return contact ? teamsheetEntryOf({ ...invited, contact }) : [];
     });
   }
 }
 
 /** The picked players, without drivers, scorers and other helpers. */
-export function pickedOf(invited: readonly EventUser[]): EventUser[] {
+export function filterPickedPlayers(invited: readonly EventUser[]): EventUser[] {
   const playing = invited.filter(
     ({ userType, roleInTeam }) => roleOfUserType(userType)?.player ?? roleInTeam !== 'Guardian',
   );
@@ -402,12 +414,12 @@ export function pickedOf(invited: readonly EventUser[]): EventUser[] {
 /** A list of players that the person hasn't edited. */
 const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({
   teamsheet,
-  pickedIds: idsOf(teamsheet),
+  pickedIds: userIdsOf(teamsheet),
   pickedFor: undefined,
 });
 
 /** Whether the list is still as it was picked: not reordered, and without people who were added by hand. */
-const isAsPicked = ({ teamsheet = [], subStaff = [], pickedIds = [] }: VimblyPlayersData) =>
+const isUnedited = ({ teamsheet = [], subStaff = [], pickedIds = [] }: VimblyPlayersData) =>
   !subStaff.length && teamsheet.map(({ userAccountId }) => userAccountId).join() === pickedIds.join();
 
 /**
@@ -415,22 +427,22 @@ const isAsPicked = ({ teamsheet = [], subStaff = [], pickedIds = [] }: VimblyPla
  * keep their place and number, and people who were added by hand stay. `ids` may contain players whose names the device
  * doesn't know.
  */
-export function repicked(
+export function updatePickedPlayers(
   players: VimblyPlayersData,
   people: readonly VimblyTeamsheetPerson[],
-  ids = idsOf(people),
-): Coming['Players'] {
+  ids = userIdsOf(people),
+): MatchData['Players'] {
   const { teamsheet = [], subStaff = [], pickedIds: before = [] } = players;
-  const shown = idsOf([...teamsheet, ...subStaff]);
+  const shown = userIdsOf([...teamsheet, ...subStaff]);
   const stays = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
     !before.includes(userAccountId) || ids.includes(userAccountId);
   const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
     !before.includes(userAccountId) && !shown.includes(userAccountId);
   const next = [...teamsheet.filter(stays), ...people.filter(isNew)];
   // If only the app has changed the list, it still counts as unedited.
-  const pickedIds = isAsPicked(players) ? [...new Set([...idsOf(next), ...ids])] : ids;
+  const pickedIds = isUnedited(players) ? [...new Set([...userIdsOf(next), ...ids])] : ids;
   return { teamsheet: next, subStaff: subStaff.filter(stays), pickedIds, pickedFor: undefined };
 }
 
-export const idsOf = (people: readonly VimblyTeamsheetPerson[]) =>
+export const userIdsOf = (people: readonly VimblyTeamsheetPerson[]) =>
   people.flatMap(({ userAccountId = 0 }) => userAccountId || []);

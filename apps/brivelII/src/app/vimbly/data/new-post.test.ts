@@ -9,9 +9,9 @@ import { expect, it, vi } from 'vitest';
 import { mediaOf } from '../../../../../server/src/shared/media';
 import { signIn } from '../../../../../server/src/testing/device';
 import { GraphicFixturesService } from './graphic-fixtures.service';
-import { NewPostService, repicked } from './new-post.service';
+import { NewPostService, updatePickedPlayers } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
-import { sectionOf, withSection } from './sections';
+import { sectionOf, withChangedSection } from './sections';
 
 it('fills in the match, its score, its players, the club’s colours and the person on a photo', async () => {
   vi.useFakeTimers();
@@ -26,11 +26,11 @@ it('fills in the match, its score, its players, the club’s colours and the per
   )!;
   const posts = TestBed.inject(NewPostService);
 
-  const making = posts.make('result', club, getCurrentUser(), { event });
+  const making = posts.createPost('result', club, getCurrentUser(), { event });
   await vi.advanceTimersByTimeAsync(2000);
   const result = await making;
   const renderer = TestBed.inject(RenderModificationsService);
-  const written = renderer.build(result, club, true);
+  const written = renderer.buildModifications(result, club, true);
   expect(written).toMatchObject({
     'opponent.text': event.opponent,
     'homeScore.text': String(event.homeScore),
@@ -40,8 +40,10 @@ it('fills in the match, its score, its players, the club’s colours and the per
   expect(written['teamName.text']).toBeTruthy();
   const homeScore = '{"runs":118,"override":{"result":"win","sentence":"Won by 3 wickets"}}';
   const { modifications } = sectionOf(result, 'EventInfo')!.data;
-  const cricket = withSection(result, 'EventInfo', { modifications: { ...modifications!, homeScore } });
-  expect(renderer.build(cricket, club, true)['scorers.text']).toBe('Won by 3 wickets');
+  const cricket = withChangedSection(result, 'EventInfo', {
+    modifications: { ...modifications!, homeScore },
+  });
+  expect(renderer.buildModifications(cricket, club, true)['scorers.text']).toBe('Won by 3 wickets');
 
   // Somebody deletes the latest photo of the match after the library was loaded here.
   const library = mediaOf(device.world);
@@ -52,7 +54,7 @@ it('fills in the match, its score, its players, the club’s colours and the per
   await vi.advanceTimersByTimeAsync(1000);
   await opening;
   const photoOf = async () => {
-    const next = posts.make('result', club, getCurrentUser(), { event });
+    const next = posts.createPost('result', club, getCurrentUser(), { event });
     await vi.advanceTimersByTimeAsync(2000);
     return sectionOf(await next, 'Media')?.data.clubMedia?.clubMediaId;
   };
@@ -60,7 +62,7 @@ it('fills in the match, its score, its players, the club’s colours and the per
   library.delete(photo.clubMediaId);
   expect(await photoOf()).not.toBe(photo.clubMediaId);
 
-  const lineUp = posts.make('teamsheet', club, getCurrentUser(), { event });
+  const lineUp = posts.createPost('teamsheet', club, getCurrentUser(), { event });
   await vi.advanceTimersByTimeAsync(2000);
   const teamsheet = await lineUp;
   const players = sectionOf(teamsheet, 'Players')?.data.teamsheet ?? [];
@@ -71,7 +73,7 @@ it('fills in the match, its score, its players, the club’s colours and the per
   const clubMedia = { clubMediaId: 7, resourceTags } as unknown as ClubMedia;
   const shown = async (type: 'profile' | 'squad', tags = resourceTags) => {
     const medium = { ...clubMedia, resourceTags: tags } as ClubMedia;
-    const made = posts.make(type, club, getCurrentUser(), { clubMedia: medium });
+    const made = posts.createPost(type, club, getCurrentUser(), { clubMedia: medium });
     await vi.advanceTimersByTimeAsync(2000);
     return made;
   };
@@ -86,7 +88,7 @@ it('fills in the match, its score, its players, the club’s colours and the per
   const { teamId, name } = device.world.teamsOf('saltmarsh').find((one) => one.name === 'Under 12 Otters')!;
   const unpicked = { ...event, eventFixtureId: -1, contactLabelIds: [teamId] };
   for (const start of [{ team: { contactLabelId: teamId, name } }, { event: unpicked }]) {
-    const ofTeam = posts.make('squad', club, getCurrentUser(), start);
+    const ofTeam = posts.createPost('squad', club, getCurrentUser(), start);
     await vi.advanceTimersByTimeAsync(2000);
     const names = sectionOf(await ofTeam, 'Players')?.data.teamsheet?.map(({ firstName }) => firstName);
     expect(names).toContain('Sami');
@@ -98,7 +100,7 @@ it('fills in the match, its score, its players, the club’s colours and the per
     (one) => one.eventType === 'Fixture' && one.contactLabelIds[0] !== event.contactLabelIds[0],
   )!;
   const coming = async (before: typeof teamsheet, match?: typeof next) => {
-    const asked = posts.comingWith(match, before);
+    const asked = posts.getDataForMatch(match, before);
     await vi.advanceTimersByTimeAsync(4000);
     return (await asked).Players?.teamsheet;
   };
@@ -108,48 +110,54 @@ it('fills in the match, its score, its players, the club’s colours and the per
   expect(idsOf(others)).not.toContain(targetId);
   const byHand = { firstName: 'Ada', lastName: 'Abara' };
   const again = { ...others[1]!, shirtNumber: '99' };
-  const changed = withSection(teamsheet, 'Players', {
+  const changed = withChangedSection(teamsheet, 'Players', {
     teamsheet: [byHand, again, ...players.slice(1)],
     pickedIds: idsOf([...players, again]) as number[],
   });
   const [first, second, ...more] = (await coming(changed, next)) ?? [];
   expect([first, second]).toEqual([byHand, again]);
   expect(idsOf(more)).toEqual(idsOf(others).filter((id) => id !== again.userAccountId));
-  const ownChoice = withSection(teamsheet, 'Players', { teamsheet: [byHand, players[0]!], pickedIds: [] });
+  const ownChoice = withChangedSection(teamsheet, 'Players', {
+    teamsheet: [byHand, players[0]!],
+    pickedIds: [],
+  });
   expect(await coming(ownChoice, next)).toBeUndefined();
   // Without a match, there are no players.
   expect(await coming(teamsheet)).toEqual([]);
   // Nobody is picked yet for the next match, so a reordered list is kept.
   const later = { ...event, eventFixtureId: -1 };
-  const ordered = withSection(teamsheet, 'Players', { teamsheet: [...players].reverse() });
+  const ordered = withChangedSection(teamsheet, 'Players', { teamsheet: [...players].reverse() });
   expect([await coming(teamsheet, later), await coming(ordered, later)]).toEqual([[], undefined]);
   // The list isn't kept if the match is another team's.
   expect(await coming(ordered, { ...next, eventFixtureId: -1 })).toEqual([]);
   // A list that only changed because the coach picked other players doesn't count as edited.
-  const sheet = repicked(sectionOf(teamsheet, 'Players')!.data, [again, ...players.slice(1)].reverse());
-  expect(await coming(withSection(teamsheet, 'Players', sheet), later)).toEqual([]);
+  const sheet = updatePickedPlayers(
+    sectionOf(teamsheet, 'Players')!.data,
+    [again, ...players.slice(1)].reverse(),
+  );
+  expect(await coming(withChangedSection(teamsheet, 'Players', sheet), later)).toEqual([]);
 
   // There are no matches at the weekend, but some in the week before.
   const fixtures = TestBed.inject(GraphicFixturesService);
-  const none = { fixtures: [], sections: [], sectionOf: new Map<number, number>() };
-  const asked = vi.spyOn(fixtures, 'between').mockResolvedValueOnce(none);
+  const none = { fixtures: [], sections: [], sectionIdByMatch: new Map<number, number>() };
+  const asked = vi.spyOn(fixtures, 'getMatchesBetween').mockResolvedValueOnce(none);
   asked.mockResolvedValueOnce({ ...none, fixtures: [next] });
-  const list = sectionOf(await posts.make('fixtures', club, getCurrentUser()), 'Events')?.data;
+  const list = sectionOf(await posts.createPost('fixtures', club, getCurrentUser()), 'Events')?.data;
   expect(list).toMatchObject({
-    ...fixtures.week(false),
+    ...fixtures.getWeek(false),
     eventsList: [{ eventFixturedId: next.eventFixtureId }],
   });
 
   // The sample match of a new club isn't offered.
   const sample = { ...next, eventFixtureId: 1, locationAddress: Environment.demoFixture.europeanVenue };
   vi.spyOn(calendar, 'getClubEvents').mockResolvedValue([sample, next] as (typeof next)[]);
-  const offered = await fixtures.between('2026-06-13', '2026-06-14');
+  const offered = await fixtures.getMatchesBetween('2026-06-13', '2026-06-14');
   expect(offered && offered.fixtures.map(({ eventFixtureId }) => eventFixtureId)).toEqual([
     next.eventFixtureId,
   ]);
 
   // The winner is found from the score, even if the text of the league doesn't name them.
   const awayScore = '{"runs":117}';
-  const { fixtures: played } = await fixtures.shape([{ ...event, homeScore, awayScore }]);
+  const { fixtures: played } = await fixtures.prepareForGraphic([{ ...event, homeScore, awayScore }]);
   expect(played[0]?.result).toBe('win');
 });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { dragged, withMore, withNews } from './organised-lists';
+import { addPeople, mergeTeamChanges, moveRows } from './organised-lists';
 
 const lists = { team: ['a', 'b', 'c', 'd'], subs: ['e', 'f'] };
 type Name = keyof typeof lists;
@@ -12,7 +12,7 @@ it.each<[string, [Name, number], [Name, number], string, string]>([
   ['selected rows up, onto one of them', ['team', 3], ['team', 1], 'bd', 'abdc ef'],
   ['only the dragged row if it isn’t selected', ['team', 0], ['subs', 0], 'bd', 'bcd aef'],
 ])('moves %s', (_, [list, index], [to, place], chosen, expected) => {
-  const moved = dragged(lists, { list, index }, { list: to, index: place }, (row) => chosen.includes(row));
+  const moved = moveRows(lists, { list, index }, { list: to, index: place }, (row) => chosen.includes(row));
   expect(`${moved.team.join('')} ${moved.subs.join('')}`).toBe(expected);
 });
 
@@ -26,10 +26,10 @@ it('keeps the order of a team sheet, and still updates the players who were drop
   const before = { teamsheet: [1, 2, 3].map(person), subStaff: [person(4)] };
   const written = { teamsheet: [person(3), guest, person(2), person(1)], subStaff: [person(4)] };
   const now = { teamsheet: [1, 3, 5].map(person), subStaff: [] };
-  expect(withNews(before, written, now)).toEqual({
+  expect(mergeTeamChanges(before, written, now)).toEqual({
     teamsheet: [person(3), guest, person(1), person(5)],
     subStaff: [],
   });
-  expect(withNews(before, written, before)).toEqual(written);
-  expect(withMore(now, [person(5), person(6), guest])).toEqual([...now.teamsheet, person(6), guest]);
+  expect(mergeTeamChanges(before, written, before)).toEqual(written);
+  expect(addPeople(now, [person(5), person(6), guest])).toEqual([...now.teamsheet, person(6), guest]);
 });

@@ -1,6 +1,6 @@
 import type { VimblyPlayersData, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 
-export interface Place<Name extends string> {
+export interface ListPosition<Name extends string> {
   list: Name;
   index: number;
 }
@@ -9,10 +9,10 @@ export interface Place<Name extends string> {
  * Returns the lists after a row was dragged to another place or into another list. If several rows are selected, they
  * move together. The target index doesn't count the dragged rows.
  */
-export function dragged<Row, Name extends string>(
+export function moveRows<Row, Name extends string>(
   lists: Readonly<Record<Name, readonly Row[]>>,
-  from: Place<Name>,
-  to: Place<Name>,
+  from: ListPosition<Name>,
+  to: ListPosition<Name>,
   isChosen: (row: Row) => boolean = () => false,
 ): Record<Name, Row[]> {
   const row = lists[from.list][from.index] as Row;
@@ -32,14 +32,17 @@ export function dragged<Row, Name extends string>(
   return result;
 }
 
-type Sheet = Pick<VimblyPlayersData, 'teamsheet' | 'subStaff'>;
+type TeamsheetLists = Pick<VimblyPlayersData, 'teamsheet' | 'subStaff'>;
 
-const idsOn = ({ teamsheet = [], subStaff = [] }: Sheet) =>
+const userIdsOn = ({ teamsheet = [], subStaff = [] }: TeamsheetLists) =>
   new Set([...teamsheet, ...subStaff].flatMap(({ userAccountId }) => userAccountId || []));
 
 /** Adds people to the team sheet. Anybody who is already on it isn't added again. */
-export function withMore(now: Sheet, more: readonly VimblyTeamsheetPerson[]): VimblyTeamsheetPerson[] {
-  const stand = idsOn(now);
+export function addPeople(
+  now: TeamsheetLists,
+  more: readonly VimblyTeamsheetPerson[],
+): VimblyTeamsheetPerson[] {
+  const stand = userIdsOn(now);
   return [...(now.teamsheet ?? []), ...more.filter(({ userAccountId = 0 }) => !stand.has(userAccountId))];
 }
 
@@ -47,12 +50,12 @@ export function withMore(now: Sheet, more: readonly VimblyTeamsheetPerson[]): Vi
  * Merges an edited team sheet with changes of the picked team. `before` is the sheet at the start of the editing, and
  * `now` is the latest one.
  */
-export function withNews<Written extends Required<Sheet>>(
-  before: Sheet,
+export function mergeTeamChanges<Written extends Required<TeamsheetLists>>(
+  before: TeamsheetLists,
   written: Written,
-  now: Sheet,
+  now: TeamsheetLists,
 ): Written {
-  const [were, are, stand] = [before, now, written].map(idsOn) as [Set<number>, Set<number>, Set<number>];
+  const [were, are, stand] = [before, now, written].map(userIdsOn) as [Set<number>, Set<number>, Set<number>];
   const stays = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
     !were.has(userAccountId) || are.has(userAccountId);
   const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { nameText, numberText } from './player-rows';
+import { formatName, formatNumberOrRole } from './player-rows';
 
 const noor = { firstName: 'Noor', lastName: 'Haddad' };
 
@@ -10,7 +10,7 @@ it.each([
   [{ nameFormat: 'surnames', showInitials: true }, 'N Haddad'],
   [{ nameFormat: 'surnames' }, 'Haddad'],
 ] as const)('writes a name as %o', (settings, name) => {
-  expect(nameText(noor, settings, 'C').trim()).toBe(name);
+  expect(formatName(noor, settings, 'C').trim()).toBe(name);
 });
 
 it.each(['fullNames', 'forenames', 'surnames'] as const)('names who has one name with %s', (nameFormat) => {
@@ -19,13 +19,13 @@ it.each(['fullNames', 'forenames', 'surnames'] as const)('names who has one name
     { firstName: 'Pelé', lastName: '' },
     { firstName: '', lastName: 'Pelé' },
   ]) {
-    expect(nameText(one, settings, 'C').trim()).toBe('Pelé');
+    expect(formatName(one, settings, 'C').trim()).toBe('Pelé');
   }
 });
 
 it('marks the captain, in light letters if the surname is highlighted', () => {
   const settings = { nameFormat: 'surnames', highlightSurname: true } as const;
-  expect(nameText({ ...noor, isCaptain: true }, settings, 'C').trim()).toBe(
+  expect(formatName({ ...noor, isCaptain: true }, settings, 'C').trim()).toBe(
     'Haddad [weight 300](C)[/weight]',
   );
 });
@@ -37,5 +37,5 @@ it.each([
   [{ position: 'Coach', isStaff: true }, 'shirtNo', 'COACH'],
   [{ position: '!hidden', isStaff: true, shirtNumber: '4' }, 'blank', ' '],
 ] as const)('gives %o the number for %s', (person, column, number) => {
-  expect(numberText({ ...noor, ...person }, column)).toBe(number);
+  expect(formatNumberOrRole({ ...noor, ...person }, column)).toBe(number);
 });

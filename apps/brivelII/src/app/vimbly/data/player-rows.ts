@@ -23,15 +23,16 @@ export interface RowStyle {
   photo: (person: VimblyTeamsheetPerson) => Record<string, unknown> | undefined;
 }
 
-const HIDDEN = '!hidden';
+const HIDDEN_POSITION = '!hidden';
 /** The distance between two rows of players, in percent. */
-const ROW = 6.2;
-const white = 'rgba(255,255,255,1)';
+const ROW_DISTANCE = 6.2;
+const WHITE = 'rgba(255,255,255,1)';
 
-const light = (text: string, isLight?: boolean) => (text && isLight ? `[weight 300]${text}[/weight]` : text);
+const lightText = (text: string, isLight?: boolean) =>
+  text && isLight ? `[weight 300]${text}[/weight]` : text;
 
 /** For example "[weight 300]Noor[/weight] Haddad (C)" */
-export function nameText(
+export function formatName(
   person: Pick<VimblyTeamsheetPerson, 'firstName' | 'lastName' | 'isCaptain' | 'afters'>,
   { nameFormat, highlightSurname, showInitials }: Settings,
   captain: string,
@@ -43,17 +44,17 @@ export function nameText(
   const short = (name: string) => (showInitials ? initials(name) : '');
   const first = isWhole || isForenames ? firstName : short(firstName);
   const last = isForenames && !isWhole ? short(lastName) : lastName;
-  const mark = isCaptain ? light(`(${captain})`, highlightSurname) : '';
+  const mark = isCaptain ? lightText(`(${captain})`, highlightSurname) : '';
   const between = mark && afters ? ' ' : '';
   const isLight = nameFormat === 'fullNames' && highlightSurname && !!lastName;
-  return `${light(first, isLight)} ${last} ${mark}${between}${light(afters, highlightSurname)}`;
+  return `${lightText(first, isLight)} ${last} ${mark}${between}${lightText(afters, highlightSurname)}`;
 }
 
-export function numberText(
+export function formatNumberOrRole(
   { shirtNumber, position, isStaff }: VimblyTeamsheetPerson,
   displayCol: Settings['displayCol'],
 ): string {
-  const role = position && position !== HIDDEN ? position.toUpperCase() : ' ';
+  const role = position && position !== HIDDEN_POSITION ? position.toUpperCase() : ' ';
   if (isStaff && role !== ' ') return role;
   if (displayCol === 'blank') return ' ';
   return displayCol === 'shirtNo' ? shirtNumber || ' ' : role;
@@ -64,15 +65,19 @@ export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowS
   const { settings, format, captain } = style;
   const isPost = format === 'Post';
   return people.map((person, index) => ({
-    ...composition(`PlayerRow${index}`, index + 1),
+    ...createComposition(`PlayerRow${index}`, index + 1),
     x: 0,
-    y: ROW * index,
+    y: ROW_DISTANCE * index,
     height: '5.5944%',
     x_anchor: '0%',
     y_anchor: '0%',
     elements: [
       {
-        ...text(`PlayerNumber${index}`, 1, numberText({ ...person, isStaff: false }, settings.displayCol)),
+        ...text(
+          `PlayerNumber${index}`,
+          1,
+          formatNumberOrRole({ ...person, isStaff: false }, settings.displayCol),
+        ),
         dynamic: true,
         x: 0,
         y: isPost ? '9' : '24',
@@ -88,7 +93,7 @@ export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowS
         line_height: '100%',
       },
       {
-        ...text(`PlayerName${index}`, 2, nameText(person, settings, captain)),
+        ...text(`PlayerName${index}`, 2, formatName(person, settings, captain)),
         dynamic: true,
         x: settings.displayCol === 'blank' ? '10' : 59.8881,
         y: isPost ? -10 : -11,
@@ -103,7 +108,7 @@ export function playerRows(people: readonly VimblyTeamsheetPerson[], style: RowS
         text_transform: 'uppercase',
       },
       ...(person.tagLine ? [text(`PlayerNote${index}`, 4, person.tagLine)] : []),
-      ...picture(index, style.photo(person)),
+      ...createPhoto(index, style.photo(person)),
     ],
   }));
 }
@@ -114,11 +119,11 @@ export function staffRows(people: readonly VimblyTeamsheetPerson[], style: RowSt
   const isPost = format === 'Post';
   const isBlank = settings.displayCol === 'blank';
   return people.map((person, index) => ({
-    ...composition(`PlayerRow${index}`, index + 1),
+    ...createComposition(`PlayerRow${index}`, index + 1),
     ...(isPost ? { y: 28.5 * index - 100 } : { y: 50 * index, y_anchor: '0%' }),
     elements: [
       {
-        ...text(`PlayerName${index}`, 1, nameText(person, settings, captain)),
+        ...text(`PlayerName${index}`, 1, formatName(person, settings, captain)),
         id: '900a7666-5f35-4a9a-b5db-b61c72d702ed',
         y: 0,
         x_anchor: '0%',
@@ -131,7 +136,7 @@ export function staffRows(people: readonly VimblyTeamsheetPerson[], style: RowSt
         text_transform: 'uppercase',
       },
       {
-        ...text(`PlayerNumber${index}`, 2, numberText(person, settings.displayCol)),
+        ...text(`PlayerNumber${index}`, 2, formatNumberOrRole(person, settings.displayCol)),
         id: '019b181d-9737-45c9-927a-164d918cfa0b',
         x_anchor: '100%',
         y_anchor: '0%',
@@ -142,12 +147,12 @@ export function staffRows(people: readonly VimblyTeamsheetPerson[], style: RowSt
         font_family: 'Roboto Condensed',
         font_weight: '300',
       },
-      ...picture(index, style.photo(person)),
+      ...createPhoto(index, style.photo(person)),
     ],
   }));
 }
 
-export function composition(name: string, track: number, elements?: RenderElement[]): RenderElement {
+export function createComposition(name: string, track: number, elements?: RenderElement[]): RenderElement {
   return {
     id: crypto.randomUUID(),
     name,
@@ -159,10 +164,10 @@ export function composition(name: string, track: number, elements?: RenderElemen
 }
 
 export function text(name: string, track: number, words: string): RenderElement {
-  return { id: crypto.randomUUID(), name, type: 'text', track, time: '0 s', fill_color: white, text: words };
+  return { id: crypto.randomUUID(), name, type: 'text', track, time: '0 s', fill_color: WHITE, text: words };
 }
 
-function picture(index: number, medium?: Record<string, unknown>): RenderElement[] {
+function createPhoto(index: number, medium?: Record<string, unknown>): RenderElement[] {
   if (!medium) return [];
   const name = `PlayerPhoto${index}`;
   return [{ id: crypto.randomUUID(), name, type: 'image', track: 3, time: '0 s', ...medium }];

@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { entryOf, searchPlayers } from './player-search';
+import { searchPlayers, teamsheetEntryOf } from './player-search';
 
 const member = (userAccountId: number, firstName: string, lastName = 'Ito') =>
   ({
@@ -26,7 +26,11 @@ it('marks captains, but not vice-captains', () => {
   const contact = member(1, 'Ada');
   const invited = (roleInTeam: string) =>
     ({ contact, userAccountId: 1, roleInTeam, position: 'GK' }) as never;
-  expect(entryOf(invited('Captain'))).toMatchObject({ isCaptain: true, position: 'GK', shirtNumber: '7' });
-  expect(entryOf(invited('Vice Captain')).isCaptain).toBe(false);
-  expect(entryOf(contact)).toMatchObject({ isCaptain: false, position: 'RW' });
+  expect(teamsheetEntryOf(invited('Captain'))).toMatchObject({
+    isCaptain: true,
+    position: 'GK',
+    shirtNumber: '7',
+  });
+  expect(teamsheetEntryOf(invited('Vice Captain')).isCaptain).toBe(false);
+  expect(teamsheetEntryOf(contact)).toMatchObject({ isCaptain: false, position: 'RW' });
 });

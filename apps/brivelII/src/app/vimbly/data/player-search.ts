@@ -5,17 +5,17 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventUser } from '@common/wire/events';
 import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
 
-export type Invited = EventUser & { contact: Contact };
+export type InvitedMember = EventUser & { contact: Contact };
 /** A person in a list: a member, or somebody who is invited to the event. */
-export type Candidate = Contact | Invited;
+export type Candidate = Contact | InvitedMember;
 
 export const contactOf = (person: Candidate): Contact => ('contact' in person ? person.contact : person);
 
 /** If there are fewer results than this, the whole club is searched. */
-const FEW = 5;
+const MIN_RESULTS = 5;
 
 /** Converts a person into an entry of the team sheet, with the number and position that the club has stored. */
-export function entryOf(person: Candidate): VimblyTeamsheetPerson {
+export function teamsheetEntryOf(person: Candidate): VimblyTeamsheetPerson {
   const contact = contactOf(person);
   const invited = 'contact' in person ? person : undefined;
   const { firstName, lastName, userAccountId, address } = contact;
@@ -34,20 +34,20 @@ export function entryOf(person: Candidate): VimblyTeamsheetPerson {
 /** Searches by name, team or id. People from other sections come last. */
 export function searchPlayers(
   term: string,
-  near: readonly Contact[],
-  all: readonly Contact[],
-  teamsOf: (contact: Contact) => string,
+  nearbyMembers: readonly Contact[],
+  allMembers: readonly Contact[],
+  getTeamNames: (contact: Contact) => string,
 ): Contact[] {
   const wanted = term.trim();
-  if (!wanted) return [...near];
+  if (!wanted) return [...nearbyMembers];
 
-  const found = near.filter(createMemberMatcher(wanted, teamsOf));
-  if (found.length >= FEW) return found;
+  const found = nearbyMembers.filter(createMemberMatcher(wanted, getTeamNames));
+  if (found.length >= MIN_RESULTS) return found;
 
   const known = new Set(found.map(({ userAccountId }) => userAccountId));
   return [
     ...found,
-    ...all.filter(
+    ...allMembers.filter(
       (contact) => !known.has(contact.userAccountId) && nameContains(contact, normaliseForSearch(wanted)),
     ),
   ];
@@ -57,7 +57,7 @@ export function searchPlayers(
  * Whether a member has a role other than guardian, on the given teams or on any. Members without a team are included,
  * because they may still join one.
  */
-export function playsItself({ addressLabels }: Contact, labels?: readonly ContactLabel[]): boolean {
+export function isMoreThanGuardian({ addressLabels }: Contact, labels?: readonly ContactLabel[]): boolean {
   const ids =
     labels && new Set(labels.filter((l) => isLive(l) && isInCurrentSeason(l)).map((l) => l.contactLabelId));
   const places = addressLabels.filter(isLive);

@@ -15,8 +15,8 @@ export type PostChoice = 'open' | 'copy' | 'delete';
 /** Brivel's own club, whose staff can see the posts of all clubs. */
 const PRODUCT_CLUB = 'brivel';
 /** In milliseconds. */
-const BETWEEN_REPAIRS = 3000;
-const PATIENCE = 20_000;
+const REPAIR_INTERVAL_MS = 3000;
+const IMAGE_TIMEOUT_MS = 20_000;
 
 /** The status of a post. It stays "Generated" while a new version is being created. */
 export function statusOf({ status, generatedClubMediaId }: VimblyPost): VimblyPost['status'] {
@@ -30,7 +30,7 @@ export function statusKey(post: VimblyPost): string {
 }
 
 /** True if nothing has been generated from any of the posts. */
-export const areDrafts = (posts: readonly VimblyPost[]): boolean =>
+export const areAllDrafts = (posts: readonly VimblyPost[]): boolean =>
   posts.every(({ generatedClubMediaId }) => generatedClubMediaId < 0);
 
 /** The list of posts that the person can see, and the actions for each post. */
@@ -45,21 +45,21 @@ export class PostListService {
   private lastRepair = -Infinity;
 
   /** The posts of the current club, loaded again. Undefined while they load. */
-  watch(): Observable<VimblyPost[] | undefined> {
+  watchPosts(): Observable<VimblyPost[] | undefined> {
     return this.account.clubService.currentClubChanges.pipe(
-      switchMap(() => this.posts.allSocialPostsSub(...this.whose(), true)),
+      switchMap(() => this.posts.allSocialPostsSub(...this.getListKey(), true)),
     );
   }
 
   /** Tries to load the posts again after a failure. */
-  lookAgain(): Promise<boolean> {
-    return this.posts.findVimblyPosts(...this.whose());
+  reloadPosts(): Promise<boolean> {
+    return this.posts.findVimblyPosts(...this.getListKey());
   }
 
   /** Opens the generated image or video, or else the builder. */
   async open(post: VimblyPost): Promise<void> {
     if (statusOf(post) === 'Generated') return this.builder.openPreview(post);
-    if (this.isOthers(post)) return this.toasts.presentToast('Vimbly.home.notYours');
+    if (this.isBySomebodyElse(post)) return this.toasts.presentToast('Vimbly.home.notYours');
     await this.builder.openBuilder(post);
   }
 
@@ -67,7 +67,7 @@ export class PostListService {
    * Opens the menu of a post, beside the tapped element. Posts without sections can't be copied, because there would be
    * nothing to edit.
    */
-  choose(
+  openOptions(
     event: Event,
     { sections }: VimblyPost,
     offered: readonly PostChoice[] = ['open', 'copy', 'delete'],
@@ -111,19 +111,19 @@ export class PostListService {
   }
 
   /** Creates the thumbnail again if it can't be loaded. */
-  async repair(post: VimblyPost): Promise<void> {
-    if (Date.now() - this.lastRepair < BETWEEN_REPAIRS || this.isOthers(post)) return;
+  async repairThumbnail(post: VimblyPost): Promise<void> {
+    if (Date.now() - this.lastRepair < REPAIR_INTERVAL_MS || this.isBySomebodyElse(post)) return;
     this.lastRepair = Date.now();
-    if (await this.posts.testImage(this.posts.thumbnail(post), PATIENCE)) return;
+    if (await this.posts.testImage(this.posts.getThumbnailUrl(post), IMAGE_TIMEOUT_MS)) return;
     await this.builder.openBuilder(post, undefined, true);
   }
 
-  private isOthers({ userAccountId }: VimblyPost): boolean {
+  private isBySomebodyElse({ userAccountId }: VimblyPost): boolean {
     const isProductClub = this.account.clubService.getCurrentClub().club === PRODUCT_CLUB;
     return isProductClub && userAccountId !== this.account.getCurrentUser().userAccountId;
   }
 
-  private whose(): [authorId: number, dravoVoucherId: number] {
+  private getListKey(): [authorId: number, dravoVoucherId: number] {
     const { club, dravoVoucherId } = this.account.clubService.getCurrentClub();
     return club === PRODUCT_CLUB ? [-1, -1] : [this.account.getCurrentUser().userAccountId, dravoVoucherId];
   }

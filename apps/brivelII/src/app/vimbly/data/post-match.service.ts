@@ -10,7 +10,7 @@ import { map, type Observable, of } from 'rxjs';
 import { sectionOf } from './sections';
 
 /** How long to wait for a match that isn't on the device, in milliseconds. */
-const PATIENCE = 5000;
+const MATCH_TIMEOUT_MS = 5000;
 
 /** Finds the match in the calendar that a post is about. */
 @Injectable({ providedIn: 'root' })
@@ -18,26 +18,27 @@ export class PostMatchService {
   private readonly events = inject(EventFixtureService);
 
   /** Returns the match. Saved posts only contain its id. */
-  async match(post: Pick<VimblyPost, 'sections'>): Promise<EventFixture | undefined> {
+  async getMatch(post: Pick<VimblyPost, 'sections'>): Promise<EventFixture | undefined> {
     const { eventFixture, eventFixtureId = -1 } = sectionOf(post, 'EventInfo')?.data ?? {};
-    return eventFixture ?? this.find(eventFixtureId);
+    return eventFixture ?? this.findMatch(eventFixtureId);
   }
 
-  async find(eventFixtureId: number): Promise<EventFixture | undefined> {
+  async findMatch(eventFixtureId: number): Promise<EventFixture | undefined> {
     if (eventFixtureId < 1) return undefined;
     return (
-      (await withTimeout(firstDefinedValue(this.events.getEvent(eventFixtureId)), PATIENCE)) || undefined
+      (await withTimeout(firstDefinedValue(this.events.getEvent(eventFixtureId)), MATCH_TIMEOUT_MS)) ||
+      undefined
     );
   }
 
   /** Whether the match has been cancelled. Posts shouldn't invite people to it then. */
-  isCalledOff(eventFixtureId = -1): Observable<boolean> {
+  watchIsCancelled(eventFixtureId = -1): Observable<boolean> {
     if (eventFixtureId < 1) return of(false);
     return this.events.getEvent(eventFixtureId).pipe(map((match) => !!match && isCancelled(match)));
   }
 
   /** Publishes the match's page and returns its address. Returns undefined while the match is still a draft. */
-  async page(event: EventFixture, club: string): Promise<string | undefined> {
+  async publishMatchPage(event: EventFixture, club: string): Promise<string | undefined> {
     const { eventFixtureId, publishOptions, startDate } = event;
     const isPlanned = publishOptions?.draftEvent && startDate > Date.now();
     if (eventFixtureId < 1 || isPlanned) return undefined;

@@ -12,6 +12,6 @@ it('finds the public page of a post’s match, or none if it could not be publis
   });
   const match = { eventFixtureId: 7, startDate: 0 } as EventFixture;
   const service = TestBed.inject(PostMatchService);
-  expect(await service.page(match, 'falcons')).toBe(htmlUrl);
-  expect(await service.page(match, 'falcons')).toBeUndefined();
+  expect(await service.publishMatchPage(match, 'falcons')).toBe(htmlUrl);
+  expect(await service.publishMatchPage(match, 'falcons')).toBeUndefined();
 });

@@ -7,19 +7,19 @@ import type { ClubRecord } from '@common/wire/session';
 import type { VimblyMediaBase, VimblyMediaSettings, VimblyPost } from '@common/wire/vimbly';
 import { changeMediaMenu, clubMediaPicker, editMask, mediaTools } from '../vimbly.screens';
 import { EditMediaService } from './edit-media.service';
-import { templateOf } from './rendering.service';
+import { templateIdOf } from './rendering.service';
 import { getTagArray, type PickedTag } from './resource-tags';
 import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 
-const look = { cssClass: 'mediaModal', backdropDismiss: false };
+const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
 
 /** Dialogs to choose and edit the picture or video of a post. They return undefined if the person cancels. */
 @Injectable({ providedIn: 'root' })
 export class PostMediaService {
   private readonly modals = inject(ModalService);
   private readonly clubMedia = inject(ClubMediaService);
-  private readonly editing = inject(EditMediaService);
-  private readonly player = inject(VimblyPlayerVisService);
+  private readonly mediaEditor = inject(EditMediaService);
+  private readonly previewVisibility = inject(VimblyPlayerVisService);
 
   /** Opens a menu beside the tapped element. */
   changeMedia(event: Event): Promise<'edit' | 'remove' | 'upload' | 'mediaLibrary' | undefined> {
@@ -29,8 +29,8 @@ export class PostMediaService {
   /** Opens the media library. If a member is given, it first shows the items with that member. */
   pickMedia(shown?: Pick<PickedTag, 'userAccountId' | 'firstName' | 'lastName'>) {
     const resourceTags = shown?.userAccountId ? getTagArray([shown]) : undefined;
-    return this.player.whileHidden(() =>
-      this.modals.open(clubMediaPicker, { editMode: false, resourceTags }, look),
+    return this.previewVisibility.whileHidden(() =>
+      this.modals.open(clubMediaPicker, { editMode: false, resourceTags }, modalStyle),
     );
   }
 
@@ -40,9 +40,11 @@ export class PostMediaService {
     media?: ClubMedia;
     removeBg?: boolean;
   }): Promise<ClubMedia | undefined> {
-    if (what.file ? !this.editing.mayAdd(what.file) : !what.media) return undefined;
+    if (what.file ? !this.mediaEditor.acceptsFile(what.file) : !what.media) return undefined;
     const inputs = { ...what, fromMediaPanel: true };
-    const result = await this.player.whileHidden(() => this.modals.open(mediaTools, inputs, look));
+    const result = await this.previewVisibility.whileHidden(() =>
+      this.modals.open(mediaTools, inputs, modalStyle),
+    );
     return result && 'clubMediaId' in result ? result : undefined;
   }
 
@@ -55,7 +57,7 @@ export class PostMediaService {
   ): Promise<string | undefined> {
     const clubMediaUrl = this.clubMedia.isSafariSwapper(true, item);
     const inputs = { clubMediaUrl, mask, mimeType: item.mimeType, socialPost, currentClub };
-    return this.player.whileHidden(() => this.modals.open(editMask, inputs, look));
+    return this.previewVisibility.whileHidden(() => this.modals.open(editMask, inputs, modalStyle));
   }
 
   /** Opens the editor for the position. The frame is the one for a player's picture, unless another one is given. */
@@ -63,8 +65,8 @@ export class PostMediaService {
     item: ClubMedia,
     settings: VimblyMediaSettings,
     post?: VimblyPost,
-    base: VimblyMediaBase | undefined = post && playerPictureSize(templateOf(post)),
+    base: VimblyMediaBase | undefined = post && playerPictureSize(templateIdOf(post)),
   ): Promise<VimblyMediaSettings | undefined> {
-    return this.player.whileHidden(() => this.editing.alignMedia(item, settings, base));
+    return this.previewVisibility.whileHidden(() => this.mediaEditor.alignMedia(item, settings, base));
   }
 }

@@ -54,9 +54,9 @@ beforeEach(() => {
 
 it('keeps text that is typed during a save, and creates the post only once', async () => {
   const { updater, saver, saveVimblyPost, answer, layout } = open();
-  updater.change('Layout', { headline: 'Final' });
+  updater.changeSection('Layout', { headline: 'Final' });
   await vi.advanceTimersByTimeAsync(1000);
-  updater.change('Layout', { headline: 'Final whistle' });
+  updater.changeSection('Layout', { headline: 'Final whistle' });
   await answer();
   expect(layout()).toMatchObject({ headline: 'Final whistle' });
   expect(updater.value).toMatchObject({ vimblyPostId: 41, directory: 'posts/a' });
@@ -71,11 +71,11 @@ it('keeps text that is typed during a save, and creates the post only once', asy
 
 it('retries a failed save later, and keeps the changes on the device until then', async () => {
   const { updater, saver, answer, backUp } = open();
-  updater.change('Layout', { headline: 'Final' });
+  updater.changeSection('Layout', { headline: 'Final' });
   const first = saver.saveAll();
   await answer(new RequestError('No connection', 'lost'));
   expect(await first).toBe(false);
-  expect(saver.problem()).toBe('No connection');
+  expect(saver.saveError()).toBe('No connection');
   expect(backUp.mock.lastCall?.[0]).toBeDefined();
   const second = saver.saveAll();
   await answer();
@@ -85,7 +85,7 @@ it('retries a failed save later, and keeps the changes on the device until then'
 
 it('does not retry after the post is closed', async () => {
   const { updater, saver, saveVimblyPost, answer } = open();
-  updater.change('Layout', { headline: 'Final' });
+  updater.changeSection('Layout', { headline: 'Final' });
   const last = saver.doSave();
   saver.stop();
   await answer(new RequestError('No connection', 'lost'));
@@ -98,7 +98,7 @@ it('continues to save if a thumbnail never arrives', async () => {
   const { updater, saver, thumbnail, answer } = open();
   thumbnail.mockReturnValue(new Promise(() => {}));
   for (const headline of ['One', 'Two']) {
-    updater.change('Layout', { headline });
+    updater.changeSection('Layout', { headline });
     const saved = saver.saveAll();
     await answer();
     expect(await saved).toBe(true);
@@ -109,7 +109,7 @@ it('updates the thumbnail of a post that was changed before it is generated', as
   const { updater, saver, thumbnail, answer, elsewhere } = open();
   thumbnail.mockImplementation(async () => ({ ...updater.value, thumbnailFileName: 'a.png' }));
   for (const headline of ['One', 'Two']) {
-    updater.change('Layout', { headline });
+    updater.changeSection('Layout', { headline });
     const saved = saver.saveAll();
     await answer();
     await saved;
@@ -123,7 +123,7 @@ it('updates the thumbnail of a post that was changed before it is generated', as
 
 it('takes over changes that somebody else made in another section', async () => {
   const { updater, saver, answer, layout, elsewhere } = open();
-  updater.change('Layout', { headline: 'Final' });
+  updater.changeSection('Layout', { headline: 'Final' });
   const first = saver.saveAll();
   await answer();
   await first;
@@ -134,7 +134,7 @@ it('takes over changes that somebody else made in another section', async () => 
       section.type === 'Layout' ? { ...section, data: { ...section.data, alignment: 'Right' } } : section,
     ),
   }));
-  updater.change('Layout', { headline: 'Full time again' });
+  updater.changeSection('Layout', { headline: 'Full time again' });
   const second = saver.saveAll();
   await answer();
   await second;
@@ -144,7 +144,7 @@ it('takes over changes that somebody else made in another section', async () => 
 
 it('generates the latest version of a post, even if only somebody else has changed it', async () => {
   const { updater, saver, answer, layout, elsewhere } = open();
-  updater.change('Layout', { headline: 'Final' });
+  updater.changeSection('Layout', { headline: 'Final' });
   const saved = saver.saveAll();
   await answer();
   await saved;

@@ -6,10 +6,10 @@ import type { PostUpdater } from './sections';
 import type { VimblyPostsService } from './vimbly-posts.service';
 
 /** How long to wait before saving, in milliseconds. A new post is saved soon to get its id. */
-const SOON = 1000;
-const PAUSE = 30_000;
+const FIRST_SAVE_DELAY_MS = 1000;
+const SAVE_DELAY_MS = 30_000;
 /** The thumbnail is updated after more saves than this. */
-const FRESH = 2;
+const MAX_SAVES_BETWEEN_THUMBNAILS = 2;
 
 interface Helpers {
   posts: Pick<VimblyPostsService, 'saveVimblyPost'>;
@@ -28,59 +28,62 @@ interface Helpers {
  */
 export class PostSaver {
   /** The reason why the last save failed. */
-  readonly problem = signal('');
+  readonly saveError = signal('');
   /** True if the server refused the post for good, for example because it was deleted. */
   isRefused = false;
   hasChange = false;
 
   private savesSinceThumb = 0;
   /** The server's version of the post. */
-  private base: VimblyPost;
-  private running?: Promise<boolean>;
-  private timer?: ReturnType<typeof setTimeout>;
-  private isAdopting = false;
+  private serverPost: VimblyPost;
+  private currentSave?: Promise<boolean>;
+  private saveTimer?: ReturnType<typeof setTimeout>;
+  private isShowingServerChanges = false;
   private isStopped = false;
 
   constructor(
     private readonly updater: PostUpdater,
     private readonly helpers: Helpers,
   ) {
-    this.base = updater.base ?? postToSend(updater.value);
+    this.serverPost = updater.base ?? postToSend(updater.value);
     this.hasChange = !!updater.base;
   }
 
   /** Has to be called after each change. The change is saved sooner if the post is being generated. */
   debounceChange(isMade = false): void {
-    if (this.isAdopting) return;
+    if (this.isShowingServerChanges) return;
 
     this.hasChange = true;
-    this.helpers.backUp(this.updater.value, this.base);
+    this.helpers.backUp(this.updater.value, this.serverPost);
     const isNew = this.updater.value.vimblyPostId < 1;
-    if (isNew && this.timer) return;
+    if (isNew && this.saveTimer) return;
 
-    clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.doSave(), isNew || isMade ? SOON : PAUSE);
+    clearTimeout(this.saveTimer);
+    this.saveTimer = setTimeout(
+      () => void this.doSave(),
+      isNew || isMade ? FIRST_SAVE_DELAY_MS : SAVE_DELAY_MS,
+    );
   }
 
   /** Saves the post. Returns false if the server couldn't be reached. */
   doSave(forceThumbnail = false): Promise<boolean> {
-    this.running ??= this.save(forceThumbnail).finally(() => (this.running = undefined));
-    return this.running;
+    this.currentSave ??= this.save(forceThumbnail).finally(() => (this.currentSave = undefined));
+    return this.currentSave;
   }
 
   get isSaved(): boolean {
-    return !this.hasChange && !this.running;
+    return !this.hasChange && !this.currentSave;
   }
 
   /**
    * Repeats until everything is saved. Before a post is generated, this also gets its id and other people's changes.
    */
   async saveAll(isMade = false): Promise<boolean> {
-    await this.running;
+    await this.currentSave;
     for (let isAsked = isMade; this.hasChange || isAsked; isAsked = false) {
-      if (!(await this.doSave(this.savesSinceThumb > FRESH))) return false;
+      if (!(await this.doSave(this.savesSinceThumb > MAX_SAVES_BETWEEN_THUMBNAILS))) return false;
     }
-    if (this.savesSinceThumb > FRESH) {
+    if (this.savesSinceThumb > MAX_SAVES_BETWEEN_THUMBNAILS) {
       void this.renderThumbnail();
     }
     return true;
@@ -99,36 +102,36 @@ export class PostSaver {
    */
   stop(): void {
     this.isStopped = true;
-    clearTimeout(this.timer);
+    clearTimeout(this.saveTimer);
   }
 
   private async save(forceThumbnail: boolean): Promise<boolean> {
-    clearTimeout(this.timer);
-    this.timer = undefined;
+    clearTimeout(this.saveTimer);
+    this.saveTimer = undefined;
     const post = this.updater.value;
     const isChanged = this.hasChange;
     this.hasChange = false;
     try {
-      const { vimblyPost } = await this.helpers.posts.saveVimblyPost(post, this.base);
-      this.adopt(postToSend(post), vimblyPost);
+      const { vimblyPost } = await this.helpers.posts.saveVimblyPost(post, this.serverPost);
+      this.applySavedPost(postToSend(post), vimblyPost);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;
-      this.problem.set(error.message);
+      this.saveError.set(error.message);
       this.isRefused = error.reason === 'refused';
       if (!this.isStopped) {
-        this.timer = setTimeout(() => void this.doSave(), PAUSE);
+        this.saveTimer = setTimeout(() => void this.doSave(), SAVE_DELAY_MS);
       }
       return false;
     }
-    this.problem.set('');
+    this.saveError.set('');
     if (!this.hasChange) {
       this.helpers.backUp();
     }
     if (isChanged) {
       this.savesSinceThumb++;
     }
-    if (forceThumbnail || post.updateThumb || !this.base.thumbnailFileName) {
+    if (forceThumbnail || post.updateThumb || !this.serverPost.thumbnailFileName) {
       void this.renderThumbnail();
     }
     return true;
@@ -140,23 +143,23 @@ export class PostSaver {
     if (!made) return;
 
     const { thumbnailFileName, directory } = made;
-    this.base = { ...this.base, thumbnailFileName, directory };
-    this.publish({ ...this.updater.value, thumbnailFileName, directory });
+    this.serverPost = { ...this.serverPost, thumbnailFileName, directory };
+    this.showServerChanges({ ...this.updater.value, thumbnailFileName, directory });
   }
 
   /** Takes over the post's id and other people's changes. */
-  private adopt(sent: VimblyPost, saved: VimblyPost): void {
-    this.base = saved;
+  private applySavedPost(sent: VimblyPost, saved: VimblyPost): void {
+    this.serverPost = saved;
     const open = this.updater.value;
     const merged = mergePosts(sent, open, saved);
     // If this was set during the save, it is meant for the next one.
-    this.publish({ ...merged, updateThumb: open.updateThumb && this.hasChange });
+    this.showServerChanges({ ...merged, updateThumb: open.updateThumb && this.hasChange });
   }
 
   /** Shows the server's version of the post, without treating it as a change by the person. */
-  publish(post: VimblyPost): void {
-    this.isAdopting = true;
+  showServerChanges(post: VimblyPost): void {
+    this.isShowingServerChanges = true;
     this.updater.next(post);
-    this.isAdopting = false;
+    this.isShowingServerChanges = false;
   }
 }

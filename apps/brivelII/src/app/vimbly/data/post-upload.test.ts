@@ -1,6 +1,6 @@
 import type { ClubMedia } from '@common/wire/media';
 import { expect, it } from 'vitest';
-import { isFileOf, itemOf } from './post-upload';
+import { createItem, isSameAsStored } from './post-upload';
 
 it.each([
   ['IMG_2231.JPG', 'IMG_2231.jpg', true],
@@ -10,5 +10,5 @@ it.each([
 ])('compares the picked file %s with %s in the library: %s', (picked, originalFileName, isSame) => {
   const file = new File(['photo'], picked, { type: 'image/jpeg' });
   const stored = { originalFileName, originalSize: file.size, mimeType: file.type } as ClubMedia;
-  expect(isFileOf(itemOf(file), stored)).toBe(isSame);
+  expect(isSameAsStored(createItem(file), stored)).toBe(isSame);
 });

@@ -7,14 +7,14 @@ export interface PostUpload {
   uuid: string;
   /** The club that the post is for. */
   club: string;
-  data: PostData;
+  data: CollectionData;
   /** True once the person has tapped "Publish". The post appears when all files are uploaded. */
   publishing?: boolean;
   /** The unpublished post on the server. */
   newsfeedPost?: NewsfeedPost;
 }
 
-export interface PostData {
+export interface CollectionData {
   caption: string;
   /** The tags of the whole collection. */
   displayTags: readonly PickedTag[];
@@ -44,14 +44,19 @@ export interface TempPostItem extends Partial<Omit<ClubMedia, 'caption'>> {
   imageSrc?: string;
 }
 
-export const emptyData: PostData = { caption: '', displayTags: [], tempPostItems: [], progress: -1 };
+export const emptyCollection: CollectionData = {
+  caption: '',
+  displayTags: [],
+  tempPostItems: [],
+  progress: -1,
+};
 
 /** True if the file is in the library. */
-export const hasArrived = ({ mediaDirectory }: TempPostItem): boolean => !!mediaDirectory;
+export const isUploaded = ({ mediaDirectory }: TempPostItem): boolean => !!mediaDirectory;
 
 export const isVideo = ({ type }: Pick<TempPostItem, 'type'>): boolean => type.includes('video');
 
-export const itemOf = ({ name, type, size, lastModified }: File): TempPostItem => ({
+export const createItem = ({ name, type, size, lastModified }: File): TempPostItem => ({
   key: crypto.randomUUID(),
   name,
   type,
@@ -67,7 +72,7 @@ export const isSameFile = (item: TempPostItem, file: File): boolean =>
   item.name === file.name && item.size === file.size;
 
 /** Compares a picked file with an item of the library, which may store the name in a slightly different form. */
-export const isFileOf = (item: TempPostItem, stored: ClubMedia): boolean => {
+export const isSameAsStored = (item: TempPostItem, stored: ClubMedia): boolean => {
   const [name = '', storedName = ''] = [item.name, stored.originalFileName].map((one) =>
     one.replace(/\W/g, '').toLowerCase(),
   );
@@ -75,14 +80,14 @@ export const isFileOf = (item: TempPostItem, stored: ClubMedia): boolean => {
 };
 
 /** The progress of all items together, in percent. */
-export function progressOf(items: readonly TempPostItem[]): number {
+export function totalProgress(items: readonly TempPostItem[]): number {
   if (!items.length) return -1;
-  const sum = items.reduce((total, item) => total + (hasArrived(item) ? 100 : item.progress), 0);
+  const sum = items.reduce((total, item) => total + (isUploaded(item) ? 100 : item.progress), 0);
   return Math.floor(sum / items.length);
 }
 
 /** Removes everything that is only valid until the page is closed. */
-export function withoutAddresses(batch: PostUpload): PostUpload {
+export function withoutTemporaryData(batch: PostUpload): PostUpload {
   const tempPostItems = batch.data.tempPostItems.map((item) => ({
     ...item,
     imageSrc: undefined,

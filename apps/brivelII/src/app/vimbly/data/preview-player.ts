@@ -28,7 +28,7 @@ export async function createPlayer(host: HTMLElement): Promise<PreviewPlayer> {
   return new ServicePlayer(host, publicToken);
 }
 
-const FRAME = 1000 / 30;
+const FRAME_MS = 1000 / 30;
 
 class DrawnPlayer implements PreviewPlayer {
   private template?: Template;
@@ -36,7 +36,7 @@ class DrawnPlayer implements PreviewPlayer {
   private time = 0;
   private isPlaying = false;
   private lastFrame = 0;
-  private request = 0;
+  private frameRequest = 0;
 
   constructor(private readonly host: HTMLElement) {}
 
@@ -44,52 +44,52 @@ class DrawnPlayer implements PreviewPlayer {
     this.template = templates.find(
       ({ id }) => (Environment.renderService.templates[id] ?? id) === templateId,
     );
-    this.draw();
+    this.drawFrame();
   }
 
   setModifications(modifications: Modifications): void {
     this.modifications = modifications;
-    this.draw();
+    this.drawFrame();
   }
 
   play(): void {
     if (this.isPlaying) return;
     this.isPlaying = true;
     this.lastFrame = performance.now();
-    this.request = requestAnimationFrame((now) => this.frame(now));
+    this.frameRequest = requestAnimationFrame((now) => this.showNextFrame(now));
   }
 
   pause(): void {
     this.isPlaying = false;
-    cancelAnimationFrame(this.request);
-    this.draw();
+    cancelAnimationFrame(this.frameRequest);
+    this.drawFrame();
   }
 
   setTime(time: number): void {
     this.time = time;
-    this.draw();
+    this.drawFrame();
   }
 
   dispose(): void {
     this.isPlaying = false;
-    cancelAnimationFrame(this.request);
+    cancelAnimationFrame(this.frameRequest);
     this.host.replaceChildren();
   }
 
-  private frame(now: number): void {
+  private showNextFrame(now: number): void {
     if (!this.isPlaying) return;
     const passed = now - this.lastFrame;
-    if (passed >= FRAME - 2 && this.template) {
+    if (passed >= FRAME_MS - 2 && this.template) {
       this.lastFrame = now;
       // After a pause in the background, the video continues from the same time.
       this.time =
         (this.time + Math.min(passed, 200) / 1000) % templateDuration(this.template, this.modifications);
-      this.draw();
+      this.drawFrame();
     }
-    this.request = requestAnimationFrame((next) => this.frame(next));
+    this.frameRequest = requestAnimationFrame((next) => this.showNextFrame(next));
   }
 
-  private draw(): void {
+  private drawFrame(): void {
     if (!this.template) return;
     showDrawing(this.host, drawTemplate(this.template, this.modifications, this.time), this.isPlaying);
   }

@@ -11,42 +11,42 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import { sectionOf } from './sections';
 
 /** How long to wait for the club's members, in milliseconds. */
-const PATIENCE = 10_000;
+const MEMBERS_TIMEOUT_MS = 10_000;
 
 /** Whether a member doesn't want to be published. Members who haven't answered can be published. */
-export const refuses = (contact?: Pick<Contact, 'address'>): boolean =>
+export const refusesPublication = (contact?: Pick<Contact, 'address'>): boolean =>
   contact?.address.publicationConsent === false;
 
 /** The ids of all members whose names or faces are on a post. */
-export function peopleOn(post: Pick<VimblyPost, 'sections'>): number[] {
+export function memberIdsOn(post: Pick<VimblyPost, 'sections'>): number[] {
   const goals = sectionOf(post, 'EventInfo')?.data.modifications?.statistics?.filter(isGoal) ?? [];
-  const named = [...playersOn(post), ...goals].map(({ userAccountId }) => userAccountId);
+  const named = [...playersOnPost(post), ...goals].map(({ userAccountId }) => userAccountId);
   const profile = sectionOf(post, 'Profile')?.data.modifications;
-  return distinct([profile?.baseUserAccountId, ...named, ...photographedOn(post)]);
+  return distinctIds([profile?.baseUserAccountId, ...named, ...photographedMemberIds(post)]);
 }
 
 /** The ids of the members who are on the post's photos and videos. */
-export function photographedOn(post: Pick<VimblyPost, 'sections'>): number[] {
+export function photographedMemberIds(post: Pick<VimblyPost, 'sections'>): number[] {
   const profile = sectionOf(post, 'Profile')?.data.modifications;
   const media = sectionOf(post, 'Media')?.data;
-  const players = playersOn(post);
+  const players = playersOnPost(post);
   const tags = [
     ...[profile, ...players, ...(media?.mediaList ?? [])].map((place) => place?.clubMedia),
     media?.mediaPlacement === 'None' ? undefined : media?.clubMedia,
   ].flatMap((item) => item?.resourceTags ?? []);
-  return distinct([
+  return distinctIds([
     profile?.clubMedia && profile.baseUserAccountId,
     ...players.map(({ clubMedia, userAccountId }) => clubMedia && userAccountId),
     ...tags.map(({ targetType, targetId }) => targetType === 'USER_ACCOUNT' && Number(targetId)),
   ]);
 }
 
-function playersOn(post: Pick<VimblyPost, 'sections'>) {
+function playersOnPost(post: Pick<VimblyPost, 'sections'>) {
   const players = sectionOf(post, 'Players')?.data;
   return [...(players?.teamsheet ?? []), ...(players?.subStaff ?? [])];
 }
 
-const distinct = (ids: readonly (number | false | undefined)[]) => [
+const distinctIds = (ids: readonly (number | false | undefined)[]) => [
   ...new Set(ids.flatMap((id) => id || [])),
 ];
 
@@ -59,14 +59,14 @@ export class PublishedPeopleService {
   private readonly rights = inject(RightsService);
 
   /** The members whose publication was confirmed, by post, until the app is closed. */
-  private readonly agreed = new Map<number, Set<number>>();
+  private readonly confirmedMemberIds = new Map<number, Set<number>>();
 
   /**
    * Warns if a post shows people who don't want to be published. Managers, administrators and editors of the website
    * may have asked the family, so they can confirm it once for each post. Others have to choose somebody else. People
    * who only refuse photos can still be named.
    */
-  async mayShow(
+  async confirmPublication(
     ids: readonly number[],
     {
       vimblyPostId = -1,
@@ -74,10 +74,10 @@ export class PublishedPeopleService {
       photographed = [],
     }: { vimblyPostId?: number; isMade?: boolean; photographed?: readonly number[] } = {},
   ): Promise<boolean> {
-    const agreed = this.agreed.get(vimblyPostId) ?? new Set<number>();
+    const agreed = this.confirmedMemberIds.get(vimblyPostId) ?? new Set<number>();
     if (ids.every((id) => agreed.has(id))) return true;
 
-    await withTimeout(this.addressBook.waitForAllMembers(), PATIENCE);
+    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     const people = ids.flatMap((id) => (agreed.has(id) ? [] : (this.addressBook.getContactSync(id) ?? [])));
     const text = (key: string, shown: readonly Contact[] = people) => {
       const names = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
@@ -85,7 +85,7 @@ export class PublishedPeopleService {
       return this.language.text(`Vimbly.builder.unpublished.${key}`, told);
     };
     const gone = people.filter(isDeletedMember);
-    const refused = people.filter((contact) => refuses(contact) && !gone.includes(contact));
+    const refused = people.filter((contact) => refusesPublication(contact) && !gone.includes(contact));
     const unseen = people.filter(
       (contact) =>
         photographed.includes(contact.userAccountId) &&
@@ -115,7 +115,7 @@ export class PublishedPeopleService {
     // Remember only the people who were mentioned in the question, because others may still withdraw their consent.
     const asked = [...refused, ...unseen, ...gone].map(({ userAccountId }) => userAccountId);
     if (isFine && vimblyPostId > 0) {
-      this.agreed.set(vimblyPostId, new Set([...agreed, ...asked]));
+      this.confirmedMemberIds.set(vimblyPostId, new Set([...agreed, ...asked]));
     }
     return isFine;
   }

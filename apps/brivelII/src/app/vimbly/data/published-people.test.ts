@@ -6,7 +6,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { isDeletedMember } from '@common/members';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
-import { PublishedPeopleService, refuses } from './published-people.service';
+import { PublishedPeopleService, refusesPublication } from './published-people.service';
 
 it('asks once for each post about people who do not want to be published or have left the club', async () => {
   const device = await signIn('Gwenllian Prys-Abercrombie');
@@ -14,7 +14,7 @@ it('asks once for each post about people who do not want to be published or have
   const book = TestBed.inject(AddressBookService);
   await book.waitForAllMembers();
   const members = book.getViewAddressBook().filter((contact) => !isDeletedMember(contact));
-  const refused = members.find(refuses)!;
+  const refused = members.find(refusesPublication)!;
   const [gone, other] = members.filter(
     ({ address, userAccountId }) => address?.publicationConsent && userAccountId !== device.userAccountId,
   );
@@ -23,17 +23,17 @@ it('asks once for each post about people who do not want to be published or have
   const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(true);
   const people = TestBed.inject(PublishedPeopleService);
   const ids = [refused, gone!, other!].map(({ userAccountId }) => userAccountId);
-  expect(await people.mayShow([other!.userAccountId], { vimblyPostId: 7 })).toBe(true);
+  expect(await people.confirmPublication([other!.userAccountId], { vimblyPostId: 7 })).toBe(true);
   expect(confirm).not.toHaveBeenCalled();
-  expect(await people.mayShow(ids, { vimblyPostId: 7 })).toBe(true);
+  expect(await people.confirmPublication(ids, { vimblyPostId: 7 })).toBe(true);
   expect(confirm.mock.calls[0]?.slice(0, 2)).toEqual([
     expect.stringMatching(/header$/),
     expect.stringMatching(/gone\..*ask$/),
   ]);
   // Sharing a generated post doesn't ask again, but another post does.
-  await people.mayShow(ids, { vimblyPostId: 7, isMade: true });
+  await people.confirmPublication(ids, { vimblyPostId: 7, isMade: true });
   expect(confirm).toHaveBeenCalledTimes(1);
-  await people.mayShow(ids, { vimblyPostId: 8 });
+  await people.confirmPublication(ids, { vimblyPostId: 8 });
   expect(confirm).toHaveBeenCalledTimes(2);
 
   // Another person on the post withdraws their consent later.
@@ -43,7 +43,7 @@ it('asks once for each post about people who do not want to be published or have
     const isOther = contact && id === other!.userAccountId;
     return isOther ? { ...contact, address: { ...contact.address, publicationConsent: false } } : contact;
   });
-  expect(await people.mayShow(ids, { vimblyPostId: 7, isMade: true })).toBe(true);
+  expect(await people.confirmPublication(ids, { vimblyPostId: 7, isMade: true })).toBe(true);
   expect(confirm).toHaveBeenCalledTimes(3);
 });
 
@@ -64,9 +64,9 @@ it('asks about people who refuse photos only if a photo shows them', async () =>
     ],
   });
   const people = TestBed.inject(PublishedPeopleService);
-  expect(await people.mayShow([3])).toBe(true);
-  expect(await people.mayShow([3], { photographed: [3] })).toBe(false);
+  expect(await people.confirmPublication([3])).toBe(true);
+  expect(await people.confirmPublication([3], { photographed: [3] })).toBe(false);
   expect(confirm.mock.calls[0]).toContainEqual(expect.stringMatching(/noPhotos$/));
   said.publicationConsent = true;
-  expect(await people.mayShow([3], { photographed: [3] })).toBe(true);
+  expect(await people.confirmPublication([3], { photographed: [3] })).toBe(true);
 });

@@ -21,10 +21,10 @@ import type {
   VimblyPost,
   VimblyTeamsheetPerson,
 } from '@common/wire/vimbly';
-import { composition, nameText, playerRows, type RowStyle, staffRows, text } from './player-rows';
+import { createComposition, formatName, playerRows, type RowStyle, staffRows, text } from './player-rows';
 import { sectionOf, sponsorPlacementOf } from './sections';
 
-type Changes = Record<string, unknown>;
+type Modifications = Record<string, unknown>;
 
 /** Converts a post into the modifications of its template, for the render service. */
 @Injectable({ providedIn: 'root' })
@@ -35,7 +35,7 @@ export class RenderModificationsService {
   private readonly dates = inject(DateTimeService);
 
   /** The preview uses smaller files than the final result. */
-  build(post: VimblyPost, club: ClubRecord, forPreview: boolean): Changes {
+  buildModifications(post: VimblyPost, club: ClubRecord, forPreview: boolean): Modifications {
     const data = <T extends Parameters<typeof sectionOf>[1]>(type: T) => sectionOf(post, type)?.data;
     const players = data('Players');
     const captions = data('Captions');
@@ -45,25 +45,25 @@ export class RenderModificationsService {
       'clubName.text': club.title,
       // Used until a match or a team is chosen.
       'teamName.text': club.title,
-      'clubCrest.source': club.branding.logo ? this.absolute(club.branding.logo) : '',
+      'clubCrest.source': club.branding.logo ? this.toAbsoluteUrl(club.branding.logo) : '',
       ...branding(post, data('Branding')),
-      ...this.layout(data('Layout')),
-      ...this.match(data('EventInfo')),
-      ...this.events(data('Events')),
-      ...(players && this.players(players, post, forPreview)),
-      ...this.profile(post, forPreview),
-      ...this.mediaSection(post, forPreview),
-      ...this.sponsors(post),
+      ...this.describeLayout(data('Layout')),
+      ...this.describeMatch(data('EventInfo')),
+      ...this.describeEvents(data('Events')),
+      ...(players && this.describePlayers(players, post, forPreview)),
+      ...this.describeProfile(post, forPreview),
+      ...this.describeMediaSection(post, forPreview),
+      ...this.describeSponsors(post),
       ...(title && {
         'title.text': title.showIntro === false ? '' : title.title,
         'about.text': title.about ?? '',
         'website.text': title.website ?? '',
       }),
-      ...(captions && { 'Captions.elements': captionRows(captions.captions) }),
+      ...(captions && { 'Captions.elements': createCaptionRows(captions.captions) }),
     };
   }
 
-  private match(info?: VimblyEventInfoData): Changes {
+  private describeMatch(info?: VimblyEventInfoData): Modifications {
     const match = info?.modifications;
     if (!match) return {};
     return {
@@ -78,17 +78,18 @@ export class RenderModificationsService {
       'homeScore.text': scoreText(match.homeScore),
       'awayScore.text': scoreText(match.awayScore),
       // Some results need a sentence such as "Won by 3 wickets (DLS)", because the numbers alone would be misleading.
-      'scorers.text': parseCricketScore(match.homeScore)?.override?.sentence || this.scorers(match, info),
+      'scorers.text':
+        parseCricketScore(match.homeScore)?.override?.sentence || this.formatScorers(match, info),
     };
   }
 
   /** For example "Haddad 12, 40 · Okafor 77" */
-  private scorers({ statistics = [] }: EventInfoModifications, style: VimblyEventInfoData): string {
+  private formatScorers({ statistics = [] }: EventInfoModifications, style: VimblyEventInfoData): string {
     const goals = new Map<string, string[]>();
     for (const goal of statistics.filter(isGoal)) {
       const contact = goal.userAccountId ? this.addressBook.getContactSync(goal.userAccountId) : undefined;
       if (!contact) continue;
-      const name = nameText(contact, style, '').trim().replace(/\s+/g, ' ');
+      const name = formatName(contact, style, '').trim().replace(/\s+/g, ' ');
       goals.set(name, [...(goals.get(name) ?? []), String(goal.time)]);
     }
     return (
@@ -101,16 +102,18 @@ export class RenderModificationsService {
     );
   }
 
-  private events(data?: {
+  private describeEvents(data?: {
     eventsList?: VimblyEventEntry[];
     subHeading?: string;
     showDayWithTime?: boolean;
-  }): Changes {
+  }): Modifications {
     if (!data) return {};
     const rows = (data.eventsList ?? []).flatMap(({ type, subtitle, eventFixture: event }, index) => {
       if (type === 'subtitle')
         return [
-          composition(`EventRow${index}`, index + 1, [text(`EventSubtitle${index}`, 1, subtitle ?? '')]),
+          createComposition(`EventRow${index}`, index + 1, [
+            text(`EventSubtitle${index}`, 1, subtitle ?? ''),
+          ]),
         ];
       if (!event || event.sectionHidden) return [];
 
@@ -139,7 +142,7 @@ export class RenderModificationsService {
         ],
       ];
       const elements = words.map(([name, value], place) => text(name + index, place + 1, value));
-      return [composition(`EventRow${index}`, index + 1, elements)];
+      return [createComposition(`EventRow${index}`, index + 1, elements)];
     });
     return {
       'date.text': data.subHeading ?? '',
@@ -148,12 +151,12 @@ export class RenderModificationsService {
     };
   }
 
-  private players(data: VimblyPlayersData, post: VimblyPost, forPreview: boolean): Changes {
+  private describePlayers(data: VimblyPlayersData, post: VimblyPost, forPreview: boolean): Modifications {
     const style: RowStyle = {
       settings: data,
       format: post.format,
       captain: this.language.text('captAbrev'),
-      photo: (person) => this.portrait(person, forPreview),
+      photo: (person) => this.describePortrait(person, forPreview),
     };
     return {
       'Players.elements': playerRows(data.teamsheet ?? [], style),
@@ -163,18 +166,18 @@ export class RenderModificationsService {
     };
   }
 
-  private portrait(
+  private describePortrait(
     { clubMedia, mediaSettings, contact, userAccountId = 0 }: VimblyTeamsheetPerson,
     forPreview: boolean,
-  ): Changes | undefined {
-    if (clubMedia) return this.medium('', clubMedia, mediaSettings, forPreview);
+  ): Modifications | undefined {
+    if (clubMedia) return this.describeMedia('', clubMedia, mediaSettings, forPreview);
     const known =
       contact ?? (userAccountId ? this.addressBook.getContactSync(userAccountId, true) : undefined);
     const { hasProfileImage, portraitSource } = known && !hasRefusedPhotos(known) ? known : {};
-    return hasProfileImage && portraitSource ? { source: this.absolute(portraitSource) } : undefined;
+    return hasProfileImage && portraitSource ? { source: this.toAbsoluteUrl(portraitSource) } : undefined;
   }
 
-  private profile(post: VimblyPost, forPreview: boolean): Changes {
+  private describeProfile(post: VimblyPost, forPreview: boolean): Modifications {
     const player = sectionOf(post, 'Profile')?.data.modifications;
     if (!player) return {};
     const { clubMedia, mediaSettings, firstName, lastName } = player;
@@ -186,14 +189,14 @@ export class RenderModificationsService {
       'tagLine.text': player.tagLine ?? '',
       ...(clubMedia && {
         'Media.visible': 'true',
-        ...this.medium('Media', clubMedia, mediaSettings, forPreview),
+        ...this.describeMedia('Media', clubMedia, mediaSettings, forPreview),
         // The duration of the video within the graphic, not of the whole graphic.
         ...(mediaSettings?.duration && { 'Media.duration': `${mediaSettings.duration} s` }),
       }),
     };
   }
 
-  private layout(layout?: VimblyLayoutData): Changes {
+  private describeLayout(layout?: VimblyLayoutData): Modifications {
     if (!layout) return {};
     const { headlinePosition = 0, headlineScale = 100, alignment } = layout;
     return {
@@ -209,12 +212,12 @@ export class RenderModificationsService {
     };
   }
 
-  private sponsors(post: VimblyPost): Changes {
+  private describeSponsors(post: VimblyPost): Modifications {
     const data = sectionOf(post, 'Sponsors')?.data;
     const shown = data?.showSponsors ? (data.sponsorsList ?? []) : [];
     const marks = shown.map(({ sponsorImage, sponsorName }, index) =>
       sponsorImage
-        ? [`Sponsor${index + 1}.source`, this.absolute(sponsorImage)]
+        ? [`Sponsor${index + 1}.source`, this.toAbsoluteUrl(sponsorImage)]
         : [`Sponsor${index + 1}.text`, sponsorName],
     );
     return {
@@ -224,15 +227,19 @@ export class RenderModificationsService {
     };
   }
 
-  private mediaSection(post: VimblyPost, forPreview: boolean): Changes {
+  private describeMediaSection(post: VimblyPost, forPreview: boolean): Modifications {
     const data = sectionOf(post, 'Media')?.data;
     if (!data) return {};
-    if (data.multipleMaxLength) return this.mediaList(data, forPreview);
+    if (data.multipleMaxLength) return this.describeMediaList(data, forPreview);
 
     const { mediaPlacement, clubMedia, mediaSettings, showAsPolaroid, filePathMp4 } = data;
     if (filePathMp4 && !clubMedia) {
-      const source = this.absolute(filePathMp4);
-      return { 'Media.visible': 'true', 'Media.source': source, ...placed('Media', true, mediaSettings) };
+      const source = this.toAbsoluteUrl(filePathMp4);
+      return {
+        'Media.visible': 'true',
+        'Media.source': source,
+        ...describePosition('Media', true, mediaSettings),
+      };
     }
 
     const visible = (media: boolean, background: boolean) => ({
@@ -248,69 +255,76 @@ export class RenderModificationsService {
         ...visible(false, false),
         [`${frame}.visible`]: 'true',
         [`${frame}.clip`]: 'true',
-        [`${frame}.duration`]: `${round(post.durationWithoutSponsors - 1.32)} s`,
-        ...(clubMedia && this.medium(picture, clubMedia, mediaSettings, forPreview)),
+        [`${frame}.duration`]: `${roundToHundredths(post.durationWithoutSponsors - 1.32)} s`,
+        ...(clubMedia && this.describeMedia(picture, clubMedia, mediaSettings, forPreview)),
       };
     }
     if (mediaPlacement === 'Foreground') {
       return {
         ...visible(true, false),
-        ...(clubMedia && this.medium('Media', clubMedia, mediaSettings, forPreview)),
+        ...(clubMedia && this.describeMedia('Media', clubMedia, mediaSettings, forPreview)),
       };
     }
     if (mediaPlacement === 'Background' && clubMedia) {
       return {
         ...visible(false, true),
-        ...this.medium('BackgroundImage', clubMedia, mediaSettings, forPreview),
+        ...this.describeMedia('BackgroundImage', clubMedia, mediaSettings, forPreview),
       };
     }
     return { 'Media.visible': 'false' };
   }
 
   /** Several pictures and videos, which are shown one after another. */
-  private mediaList({ mediaList = [] }: VimblyMediaSectionData, forPreview: boolean): Changes {
+  private describeMediaList({ mediaList = [] }: VimblyMediaSectionData, forPreview: boolean): Modifications {
     const rows = mediaList.flatMap(({ clubMedia, mediaSettings, caption }, index) => {
       if (!clubMedia) return [];
       const photo = {
-        ...composition(`Photo${index}`, index + 1, [text(`PhotoCaption${index}`, 2, caption)]),
+        ...createComposition(`Photo${index}`, index + 1, [text(`PhotoCaption${index}`, 2, caption)]),
         duration: mediaSettings.duration ?? 4,
       };
-      return [{ ...photo, ...this.medium('', clubMedia, mediaSettings, forPreview) }];
+      return [{ ...photo, ...this.describeMedia('', clubMedia, mediaSettings, forPreview) }];
     });
     return { 'Photos.elements': rows };
   }
 
   /** The modifications for a picture or video in a layer, with the person's settings. */
-  private medium(
+  private describeMedia(
     layer: string,
     item: ClubMedia,
     settings: Partial<VimblyMediaSettings> = {},
     forPreview: boolean,
-  ): Changes {
+  ): Modifications {
     const isVideo = item.mimeType.includes('video');
     const { maskFilename } = settings;
     return {
-      [keyOf(layer, 'source')]: this.source(item, forPreview && (isVideo || layer !== 'BackgroundImage')),
-      ...placed(layer, isVideo, settings),
-      ...(maskFilename && { [keyOf(layer, 'mask_source')]: this.absolute(maskFilename) }),
+      [layerProperty(layer, 'source')]: this.getMediaUrl(
+        item,
+        forPreview && (isVideo || layer !== 'BackgroundImage'),
+      ),
+      ...describePosition(layer, isVideo, settings),
+      ...(maskFilename && { [layerProperty(layer, 'mask_source')]: this.toAbsoluteUrl(maskFilename) }),
     };
   }
 
-  private source(item: ClubMedia, forPreview: boolean): string {
+  private getMediaUrl(item: ClubMedia, forPreview: boolean): string {
     return `${Environment.mediaStorage}/${this.clubMedia.isSafariSwapper(forPreview, item)}`;
   }
 
-  private absolute(path: string): string {
+  private toAbsoluteUrl(path: string): string {
     return new URL(toMediaUrl(path), Environment.mediaHost).href;
   }
 }
 
 /** The elements of a list have no layer, because they contain the property directly. */
-const keyOf = (layer: string, property: string) => (layer ? `${layer}.${property}` : property);
+const layerProperty = (layer: string, property: string) => (layer ? `${layer}.${property}` : property);
 
 /** The position of a picture or video in its layer, and the settings for playing a video. */
-function placed(layer: string, isVideo: boolean, settings: Partial<VimblyMediaSettings> = {}): Changes {
-  const key = (property: string) => keyOf(layer, property);
+function describePosition(
+  layer: string,
+  isVideo: boolean,
+  settings: Partial<VimblyMediaSettings> = {},
+): Modifications {
+  const key = (property: string) => layerProperty(layer, property);
   const { positionX, positionY, mediaScale, brightness, volume, videoStart } = settings;
   const isBehind = layer === 'BackgroundImage';
   return {
@@ -328,9 +342,9 @@ function placed(layer: string, isVideo: boolean, settings: Partial<VimblyMediaSe
   };
 }
 
-const round = (value: number) => Math.round(value * 100) / 100;
+const roundToHundredths = (value: number) => Math.round(value * 100) / 100;
 
-function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Changes {
+function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Modifications {
   const { colours, background = 'white', showStripes } = data;
   if (!colours) return {};
   const own: Record<string, string> = { primary: colours.primary, secondary: colours.secondary };
@@ -343,7 +357,7 @@ function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Changes 
 }
 
 /** Creates captions that appear one after another. */
-function captionRows(captions: readonly { caption: string; duration: number; height: number }[]) {
+function createCaptionRows(captions: readonly { caption: string; duration: number; height: number }[]) {
   let time = 0;
   return captions.flatMap(({ caption, duration, height }, index) => {
     if (!caption.trim()) return [];

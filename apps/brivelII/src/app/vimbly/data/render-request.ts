@@ -35,7 +35,7 @@ export class RenderRequest implements RenderFields {
   buildModifications(): string {
     return Object.entries(this.modifications)
       .filter(([key]) => key !== 'snapshot_time')
-      .map(([key, value]) => pair(key, key.endsWith('source') && !value ? blank : value))
+      .map(([key, value]) => queryParameter(key, key.endsWith('source') && !value ? BLANK_IMAGE_URL : value))
       .join('&');
   }
 
@@ -44,15 +44,17 @@ export class RenderRequest implements RenderFields {
     const given = Object.entries(this).filter(
       ([key, value]) => value !== undefined && key !== 'API_URL' && key !== 'modifications',
     );
-    return [this.API_URL, ...given.map(([key, value]) => pair(key, value)), this.buildModifications()].join(
-      '&',
-    );
+    return [
+      this.API_URL,
+      ...given.map(([key, value]) => queryParameter(key, value)),
+      this.buildModifications(),
+    ].join('&');
   }
 }
 
-const blank = `${Environment.webHost}/bweb/21/img/blank.png`;
+const BLANK_IMAGE_URL = `${Environment.webHost}/bweb/21/img/blank.png`;
 
-function pair(key: string, value: unknown): string {
+function queryParameter(key: string, value: unknown): string {
   const text = typeof value === 'object' ? JSON.stringify(value) : String(value ?? '');
   return `${encodeURIComponent(key)}=${encodeURIComponent(text)}`;
 }

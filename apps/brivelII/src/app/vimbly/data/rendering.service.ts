@@ -12,13 +12,13 @@ import { VimblyPostsService } from './vimbly-posts.service';
 import { VimblyProgressService } from './vimbly-progress.service';
 
 /** How long to wait for the server to confirm that it has started, in milliseconds. */
-const PATIENCE = 30_000;
-const BETWEEN_LOOKS = 20_000;
+const CONFIRMATION_TIMEOUT_MS = 30_000;
+const CHECK_INTERVAL_MS = 20_000;
 /** If a video takes longer than this, the server has lost it. */
-const LONGEST = 15 * MINUTE_MS;
+const MAX_GENERATION_MS = 15 * MINUTE_MS;
 
 /** The template for the post's current format. */
-export const templateOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>
+export const templateIdOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>
   format === 'Reel' && reelTemplateId ? reelTemplateId : postTemplateId;
 
 /** Has the server generate the pictures and videos of posts. */
@@ -32,21 +32,21 @@ export class RenderingService {
   private readonly renderer = inject(RenderModificationsService);
 
   /** The timers that check the progress, by the ids of the posts. */
-  private readonly looking = new Map<number, ReturnType<typeof setInterval>>();
+  private readonly progressTimers = new Map<number, ReturnType<typeof setInterval>>();
   /** When the server last reported a finished post, by the posts' ids. */
-  private readonly told = new Map<number, number>();
+  private readonly finishedAt = new Map<number, number>();
 
   constructor() {
     this.wss
       .pushes('vimblyGenerate', { everyClub: true })
-      .subscribe(({ vimblyPost }) => vimblyPost && this.told.set(vimblyPost.vimblyPostId, Date.now()));
+      .subscribe(({ vimblyPost }) => vimblyPost && this.finishedAt.set(vimblyPost.vimblyPostId, Date.now()));
   }
 
   /** Creates a new thumbnail and returns the post with it. */
-  thumbnail(post: VimblyPost, club: ClubRecord, time = post.imageTimeoffset): Promise<VimblyPost> {
-    const fields = { ...this.fields(post, club), output_format: 'png' as const };
+  createThumbnail(post: VimblyPost, club: ClubRecord, time = post.imageTimeoffset): Promise<VimblyPost> {
+    const fields = { ...this.createRequestFields(post, club), output_format: 'png' as const };
     const request = new RenderRequest({ ...fields, snapshot_time: `${time} s`, max_width: 160 });
-    const ofPost = this.posts.clubOf(post);
+    const ofPost = this.posts.getClubCode(post);
     return this.posts.makeVimblyPostThumbnail(request, 'image/png', post.vimblyPostId, ofPost);
   }
 
@@ -61,7 +61,7 @@ export class RenderingService {
     const isVideo = post.playMode === 'play';
     const asked = Date.now();
     const request = new RenderRequest({
-      ...this.fields(post, club),
+      ...this.createRequestFields(post, club),
       output_format: isVideo ? 'mp4' : 'png',
       max_width,
       snapshot_time: `${time} s`,
@@ -74,9 +74,9 @@ export class RenderingService {
         mimeType: isVideo ? 'video/mp4' : 'image/png',
         title,
       },
-      { club: this.posts.clubOf(post), timeLimit: PATIENCE },
+      { club: this.posts.getClubCode(post), timeLimit: CONFIRMATION_TIMEOUT_MS },
     );
-    this.follow(vimblyPost, asked);
+    this.trackProgress(vimblyPost, asked);
     return vimblyPost;
   }
 
@@ -84,18 +84,18 @@ export class RenderingService {
    * Tracks a post until it is generated. The push with the result may get lost, so the list of posts is checked
    * regularly.
    */
-  follow(post: VimblyPost, asked = Date.now()): void {
+  trackProgress(post: VimblyPost, requestedAt = Date.now()): void {
     const { vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId } = post;
     // The confirmation was delayed, and the post is already finished.
-    if ((this.told.get(vimblyPostId) ?? 0) > asked) return;
+    if ((this.finishedAt.get(vimblyPostId) ?? 0) > requestedAt) return;
 
-    this.posts.keep(post);
+    this.posts.updateInLists(post);
     this.progress.incrementProgress(vimblyPostId);
     const begun = Date.now();
     // Stop tracking the previous version of the post.
-    clearInterval(this.looking.get(vimblyPostId));
+    clearInterval(this.progressTimers.get(vimblyPostId));
     const looking = setInterval(async () => {
-      if (!this.progress.isMaking(vimblyPostId)) return clearInterval(looking);
+      if (!this.progress.isGenerating(vimblyPostId)) return clearInterval(looking);
       if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
       if (!(await this.posts.findVimblyPosts(userAccountId, dravoVoucherId))) return;
 
@@ -105,19 +105,25 @@ export class RenderingService {
       if (!vimblyPost) {
         this.progress.decreaseProgress(vimblyPostId);
       }
-      const isAtWork = vimblyPost?.status === 'Generating' && Date.now() - begun < LONGEST;
-      if (!vimblyPost || isAtWork || !this.progress.isMaking(vimblyPostId)) return;
+      const isAtWork = vimblyPost?.status === 'Generating' && Date.now() - begun < MAX_GENERATION_MS;
+      if (!vimblyPost || isAtWork || !this.progress.isGenerating(vimblyPostId)) return;
 
       this.progress.decreaseProgress(vimblyPostId);
       const isMade = vimblyPost.generatedClubMediaId !== generatedClubMediaId;
       const error = isMade ? undefined : this.language.text('Vimbly.builder.notMade.reason');
-      this.progress.missed.next({ vimblyPost, error });
-    }, BETWEEN_LOOKS);
-    this.looking.set(vimblyPostId, looking);
+      this.progress.missedResults.next({ vimblyPost, error });
+    }, CHECK_INTERVAL_MS);
+    this.progressTimers.set(vimblyPostId, looking);
   }
 
-  private fields(post: VimblyPost, club: ClubRecord): Pick<RenderFields, 'template_id' | 'modifications'> {
-    const modifications = { ...this.renderer.build(post, club, false), output_format: undefined };
-    return { template_id: templateOf(post), modifications };
+  private createRequestFields(
+    post: VimblyPost,
+    club: ClubRecord,
+  ): Pick<RenderFields, 'template_id' | 'modifications'> {
+    const modifications = {
+      ...this.renderer.buildModifications(post, club, false),
+      output_format: undefined,
+    };
+    return { template_id: templateIdOf(post), modifications };
   }
 }

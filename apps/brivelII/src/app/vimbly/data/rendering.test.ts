@@ -17,7 +17,7 @@ async function start() {
   device.enter('saltmarsh');
   const { clubService, getCurrentUser } = TestBed.inject(UserAccountService);
   const club = clubService.getCurrentClub();
-  const post = await TestBed.inject(NewPostService).make('profile', club, getCurrentUser(), {});
+  const post = await TestBed.inject(NewPostService).createPost('profile', club, getCurrentUser(), {});
   const { vimblyPost } = await TestBed.inject(VimblyPostsService).saveVimblyPost({
     ...post,
     playMode: 'imagePause',
@@ -41,7 +41,7 @@ it('shows in the list that a post is being generated, and then that it is finish
   expect(await status()).toBe('Generating');
   await expect.poll(status, { timeout: 45_000 }).toBe('Generated');
   // A confirmation that arrives late doesn't change the status back.
-  TestBed.inject(RenderingService).follow(answer, asked);
+  TestBed.inject(RenderingService).trackProgress(answer, asked);
   expect(await status()).toBe('Generated');
 });
 
@@ -50,7 +50,7 @@ it('reports a picture that was finished while there was no connection', async ()
   // The list on the device is outdated.
   const { device, club, vimblyPost } = await start();
   const progress = TestBed.inject(VimblyProgressService);
-  const told = firstValueFrom(progress.missed);
+  const told = firstValueFrom(progress.missedResults);
 
   await TestBed.inject(RenderingService).generate(vimblyPost, club, 'Player');
   device.setOnline(false);
@@ -68,8 +68,8 @@ it('reports a picture that was finished while there was no connection', async ()
   // If the server has lost the post, its status would stay "Generating" forever.
   const stuck = { ...postsOf(device.world).get(vimblyPost.vimblyPostId)!, status: 'Generating' as const };
   postsOf(device.world).set(stuck.vimblyPostId, stuck);
-  const lost = firstValueFrom(progress.missed);
-  TestBed.inject(RenderingService).follow(stuck);
+  const lost = firstValueFrom(progress.missedResults);
+  TestBed.inject(RenderingService).trackProgress(stuck);
   for (let minute = 0; minute < 17; minute++) {
     await vi.advanceTimersByTimeAsync(MINUTE_MS);
   }

@@ -1,6 +1,6 @@
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { expect, it } from 'vitest';
-import { getTagArray, isSameTarget, tagsOfOne } from './resource-tags';
+import { getTagArray, isSameTarget, tagsForItem } from './resource-tags';
 
 const post = {
   newsfeedPostId: 5,
@@ -37,7 +37,7 @@ it('distinguishes a team from a member with the same id', () => {
 
 it('applies the tags of a collection to each photo, except for people if the photo has its own', () => {
   const [team, sami, noor] = [{ contactLabelId: 4 }, { userAccountId: 3 }, { userAccountId: 5 }];
-  expect(tagsOfOne([], [team, sami])).toEqual([team, sami]);
-  expect(tagsOfOne([noor], [team, sami])).toEqual([noor, team]);
-  expect(tagsOfOne([team], [team, sami])).toEqual([team, sami]);
+  expect(tagsForItem([], [team, sami])).toEqual([team, sami]);
+  expect(tagsForItem([noor], [team, sami])).toEqual([noor, team]);
+  expect(tagsForItem([team], [team, sami])).toEqual([team, sami]);
 });

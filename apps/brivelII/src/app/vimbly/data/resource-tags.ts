@@ -18,7 +18,7 @@ export interface PickedTag extends Partial<ResourceTag> {
 
 type Post = Pick<NewsfeedPost, 'newsfeedPostId' | 'postItems'>;
 
-export const pickedMember = ({ userAccountId, firstName, lastName }: Contact): PickedTag => ({
+export const memberTag = ({ userAccountId, firstName, lastName }: Contact): PickedTag => ({
   userAccountId,
   firstName,
   lastName,
@@ -30,7 +30,7 @@ export const pickedTeam = ({ contactLabelId, name, displayTeam }: ContactLabel):
   displayTeam,
 });
 
-export const pickedEvent = ({ eventFixtureId, title }: EventFixture): PickedTag => ({
+export const eventTag = ({ eventFixtureId, title }: EventFixture): PickedTag => ({
   eventFixtureId,
   title,
 });
@@ -39,7 +39,7 @@ export const pickedEvent = ({ eventFixtureId, title }: EventFixture): PickedTag 
  * The id and type of what a tag shows. The id alone isn't unique, because members, teams and events can have the same
  * one.
  */
-export function targetOf(item: PickedTag): Pick<ResourceTag, 'targetId' | 'targetType'> {
+export function tagTargetOf(item: PickedTag): Pick<ResourceTag, 'targetId' | 'targetType'> {
   const { contactLabelId, userAccountId, eventFixtureId } = item;
   const implied = contactLabelId ? 'CONTACT_LABEL' : userAccountId ? 'USER_ACCOUNT' : 'EVENT_FIXTURE';
   return {
@@ -49,22 +49,25 @@ export function targetOf(item: PickedTag): Pick<ResourceTag, 'targetId' | 'targe
 }
 
 export function isSameTarget(one: PickedTag, other: PickedTag): boolean {
-  const [a, b] = [targetOf(one), targetOf(other)];
+  const [a, b] = [tagTargetOf(one), tagTargetOf(other)];
   return a.targetId === b.targetId && a.targetType === b.targetType;
 }
 
-const isPerson = (tag: PickedTag): boolean => targetOf(tag).targetType === 'USER_ACCOUNT';
+const isPerson = (tag: PickedTag): boolean => tagTargetOf(tag).targetType === 'USER_ACCOUNT';
 
 /**
  * The tags of one photo in a collection. If people are tagged on the photo itself, the people of the collection are
  * left out.
  */
-export function tagsOfOne(own: readonly PickedTag[], ofAll: readonly PickedTag[]): PickedTag[] {
-  const isNamed = own.some(isPerson);
-  const others = ofAll.filter(
-    (tag) => !(isNamed && isPerson(tag)) && !own.some((one) => isSameTarget(one, tag)),
+export function tagsForItem(
+  itemTags: readonly PickedTag[],
+  collectionTags: readonly PickedTag[],
+): PickedTag[] {
+  const isNamed = itemTags.some(isPerson);
+  const others = collectionTags.filter(
+    (tag) => !(isNamed && isPerson(tag)) && !itemTags.some((one) => isSameTarget(one, tag)),
   );
-  return [...own, ...others];
+  return [...itemTags, ...others];
 }
 
 /**
@@ -73,14 +76,14 @@ export function tagsOfOne(own: readonly PickedTag[], ofAll: readonly PickedTag[]
  */
 export function getTagArray(items: readonly PickedTag[], post?: Post): ResourceTag[] {
   return items.flatMap((item) => {
-    const { targetId, targetType } = targetOf(item);
+    const { targetId, targetType } = tagTargetOf(item);
     if (targetId < 0) return [];
-    return [{ ...resourceOf(item, post), targetId, targetType, ...shownOf(item) }];
+    return [{ ...taggedResourceOf(item, post), targetId, targetType, ...tagNamesOf(item) }];
   });
 }
 
 /** The names, so that a list can show the tag without loading the member. */
-function shownOf({ userAccountId, firstName, lastName, label }: PickedTag): Partial<ResourceTag> {
+function tagNamesOf({ userAccountId, firstName, lastName, label }: PickedTag): Partial<ResourceTag> {
   return {
     ...(userAccountId && { userAccountId }),
     ...(firstName && { firstName }),
@@ -89,7 +92,7 @@ function shownOf({ userAccountId, firstName, lastName, label }: PickedTag): Part
   };
 }
 
-function resourceOf(item: PickedTag, post?: Post): Pick<ResourceTag, 'resourceId' | 'resourceType'> {
+function taggedResourceOf(item: PickedTag, post?: Post): Pick<ResourceTag, 'resourceId' | 'resourceType'> {
   const { resourceId, resourceType, clubMediaId, fromVimbly } = item;
   const isFilter = item.targetType === 'Filter';
   if (resourceId && resourceType) return { resourceId, resourceType };

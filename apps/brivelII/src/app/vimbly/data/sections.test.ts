@@ -1,6 +1,6 @@
 import type { VimblyPost, VimblySection } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
-import { missingIn } from './sections';
+import { findIncompleteSection } from './sections';
 
 const medium = { clubMediaId: 3 };
 const words = { type: 'subtitle', subtitle: 'Derby weekend' };
@@ -13,8 +13,8 @@ it.each([
 ] as const)('asks for what a %s shows until there is some', (type, section, empty, filled) => {
   const post = (data: unknown) =>
     ({ type, sections: [{ type: section, data }] as VimblySection[] }) satisfies Partial<VimblyPost>;
-  expect(missingIn(post(empty))?.type).toBe(section);
+  expect(findIncompleteSection(post(empty))?.type).toBe(section);
   if (filled) {
-    expect(missingIn(post(filled))).toBeUndefined();
+    expect(findIncompleteSection(post(filled))).toBeUndefined();
   }
 });

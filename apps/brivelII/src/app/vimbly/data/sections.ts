@@ -14,13 +14,16 @@ export function sectionOf<Type extends VimblySectionType>(
 }
 
 /** Whether the sponsors can be shown one after another. This only works in videos, but not in reels. */
-export const mayRoll = ({ format, playMode }: VimblyPost) => format !== 'Reel' && playMode !== 'imagePause';
+export const canRotateSponsors = ({ format, playMode }: VimblyPost) =>
+  format !== 'Reel' && playMode !== 'imagePause';
 
 export const sponsorPlacementOf = (post: VimblyPost): 'Static' | 'Roller' =>
-  (mayRoll(post) && sectionOf(post, 'Sponsors')?.data.sponsorPlacement) || 'Static';
+  (canRotateSponsors(post) && sectionOf(post, 'Sponsors')?.data.sponsorPlacement) || 'Static';
 
 /** The section that still needs to be filled in before the post can be generated, if there is one. */
-export function missingIn(post: Pick<VimblyPost, 'type' | 'sections'>): VimblySection | undefined {
+export function findIncompleteSection(
+  post: Pick<VimblyPost, 'type' | 'sections'>,
+): VimblySection | undefined {
   const isFilled: { [Type in VimblySectionType]?: (data: VimblySectionData<Type>) => boolean } = {
     Profile: ({ modifications }) => !!modifications?.baseUserAccountId,
     EventInfo: ({ modifications }) => !!modifications && (post.type !== 'result' || hasScore(modifications)),
@@ -38,7 +41,7 @@ export function missingIn(post: Pick<VimblyPost, 'type' | 'sections'>): VimblySe
 }
 
 /** Returns a copy of the post with changes in one section. */
-export function withSection<Type extends VimblySectionType>(
+export function withChangedSection<Type extends VimblySectionType>(
   post: VimblyPost,
   type: Type,
   change: Partial<VimblySectionData<Type>>,
@@ -51,23 +54,23 @@ export function withSection<Type extends VimblySectionType>(
 
 /** The post that is open in the builder. Changes are published as a new object. */
 export class PostUpdater extends BehaviorSubject<VimblyPost> {
-  private readonly latest = signal(this.value);
-  readonly post: Signal<VimblyPost> = this.latest.asReadonly();
+  private readonly latestPost = signal(this.value);
+  readonly post: Signal<VimblyPost> = this.latestPost.asReadonly();
   /** The server's version of a post whose changes were stored on the device. */
   base?: VimblyPost;
   /** The key of the post's backup on the device, until it is saved. */
   key: string | undefined = crypto.randomUUID();
   /** The element of a video that the person is editing, such as "Photo2". The preview jumps to it. */
-  readonly looksAt = signal<{ element: string } | undefined>(undefined);
+  readonly previewedElement = signal<{ element: string } | undefined>(undefined);
 
   override next(post: VimblyPost): void {
-    this.latest.set(post);
+    this.latestPost.set(post);
     super.next(post);
   }
 
   /** Changes some fields of a section. */
-  change<Type extends VimblySectionType>(type: Type, change: Partial<VimblySectionData<Type>>): void {
-    this.next(withSection(this.value, type, change));
+  changeSection<Type extends VimblySectionType>(type: Type, change: Partial<VimblySectionData<Type>>): void {
+    this.next(withChangedSection(this.value, type, change));
   }
 }
 
@@ -93,14 +96,14 @@ export abstract class VimblySectionScreen<Type extends VimblySectionType> {
   protected readonly sectionsLength = computed(() => this.post().sections.length);
 
   /** Moves the preview of a video to this element. */
-  protected show(element: string): void {
-    this.postUpdater().looksAt.set({ element });
+  protected showInPreview(element: string): void {
+    this.postUpdater().previewedElement.set({ element });
   }
 
   /** Changes the section, and optionally fields of the post itself, such as `playMode`. */
   protected update(change: Partial<VimblySectionData<Type>>, post: Partial<VimblyPost> = {}): void {
     const { value } = this.postUpdater();
     const type = this.section().type as Type;
-    this.postUpdater().next({ ...withSection(value, type, change), ...post });
+    this.postUpdater().next({ ...withChangedSection(value, type, change), ...post });
   }
 }

@@ -5,50 +5,50 @@ import type { PreviewPlayer } from './preview-player';
 /** Uses the render service's player. Changes that are made while it loads are applied later. */
 export class ServicePlayer implements PreviewPlayer {
   private readonly preview: Preview;
-  private readonly ready: Promise<void>;
-  private loaded: Promise<void>;
+  private readonly playerReady: Promise<void>;
+  private templateLoaded: Promise<void>;
   private modifications: Modifications = {};
-  private waiting = false;
+  private isUpdateWaiting = false;
 
   constructor(host: HTMLElement, publicToken: string) {
     const element = host.appendChild(document.createElement('div'));
     element.style.cssText = 'inline-size:100%;block-size:100%';
     this.preview = new Preview(element, 'player', publicToken);
-    this.ready = new Promise((ready) => (this.preview.onReady = ready));
-    this.loaded = this.ready;
+    this.playerReady = new Promise((ready) => (this.preview.onReady = ready));
+    this.templateLoaded = this.playerReady;
   }
 
   loadTemplate(templateId: string): Promise<void> {
-    this.loaded = this.ready.then(async () => {
+    this.templateLoaded = this.playerReady.then(async () => {
       const complete = new Promise<void>((done) => (this.preview.onLoadComplete = done));
       await this.preview.loadTemplate(templateId);
       await complete;
       await this.preview.setModifications(this.modifications);
     });
-    return this.loaded;
+    return this.templateLoaded;
   }
 
   /** If there are several changes in a row, only the last one is sent. */
   setModifications(modifications: Modifications): void {
     this.modifications = modifications;
-    if (this.waiting) return;
-    this.waiting = true;
-    void this.loaded.then(async () => {
-      this.waiting = false;
+    if (this.isUpdateWaiting) return;
+    this.isUpdateWaiting = true;
+    void this.templateLoaded.then(async () => {
+      this.isUpdateWaiting = false;
       await this.preview.setModifications(this.modifications);
     });
   }
 
   play(): void {
-    void this.loaded.then(() => this.preview.play());
+    void this.templateLoaded.then(() => this.preview.play());
   }
 
   pause(): void {
-    void this.loaded.then(() => this.preview.pause());
+    void this.templateLoaded.then(() => this.preview.pause());
   }
 
   setTime(time: number): void {
-    void this.loaded.then(() => this.preview.setTime(time));
+    void this.templateLoaded.then(() => this.preview.setTime(time));
   }
 
   dispose(): void {

@@ -25,7 +25,7 @@ export function findRecentSocial(posts: readonly VimblyPost[], label: string): s
 }
 
 /** Returns the post's accounts, or a default for each network if none are set. */
-export function handlesOf({ socialHandles }: VimblyPost): VimblyPost['socialHandles'] {
+export function socialHandlesOf({ socialHandles }: VimblyPost): VimblyPost['socialHandles'] {
   if (socialHandles?.['facebook']) return socialHandles;
   return Object.fromEntries(socialOptions.map(({ label }) => [label, { onOff: false, detail: '' }]));
 }

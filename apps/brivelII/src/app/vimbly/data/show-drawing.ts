@@ -1,9 +1,10 @@
 const SVG = 'http://www.w3.org/2000/svg';
-const names: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
-const plain = (text: string) => text.replace(/&([\w#]+);/g, (all, name: string) => names[name] ?? all);
+const htmlEntities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
+const decodeEntities = (text: string) =>
+  text.replace(/&([\w#]+);/g, (all, name: string) => htmlEntities[name] ?? all);
 
 /** In a drawing, a video is an image whose address ends with a time in seconds. */
-const film = /^(.+)#t=([\d.]+)$/;
+const videoAddressPattern = /^(.+)#t=([\d.]+)$/;
 
 /**
  * Displays a drawing of the app's own templates. Only the differences to the previous drawing are changed, so that
@@ -17,17 +18,17 @@ export function showDrawing(host: Element, svg: string, isPlaying = false): void
     const place = places.at(-1);
     if (!place) return;
     if (end) {
-      trim(place.next);
+      removeFromNode(place.next);
       places.pop();
     } else if (tag) {
-      const element = take(place, tag, attributes, isPlaying);
+      const element = getElementAt(place, tag, attributes, isPlaying);
       if (!isClosed) {
         places.push({ parent: element, next: element.firstChild });
       } else if (tag !== 'image') {
-        trim(element.firstChild);
+        removeFromNode(element.firstChild);
       }
     } else if (text) {
-      const words = plain(text);
+      const words = decodeEntities(text);
       if (place.next?.nodeType === Node.TEXT_NODE) {
         if (place.next.nodeValue !== words) {
           place.next.nodeValue = words;
@@ -38,11 +39,11 @@ export function showDrawing(host: Element, svg: string, isPlaying = false): void
       }
     }
   }
-  trim(places[0]?.next ?? null);
+  removeFromNode(places[0]?.next ?? null);
 }
 
 /** Removes a node and all nodes that follow it. */
-function trim(node: Node | null): void {
+function removeFromNode(node: Node | null): void {
   for (let next = node; next;) {
     const gone = next;
     next = gone.nextSibling;
@@ -51,16 +52,19 @@ function trim(node: Node | null): void {
 }
 
 /** Returns the element for this position. An existing element of the same kind is reused. */
-function take(
+function getElementAt(
   place: { parent: Element; next: Node | null },
   tag: string,
   written: string,
   isPlaying: boolean,
 ): Element {
   const attributes = new Map(
-    [...written.matchAll(/ ([\w:-]+)="([^"]*)"/g)].map(([, name = '', value = '']) => [name, plain(value)]),
+    [...written.matchAll(/ ([\w:-]+)="([^"]*)"/g)].map(([, name = '', value = '']) => [
+      name,
+      decodeEntities(value),
+    ]),
   );
-  const [, address, time] = (tag === 'image' && film.exec(attributes.get('href') ?? '')) || [];
+  const [, address, time] = (tag === 'image' && videoAddressPattern.exec(attributes.get('href') ?? '')) || [];
   const wanted = address ? 'foreignObject' : tag;
   let element = place.next as Element | null;
   if (element?.nodeType !== Node.ELEMENT_NODE || element.localName !== wanted) {
@@ -72,7 +76,7 @@ function take(
   if (address) {
     attributes.delete('href');
     attributes.delete('preserveAspectRatio');
-    showFilm(element, address, Number(time), isPlaying);
+    showVideoFrame(element, address, Number(time), isPlaying);
   }
   for (const { name } of [...element.attributes]) {
     if (!attributes.has(name)) {
@@ -88,7 +92,7 @@ function take(
   return element;
 }
 
-function showFilm(frame: Element, address: string, time: number, isPlaying: boolean): void {
+function showVideoFrame(frame: Element, address: string, time: number, isPlaying: boolean): void {
   let video = frame.querySelector('video');
   if (!video) {
     video = document.createElement('video');

@@ -4,9 +4,9 @@ import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
-export type Found = { person: Contact } | { team: ContactLabel } | { event: EventFixture };
+export type TagSearchResult = { person: Contact } | { team: ContactLabel } | { event: EventFixture };
 export type TagKind = 'People' | 'Teams/Groups' | 'Events';
-export type Row = Found | { heading: TagKind };
+export type TagSearchRow = TagSearchResult | { heading: TagKind };
 
 interface Taggable {
   people: readonly Contact[];
@@ -20,7 +20,7 @@ interface Taggable {
  * Searches for members, teams and events to tag. Members or teams come first, whichever has fewer results. Events come
  * last.
  */
-export function searchTags(term: string, { people, teamsOf, teams, events }: Taggable): Row[] {
+export function searchTags(term: string, { people, teamsOf, teams, events }: Taggable): TagSearchRow[] {
   const wanted = normaliseForSearch(term.trim());
   if (!wanted) return [];
 
@@ -29,17 +29,19 @@ export function searchTags(term: string, { people, teamsOf, teams, events }: Tag
   const isPerson = (one: Contact) =>
     has(fullName(one), teamsOf(one), ...(one.dravoVouchers ?? []).map(({ club }) => club)) ||
     one.userAccountId === Number(wanted);
-  const peopleFound = people.filter(isPerson).map((person): Found => ({ person }));
+  const peopleFound = people.filter(isPerson).map((person): TagSearchResult => ({ person }));
   const teamsFound = teams
     .filter((team) => has(team.name, team.emailUserName))
-    .map((team): Found => ({ team }));
-  const eventsFound = nearestFirst(events.filter((event) => has(event.title))).map((event): Found => ({
-    event,
-  }));
-  const byPeople: [TagKind, Found[]] = ['People', peopleFound];
-  const byTeams: [TagKind, Found[]] = ['Teams/Groups', teamsFound];
+    .map((team): TagSearchResult => ({ team }));
+  const eventsFound = nearestFirst(events.filter((event) => has(event.title))).map(
+    (event): TagSearchResult => ({
+      event,
+    }),
+  );
+  const byPeople: [TagKind, TagSearchResult[]] = ['People', peopleFound];
+  const byTeams: [TagKind, TagSearchResult[]] = ['Teams/Groups', teamsFound];
   const order = teamsFound.length < peopleFound.length ? [byTeams, byPeople] : [byPeople, byTeams];
-  return [...order, ['Events', eventsFound] as [TagKind, Found[]]].flatMap(([heading, found]) =>
+  return [...order, ['Events', eventsFound] as [TagKind, TagSearchResult[]]].flatMap(([heading, found]) =>
     found.length ? [{ heading }, ...found] : [],
   );
 }

@@ -8,7 +8,7 @@ export const fullNameOf = ({ fullName, firstName, lastName }: VimblyTeamsheetPer
  * Changes a person's name. The last word becomes the surname, unless the name is unchanged, so that "van der Berg"
  * stays intact.
  */
-export function withName(person: VimblyTeamsheetPerson, text: string): VimblyTeamsheetPerson {
+export function renamePerson(person: VimblyTeamsheetPerson, text: string): VimblyTeamsheetPerson {
   const fullName = text.trim().replace(/\s+/g, ' ');
   if (fullName === fullNameOf(person)) return { ...person, fullName };
   const words = fullName.split(' ');

@@ -17,24 +17,24 @@ export interface VimblyTemplateType {
   desktopOnly?: boolean;
 }
 
-const icon = (name: string) => `/assets/vimbly/templateIcons/${name}.svg`;
+const iconUrl = (name: string) => `/assets/vimbly/templateIcons/${name}.svg`;
 
 /** The types of posts that people can create, in the order in which they are shown. */
 export const VimblyTemplateTypes: readonly VimblyTemplateType[] = [
-  { type: 'teamsheet', iconSVG: icon('teamsheet'), event: true, walkOn: false, live: true },
+  { type: 'teamsheet', iconSVG: iconUrl('teamsheet'), event: true, walkOn: false, live: true },
   {
     type: 'result',
-    iconSVG: icon('result'),
-    sportSpecificIconSVG: { [CRICKET]: icon('cricketResult') },
+    iconSVG: iconUrl('result'),
+    sportSpecificIconSVG: { [CRICKET]: iconUrl('cricketResult') },
     event: true,
     walkOn: false,
     live: true,
   },
-  { type: 'profile', iconSVG: icon('playerProfile'), walkOn: true, live: true },
-  { type: 'fixtures', iconSVG: icon('fixtures'), calendar: true, live: true },
-  { type: 'results', iconSVG: icon('results'), calendar: true, live: true },
-  { type: 'polaroidReel', iconSVG: icon('PolaroidSVG'), live: true },
-  { type: 'squad', iconSVG: icon('SquadWalkOn_Icon'), event: true, team: true, new: true, live: true },
+  { type: 'profile', iconSVG: iconUrl('playerProfile'), walkOn: true, live: true },
+  { type: 'fixtures', iconSVG: iconUrl('fixtures'), calendar: true, live: true },
+  { type: 'results', iconSVG: iconUrl('results'), calendar: true, live: true },
+  { type: 'polaroidReel', iconSVG: iconUrl('PolaroidSVG'), live: true },
+  { type: 'squad', iconSVG: iconUrl('SquadWalkOn_Icon'), event: true, team: true, new: true, live: true },
 ];
 
 /** The icon of a type for the club's sport. */
@@ -42,13 +42,13 @@ export const templateIcon = ({ iconSVG, sportSpecificIconSVG }: VimblyTemplateTy
   sportSpecificIconSVG?.[sportCodeId] ?? iconSVG;
 
 /** Suggests a type for the day of the week: results at the weekend, team sheets before it, and fixtures otherwise. */
-export function typeOfTheDay(date: Date): VimblyPostType {
+export function suggestTypeForDay(date: Date): VimblyPostType {
   const day = date.getDay();
   return day === 6 || day === 0 ? 'result' : day > 3 ? 'teamsheet' : 'fixtures';
 }
 
 /** The types that fit the starting point: an event, a team, the club's calendar, or only a picture or video. */
-export function offeredTemplates(from: {
+export function availableTemplates(from: {
   event?: unknown;
   team?: unknown;
   fromBrivel: boolean;

@@ -5,7 +5,7 @@ const folder = './assets/vimbly/video-matting/';
 const matting = new Matting(folder, `${folder}model/model.json`);
 
 addEventListener('message', ({ data }: MessageEvent<MattingRequest>) => {
-  matting.answer(data).then(
+  matting.handleRequest(data).then(
     (reply) => postMessage(reply),
     // Don't send a reply. The caller has a timeout.
     (error: unknown) => console.error('The picture was not cut out', error),

@@ -17,8 +17,8 @@ export interface Drill {
 }
 
 /** A smaller file isn't a video, but an error message. */
-const SMALLEST_FILM = 1000;
-const withPicture = ['ADUP', 'VMP4', 'CHLK', 'ANIM'];
+const MIN_VIDEO_BYTES = 1000;
+const typesWithPngThumbnail = ['ADUP', 'VMP4', 'CHLK', 'ANIM'];
 
 /** Helpers that several sections of the builder use. */
 @Injectable({ providedIn: 'root' })
@@ -42,18 +42,18 @@ export class VimblyBuilderUtilsService {
   /** The address of a drill's video, or of its picture if there is no video. */
   async getFile(drill: Drill, isLow = false): Promise<string> {
     const { baseDir = '', fileName = '', fileType = '' } = drill;
-    const embedded = await this.embedded(drill, isLow);
+    const embedded = await this.getTemporaryUrl(drill, isLow);
     if (embedded) return embedded;
 
     const folder = Environment.mediaHost + baseDir;
     for (const path of ['/mp4/master/', '/mp4/']) {
       const address = `${folder}${path}${fileName}.mp4`;
-      if (await this.isFilm(address)) return address;
+      if (await this.isVideoFile(address)) return address;
     }
-    return `${folder}/thumbs/${fileName}${withPicture.includes(fileType) ? '.png' : '.gif'}`;
+    return `${folder}/thumbs/${fileName}${typesWithPngThumbnail.includes(fileType) ? '.png' : '.gif'}`;
   }
 
-  private async embedded(drill: Drill, isLow: boolean): Promise<string | undefined> {
+  private async getTemporaryUrl(drill: Drill, isLow: boolean): Promise<string | undefined> {
     const { oldPracticeCode = '', customPracticeId = '', videoThumbnail, customType, mimeType } = drill;
     const isOptimised =
       !!oldPracticeCode ||
@@ -72,10 +72,10 @@ export class VimblyBuilderUtilsService {
   }
 
   /** Loads only the first bytes, which are enough to check the size. */
-  private async isFilm(address: string): Promise<boolean> {
+  private async isVideoFile(address: string): Promise<boolean> {
     try {
-      const answer = await fetch(address, { headers: { range: `bytes=0-${SMALLEST_FILM}` } });
-      return answer.ok && (await answer.arrayBuffer()).byteLength > SMALLEST_FILM;
+      const answer = await fetch(address, { headers: { range: `bytes=0-${MIN_VIDEO_BYTES}` } });
+      return answer.ok && (await answer.arrayBuffer()).byteLength > MIN_VIDEO_BYTES;
     } catch {
       return false;
     }

@@ -21,7 +21,7 @@ import {
 import { EditMediaService } from './edit-media.service';
 import { NewPostService, type StartData } from './new-post.service';
 import { RenderingService } from './rendering.service';
-import { PostUpdater, sectionOf, withSection, type VimblySectionScreen } from './sections';
+import { PostUpdater, sectionOf, withChangedSection, type VimblySectionScreen } from './sections';
 import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 
 /** The state of an open builder that its sections share. */
@@ -42,7 +42,7 @@ export interface BuilderBackup {
   others?: readonly BuilderBackup[];
 }
 
-type KeptPost = BuilderBackup & { socialPost: VimblyPost };
+type StoredPost = BuilderBackup & { socialPost: VimblyPost };
 
 const BACKUPS = draftStorageKeys.post;
 
@@ -50,7 +50,7 @@ const BACKUPS = draftStorageKeys.post;
 @Injectable({ providedIn: 'root' })
 export class VimblyBuilderService {
   private readonly account = inject(UserAccountService);
-  private readonly editing = inject(EditMediaService);
+  private readonly mediaEditor = inject(EditMediaService);
   private readonly platform = inject(PlatformService);
   private readonly modals = inject(ModalService);
   private readonly alerts = inject(AlertsService);
@@ -60,7 +60,7 @@ export class VimblyBuilderService {
   private readonly rendering = inject(RenderingService);
 
   /** Increases whenever a backup is stored or deleted, so that lists can update. */
-  readonly backedUp = signal(0);
+  readonly backupChangeCount = signal(0);
   /** The posts that are open in a builder. */
   private readonly openPosts = new Set<PostUpdater>();
   get isBuilderOpen(): boolean {
@@ -80,29 +80,33 @@ export class VimblyBuilderService {
     start?: StartData,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const club = await this.club();
-    const kept = restore ? await this.neverSaved(club.dravoVoucherId) : undefined;
-    const post = kept?.socialPost ?? (type && (await this.newPost(type, start)));
-    return post && this.openBuilder(inClubColours(post, club), club, false, kept);
+    const kept = restore ? await this.findUnsavedNewPost(club.dravoVoucherId) : undefined;
+    const post = kept?.socialPost ?? (type && (await this.createPost(type, start)));
+    return post && this.openBuilder(withClubColours(post, club), club, false, kept);
   }
 
   /** The person's latest post on this device that was never saved. */
-  async neverSaved(dravoVoucherId: number): Promise<KeptPost | undefined> {
-    const posts = await this.ownBackups(dravoVoucherId);
+  async findUnsavedNewPost(dravoVoucherId: number): Promise<StoredPost | undefined> {
+    const posts = await this.loadOwnBackups(dravoVoucherId);
     return posts.find(({ socialPost }) => !(socialPost.vimblyPostId > 0));
   }
 
-  private async ownBackups(dravoVoucherId: number): Promise<KeptPost[]> {
+  private async loadOwnBackups(dravoVoucherId: number): Promise<StoredPost[]> {
     const { others = [], ...latest } = (await this.getBackedUpFields(dravoVoucherId)) ?? {};
     const { userAccountId } = this.account.getCurrentUser();
     return [latest, ...others].filter(
-      (one): one is KeptPost => !!one.socialPost?.sections && one.socialPost.userAccountId === userAccountId,
+      (one): one is StoredPost =>
+        !!one.socialPost?.sections && one.socialPost.userAccountId === userAccountId,
     );
   }
 
   /** Creates a post without opening the builder. */
-  async newPost(type: VimblyPostType, start?: StartData): Promise<VimblyPost> {
+  async createPost(type: VimblyPostType, start?: StartData): Promise<VimblyPost> {
     const club = await this.club();
-    return inClubColours(await this.newPosts.make(type, club, this.account.getCurrentUser(), start), club);
+    return withClubColours(
+      await this.newPosts.createPost(type, club, this.account.getCurrentUser(), start),
+      club,
+    );
   }
 
   /**
@@ -116,10 +120,10 @@ export class VimblyBuilderService {
     kept?: BuilderBackup,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const currentClub = club ?? (await this.club());
-    if (thumbnailOnly) return this.remakeThumbnail(post, currentClub);
+    if (thumbnailOnly) return this.updateThumbnail(post, currentClub);
 
     // A phone may have closed the page before the last changes were saved.
-    const unsaved = kept ?? (await this.unsavedChanges(post, currentClub));
+    const unsaved = kept ?? (await this.findUnsavedChanges(post, currentClub));
     const inputs = { socialPostUpdater: new PostUpdater(unsaved?.socialPost ?? post), currentClub };
     if (unsaved) {
       const { key, socialPost, base = socialPost } = unsaved;
@@ -133,21 +137,21 @@ export class VimblyBuilderService {
     }
   }
 
-  private async unsavedChanges(
+  private async findUnsavedChanges(
     { vimblyPostId, modified }: VimblyPost,
     { dravoVoucherId }: ClubRecord,
-  ): Promise<KeptPost | undefined> {
+  ): Promise<StoredPost | undefined> {
     if (!(vimblyPostId > 0)) return undefined;
-    const posts = await this.ownBackups(dravoVoucherId);
+    const posts = await this.loadOwnBackups(dravoVoucherId);
     // If the person has changed the post on another device since, the backup is outdated.
     return posts.find(
       ({ socialPost }) => socialPost.vimblyPostId === vimblyPostId && socialPost.modified === modified,
     );
   }
 
-  private async remakeThumbnail(post: VimblyPost, club: ClubRecord) {
+  private async updateThumbnail(post: VimblyPost, club: ClubRecord) {
     try {
-      return { vimblyPost: await this.rendering.thumbnail(post, club) };
+      return { vimblyPost: await this.rendering.createThumbnail(post, club) };
     } catch (error) {
       if (error instanceof RequestError) return undefined;
       throw error;
@@ -172,7 +176,7 @@ export class VimblyBuilderService {
   }
 
   /** The next or previous section that people can open. */
-  neighbour(
+  findNeighbour(
     { sections }: Pick<VimblyPost, 'sections'>,
     index: number,
     step: 1 | -1,
@@ -212,7 +216,9 @@ export class VimblyBuilderService {
       const look = { cssClass: ['modal-fullscreen', 'walk-on-cam'], backdropDismiss: false };
       const filmed = await this.player.whileHidden(() => this.modals.open(walkOnRecorder, {}, look));
       if (!filmed) return {};
-      const edited = await this.player.whileHidden(() => this.editing.editClubMedia(filmed.clubMedia, true));
+      const edited = await this.player.whileHidden(() =>
+        this.mediaEditor.editClubMedia(filmed.clubMedia, true),
+      );
       return edited?.clubMedia ? { clubMedia: edited.clubMedia } : {};
     }
     void this.alerts.showMessage('Vimbly.home.walkonCam', 'Vimbly.home.walkonCamIosOnly');
@@ -234,7 +240,7 @@ export class VimblyBuilderService {
   async backUpLocalFields(fields: BuilderBackup, dravoVoucherId: number): Promise<void> {
     const all = { ...(await this.backups()), [dravoVoucherId]: fields };
     await this.storage.set(BACKUPS, JSON.stringify(all));
-    this.backedUp.update((count) => count + 1);
+    this.backupChangeCount.update((count) => count + 1);
   }
 
   /** Undefined if the club has no backups. */
@@ -250,7 +256,7 @@ export class VimblyBuilderService {
 
   private step(by: 1 | -1): void {
     const open = this.lastModParams;
-    const section = open && this.neighbour(open.postUpdater.value, open.lastSection.value ?? -1, by);
+    const section = open && this.findNeighbour(open.postUpdater.value, open.lastSection.value ?? -1, by);
     if (section) {
       this.openSection(section, open);
     }
@@ -264,10 +270,10 @@ export class VimblyBuilderService {
 }
 
 /** Gives a new post the club's colours. */
-function inClubColours(post: VimblyPost, { branding }: ClubRecord): VimblyPost {
+function withClubColours(post: VimblyPost, { branding }: ClubRecord): VimblyPost {
   const section = sectionOf(post, 'Branding');
   if (!section || section.data.colours) return post;
-  return withSection(post, 'Branding', { colours: clubColours(branding) });
+  return withChangedSection(post, 'Branding', { colours: clubColours(branding) });
 }
 
 export const clubColours = ({ bgColor = '', textColor = '', highlight = '' }: ClubRecord['branding']) => ({

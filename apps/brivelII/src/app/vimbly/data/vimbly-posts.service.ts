@@ -23,12 +23,12 @@ import { sectionOf } from './sections';
 import { VimblyProgressService } from './vimbly-progress.service';
 
 /** If two pages request the same list within this time, they share the reply. In milliseconds. */
-const BETWEEN_LISTS = 3000;
+const LIST_CACHE_MS = 3000;
 /** How long to wait for the latest version of a post, in milliseconds. After that, the known version is used. */
-const PATIENCE = 3000;
+const LATEST_POST_TIMEOUT_MS = 3000;
 /** How long to wait for a thumbnail, in milliseconds. */
-const THUMBNAIL_LIMIT = 90_000;
-const DELETED = 'Successfully deleted VimblyPost';
+const THUMBNAIL_TIMEOUT_MS = 90_000;
+const DELETED_MESSAGE = 'Successfully deleted VimblyPost';
 
 /** Loads, saves and deletes the posts that people create for social media. */
 @Injectable({ providedIn: 'root' })
@@ -46,7 +46,7 @@ export class VimblyPostsService {
   /** The lists of posts by author and club. A list is undefined until it is loaded. */
   private readonly lists = new Map<string, BehaviorSubject<VimblyPost[] | undefined>>();
   /** The number of changes since the app started. It shows whether a reply is outdated. */
-  private changes = 0;
+  private changeCount = 0;
 
   constructor() {
     inject(ClubService).beforeClubChange.subscribe(() => {
@@ -54,12 +54,14 @@ export class VimblyPostsService {
         list.next(undefined);
       }
     });
-    this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => vimblyPost && this.keep(vimblyPost));
+    this.wss
+      .pushes('vimblyGenerate')
+      .subscribe(({ vimblyPost }) => vimblyPost && this.updateInLists(vimblyPost));
     // Deleting media also changes the posts that use it.
-    inject(ClubMediaService).deletedIds.subscribe(() => this.refresh());
+    inject(ClubMediaService).deletedIds.subscribe(() => this.reloadLists());
   }
 
-  private refresh(): void {
+  private reloadLists(): void {
     for (const [key, { value }] of this.lists) {
       const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
       if (value?.length) {
@@ -75,7 +77,7 @@ export class VimblyPostsService {
     refresh = false,
   ): Observable<VimblyPost[] | undefined> {
     return defer(() => {
-      const list = this.list(authorId, dravoVoucherId);
+      const list = this.getList(authorId, dravoVoucherId);
       if (refresh || !list.value) {
         void this.findVimblyPosts(authorId, dravoVoucherId);
       }
@@ -100,8 +102,8 @@ export class VimblyPostsService {
   readonly hasFailed = signal(false);
 
   /** Loads a list. Returns false if this failed. A reply that is younger than `window` is reused. */
-  async findVimblyPosts(authorId: number, dravoVoucherId: number, window = BETWEEN_LISTS): Promise<boolean> {
-    const list = this.list(authorId, dravoVoucherId);
+  async findVimblyPosts(authorId: number, dravoVoucherId: number, window = LIST_CACHE_MS): Promise<boolean> {
+    const list = this.getList(authorId, dravoVoucherId);
     const asked = {
       authorId: authorId && dravoVoucherId ? authorId : -1,
       dravoVoucherId: dravoVoucherId || -1,
@@ -109,10 +111,11 @@ export class VimblyPostsService {
     };
     const key = `${authorId}_${dravoVoucherId}`;
     try {
-      const { changes } = this;
+      const { changeCount } = this;
       const { vimblyPosts } = await this.cache.request('findVimblyPosts', asked, key, window);
       // A post was changed while the list was loading, so the list may be outdated.
-      if (changes !== this.changes) return await this.findVimblyPosts(authorId, dravoVoucherId, window);
+      if (changeCount !== this.changeCount)
+        return await this.findVimblyPosts(authorId, dravoVoucherId, window);
       list.next(vimblyPosts);
       this.hasFailed.set(false);
       return true;
@@ -133,10 +136,10 @@ export class VimblyPostsService {
    * The latest version of a post. The one in a notification may be outdated, for example because somebody was tagged on
    * its photo since.
    */
-  async latest(post: VimblyPost): Promise<VimblyPost> {
+  async loadLatestVersion(post: VimblyPost): Promise<VimblyPost> {
     const { userAccountId, dravoVoucherId, vimblyPostId } = post;
-    await withTimeout(this.findVimblyPosts(userAccountId, dravoVoucherId), PATIENCE);
-    const known = this.list(userAccountId, dravoVoucherId).value ?? [];
+    await withTimeout(this.findVimblyPosts(userAccountId, dravoVoucherId), LATEST_POST_TIMEOUT_MS);
+    const known = this.getList(userAccountId, dravoVoucherId).value ?? [];
     return known.find((one) => one.vimblyPostId === vimblyPostId) ?? post;
   }
 
@@ -150,10 +153,10 @@ export class VimblyPostsService {
       const { vimblyPost, isOutdated } = await this.wss.request(
         'saveVimblyPost',
         { vimblyPost: sent },
-        { club: this.clubOf(post) },
+        { club: this.getClubCode(post) },
       );
       if (!isOutdated) {
-        this.keep(vimblyPost);
+        this.updateInLists(vimblyPost);
         return { vimblyPost };
       }
       sent = before
@@ -167,7 +170,7 @@ export class VimblyPostsService {
   async deleteVimblyPost(post: VimblyPost): Promise<{ without?: number }> {
     const texts = 'Vimbly.builder.components.editMedia';
     const words = this.language.text(`${texts}.deletePostAlertMessage`);
-    const img = this.thumbnail(post);
+    const img = this.getThumbnailUrl(post);
     const isSure = await this.alerts.confirm(
       `${texts}.deletePostAlertHeader`,
       img ? markup`<img src="${img}" alt=""><br>${words}` : words,
@@ -178,7 +181,7 @@ export class VimblyPostsService {
     if ((await this.offlineCheck.checkNow()).offline) return {};
 
     const isDeleted = await this.loader.withLoader(() =>
-      this.deleteVimblyPostSS(post.vimblyPostId, this.clubOf(post)),
+      this.deleteVimblyPostSS(post.vimblyPostId, this.getClubCode(post)),
     );
     return isDeleted ? { without: post.vimblyPostId } : {};
   }
@@ -189,13 +192,13 @@ export class VimblyPostsService {
     const answer = await toastOnError(this.toasts, deletion);
     if (!answer) {
       // The post may already have been deleted on another device.
-      this.refresh();
+      this.reloadLists();
       return false;
     }
-    if (answer.responseMessage !== DELETED) return false;
+    if (answer.responseMessage !== DELETED_MESSAGE) return false;
 
     this.progress.decreaseProgress(vimblyPostId);
-    this.forgetAnswers();
+    this.ignoreEarlierReplies();
     for (const list of this.lists.values()) {
       list.next(list.value?.filter((post) => post.vimblyPostId !== vimblyPostId));
     }
@@ -210,9 +213,9 @@ export class VimblyPostsService {
     club?: string,
   ): Promise<VimblyPost> {
     const asked = { vimblyPostId, renderRequest, mimeType };
-    const options = { timeLimit: THUMBNAIL_LIMIT, club };
+    const options = { timeLimit: THUMBNAIL_TIMEOUT_MS, club };
     const { vimblyPost } = await this.wss.request('makeVimblyPostThumbnail', asked, options);
-    this.keep(vimblyPost);
+    this.updateInLists(vimblyPost);
     return vimblyPost;
   }
 
@@ -240,19 +243,19 @@ export class VimblyPostsService {
   }
 
   /** A short text that distinguishes posts of the same type: the dates, the title or the team. */
-  aboutOf(post: VimblyPost): string {
+  getSubtitle(post: VimblyPost): string {
     const days = sectionOf(post, 'Events')?.data.subHeading;
     return days || sectionOf(post, 'VideoTitle')?.data.title || sectionOf(post, 'Layout')?.data.title || '';
   }
 
   /** The name of a post for screen readers. */
-  nameOf(post: VimblyPost): string {
+  getPostName(post: VimblyPost): string {
     const kind = this.language.text(`Vimbly.builder.title.${post.type}`);
-    return this.buildTitle(post, false).trim() || `${kind} ${this.aboutOf(post)}`.trim();
+    return this.buildTitle(post, false).trim() || `${kind} ${this.getSubtitle(post)}`.trim();
   }
 
   /** The address of a post's thumbnail, or an empty text if it has none. */
-  thumbnail({ directory, thumbnailFileName }: VimblyPost): string {
+  getThumbnailUrl({ directory, thumbnailFileName }: VimblyPost): string {
     return directory && thumbnailFileName
       ? `${Environment.mediaStorage}/${directory}/${thumbnailFileName}`
       : '';
@@ -274,12 +277,12 @@ export class VimblyPostsService {
   }
 
   /** The code of the club that a post belongs to, which may not be the current one. */
-  clubOf({ dravoVoucherId }: Pick<VimblyPost, 'dravoVoucherId'>): string | undefined {
+  getClubCode({ dravoVoucherId }: Pick<VimblyPost, 'dravoVoucherId'>): string | undefined {
     const clubs = this.account.clubService.getClubs();
     return clubs.find((club) => club.dravoVoucherId === dravoVoucherId)?.club;
   }
 
-  private list(authorId: number, dravoVoucherId: number) {
+  private getList(authorId: number, dravoVoucherId: number) {
     const key = `${authorId}_${dravoVoucherId}`;
     const list = this.lists.get(key) ?? new BehaviorSubject<VimblyPost[] | undefined>(undefined);
     this.lists.set(key, list);
@@ -287,9 +290,9 @@ export class VimblyPostsService {
   }
 
   /** Updates a post in all lists, without loading them again. */
-  keep(post: VimblyPost): void {
+  updateInLists(post: VimblyPost): void {
     const { vimblyPostId, userAccountId, dravoVoucherId } = post;
-    this.forgetAnswers();
+    this.ignoreEarlierReplies();
     // After a failure, the list would contain only this post, as if there were no others.
     if (this.hasFailed()) return;
     for (const [key, list] of this.lists) {
@@ -303,8 +306,8 @@ export class VimblyPostsService {
   }
 
   /** Makes sure that lists which are requested from now on aren't answered with an outdated reply. */
-  private forgetAnswers(): void {
-    this.changes++;
+  private ignoreEarlierReplies(): void {
+    this.changeCount++;
     for (const key of this.lists.keys()) {
       this.cache.getSubject('findVimblyPosts', key).lastStart = 0;
     }

@@ -14,7 +14,7 @@ async function open() {
   const club = clubService.getCurrentClub();
   const posts = TestBed.inject(VimblyPostsService);
   const make = async () => {
-    const post = await TestBed.inject(NewPostService).make('profile', club, getCurrentUser(), {});
+    const post = await TestBed.inject(NewPostService).createPost('profile', club, getCurrentUser(), {});
     return (await posts.saveVimblyPost({ ...post, playMode: 'imagePause' })).vimblyPost.vimblyPostId;
   };
   const asked = [device.userAccountId, club.dravoVoucherId] as const;
@@ -70,8 +70,8 @@ it('returns the latest version of a post, or the given one without a connection'
   const stored = postsOf(device.world);
   stored.set(id, { ...stored.get(id)!, status: 'Generated' });
   await posts.findVimblyPosts(...asked, 0);
-  expect(await posts.latest(told)).toMatchObject({ vimblyPostId: id, status: 'Generated' });
+  expect(await posts.loadLatestVersion(told)).toMatchObject({ vimblyPostId: id, status: 'Generated' });
   stored.delete(id);
   await posts.findVimblyPosts(...asked, 0);
-  expect(await posts.latest(told)).toBe(told);
+  expect(await posts.loadLatestVersion(told)).toBe(told);
 });

@@ -51,7 +51,7 @@ type RenderOrder = [
 ];
 
 /** The types of posts, by the names that the first templates use. */
-const kinds: Partial<Record<string, VimblyPostType>> = {
+const postTypeByName: Partial<Record<string, VimblyPostType>> = {
   'Team Selection': 'teamsheet',
   Result: 'result',
   Fixtures: 'fixtures',
@@ -63,7 +63,7 @@ const BACKUPS = draftStorageKeys.firstTemplates;
  * How long to wait for the person's match or team, in milliseconds. A slow phone needs some seconds to load its
  * calendar.
  */
-const PATIENCE = 12_000;
+const SUGGESTION_TIMEOUT_MS = 12_000;
 
 /** Starts new posts, with the builder or with the first templates. */
 @Injectable({ providedIn: 'root' })
@@ -72,7 +72,7 @@ export class VimblyService {
   private readonly builder = inject(VimblyBuilderService);
   private readonly fixtures = inject(GraphicFixturesService);
   private readonly language = inject(LanguageService);
-  private readonly list = inject(PostListService);
+  private readonly postList = inject(PostListService);
   private readonly rendering = inject(RenderingService);
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
@@ -83,7 +83,7 @@ export class VimblyService {
 
   /** Lets the person choose what to create for an event, a team or the club's calendar, and opens it. */
   makeGraphic(about: GraphicFor = {}): Promise<void> {
-    return this.choose({ ...about, fromBrivel: true });
+    return this.chooseTemplate({ ...about, fromBrivel: true });
   }
 
   /**
@@ -92,8 +92,11 @@ export class VimblyService {
    */
   async startGraphic(type: VimblyPostType, clubMedia?: ClubMedia): Promise<void> {
     const isOfMatch = type === 'result' || type === 'teamsheet';
-    const event = isOfMatch ? await withTimeout(this.fixtures.own(type === 'result'), PATIENCE) : undefined;
-    const team = type === 'squad' ? await withTimeout(this.fixtures.ownTeam(), PATIENCE) : undefined;
+    const event = isOfMatch
+      ? await withTimeout(this.fixtures.getOwnMatch(type === 'result'), SUGGESTION_TIMEOUT_MS)
+      : undefined;
+    const team =
+      type === 'squad' ? await withTimeout(this.fixtures.getOwnTeam(), SUGGESTION_TIMEOUT_MS) : undefined;
     await this.builder.startTemplate(type, false, { event, team, clubMedia });
   }
 
@@ -113,12 +116,12 @@ export class VimblyService {
 
   /** The texts and choices that the first templates have stored on the device for a club. */
   async getBackedUpFields(dravoVoucherId: number): Promise<Record<string, unknown> | undefined> {
-    return (await this.allBackUps())[dravoVoucherId];
+    return (await this.loadAllBackUps())[dravoVoucherId];
   }
 
   async backUpLocalFields(fields: Record<string, unknown>, dravoVoucherId: number): Promise<void> {
     if (this.account.getCurrentUser().rememberUser === false) return;
-    const all = { ...(await this.allBackUps()), [dravoVoucherId]: fields };
+    const all = { ...(await this.loadAllBackUps()), [dravoVoucherId]: fields };
     // If the storage is full, nothing is saved.
     await this.storage.set(BACKUPS, JSON.stringify(all)).catch(() => undefined);
   }
@@ -128,7 +131,7 @@ export class VimblyService {
     if (template) {
       await this.builder.startTemplate(template.type, false, { clubMedia });
     } else {
-      await this.choose({ clubMedia, fromBrivel: false });
+      await this.chooseTemplate({ clubMedia, fromBrivel: false });
     }
   }
 
@@ -140,13 +143,13 @@ export class VimblyService {
     }
   }
 
-  private async allBackUps(): Promise<Record<number, Record<string, unknown>>> {
+  private async loadAllBackUps(): Promise<Record<number, Record<string, unknown>>> {
     return JSON.parse((await this.storage.get(BACKUPS)) ?? '{}') as Record<number, Record<string, unknown>>;
   }
 
   private async generate(...[renderRequest, info, graphicType, , , mimeType]: RenderOrder): Promise<void> {
     const { title = '', description, eventUrl } = info ?? {};
-    const kind = kinds[graphicType];
+    const kind = postTypeByName[graphicType];
     const name = kind ? this.language.text(`Vimbly.builder.title.${kind}`) : graphicType;
     const asked = Date.now();
     const { vimblyPost } = await this.wss.request('vimblyGenerate', {
@@ -157,12 +160,12 @@ export class VimblyService {
       eventUrl,
       title: [name, title].filter(Boolean).join(': '),
     });
-    this.rendering.follow(vimblyPost, asked);
+    this.rendering.trackProgress(vimblyPost, asked);
     await this.toasts.presentToast('Vimbly.first.making');
   }
 
   /** Opens the first version of Vimbly, in which people fill in a single template. */
-  private async useOld(event?: EventFixture): Promise<void> {
+  private async openFirstTemplates(event?: EventFixture): Promise<void> {
     const currentClub = this.account.clubService.getCurrentClub();
     const webColours = currentClub.sitesData?.siteColours;
     const look = { cssClass: 'modal-fullscreen' };
@@ -171,12 +174,12 @@ export class VimblyService {
       return;
     }
 
-    const post = await this.builder.newPost('teamsheet', { event });
+    const post = await this.builder.createPost('teamsheet', { event });
     const selectedTeam = sectionOf(post, 'Players')?.data.teamsheet ?? [];
     await this.modals.open(teamSheetTemplates, { currentClub, webColours, event, selectedTeam }, look);
   }
 
-  private async choose(about: {
+  private async chooseTemplate(about: {
     fromBrivel: boolean;
     event?: EventFixture;
     team?: ContactLabel;
@@ -192,11 +195,11 @@ export class VimblyService {
     );
     if (!choice) return;
     if (choice === 'useOld') {
-      await this.useOld(about.event);
+      await this.openFirstTemplates(about.event);
     } else if (choice === 'restore') {
-      await this.restore();
+      await this.openUnsavedPost();
     } else if ('open' in choice) {
-      await this.list.open(choice.open);
+      await this.postList.open(choice.open);
     } else if (choice.event || about.team) {
       await this.builder.startTemplate(choice.type, false, { ...choice, team: about.team });
     } else {
@@ -205,13 +208,13 @@ export class VimblyService {
   }
 
   /** Opens the unsaved post again. */
-  async restore(): Promise<void> {
+  async openUnsavedPost(): Promise<void> {
     await this.builder.startTemplate(undefined, true);
   }
 
   /** The type of the post that the person started on this device but never saved, if there is one. */
   async backups(dravoVoucherId: number): Promise<VimblyTemplateType[]> {
-    const kept = await this.builder.neverSaved(dravoVoucherId);
+    const kept = await this.builder.findUnsavedNewPost(dravoVoucherId);
     return kept ? VimblyTemplateTypes.filter(({ type }) => type === kept.socialPost.type) : [];
   }
 }

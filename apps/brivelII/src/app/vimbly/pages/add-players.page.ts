@@ -47,16 +47,16 @@ import {
   type AddedPlayers,
   type Candidate,
   contactOf,
-  entryOf,
-  type Invited,
-  playsItself,
+  type InvitedMember,
+  isMoreThanGuardian,
   searchPlayers,
+  teamsheetEntryOf,
 } from '../data/player-search';
-import { refuses } from '../data/published-people.service';
+import { refusesPublication } from '../data/published-people.service';
 import { chooseRole, createPlayer, importPlayers, teamList } from '../vimbly.screens';
 
 /** "Select all" is hidden for longer lists, so that nobody selects too many people by mistake. */
-const AT_ONCE = 20;
+const MAX_SELECT_ALL = 20;
 
 /** Chooses members of the club, by team or by name. */
 @Component({
@@ -87,7 +87,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   readonly currentUser = input.required<CurrentUser>();
   readonly eventFixture = input<EventFixture>();
   /** People who are invited to the event. They are shown first. */
-  readonly eventUsers = input<readonly Invited[]>([]);
+  readonly eventUsers = input<readonly InvitedMember[]>([]);
   readonly selected = input<readonly VimblyTeamsheetPerson[]>([]);
   readonly excludedContacts = input<readonly number[]>([]);
   /** Closes the page as soon as one person is chosen. */
@@ -99,7 +99,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   /** True if the result isn't public, so that nobody has to agree to being published. */
   readonly ignorePublication = input(false);
 
-  private readonly strip = viewChild<ElementRef<HTMLElement>>('strip');
+  private readonly chosenPeopleStrip = viewChild<ElementRef<HTMLElement>>('strip');
   protected readonly row = rowHeight(24, 44);
   protected readonly mayInvite = computed(() => this.rights().isManager);
   protected readonly canImport = inject(PlatformService).isNative;
@@ -107,64 +107,68 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private readonly labels = toSignal(this.labelService.allContactLabels);
 
   /** Undefined while the members are loading. */
-  private readonly everybody = signal<{ all: Contact[]; near: Contact[] } | undefined>(undefined);
-  protected readonly failed = signal(false);
-  protected readonly isLoading = computed(() => !this.everybody() && !this.failed());
+  private readonly loadedMembers = signal<{ all: Contact[]; near: Contact[] } | undefined>(undefined);
+  protected readonly hasLoadFailed = signal(false);
+  protected readonly isLoading = computed(() => !this.loadedMembers() && !this.hasLoadFailed());
   protected readonly teamsList = signal<readonly ContactLabel[]>([]);
-  protected readonly team = signal<ContactLabel | undefined>(undefined);
+  protected readonly shownTeam = signal<ContactLabel | undefined>(undefined);
   protected readonly isSearch = signal(false);
-  protected readonly term = signal('');
+  protected readonly searchTerm = signal('');
   protected readonly showGuardians = signal(false);
-  protected readonly chosen = linkedSignal((): VimblyTeamsheetPerson[] => [...this.selected()]);
-  private readonly chosenIds = computed(
-    () => new Set(this.chosen().map(({ userAccountId }) => userAccountId)),
+  protected readonly chosenPeople = linkedSignal((): VimblyTeamsheetPerson[] => [...this.selected()]);
+  private readonly chosenPeopleIds = computed(
+    () => new Set(this.chosenPeople().map(({ userAccountId }) => userAccountId)),
   );
 
   protected readonly clubRoles = toSignal(this.roles.watchClubRoles());
-  private readonly changedRole = signal<ClubRole | undefined>(undefined);
+  private readonly chosenRole = signal<ClubRole | undefined>(undefined);
   protected readonly currentRole = computed(
-    () => this.changedRole() ?? this.clubRoles()?.find(({ name }) => name === 'Player'),
+    () => this.chosenRole() ?? this.clubRoles()?.find(({ name }) => name === 'Player'),
   );
   protected readonly mayChooseRole = computed(() => !!this.addingToTeam() && this.rights().clubAdmin);
 
-  protected readonly withTeams = computed(() =>
+  protected readonly addTeamsToContact = computed(() =>
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
 
   protected readonly list = computed((): readonly Candidate[] => {
-    const { all = [], near = [] } = this.everybody() ?? {};
-    const team = this.team();
+    const { all = [], near = [] } = this.loadedMembers() ?? {};
+    const team = this.shownTeam();
     if (this.isSearch()) {
       const teamsOf = this.contactUtils.createTeamsFormatter(this.labels() ?? [], this.club().addressBookId);
-      return this.withoutGuardians(searchPlayers(this.term(), near, all, teamsOf));
+      return this.withoutHiddenGuardians(searchPlayers(this.searchTerm(), near, all, teamsOf));
     }
     if (!team) {
       const invited = this.eventUsers().filter((person) => !this.isExcluded(contactOf(person)));
-      return this.showGuardians() ? invited : invited.filter((person) => playsItself(contactOf(person)));
+      return this.showGuardians()
+        ? invited
+        : invited.filter((person) => isMoreThanGuardian(contactOf(person)));
     }
 
     const onTeam = all.filter(({ addressLabels }) =>
       addressLabels.some((place) => isLive(place) && place.contactLabelId === team.contactLabelId),
     );
-    return this.withoutGuardians(onTeam, [team]);
+    return this.withoutHiddenGuardians(onTeam, [team]);
   });
   /** The first person in the list who doesn't want to be published. An explanation of the mark names them. */
-  protected readonly refused = computed(() =>
-    this.ignorePublication() ? undefined : this.list().map(contactOf).find(refuses),
+  protected readonly memberRefusingPublication = computed(() =>
+    this.ignorePublication() ? undefined : this.list().map(contactOf).find(refusesPublication),
   );
-  protected readonly canSelectAll = computed(() => this.list().length > 0 && this.list().length <= AT_ONCE);
+  protected readonly canSelectAll = computed(
+    () => this.list().length > 0 && this.list().length <= MAX_SELECT_ALL,
+  );
 
   ngOnInit(): void {
-    void this.load();
+    void this.loadMembers();
     void this.setUpTeamsList();
   }
 
   protected contact(person: Candidate): Contact {
-    return this.withTeams()(contactOf(person));
+    return this.addTeamsToContact()(contactOf(person));
   }
 
   protected isChosen(person: Candidate): boolean {
-    return this.chosenIds().has(person.userAccountId);
+    return this.chosenPeopleIds().has(person.userAccountId);
   }
 
   protected async checkChecked(person: Candidate): Promise<void> {
@@ -172,9 +176,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     if (this.isChosen(person)) {
       this.remove(person.userAccountId);
     } else {
-      this.chosen.update((chosen) => [...chosen, entryOf(person)]);
+      this.chosenPeople.update((chosen) => [...chosen, teamsheetEntryOf(person)]);
       const end = () => {
-        const strip = this.strip()?.nativeElement;
+        const strip = this.chosenPeopleStrip()?.nativeElement;
         strip?.scrollTo({ left: strip.scrollWidth, behavior: 'smooth' });
       };
       setTimeout(end);
@@ -182,33 +186,33 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   protected remove(userAccountId: number | undefined): void {
-    this.chosen.update((chosen) => chosen.filter((entry) => entry.userAccountId !== userAccountId));
+    this.chosenPeople.update((chosen) => chosen.filter((entry) => entry.userAccountId !== userAccountId));
   }
 
   protected selectAll(): void {
     const others = this.list().filter((person) => !this.isChosen(person));
-    this.chosen.update((chosen) => [...chosen, ...others.map(entryOf)]);
+    this.chosenPeople.update((chosen) => [...chosen, ...others.map(teamsheetEntryOf)]);
   }
 
   /** Whether there is another list to return to after the search. People who don't manage a team may have none. */
-  protected readonly endsSearch = computed(
-    () => !!(this.term() || this.team() || this.eventUsers().length || this.teamsList().length),
+  protected readonly canEndSearch = computed(
+    () => !!(this.searchTerm() || this.shownTeam() || this.eventUsers().length || this.teamsList().length),
   );
 
   protected searchDone(): void {
-    this.term.set('');
-    if (!this.team() && !this.eventUsers().length) {
-      this.team.set(this.teamsList()[0]);
+    this.searchTerm.set('');
+    if (!this.shownTeam() && !this.eventUsers().length) {
+      this.shownTeam.set(this.teamsList()[0]);
     }
     // Without another list, keep searching the whole club.
-    this.isSearch.set(!this.team() && !this.eventUsers().length);
+    this.isSearch.set(!this.shownTeam() && !this.eventUsers().length);
   }
 
   protected async changeTeam(event: Event): Promise<void> {
     const answer = await this.modals.open(teamList, { teamsList: this.teamsList() }, { openedBy: event });
     if (!answer) return;
     this.isSearch.set(false);
-    this.team.set(answer.pickedTeam);
+    this.shownTeam.set(answer.pickedTeam);
   }
 
   protected async changeRole(event: Event): Promise<void> {
@@ -218,32 +222,36 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
       { openedBy: event },
     );
     if (role) {
-      this.changedRole.set(role);
+      this.chosenRole.set(role);
     }
   }
 
   protected async createPlayer(): Promise<void> {
-    const answer = await this.modals.open(createPlayer, this.placesFor(this.team()), tallSheet);
+    const answer = await this.modals.open(
+      createPlayer,
+      this.getTeamsForNewMember(this.shownTeam()),
+      tallSheet,
+    );
     if (!answer || !('added' in answer)) return;
-    await this.take(answer.added as Contact);
+    await this.selectNewMember(answer.added as Contact);
     if (this.addingToTeam()) {
       await this.addToTeamSheet();
     }
   }
 
   protected async getFromContacts(): Promise<void> {
-    const answer = await this.modals.open(importPlayers, this.placesFor(), tallSheet);
+    const answer = await this.modals.open(importPlayers, this.getTeamsForNewMember(), tallSheet);
     for (const member of answer?.imported ?? []) {
-      await this.take(member);
+      await this.selectNewMember(member);
     }
   }
 
   protected async addToTeamSheet(): Promise<void> {
-    await this.close({ selected: this.chosen(), roleName: this.currentRole()?.name ?? '' });
+    await this.close({ selected: this.chosenPeople(), roleName: this.currentRole()?.name ?? '' });
   }
 
   /** The team that a new person is added to, and the other teams to choose from. */
-  private placesFor(shown?: ContactLabel) {
+  private getTeamsForNewMember(shown?: ContactLabel) {
     const filled = this.addingToTeam();
     const ofEvent = labelsById(this.labels() ?? []).get(this.eventFixture()?.contactLabelIds[0] ?? -1);
     return {
@@ -252,16 +260,18 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     };
   }
 
-  private async take(member: Contact): Promise<void> {
-    this.everybody.update((known) => known && { all: [...known.all, member], near: [...known.near, member] });
+  private async selectNewMember(member: Contact): Promise<void> {
+    this.loadedMembers.update(
+      (known) => known && { all: [...known.all, member], near: [...known.near, member] },
+    );
     if (!this.isChosen(member)) {
       await this.checkChecked(member);
     }
   }
 
   /** Loads the members. If the person has already typed a name, the results appear afterwards. */
-  protected async load(): Promise<void> {
-    this.failed.set(false);
+  protected async loadMembers(): Promise<void> {
+    this.hasLoadFailed.set(false);
     const labels = await firstDefinedValue(this.labelService.allContactLabels);
     const byId = labelsById(labels);
     const sections = new Set(
@@ -271,7 +281,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     );
     const ids = [...sections].filter((id) => id > 0);
     const found = await this.members.getMembersInSections(ids, labels);
-    if (!found) return this.failed.set(true);
+    if (!found) return this.hasLoadFailed.set(true);
 
     const club = this.club();
     const usable = (contacts: Contact[], mayBeNew: boolean) =>
@@ -286,7 +296,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
             !this.isExcluded(contact),
         ),
       );
-    this.everybody.set({
+    this.loadedMembers.set({
       all: usable(found.allMembers, true),
       near: usable(found.membersInSection, false),
     });
@@ -307,7 +317,7 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
       this.isSearch.set(true);
     } else if (!this.eventUsers().length) {
       const ofEvent = this.eventFixture()?.contactLabelIds ?? [];
-      this.team.set(teams.find(({ contactLabelId }) => ofEvent.includes(contactLabelId)) ?? teams[0]);
+      this.shownTeam.set(teams.find(({ contactLabelId }) => ofEvent.includes(contactLabelId)) ?? teams[0]);
     }
   }
 
@@ -315,7 +325,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     return this.excludedContacts().includes(userAccountId);
   }
 
-  private withoutGuardians(contacts: Contact[], labels?: ContactLabel[]): Contact[] {
-    return this.showGuardians() ? contacts : contacts.filter((contact) => playsItself(contact, labels));
+  private withoutHiddenGuardians(contacts: Contact[], labels?: ContactLabel[]): Contact[] {
+    return this.showGuardians()
+      ? contacts
+      : contacts.filter((contact) => isMoreThanGuardian(contact, labels));
   }
 }

@@ -7,7 +7,7 @@ import type { ClubMedia } from '@common/wire/media';
 import type { VimblyMediaBase, VimblyMediaSettings } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NudgeComponent } from '../components/nudge.component';
-import { isVideoItem, storedAt } from '../data/media-item';
+import { isVideoItem, mediaStorageUrl } from '../data/media-item';
 
 /** The directions in which each handle enlarges the picture. */
 const handles = {
@@ -19,13 +19,13 @@ const handles = {
 type Handle = keyof typeof handles;
 
 /** The highest volume that the button can set. The slider goes further. */
-const LOUD = 10;
+const MAX_BUTTON_VOLUME = 10;
 
-interface Touch {
+interface FingerPosition {
   /** The point in the middle between the fingers, in percent of the frame. */
-  x: number;
-  y: number;
-  apart: number;
+  centreX: number;
+  centreY: number;
+  distance: number;
 }
 
 /** Moves and scales a picture or video in the frame of a post. */
@@ -48,22 +48,22 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   /** The fingers on the picture, by the ids of their pointers. */
   private readonly fingers = new Map<number, { x: number; y: number }>();
   /** The fingers and settings when a finger was last added or lifted. */
-  private touched?: Touch & { settings: VimblyMediaSettings };
+  private gestureStart?: FingerPosition & { settings: VimblyMediaSettings };
   protected readonly handles = Object.keys(handles) as Handle[];
-  protected readonly loud = LOUD;
+  protected readonly maxButtonVolume = MAX_BUTTON_VOLUME;
 
   protected readonly isVideo = computed(() => isVideoItem(this.clubMedia()));
-  protected readonly source = computed(() => {
+  protected readonly mediaUrl = computed(() => {
     const item = this.clubMedia();
-    return storedAt(
+    return mediaStorageUrl(
       this.isVideo() ? this.media.isSafariSwapper(true, item) : `${item.thumbsDirectory}/original.png`,
     );
   });
-  protected readonly ratio = computed(() => {
+  protected readonly frameRatio = computed(() => {
     const { width, height } = this.base() ?? { width: 1080, height: 1920 };
     return `${width} / ${height}`;
   });
-  protected readonly look = computed(() => {
+  protected readonly mediaStyle = computed(() => {
     const { positionX, positionY, mediaScale, brightness, contrast = 0 } = this.settings();
     return {
       left: `${positionX}%`,
@@ -74,20 +74,20 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   });
 
   /** Moves the picture with one finger, and also scales it with two. */
-  protected move(start: PointerEvent): void {
+  protected startGesture(start: PointerEvent): void {
     const { fingers } = this;
     const place = ({ clientX, clientY, pointerId }: PointerEvent, x = 0, y = 0) =>
       fingers.set(pointerId, { x: clientX + x, y: clientY + y });
     const begin = () => {
-      this.touched = { settings: this.settings(), ...this.touch() };
+      this.gestureStart = { settings: this.settings(), ...this.getFingerPosition() };
     };
     place(start);
     begin();
-    this.follow(
+    this.trackPointer(
       start,
       (x, y) => {
         place(start, x, y);
-        this.turn();
+        this.moveWithFingers();
       },
       () => {
         fingers.delete(start.pointerId);
@@ -97,42 +97,42 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   }
 
   /** Calculates the position and the scale, so that the picture stays under the fingers. */
-  private turn(): void {
-    if (!this.touched) return;
-    const { settings, x, y, apart } = this.touched;
-    const now = this.touch();
-    const larger = now.apart / apart;
-    this.change({
-      positionX: now.x + (settings.positionX - x) * larger,
-      positionY: now.y + (settings.positionY - y) * larger,
+  private moveWithFingers(): void {
+    if (!this.gestureStart) return;
+    const { settings, centreX, centreY, distance } = this.gestureStart;
+    const now = this.getFingerPosition();
+    const larger = now.distance / distance;
+    this.changeSettings({
+      positionX: now.centreX + (settings.positionX - centreX) * larger,
+      positionY: now.centreY + (settings.positionY - centreY) * larger,
       mediaScale: Math.max(1, Math.round(settings.mediaScale * larger)),
     });
   }
 
-  private touch(): Touch {
+  private getFingerPosition(): FingerPosition {
     const frame = this.frame().nativeElement.getBoundingClientRect();
     const [one = { x: 0, y: 0 }, other = one] = [...this.fingers.values()];
     return {
-      x: (((one.x + other.x) / 2 - frame.x) / frame.width) * 100,
-      y: (((one.y + other.y) / 2 - frame.y) / frame.height) * 100,
-      apart: Math.hypot(one.x - other.x, one.y - other.y) || 1,
+      centreX: (((one.x + other.x) / 2 - frame.x) / frame.width) * 100,
+      centreY: (((one.y + other.y) / 2 - frame.y) / frame.height) * 100,
+      distance: Math.hypot(one.x - other.x, one.y - other.y) || 1,
     };
   }
 
-  protected scale(start: PointerEvent, handle: Handle): void {
+  protected startScaling(start: PointerEvent, handle: Handle): void {
     start.stopPropagation();
     const { mediaScale } = this.settings();
     const [right, down] = handles[handle];
     const { offsetWidth } = this.frame().nativeElement;
-    this.follow(start, (x, y) =>
-      this.change({
+    this.trackPointer(start, (x, y) =>
+      this.changeSettings({
         mediaScale: Math.max(1, Math.round(mediaScale + ((x * right + y * down) / offsetWidth) * 100)),
       }),
     );
   }
 
   /** Moves the picture with the arrow keys. */
-  protected step(event: KeyboardEvent): void {
+  protected moveWithArrowKey(event: KeyboardEvent): void {
     const steps: Record<string, [number, number]> = {
       ArrowLeft: [-1, 0],
       ArrowRight: [1, 0],
@@ -144,14 +144,14 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
 
     event.preventDefault();
     const { positionX, positionY } = this.settings();
-    this.change({ positionX: positionX + x, positionY: positionY + y });
+    this.changeSettings({ positionX: positionX + x, positionY: positionY + y });
   }
 
-  protected change(fields: Partial<VimblyMediaSettings>): void {
+  protected changeSettings(fields: Partial<VimblyMediaSettings>): void {
     this.settings.update((settings) => ({ ...settings, ...fields }));
   }
 
-  protected done(): void {
+  protected confirmSettings(): void {
     const round = (value: number) => Math.round(value * 100) / 100;
     const { positionX, positionY, mediaScale, ...others } = this.settings();
     const updated = {
@@ -163,7 +163,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     void this.close({ updated });
   }
 
-  private follow(start: PointerEvent, moved: (x: number, y: number) => void, ended?: () => void): void {
+  private trackPointer(start: PointerEvent, moved: (x: number, y: number) => void, ended?: () => void): void {
     const target = start.currentTarget as HTMLElement;
     target.setPointerCapture(start.pointerId);
     const move = (event: PointerEvent) => {

@@ -11,7 +11,7 @@ import { ionic } from '@app/shared/ionic';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PostNameComponent } from '../components/post-name.component';
-import { areDrafts, PostListService, statusKey, statusOf } from '../data/post-list.service';
+import { areAllDrafts, PostListService, statusKey, statusOf } from '../data/post-list.service';
 import { templateIcon, VimblyTemplateTypes } from '../data/template-types';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyService } from '../data/vimbly.service';
@@ -41,18 +41,18 @@ import { VimblyService } from '../data/vimbly.service';
       @if (posts()?.length) {
         <cdk-virtual-scroll-viewport
           class="card list ion-content-scroll-host"
-          [itemSize]="row"
-          [style.--row.px]="row"
-          [style.--rows.px]="posts()!.length * row"
+          [itemSize]="rowHeightPx"
+          [style.--row.px]="rowHeightPx"
+          [style.--rows.px]="posts()!.length * rowHeightPx"
         >
           <!-- Rows must not be reused: after a post is deleted, the focus returns to its row, which would belong to
                another post. -->
-          <div *cdkVirtualFor="let post of posts(); trackBy: byId; templateCacheSize: 0" class="row">
-            <button type="button" class="open" (click)="list.open(post)">
-              @if (service.thumbnail(post); as source) {
-                <img [src]="source" alt="" (error)="list.repair(post)" />
+          <div *cdkVirtualFor="let post of posts(); trackBy: getPostId; templateCacheSize: 0" class="row">
+            <button type="button" class="open" (click)="postList.open(post)">
+              @if (vimblyPosts.getThumbnailUrl(post); as source) {
+                <img [src]="source" alt="" (error)="postList.repairThumbnail(post)" />
               } @else {
-                <span class="none"><ion-icon [src]="icon(post)" /></span>
+                <span class="none"><ion-icon [src]="getPostTypeIcon(post)" /></span>
               }
               <span class="about">
                 <app-post-name class="clip" [post]="post" />
@@ -70,8 +70,8 @@ import { VimblyService } from '../data/vimbly.service';
             </button>
             <ion-button
               fill="clear"
-              [attr.aria-label]="'Vimbly.home.options' | translate: { name: service.nameOf(post) }"
-              (click)="postOptions($event, post)"
+              [attr.aria-label]="'Vimbly.home.options' | translate: { name: vimblyPosts.getPostName(post) }"
+              (click)="openPostOptions($event, post)"
             >
               <ion-icon slot="icon-only" name="ellipsis-horizontal" />
             </ion-button>
@@ -79,13 +79,13 @@ import { VimblyService } from '../data/vimbly.service';
         </cdk-virtual-scroll-viewport>
       }
       <app-loading-state
-        [value]="!posts()?.length && service.hasFailed() ? false : posts()"
-        (retry)="list.lookAgain()"
+        [value]="!posts()?.length && vimblyPosts.hasFailed() ? false : posts()"
+        (retry)="postList.reloadPosts()"
         icon="images-outline"
         emptyTitle="Vimbly.home.noPosts"
         emptyText="Vimbly.home.noPostsHelp"
         actionText="Vimbly.home.createAGraphic"
-        (action)="make()"
+        (action)="createGraphic()"
       />
     </ion-content>
   `,
@@ -140,32 +140,32 @@ import { VimblyService } from '../data/vimbly.service';
   `,
 })
 export class AllPostsPage {
-  protected readonly list = inject(PostListService);
-  protected readonly service = inject(VimblyPostsService);
+  protected readonly postList = inject(PostListService);
+  protected readonly vimblyPosts = inject(VimblyPostsService);
   private readonly vimbly = inject(VimblyService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
-  protected readonly row = rowHeight(24, 96);
+  protected readonly rowHeightPx = rowHeight(24, 96);
   protected readonly statusKey = statusKey;
   protected readonly statusOf = statusOf;
-  protected readonly posts = toSignal(this.list.watch());
-  protected readonly onlyDrafts = computed(() => areDrafts(this.posts() ?? []));
+  protected readonly posts = toSignal(this.postList.watchPosts());
+  protected readonly onlyDrafts = computed(() => areAllDrafts(this.posts() ?? []));
   protected readonly isProductClub = computed(() => this.club().club === 'brivel');
-  protected readonly byId = (_: number, { vimblyPostId }: VimblyPost) => vimblyPostId;
+  protected readonly getPostId = (_: number, { vimblyPostId }: VimblyPost) => vimblyPostId;
 
-  protected icon({ type }: VimblyPost): string | undefined {
+  protected getPostTypeIcon({ type }: VimblyPost): string | undefined {
     const template = VimblyTemplateTypes.find((one) => one.type === type);
     return template && templateIcon(template, this.club().sportCodeId);
   }
 
-  protected make(): void {
+  protected createGraphic(): void {
     void this.vimbly.makeGraphic();
   }
 
-  protected async postOptions(event: Event, post: VimblyPost): Promise<void> {
-    const choice = await this.list.choose(event, post);
+  protected async openPostOptions(event: Event, post: VimblyPost): Promise<void> {
+    const choice = await this.postList.openOptions(event, post);
     if (choice) {
-      await this.list[choice](post);
+      await this.postList[choice](post);
     }
   }
 }

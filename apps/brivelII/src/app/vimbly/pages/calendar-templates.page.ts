@@ -12,11 +12,11 @@ import { FixtureLineComponent } from '../components/fixture-line.component';
 import { SortedRowComponent } from '../components/sorted-row.component';
 import { TemplateDesignComponent } from '../components/template-design.component';
 import { FirstTemplateScreen } from '../data/first-template-screen';
-import { themesOf } from '../data/first-templates';
-import { entriesOf, fixtureRow, ROOM, sortFixtures } from '../data/fixtures-list';
+import { themeTemplateIds } from '../data/first-templates';
+import { createFixtureRow, MAX_ROWS, sortFixtures, toEventEntries } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 
-interface Words {
+interface DesignTexts {
   sectionHeading: string;
   sportName: string;
   headline: string;
@@ -41,8 +41,8 @@ interface Words {
   templateUrl: './calendar-templates.page.html',
   styleUrl: './fixtures-picker.page.css',
 })
-export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
-  private readonly fixturesService = inject(GraphicFixturesService);
+export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts> {
+  private readonly fixturesFinder = inject(GraphicFixturesService);
 
   protected readonly templateType = signal<'results' | 'upcoming'>('upcoming');
   /** The steps: 0 for the type, 1 for the dates, 2 for the matches, and 3 for the design. */
@@ -51,18 +51,19 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   protected readonly endDate = signal('');
   /** Undefined while the matches are loading. */
   protected readonly fixtures = signal<readonly VimblyFixture[] | undefined>(undefined);
-  protected readonly failed = signal(false);
+  protected readonly hasLoadFailed = signal(false);
   protected readonly sections = signal<readonly ContactLabel[]>([]);
-  private readonly sectionOf = signal<ReadonlyMap<number, number>>(new Map());
-  protected readonly section = signal(0);
-  protected readonly visible = computed(() =>
+  private readonly sectionIdByMatch = signal<ReadonlyMap<number, number>>(new Map());
+  protected readonly shownSectionId = signal(0);
+  protected readonly visibleFixtures = computed(() =>
     (this.fixtures() ?? []).filter(
-      ({ eventFixtureId }) => !this.section() || this.sectionOf().get(eventFixtureId) === this.section(),
+      ({ eventFixtureId }) =>
+        !this.shownSectionId() || this.sectionIdByMatch().get(eventFixtureId) === this.shownSectionId(),
     ),
   );
-  protected readonly room = ROOM.Post;
+  protected readonly maxFixtures = MAX_ROWS.Post;
 
-  protected readonly words = signal<Words>({
+  protected readonly texts = signal<DesignTexts>({
     sectionHeading: '',
     sportName: '',
     dateSuffix: true,
@@ -70,8 +71,8 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
     headlineResult: this.language.text('Vimbly.first.headlines.results'),
   });
   protected readonly fields = computed(() => {
-    const { sectionHeading, sportName, headline, headlineResult } = this.words();
-    const hasSport = this.choice().currentTemplateIndex < 2;
+    const { sectionHeading, sportName, headline, headlineResult } = this.texts();
+    const hasSport = this.designChoice().currentTemplateIndex < 2;
     return [
       { name: 'sectionHeading', label: 'Vimbly.first.heading', text: sectionHeading },
       { name: 'sportName', label: 'Vimbly.first.sport', text: sportName, disabled: !hasSport },
@@ -84,20 +85,20 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   });
 
   protected readonly isResults = computed(() => this.templateType() === 'results');
-  private readonly type = computed(() => (this.isResults() ? 'results' : 'fixtures'));
-  protected readonly templates = computed(() => themesOf(this.type(), 'Post'));
+  private readonly postType = computed(() => (this.isResults() ? 'results' : 'fixtures'));
+  protected readonly templates = computed(() => themeTemplateIds(this.postType(), 'Post'));
   protected readonly dateText = computed(() => {
     const [from = '', to = ''] = [this.startDate(), this.endDate()].map(
-      (day) => day && this.nameDay(this.dates.fromISO(day).toMillis()),
+      (day) => day && this.formatDay(this.dates.fromISO(day).toMillis()),
     );
     return from === to ? from : `${from} - ${to}`;
   });
   protected readonly modifications = computed(() => {
-    const { sectionHeading, sportName, headline, headlineResult } = this.words();
-    const eventsList = entriesOf(this.visible().slice(0, ROOM.Post).map(fixtureRow));
-    const hasSport = this.choice().currentTemplateIndex < 2;
+    const { sectionHeading, sportName, headline, headlineResult } = this.texts();
+    const eventsList = toEventEntries(this.visibleFixtures().slice(0, MAX_ROWS.Post).map(createFixtureRow));
+    const hasSport = this.designChoice().currentTemplateIndex < 2;
     return {
-      ...this.tell(this.type(), 'Post', [
+      ...this.buildModifications(this.postType(), 'Post', [
         { type: 'Events', data: { eventsList } },
         {
           type: 'Layout',
@@ -128,25 +129,25 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
     }
     const [from, to] = [this.startDate(), this.endDate()];
     this.fixtures.set(undefined);
-    this.failed.set(false);
+    this.hasLoadFailed.set(false);
     this.step.set(2);
-    const found = await this.fixturesService.between(from, to);
+    const found = await this.fixturesFinder.getMatchesBetween(from, to);
     // The person has chosen other dates in the meantime.
     if (from !== this.startDate() || to !== this.endDate()) return;
-    if (!found) return this.failed.set(true);
+    if (!found) return this.hasLoadFailed.set(true);
 
-    this.fixtures.set(this.isResults() ? this.sorted(found.fixtures, 'date') : found.fixtures);
+    this.fixtures.set(this.isResults() ? this.getSortedFixtures(found.fixtures, 'date') : found.fixtures);
     this.sections.set(found.sections);
-    this.sectionOf.set(found.sectionOf);
-    this.section.set(0);
+    this.sectionIdByMatch.set(found.sectionIdByMatch);
+    this.shownSectionId.set(0);
   }
 
   protected sort(by: 'date' | 'name'): void {
-    this.fixtures.update((fixtures) => fixtures && this.sorted(fixtures, by));
+    this.fixtures.update((fixtures) => fixtures && this.getSortedFixtures(fixtures, by));
   }
 
   /** Sorts results from new to old, because a picture only has space for the latest ones. */
-  private sorted(fixtures: readonly VimblyFixture[], by: 'date' | 'name'): VimblyFixture[] {
+  private getSortedFixtures(fixtures: readonly VimblyFixture[], by: 'date' | 'name'): VimblyFixture[] {
     const sorted = sortFixtures(fixtures, by);
     return this.isResults() && by === 'date' ? sorted.reverse() : sorted;
   }
@@ -155,7 +156,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
     previousIndex,
     currentIndex,
   }: Pick<CdkDragDrop<unknown>, 'previousIndex' | 'currentIndex'>): void {
-    const [moved, at] = [this.visible()[previousIndex], this.visible()[currentIndex]];
+    const [moved, at] = [this.visibleFixtures()[previousIndex], this.visibleFixtures()[currentIndex]];
     const fixtures = [...(this.fixtures() ?? [])];
     if (moved && at) {
       moveItemInArray(fixtures, fixtures.indexOf(moved), fixtures.indexOf(at));
@@ -168,16 +169,16 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<Words> {
   }
 
   protected async doneFixtures(): Promise<void> {
-    const { sectionHeading } = await this.restore();
-    this.words.update((words) => ({
+    const { sectionHeading } = await this.loadStoredFields();
+    this.texts.update((words) => ({
       ...words,
-      sportName: this.sport(),
+      sportName: this.sportName(),
       sectionHeading: String(sectionHeading || this.currentClub().title),
     }));
     this.step.set(3);
   }
 
-  protected kept(): Record<string, unknown> {
-    return { ...this.words() };
+  protected getFieldsToStore(): Record<string, unknown> {
+    return { ...this.texts() };
   }
 }

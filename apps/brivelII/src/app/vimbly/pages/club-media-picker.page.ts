@@ -9,7 +9,7 @@ import { mediaName } from '@common/media';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
-import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
+import { isVideoItem, mediaStorageUrl, pictureUrlOf } from '../data/media-item';
 
 /** The media library in a modal, to choose an item or to manage all of them. */
 @Component({
@@ -30,13 +30,13 @@ import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
                 disablePictureInPicture
                 controlsList="nodownload noplaybackrate"
                 [muted]="true"
-                [poster]="picture()"
+                [poster]="pictureUrl()"
                 [src]="videoSource()"
-                (play)="started($event)"
+                (play)="rememberPlayingVideo($event)"
                 (ended)="playing.set(0)"
               ></video>
             } @else {
-              <img [src]="picture()" [alt]="nameOf(item)" />
+              <img [src]="pictureUrl()" [alt]="nameOf(item)" />
               @if (item.thumbnailStatus === 'processing') {
                 <ion-spinner [attr.aria-label]="'mediaTools.working' | translate" />
               } @else if (isVideo()) {
@@ -53,7 +53,7 @@ import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
         <app-media-library
           [editMode]="editMode()"
           [(preview)]="preview"
-          [(resourceTags)]="filter"
+          [(resourceTags)]="filterTags"
           (createGraphic)="close($event)"
         />
       </div>
@@ -85,17 +85,17 @@ export class ClubMediaPickerComponent extends ModalScreen<ClubMedia> {
 
   protected readonly nameOf = mediaName;
   protected readonly preview = linkedSignal(() => this.selectedMedia());
-  protected readonly filter = linkedSignal(() => this.resourceTags() ?? []);
+  protected readonly filterTags = linkedSignal(() => this.resourceTags() ?? []);
   /** The id of the video that is playing, or 0. */
   protected readonly playing = signal(0);
-  protected readonly picture = computed(() => pictureOf(this.preview() ?? {}));
+  protected readonly pictureUrl = computed(() => pictureUrlOf(this.preview() ?? {}));
   protected readonly isVideo = computed(() => isVideoItem(this.preview() ?? {}));
   protected readonly videoSource = computed(() => {
     const item = this.preview();
-    return item ? storedAt(this.media.isSafariSwapper(true, item)) : '';
+    return item ? mediaStorageUrl(this.media.isSafariSwapper(true, item)) : '';
   });
 
-  protected started({ target }: Event): void {
+  protected rememberPlayingVideo({ target }: Event): void {
     this.playPause.setLastPlaying(target as HTMLVideoElement);
   }
 }

@@ -8,7 +8,7 @@ import { mediaName } from '@common/media';
 import type { ClubMedia } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaLibraryComponent } from '../components/media-library.component';
-import { isVideoItem, pictureOf, storedAt } from '../data/media-item';
+import { isVideoItem, mediaStorageUrl, pictureUrlOf } from '../data/media-item';
 import { VimblyService } from '../data/vimbly.service';
 
 /** The media library as a page. A tap opens an item on the whole screen. */
@@ -22,7 +22,7 @@ import { VimblyService } from '../data/vimbly.service';
     <ion-content [scrollY]="false">
       <app-media-library
         [preview]="preview()"
-        (previewChange)="look($event)"
+        (previewChange)="showItem($event)"
         (createGraphic)="makeGraphic($event)"
       />
     </ion-content>
@@ -39,24 +39,24 @@ export class ClubMediaPage {
   protected readonly preview = signal<ClubMedia | undefined>(undefined);
 
   /** Opens an item. The library also calls this when the open item changes, which must not open it again. */
-  protected async look(item: ClubMedia | undefined): Promise<void> {
+  protected async showItem(item: ClubMedia | undefined): Promise<void> {
     const isOpen = !!this.preview();
     this.preview.set(item);
     if (!item || isOpen) return;
     try {
-      await this.open(item);
+      await this.openViewer(item);
     } finally {
       this.preview.set(undefined);
     }
   }
 
-  private open(item: ClubMedia): Promise<void> {
+  private openViewer(item: ClubMedia): Promise<void> {
     const title = mediaName(item);
     if (isVideoItem(item)) {
-      const source = storedAt(this.clubMedia.isSafariSwapper(true, item));
-      return this.modals.open(videoPlayer, { source, poster: pictureOf(item), title });
+      const source = mediaStorageUrl(this.clubMedia.isSafariSwapper(true, item));
+      return this.modals.open(videoPlayer, { source, poster: pictureUrlOf(item), title });
     }
-    const imageSource = item.thumb ?? storedAt(`${item.thumbsDirectory}/original.png`);
+    const imageSource = item.thumb ?? mediaStorageUrl(`${item.thumbsDirectory}/original.png`);
     const look = { cssClass: 'image-preview-modal' };
     return this.modals.open(imagePreview, { imageSource, description: title }, look);
   }

@@ -35,13 +35,13 @@ import { map } from 'rxjs';
 import { MediaDropComponent } from '../components/media-drop.component';
 import { mediaSettings } from '../data/new-post.service';
 import { PostMediaService } from '../data/post-media.service';
-import { type DesignPerson, fullNameOf, type PlayerResult, withName } from '../data/teamsheet-names';
+import { type DesignPerson, fullNameOf, type PlayerResult, renamePerson } from '../data/teamsheet-names';
 import { teamList } from '../vimbly.screens';
 
 type InviteType = 'Player' | 'Guardian' | 'Manager';
 
-const HIDDEN = '!hidden';
-const BRITISH = ['England', 'Wales', 'Scotland'];
+const HIDDEN_POSITION = '!hidden';
+const BRITISH_COUNTRIES = ['England', 'Wales', 'Scotland'];
 
 /** Creates a new member of the club, or edits a person on a design. */
 @Component({
@@ -66,7 +66,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   private readonly modals = inject(ModalService);
   private readonly rights = inject(RightsService).rights;
   private readonly roles = inject(ClubRolesService);
-  private readonly tools = inject(PostMediaService);
+  private readonly mediaDialogs = inject(PostMediaService);
 
   readonly modify = input(false);
   /** In combination with `modify`: adds a person who isn't on the design yet. */
@@ -80,29 +80,29 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   readonly contactLabel = input<ContactLabel>();
   readonly teamsList = input<readonly ContactLabel[]>([]);
 
-  private readonly place = viewChild(MediaDropComponent);
+  private readonly mediaDrop = viewChild(MediaDropComponent);
 
   protected readonly isSquad = computed(() => this.template() === 'squad');
   protected readonly isWebsite = computed(() => this.template() === 'websiteSquad');
-  protected readonly isEdited = computed(() => this.modify() && !this.new());
-  protected readonly isMember = computed(() => !this.modify());
-  private readonly isHidden = computed(() => {
+  protected readonly isEditingPerson = computed(() => this.modify() && !this.new());
+  protected readonly isCreatingMember = computed(() => !this.modify());
+  private readonly isPositionHidden = computed(() => {
     const { isStaff, position } = this.person() ?? {};
-    return !!isStaff && position === HIDDEN;
+    return !!isStaff && position === HIDDEN_POSITION;
   });
   protected readonly showNumber = computed(
-    () => this.inviteType() === 'Player' && !this.isSquad() && !this.forProfile() && !this.isHidden(),
+    () => this.inviteType() === 'Player' && !this.isSquad() && !this.forProfile() && !this.isPositionHidden(),
   );
   protected readonly showStaffRole = computed(
-    () => this.isSquad() && !!this.person()?.isStaff && !this.isHidden(),
+    () => this.isSquad() && !!this.person()?.isStaff && !this.isPositionHidden(),
   );
   protected readonly showAfters = computed(
     () =>
-      this.isEdited() &&
+      this.isEditingPerson() &&
       !this.forProfile() &&
       !this.isSquad() &&
       !this.isWebsite() &&
-      this.person()?.position !== HIDDEN,
+      this.person()?.position !== HIDDEN_POSITION,
   );
   protected readonly title = computed(() =>
     this.newMember() ? 'addIndividual' : this.person() ? 'modifyPlayer' : 'createPlayer',
@@ -135,12 +135,14 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     email: new FormControl('', { nonNullable: true, validators: emailValidator }),
     mobile: new FormControl<PhoneValue | undefined>(undefined, { nonNullable: true }),
   });
-  private readonly values = toSignal(
+  private readonly formValues = toSignal(
     this.form.events.pipe(map(() => ({ ...this.form.getRawValue(), isValid: this.form.valid }))),
   );
-  protected readonly canInvite = computed(() => !!(this.values()?.email.trim() || this.values()?.mobile));
-  protected readonly isReady = computed(() => {
-    const isValid = this.values()?.isValid ?? this.form.valid;
+  protected readonly canInvite = computed(
+    () => !!(this.formValues()?.email.trim() || this.formValues()?.mobile),
+  );
+  protected readonly canContinue = computed(() => {
+    const isValid = this.formValues()?.isValid ?? this.form.valid;
     return isValid && (this.modify() || this.canInvite());
   });
 
@@ -150,12 +152,12 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       const { firstName, lastName, tagLine } = this.form.getRawValue();
       return this.close({ updated: { firstName, lastName, tagLine } });
     }
-    const person = this.written();
+    const person = this.getEditedPerson();
     await this.close(this.new() ? { added: person } : { updated: person });
   });
 
   ngOnInit(): void {
-    void this.nameCountry();
+    void this.setMissingCountry();
     const {
       firstName = '',
       lastName = '',
@@ -175,15 +177,16 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       tagLine,
       afters: afters ?? '',
       shirtNo: shirtNumber ?? '',
-      position: position === HIDDEN ? '' : (position ?? ''),
+      position: position === HIDDEN_POSITION ? '' : (position ?? ''),
     });
   }
 
   /** Sets the club's country if it is missing, because phone numbers are read in that country's format. */
-  private async nameCountry(): Promise<void> {
+  private async setMissingCountry(): Promise<void> {
     const { countryName = '' } = this.account.getCurrentUser();
     const { club, countryCode } = this.account.clubService.getCurrentClub();
-    if (this.modify() || countryCode || !this.rights().clubAdmin || !BRITISH.includes(countryName)) return;
+    if (this.modify() || countryCode || !this.rights().clubAdmin || !BRITISH_COUNTRIES.includes(countryName))
+      return;
     await this.account.updateClubWS({ countryCode: 'gb' }, club, 'nowhere');
   }
 
@@ -206,26 +209,26 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   /** Chooses a picture or video from the library, which starts in the default position. */
   protected async pickMedia(): Promise<void> {
     const { userAccountId, firstName, lastName } = this.person() ?? {};
-    const item = await this.tools.pickMedia({ userAccountId, firstName, lastName });
+    const item = await this.mediaDialogs.pickMedia({ userAccountId, firstName, lastName });
     if (item) {
-      this.keepMedia(item, mediaSettings({ duration: 0 }));
+      this.setMedia(item, mediaSettings({ duration: 0 }));
     }
   }
 
   protected async addMedia(what: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
-    const item = await this.tools.addMedia(what);
+    const item = await this.mediaDialogs.addMedia(what);
     if (item) {
-      this.keepMedia(item, { ...this.ownSettings(), maskFilename: undefined });
+      this.setMedia(item, { ...this.getMediaSettings(), maskFilename: undefined });
     }
   }
 
   protected async changeMedia(event: Event): Promise<void> {
-    const answer = await this.tools.changeMedia(event);
+    const answer = await this.mediaDialogs.changeMedia(event);
     if (answer === 'remove') {
-      this.keepMedia(undefined, this.settings());
+      this.setMedia(undefined, this.settings());
     }
     if (answer === 'upload') {
-      this.place()?.choose();
+      this.mediaDrop()?.openFilePicker();
     }
     if (answer === 'mediaLibrary') {
       await this.pickMedia();
@@ -233,10 +236,10 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   protected async alignMedia(item: ClubMedia): Promise<void> {
-    const [own, { mediaBase } = {}] = [this.ownSettings(), this.sectionData()];
-    const settings = await this.tools.alignMedia(item, own, this.socialPost(), mediaBase);
+    const [own, { mediaBase } = {}] = [this.getMediaSettings(), this.sectionData()];
+    const settings = await this.mediaDialogs.alignMedia(item, own, this.socialPost(), mediaBase);
     if (settings) {
-      this.keepMedia(item, settings);
+      this.setMedia(item, settings);
     }
   }
 
@@ -244,21 +247,18 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const post = this.socialPost();
     if (!post) return;
     const club = this.account.clubService.getCurrentClub();
-    const mask = await this.tools.editMask(item, this.settings()?.maskFilename, post, club);
+    const mask = await this.mediaDialogs.editMask(item, this.settings()?.maskFilename, post, club);
     if (mask) {
-      this.keepMedia(item, { ...this.ownSettings(), maskFilename: mask === 'delete' ? undefined : mask });
+      this.setMedia(item, { ...this.getMediaSettings(), maskFilename: mask === 'delete' ? undefined : mask });
     }
   }
 
   /** The settings of this player's picture or video, or the defaults. */
-  private ownSettings() {
+  private getMediaSettings() {
     return this.settings() ?? { ...mediaSettings(), ...this.sectionData()?.mediaDefaults };
   }
 
-  private keepMedia(
-    clubMedia: ClubMedia | undefined,
-    settings: VimblyTeamsheetPerson['mediaSettings'],
-  ): void {
+  private setMedia(clubMedia: ClubMedia | undefined, settings: VimblyTeamsheetPerson['mediaSettings']): void {
     this.media.set(clubMedia);
     this.settings.set(settings);
     this.hasNewMedia = true;
@@ -270,12 +270,12 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     return this.hasNewMedia ? { updated } : undefined;
   }
 
-  private written(): VimblyTeamsheetPerson & DesignPerson {
+  private getEditedPerson(): VimblyTeamsheetPerson & DesignPerson {
     const { playerName, shirtNo, position, afters, tagLine } = this.form.getRawValue();
     const before = { firstName: '', lastName: '', ...this.person() };
-    const isRoleKept = before.position === HIDDEN || (this.isSquad() && !before.isStaff);
+    const isRoleKept = before.position === HIDDEN_POSITION || (this.isSquad() && !before.isStaff);
     return {
-      ...withName(before, playerName),
+      ...renamePerson(before, playerName),
       ...(!this.isSquad() && { shirtNumber: shirtNo }),
       ...(!isRoleKept && { position }),
       ...(this.showAfters() && { afters }),
@@ -285,7 +285,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   /** Whether the parent already has a child with this name. A duplicate would get every invitation twice. */
-  private hasChild({ dependants }: Contact, name: string): boolean {
+  private hasChildNamed({ dependants }: Contact, name: string): boolean {
     const { addressBookId } = this.account.clubService.getCurrentClub();
     return relativeIds(dependants, addressBookId).some((id) => {
       const child = this.addressBook.getContactSync(id);
@@ -301,7 +301,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
    * Asks how to add a child who shares an email address with another member. Only administrators can link the child to
    * a parent. Siblings can share an address, but aren't each other's guardians.
    */
-  private wayToAdd(child: string, owner: Contact): Promise<'alone' | 'linked' | undefined> {
+  private askHowToAddChild(child: string, owner: Contact): Promise<'alone' | 'linked' | undefined> {
     const names = { child, parent: fullName(owner) };
     const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
     const alone = text('addAlone');
@@ -315,7 +315,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
 
   private async createMember(): Promise<void> {
     const { playerName, shirtNo, position, email, mobile } = this.form.getRawValue();
-    const written = withName({ firstName: '', lastName: '' }, playerName);
+    const written = renamePerson({ firstName: '', lastName: '' }, playerName);
     // Members need a first name, so it is used if there is only one name.
     const [firstName, lastName] = written.firstName
       ? [written.firstName, written.lastName]
@@ -340,13 +340,13 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     }
 
     const parent = isOther && type === 'Player' ? owner : undefined;
-    if (parent && this.hasChild(parent, name)) {
+    if (parent && this.hasChildNamed(parent, name)) {
       const names = { child: name, parent: fullName(parent) };
       const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
       return this.alerts.showMessage(text('known'), text('knownText'));
     }
 
-    const way = parent && (await this.wayToAdd(name, parent));
+    const way = parent && (await this.askHowToAddChild(name, parent));
     if (parent && !way) return;
 
     const contact = await this.addressBook.inviteUser(

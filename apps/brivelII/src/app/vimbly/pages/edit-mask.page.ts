@@ -21,13 +21,13 @@ import type { ClubRecord } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { drawBackground, drawMask, type Stroke } from '../data/mask-painting';
-import { storedAt } from '../data/media-item';
+import { mediaStorageUrl } from '../data/media-item';
 
 /** The size of the small preview of the mask, relative to the picture. */
-const SMALL = 0.2;
+const THUMBNAIL_SCALE = 0.2;
 /** The number of frames in the overview of a video. */
-const STRIP = 10;
-const STRIP_HEIGHT = 40;
+const OVERVIEW_FRAMES = 10;
+const OVERVIEW_HEIGHT = 40;
 
 /** Hides parts of a picture or video by painting over them. Returns the address of the mask. */
 @Component({
@@ -50,8 +50,8 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   readonly currentClub = input.required<ClubRecord>();
 
   private readonly canvas = viewChild.required<ElementRef<HTMLCanvasElement>>('canvas');
-  private readonly thumb = viewChild.required<ElementRef<HTMLCanvasElement>>('thumb');
-  private readonly strip = viewChild<ElementRef<HTMLCanvasElement>>('strip');
+  private readonly maskThumbnail = viewChild.required<ElementRef<HTMLCanvasElement>>('thumb');
+  private readonly overview = viewChild<ElementRef<HTMLCanvasElement>>('strip');
 
   protected readonly sizes = [15, 30, 45, 90];
   protected readonly penSize = signal(30);
@@ -60,7 +60,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   protected readonly showBlend = signal(false);
   protected readonly strokes = signal<readonly Stroke[]>([]);
   protected readonly isReady = signal(false);
-  protected readonly failed = signal(false);
+  protected readonly hasLoadFailed = signal(false);
   protected readonly hasChanges = computed(() => this.strokes().length > 0);
   protected readonly isVideo = computed(() => this.mimeType().includes('video'));
   /** The duration of the video in seconds. */
@@ -68,52 +68,52 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   protected readonly time = signal(0);
 
   private front?: HTMLImageElement | HTMLVideoElement;
-  private earlier?: HTMLImageElement;
-  private readonly painted = document.createElement('canvas');
-  private readonly covered = document.createElement('canvas');
+  private previousMask?: HTMLImageElement;
+  private readonly maskCanvas = document.createElement('canvas');
+  private readonly coveredAreaCanvas = document.createElement('canvas');
 
   constructor() {
     super();
-    afterNextRender(() => void this.open());
+    afterNextRender(() => void this.loadWithSpinner());
   }
 
-  protected async open(): Promise<void> {
-    this.failed.set(false);
+  protected async loadWithSpinner(): Promise<void> {
+    this.hasLoadFailed.set(false);
     try {
-      await this.loader.withLoader(() => this.load());
+      await this.loader.withLoader(() => this.loadMediaAndMask());
     } catch (error) {
       console.warn(`video load error on ${this.clubMediaUrl()}`, error);
-      this.failed.set(true);
+      this.hasLoadFailed.set(true);
     }
   }
 
-  protected start(event: PointerEvent): void {
+  protected startStroke(event: PointerEvent): void {
     // Ignore other fingers and the hand that holds the phone.
     if (!this.isReady() || !event.isPrimary) return;
 
     const canvas = this.canvas().nativeElement;
     canvas.setPointerCapture(event.pointerId);
-    const width = this.penSize() * this.scale();
-    this.strokes.update((strokes) => [...strokes, { width, points: [this.pointAt(event)] }]);
+    const width = this.penSize() * this.getPixelRatio();
+    this.strokes.update((strokes) => [...strokes, { width, points: [this.getPointInPicture(event)] }]);
     this.draw();
   }
 
-  protected move(event: PointerEvent): void {
+  protected continueStroke(event: PointerEvent): void {
     if (!this.canvas().nativeElement.hasPointerCapture(event.pointerId)) return;
     this.strokes.update((strokes) => {
       const last = strokes.at(-1);
       if (!last) return strokes;
-      return [...strokes.slice(0, -1), { ...last, points: [...last.points, this.pointAt(event)] }];
+      return [...strokes.slice(0, -1), { ...last, points: [...last.points, this.getPointInPicture(event)] }];
     });
     this.draw();
   }
 
-  protected undo(): void {
+  protected undoStroke(): void {
     this.strokes.update((strokes) => strokes.slice(0, -1));
     this.draw();
   }
 
-  protected choose(isGreen: boolean): void {
+  protected setBackground(isGreen: boolean): void {
     this.isGreen.set(isGreen);
     this.draw();
   }
@@ -123,23 +123,23 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     this.draw();
   }
 
-  protected async seek(time: number): Promise<void> {
+  protected async showVideoAt(time: number): Promise<void> {
     if (!(this.front instanceof HTMLVideoElement)) return;
     this.time.set(time);
-    await showTime(this.front, time);
+    await seekTo(this.front, time);
     this.draw();
   }
 
-  protected async update(): Promise<void> {
+  protected async saveMask(): Promise<void> {
     try {
-      await this.close(await this.loader.withLoader(() => this.upload()));
+      await this.close(await this.loader.withLoader(() => this.uploadMask()));
     } catch (error) {
       console.warn('The mask was not saved', error);
       await this.toasts.presentToast('editMask.notSaved');
     }
   }
 
-  protected async delete(): Promise<void> {
+  protected async deleteMask(): Promise<void> {
     const texts = 'Vimbly.builder.components';
     const isMeant = await this.alerts.confirm(
       `${texts}.editMask.deleteMask`,
@@ -151,102 +151,105 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
     }
   }
 
-  private async upload(): Promise<string> {
+  private async uploadMask(): Promise<string> {
     const { userAccountId, vimblyPostId } = this.socialPost();
     const answer = await this.media.uploadMaskFile(
       userAccountId,
       this.currentClub().addressBookId,
       vimblyPostId,
       `${crypto.randomUUID()}.png`,
-      this.painted.toDataURL('image/png'),
+      this.maskCanvas.toDataURL('image/png'),
       this.mask()?.split('/').at(-1) ?? '',
     );
     const { fullUrl } = (typeof answer === 'string' ? JSON.parse(answer) : answer) as { fullUrl: string };
     // The file exists once it can be loaded.
-    await loadPicture(toMediaUrl(fullUrl));
+    await loadImage(toMediaUrl(fullUrl));
     return fullUrl;
   }
 
-  private async load(): Promise<void> {
-    const address = storedAt(this.clubMediaUrl());
-    this.front = this.isVideo() ? await loadVideo(address) : await loadPicture(toProxyUrl(address));
+  private async loadMediaAndMask(): Promise<void> {
+    const address = mediaStorageUrl(this.clubMediaUrl());
+    this.front = this.isVideo() ? await loadVideo(address) : await loadImage(toProxyUrl(address));
     const mask = this.mask();
     // Load the previous mask. Without it, saving would delete what was painted before.
     if (mask) {
-      this.earlier = await loadPicture(toMediaUrl(mask));
+      this.previousMask = await loadImage(toMediaUrl(mask));
     }
     const { front } = this;
     const [width, height] =
       front instanceof HTMLVideoElement
         ? [front.videoWidth, front.videoHeight]
         : [front.naturalWidth, front.naturalHeight];
-    for (const canvas of [this.canvas().nativeElement, this.painted, this.covered]) {
+    for (const canvas of [this.canvas().nativeElement, this.maskCanvas, this.coveredAreaCanvas]) {
       Object.assign(canvas, { width, height });
     }
-    Object.assign(this.thumb().nativeElement, { width: width * SMALL, height: height * SMALL });
+    Object.assign(this.maskThumbnail().nativeElement, {
+      width: width * THUMBNAIL_SCALE,
+      height: height * THUMBNAIL_SCALE,
+    });
     if (front instanceof HTMLVideoElement) {
-      await this.drawStrip(front);
+      await this.drawOverview(front);
     }
     this.isReady.set(true);
-    this.failed.set(false);
+    this.hasLoadFailed.set(false);
     this.draw();
   }
 
   /** Draws an overview of the video, which helps to find the right frame. */
-  private async drawStrip(video: HTMLVideoElement): Promise<void> {
+  private async drawOverview(video: HTMLVideoElement): Promise<void> {
     this.rangeMax.set(video.duration);
-    const canvas = this.strip()?.nativeElement;
+    const canvas = this.overview()?.nativeElement;
     const context = canvas?.getContext('2d');
     if (!canvas || !context) return;
 
-    canvas.height = STRIP_HEIGHT * devicePixelRatio;
+    canvas.height = OVERVIEW_HEIGHT * devicePixelRatio;
     canvas.width = canvas.clientWidth * devicePixelRatio;
-    const width = canvas.width / STRIP;
-    for (let at = 0; at < STRIP; at++) {
-      await showTime(video, (video.duration * at) / STRIP);
+    const width = canvas.width / OVERVIEW_FRAMES;
+    for (let at = 0; at < OVERVIEW_FRAMES; at++) {
+      await seekTo(video, (video.duration * at) / OVERVIEW_FRAMES);
       context.drawImage(video, at * width, 0, width, canvas.height);
     }
-    await showTime(video, 0);
+    await seekTo(video, 0);
   }
 
   private draw(): void {
-    const contexts = [this.canvas().nativeElement, this.painted, this.covered].map((canvas) =>
+    const contexts = [this.canvas().nativeElement, this.maskCanvas, this.coveredAreaCanvas].map((canvas) =>
       canvas.getContext('2d'),
     );
     const [shown, painted, covered] = contexts;
     if (!shown || !painted || !covered || !this.front) return;
 
-    const { width, height } = this.painted;
-    drawMask(painted, this.strokes(), this.earlier);
+    const { width, height } = this.maskCanvas;
+    drawMask(painted, this.strokes(), this.previousMask);
     covered.globalCompositeOperation = 'source-over';
     drawBackground(covered, this.isGreen());
     covered.globalCompositeOperation = 'destination-in';
-    covered.drawImage(this.painted, 0, 0);
+    covered.drawImage(this.maskCanvas, 0, 0);
     shown.clearRect(0, 0, width, height);
     shown.drawImage(this.front, 0, 0, width, height);
-    shown.drawImage(this.covered, 0, 0);
+    shown.drawImage(this.coveredAreaCanvas, 0, 0);
     if (this.showBlend()) {
-      shown.drawImage(this.painted, 0, 0);
+      shown.drawImage(this.maskCanvas, 0, 0);
     }
-    const small = this.thumb().nativeElement;
+    const small = this.maskThumbnail().nativeElement;
     const thumb = small.getContext('2d');
     thumb?.clearRect(0, 0, small.width, small.height);
-    thumb?.drawImage(this.painted, 0, 0, small.width, small.height);
+    thumb?.drawImage(this.maskCanvas, 0, 0, small.width, small.height);
   }
 
   /** The number of the picture's pixels per pixel on the screen. */
-  private scale(): number {
+  private getPixelRatio(): number {
     const { width, clientWidth } = this.canvas().nativeElement;
     return width / clientWidth;
   }
 
-  private pointAt({ clientX, clientY }: PointerEvent): [number, number] {
+  private getPointInPicture({ clientX, clientY }: PointerEvent): [number, number] {
     const { left, top } = this.canvas().nativeElement.getBoundingClientRect();
-    return [(clientX - left) * this.scale(), (clientY - top) * this.scale()];
+    return [(clientX - left) * this.getPixelRatio(), (clientY - top) * this.getPixelRatio()];
   }
 }
 
-async function loadPicture(address: string): Promise<HTMLImageElement> {
+async function loadImage(address: string): Promise<HTMLImageElement> {
   const image = new Image();
   image.crossOrigin = 'anonymous';
   image.src = address;
@@ -264,7 +267,7 @@ function loadVideo(address: string): Promise<HTMLVideoElement> {
   });
 }
 
-function showTime(video: HTMLVideoElement, time: number): Promise<void> {
+function seekTo(video: HTMLVideoElement, time: number): Promise<void> {
   return new Promise((shown) => {
     video.addEventListener('seeked', () => shown(), { once: true });
     video.currentTime = time;

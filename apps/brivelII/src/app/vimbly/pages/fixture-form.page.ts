@@ -1,4 +1,4 @@
-import { Component, computed, effect, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
+import { Component, computed, effect, inject, input, linkedSignal, signal, type OnInit } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
@@ -20,9 +20,9 @@ import type { EventInfoModifications } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { MatchScoreComponent } from '../components/match-score.component';
-import { byMinute, type ShownFixture } from '../data/fixture-form';
+import { sortByMinute, type EditableFixture } from '../data/fixture-form';
 
-const blank: EventFixture = {
+const emptyFixture: EventFixture = {
   eventFixtureId: -1,
   eventType: 'Fixture',
   title: '',
@@ -67,7 +67,7 @@ export class VimblyAddEditEventComponent
   private readonly pickers = inject(EventPickersService);
   private readonly teamChooser = inject(ChooseTeamService);
 
-  readonly eventFixture = input.required<ShownFixture>();
+  readonly eventFixture = input.required<EditableFixture>();
   readonly currentUser = input.required<CurrentUser>();
   readonly contactLabel = input<ContactLabel>();
   /** True if the match is only changed on the graphic. The calendar stays the same. */
@@ -75,7 +75,7 @@ export class VimblyAddEditEventComponent
   readonly currentClub = input.required<ClubRecord>();
 
   /** A copy, so that cancelling changes nothing. */
-  protected readonly match = linkedSignal((): EventFixture => ({ ...blank, ...this.eventFixture() }));
+  protected readonly match = linkedSignal((): EventFixture => ({ ...emptyFixture, ...this.eventFixture() }));
   protected readonly team = linkedSignal(() => this.contactLabel());
   protected readonly isNew = computed(() => this.match().eventFixtureId < 1 && !this.modify());
   protected readonly scoreHasChanged = signal(false);
@@ -92,29 +92,29 @@ export class VimblyAddEditEventComponent
     location: new FormControl('', { nonNullable: true }),
     competition: new FormControl('', { nonNullable: true }),
   });
-  private readonly values = toSignal(
+  private readonly formValues = toSignal(
     this.form.events.pipe(map(() => ({ ...this.form.getRawValue(), isValid: this.form.valid }))),
   );
-  protected readonly isValid = computed(() => this.values()?.isValid);
-  private readonly all = toSignal(inject(CompetitionsService).watchCompetitions);
-  private readonly ofTeam = computed(() =>
-    (this.all() ?? []).filter(({ competitionLabels }) =>
+  protected readonly isValid = computed(() => this.formValues()?.isValid);
+  private readonly competitions = toSignal(inject(CompetitionsService).watchCompetitions);
+  private readonly teamCompetitions = computed(() =>
+    (this.competitions() ?? []).filter(({ competitionLabels }) =>
       competitionLabels?.some(({ contactLabelId }) => contactLabelId === this.team()?.contactLabelId),
     ),
   );
   /** The team's name above the score. */
   protected readonly sideNames = computed(() => {
-    const name = this.values()?.teamName || this.form.value.teamName;
+    const name = this.formValues()?.teamName || this.form.value.teamName;
     return [{ ...this.team(), name } as ContactLabel];
   });
   /** The match with the opponent that is currently typed. */
   protected readonly shownMatch = computed(() => ({
     ...this.match(),
-    opponent: this.values()?.opposition ?? this.match().opponent,
+    opponent: this.formValues()?.opposition ?? this.match().opponent,
   }));
-  private readonly times = toSignal(this.form.events.pipe(map(() => this.when())));
-  protected readonly isPlayed = computed(() => {
-    const { startDate, matchTime } = this.times() ?? this.when();
+  private readonly matchTimes = toSignal(this.form.events.pipe(map(() => this.getMatchTimes())));
+  protected readonly hasStarted = computed(() => {
+    const { startDate, matchTime } = this.matchTimes() ?? this.getMatchTimes();
     const hasBegun = startDate > 0 && startDate < Date.now() && matchTime < Date.now();
     return hasBegun && this.match().eventType === 'Fixture';
   });
@@ -123,7 +123,7 @@ export class VimblyAddEditEventComponent
 
   protected readonly create = new Task(async () => {
     const { opposition, location } = this.form.getRawValue();
-    const { startDate, matchTime } = this.when();
+    const { startDate, matchTime } = this.getMatchTimes();
     const { contactLabelIds, competitionId, homeFixture, homeScore, awayScore, statistics } = this.match();
     const eventFixture = await this.events.saveEvent({
       eventFixtureId: -1,
@@ -153,7 +153,7 @@ export class VimblyAddEditEventComponent
     super();
     // The competitions may load after the form has opened.
     effect(() => {
-      const title = this.titleOf(this.eventFixture().competitionId);
+      const title = this.getCompetitionTitle(this.eventFixture().competitionId);
       const { competition } = this.form.controls;
       if (title && !competition.value && competition.pristine) {
         competition.setValue(title);
@@ -171,7 +171,7 @@ export class VimblyAddEditEventComponent
       date: day > 0 ? this.dates.toFormat(day, 'yyyy-MM-dd') : '',
       time: matchTime > -1 ? this.dates.toFormat(matchTime, 'HH:mm') : '',
       location: (event.location || event.locationAddress?.venueName || event.matchLocation || '').trim(),
-      competition: event.competition || this.titleOf(event.competitionId),
+      competition: event.competition || this.getCompetitionTitle(event.competitionId),
     });
   }
 
@@ -187,7 +187,9 @@ export class VimblyAddEditEventComponent
 
     this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
     // Clear the competition if the new team doesn't take part in it.
-    const plays = this.ofTeam().some(({ competitionId }) => competitionId === this.match().competitionId);
+    const plays = this.teamCompetitions().some(
+      ({ competitionId }) => competitionId === this.match().competitionId,
+    );
     if (plays) return;
 
     this.match.update((match) => ({ ...match, competitionId: -1 }));
@@ -195,15 +197,15 @@ export class VimblyAddEditEventComponent
   }
 
   protected async pickCompetition(): Promise<void> {
-    const competitionId = await this.pickers.selectCompetition(this.ofTeam(), this.team());
+    const competitionId = await this.pickers.selectCompetition(this.teamCompetitions(), this.team());
     if (!competitionId) return;
     this.match.update((match) => ({ ...match, competitionId }));
     this.form.controls.competition.markAsDirty();
-    this.form.patchValue({ competition: this.titleOf(competitionId) });
+    this.form.patchValue({ competition: this.getCompetitionTitle(competitionId) });
   }
 
-  private titleOf(competitionId = -1): string {
-    return this.all()?.find((one) => one.competitionId === competitionId)?.title ?? '';
+  private getCompetitionTitle(competitionId = -1): string {
+    return this.competitions()?.find((one) => one.competitionId === competitionId)?.title ?? '';
   }
 
   /** Selects home or away. A second tap clears the selection. */
@@ -216,7 +218,7 @@ export class VimblyAddEditEventComponent
   }
 
   protected scoreChange(match: EventFixture): void {
-    const statistics = match.statistics && byMinute(match.statistics);
+    const statistics = match.statistics && sortByMinute(match.statistics);
     this.match.set({ ...match, statistics });
     this.scoreHasChanged.set(true);
   }
@@ -227,7 +229,7 @@ export class VimblyAddEditEventComponent
     const modifications: EventInfoModifications = {
       teamName,
       opponent: opposition,
-      ...this.when(),
+      ...this.getMatchTimes(),
       homeFixture,
       homeScore,
       awayScore,
@@ -251,7 +253,7 @@ export class VimblyAddEditEventComponent
   }
 
   /** The time of the match. It is set on the day itself, so that it is also right when the clocks change. */
-  private when(): { startDate: number; matchTime: number } {
+  private getMatchTimes(): { startDate: number; matchTime: number } {
     const { date, time } = this.form.getRawValue();
     if (!date) return { startDate: -1, matchTime: -1 };
 

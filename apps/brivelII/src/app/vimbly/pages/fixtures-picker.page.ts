@@ -14,13 +14,13 @@ import { FixtureLineComponent } from '../components/fixture-line.component';
 import { SortedRowComponent } from '../components/sorted-row.component';
 import {
   type ChosenFixtures,
-  entriesOf,
-  fixtureRow,
-  lastInPicture,
-  listFrom,
-  type ListRow,
+  createFixtureRow,
+  createFixtureRows,
+  createSubtitleRow,
+  findLastVisibleRow,
+  type FixtureListRow,
   sortFixtures,
-  subtitleRow,
+  toEventEntries,
 } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { sortByMenu } from '../vimbly.screens';
@@ -55,31 +55,31 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   protected readonly from = signal('');
   protected readonly to = signal('');
   /** Undefined while the matches are loading. */
-  protected readonly rows = signal<readonly ListRow[] | undefined>(undefined);
+  protected readonly rows = signal<readonly FixtureListRow[] | undefined>(undefined);
   /** True if the matches couldn't be loaded. The previous selection is kept. */
-  protected readonly failed = signal(false);
+  protected readonly hasLoadFailed = signal(false);
   protected readonly fixturesNot = signal<readonly VimblyFixture[]>([]);
   protected readonly sections = signal<readonly ContactLabel[]>([]);
-  protected readonly excluded = signal<ReadonlySet<number>>(new Set());
-  private readonly sectionOf = signal<ReadonlyMap<number, number>>(new Map());
+  protected readonly hiddenSectionIds = signal<ReadonlySet<number>>(new Set());
+  private readonly sectionIdByMatch = signal<ReadonlyMap<number, number>>(new Map());
   protected readonly hasMatch = computed(
     () => !!this.rows()?.some((row) => row.type === 'fixture' && !this.isHidden(row)),
   );
   protected readonly indexOfOverflow = computed(() =>
-    lastInPicture(this.rows() ?? [], this.format(), (row) => this.isHidden(row)),
+    findLastVisibleRow(this.rows() ?? [], this.format(), (row) => this.isHidden(row)),
   );
 
   /** All selected matches, including those of days that aren't shown at the moment. */
-  private remembered: VimblyEventEntry[] = [];
-  private loaded: VimblyFixture[] = [];
-  private loads = 0;
+  private allSelectedEntries: VimblyEventEntry[] = [];
+  private loadedFixtures: VimblyFixture[] = [];
+  private lastLoadNumber = 0;
 
   ngOnInit(): void {
-    const saturday = this.fixtures.saturday(this.type() === 'results');
+    const saturday = this.fixtures.getSaturday(this.type() === 'results');
     this.from.set(this.startDate() || saturday);
     this.to.set(this.endDate() || this.startDate() || saturday);
-    this.remembered = [...this.eventsList()];
-    void this.load();
+    this.allSelectedEntries = [...this.eventsList()];
+    void this.loadFixtures();
   }
 
   /** Loads the matches of other days. */
@@ -87,44 +87,44 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     if (!from) return;
     this.from.set(from);
     this.to.set(to);
-    void this.load();
+    void this.loadFixtures();
   }
 
-  protected async load(): Promise<void> {
-    this.remember();
-    const load = ++this.loads;
+  protected async loadFixtures(): Promise<void> {
+    this.rememberSelection();
+    const load = ++this.lastLoadNumber;
     this.rows.set(undefined);
     this.fixturesNot.set([]);
-    this.failed.set(false);
-    const found = await this.fixtures.between(this.from(), this.to());
-    if (load !== this.loads) return;
-    if (!found) return this.failed.set(true);
+    this.hasLoadFailed.set(false);
+    const found = await this.fixtures.getMatchesBetween(this.from(), this.to());
+    if (load !== this.lastLoadNumber) return;
+    if (!found) return this.hasLoadFailed.set(true);
 
-    this.loaded = found.fixtures;
+    this.loadedFixtures = found.fixtures;
     this.sections.set(found.sections);
-    this.sectionOf.set(found.sectionOf);
-    const { rows, others } = listFrom(this.remembered, this.loaded);
+    this.sectionIdByMatch.set(found.sectionIdByMatch);
+    const { rows, others } = createFixtureRows(this.allSelectedEntries, this.loadedFixtures);
     this.rows.set(rows);
     this.fixturesNot.set(others);
   }
 
-  private remember(): void {
+  private rememberSelection(): void {
     const rows = this.rows();
     if (!rows) return;
-    const ids = new Set(this.loaded.map(({ eventFixtureId }) => eventFixtureId));
-    const away = this.remembered.filter(
+    const ids = new Set(this.loadedFixtures.map(({ eventFixtureId }) => eventFixtureId));
+    const away = this.allSelectedEntries.filter(
       ({ type, eventFixturedId = -1 }) => type === 'fixture' && !ids.has(eventFixturedId),
     );
-    this.remembered = [...entriesOf(rows), ...away];
+    this.allSelectedEntries = [...toEventEntries(rows), ...away];
   }
 
-  protected isHidden(row: ListRow): boolean {
-    const section = row.type === 'fixture' && this.sectionOf().get(row.fixture.eventFixtureId);
-    return !!section && this.excluded().has(section);
+  protected isHidden(row: FixtureListRow): boolean {
+    const section = row.type === 'fixture' && this.sectionIdByMatch().get(row.fixture.eventFixtureId);
+    return !!section && this.hiddenSectionIds().has(section);
   }
 
   protected selectSections({ contactLabelId }: ContactLabel): void {
-    this.excluded.update((excluded) => {
+    this.hiddenSectionIds.update((excluded) => {
       const next = new Set(excluded);
       if (!next.delete(contactLabelId)) {
         next.add(contactLabelId);
@@ -133,7 +133,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     });
   }
 
-  protected notFix(row: ListRow): void {
+  protected notFix(row: FixtureListRow): void {
     this.rows.update((rows) => rows?.filter((other) => other !== row));
     if (row.type === 'fixture') {
       this.fixturesNot.update((others) => [...others, row.fixture]);
@@ -141,17 +141,17 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   }
 
   protected addFix(fixture: VimblyFixture): void {
-    this.rows.update((rows = []) => [...rows, fixtureRow(fixture)]);
+    this.rows.update((rows = []) => [...rows, createFixtureRow(fixture)]);
     this.fixturesNot.update((others) => others.filter((other) => other !== fixture));
   }
 
   protected addSubTitle(): void {
-    this.rows.update((rows = []) => [subtitleRow(), ...rows]);
+    this.rows.update((rows = []) => [createSubtitleRow(), ...rows]);
   }
 
-  protected write(row: ListRow, subTitle: string): void {
+  protected changeSubtitle(row: FixtureListRow, subTitle: string): void {
     this.rows.update(
-      (rows) => rows?.map((other) => (other === row ? { ...other, subTitle } : other)) as ListRow[],
+      (rows) => rows?.map((other) => (other === row ? { ...other, subTitle } : other)) as FixtureListRow[],
     );
   }
 
@@ -172,12 +172,12 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     if (!by) return;
 
     const words = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');
-    this.rows.set([...words, ...sortFixtures(this.loaded, by).map(fixtureRow)]);
+    this.rows.set([...words, ...sortFixtures(this.loadedFixtures, by).map(createFixtureRow)]);
     this.fixturesNot.set([]);
   }
 
   protected async update(): Promise<void> {
     const rows = (this.rows() ?? []).filter((row) => !this.isHidden(row));
-    await this.close({ startDate: this.from(), endDate: this.to(), eventsList: entriesOf(rows) });
+    await this.close({ startDate: this.from(), endDate: this.to(), eventsList: toEventEntries(rows) });
   }
 }

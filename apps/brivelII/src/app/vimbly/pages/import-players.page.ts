@@ -17,7 +17,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { teamList } from '../vimbly.screens';
 
-interface Person {
+interface ImportCandidate {
   contact: DeviceContact;
   name: string;
   phone: string;
@@ -49,18 +49,18 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   readonly contactLabel = input<ContactLabel>();
   readonly teamsList = input<readonly ContactLabel[]>([]);
 
-  protected readonly row = rowHeight(24, 44);
+  protected readonly rowHeightPx = rowHeight(24, 44);
   protected readonly initials = initials;
   /** Undefined until the contacts are loaded. */
-  protected readonly people = signal<readonly Person[] | undefined>(undefined);
-  protected readonly term = signal('');
-  protected readonly shown = computed(() => {
-    const wanted = normaliseForSearch(this.term().trim());
+  protected readonly people = signal<readonly ImportCandidate[] | undefined>(undefined);
+  protected readonly searchTerm = signal('');
+  protected readonly visiblePeople = computed(() => {
+    const wanted = normaliseForSearch(this.searchTerm().trim());
     return this.people()?.filter(({ name, phone }) =>
       normaliseForSearch(`${name} ${phone}`).includes(wanted),
     );
   });
-  protected readonly selected = signal<readonly Person[]>([]);
+  protected readonly selected = signal<readonly ImportCandidate[]>([]);
   protected readonly teams = linkedSignal((): ContactLabel[] => {
     const team = this.contactLabel();
     return team ? [team] : [];
@@ -108,7 +108,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
     if (!contacts) {
       void this.alerts.showMessage(undefined, 'addMember.notAllowed');
     }
-    const people = (contacts ?? []).map((contact): Person => {
+    const people = (contacts ?? []).map((contact): ImportCandidate => {
       const { displayName, name, phoneNumbers } = contact;
       const whole = [name?.givenName, name?.familyName].filter(Boolean).join(' ');
       const phone = phoneNumbers?.[0]?.value ?? '';
@@ -117,14 +117,14 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
     this.people.set(people.sort((one, other) => one.name.localeCompare(other.name)));
   }
 
-  protected checkChecked(person: Person, isChecked: boolean): void {
+  protected checkChecked(person: ImportCandidate, isChecked: boolean): void {
     this.remove(person);
     if (isChecked) {
       this.selected.update((selected) => [...selected, person]);
     }
   }
 
-  protected remove(person: Person): void {
+  protected remove(person: ImportCandidate): void {
     this.selected.update((selected) => selected.filter((other) => other !== person));
   }
 

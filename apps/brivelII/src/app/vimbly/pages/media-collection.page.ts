@@ -11,14 +11,14 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MediaPreviewComponent } from '../components/media-preview.component';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { MediaService } from '../data/media.service';
-import { emptyData, hasArrived } from '../data/post-upload';
+import { emptyCollection, isUploaded } from '../data/post-upload';
 import type { PickedTag } from '../data/resource-tags';
 import { MediaTagPickerComponent } from './media-tag-picker.page';
 import { MediaUploadPage } from './media-upload.page';
-import { pushToUploads } from './upload-stack';
+import { openUploadPage } from './upload-stack';
 
 /** The number of items that are shown before the button for all items. */
-const SHOWN = 4;
+const MAX_SHOWN_ITEMS = 4;
 
 /** The caption, tags and first items of a collection that will become one post. */
 @Component({
@@ -36,15 +36,15 @@ const SHOWN = 4;
   host: { class: 'ion-page' },
 })
 export class MediaCollectionComponent extends ModalScreen<void> {
-  private readonly media = inject(MediaService);
+  private readonly mediaUploads = inject(MediaService);
   protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
 
   private readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
-  private readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });
-  protected readonly newsfeedPost = computed(() => this.post()?.data ?? emptyData);
+  private readonly post = toSignal(this.mediaUploads.currentNewsfeedPost, { requireSync: true });
+  protected readonly newsfeedPost = computed(() => this.post()?.data ?? emptyCollection);
   protected readonly items = computed(() => this.newsfeedPost().tempPostItems);
-  protected readonly shown = computed(() => this.items().slice(0, SHOWN));
-  protected readonly there = computed(() => this.items().filter(hasArrived).length);
+  protected readonly firstItems = computed(() => this.items().slice(0, MAX_SHOWN_ITEMS));
+  protected readonly uploadedCount = computed(() => this.items().filter(isUploaded).length);
 
   /** Leaving needs no confirmation, because the collection is stored and its uploads continue. */
   protected override canLeave(): boolean {
@@ -57,25 +57,25 @@ export class MediaCollectionComponent extends ModalScreen<void> {
       field.value = '';
     }
     if (picked.length) {
-      void this.media.addMedia(picked);
+      void this.mediaUploads.addMedia(picked);
     }
   }
 
   protected theCaption(caption: string): void {
-    this.media.theCaption(caption);
+    this.mediaUploads.theCaption(caption);
   }
 
   /** Opens the page with all items. On a wide screen they are already visible, so it only scrolls to the item. */
   protected async openAll(key?: string): Promise<void> {
-    if (!this.isLarge()) return pushToUploads(MediaUploadPage);
+    if (!this.isLarge()) return openUploadPage(MediaUploadPage);
     document.getElementById(`media-${key}`)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
   }
 
   protected openTags(): Promise<void> {
-    return pushToUploads(MediaTagPickerComponent, { checkedList: this.newsfeedPost().displayTags });
+    return openUploadPage(MediaTagPickerComponent, { checkedList: this.newsfeedPost().displayTags });
   }
 
   protected removeTag(tag: PickedTag): void {
-    this.media.updateCheckedList(this.newsfeedPost().displayTags.filter((other) => other !== tag));
+    this.mediaUploads.updateCheckedList(this.newsfeedPost().displayTags.filter((other) => other !== tag));
   }
 }

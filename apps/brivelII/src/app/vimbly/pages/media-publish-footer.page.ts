@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaService } from '../data/media.service';
-import { emptyData } from '../data/post-upload';
+import { emptyCollection } from '../data/post-upload';
 import { MediaCollectionComponent } from './media-collection.page';
 import { MediaUploadPage } from './media-upload.page';
 
@@ -25,7 +25,7 @@ import { MediaUploadPage } from './media-upload.page';
       @if (needsTags()) {
         <p class="soft">{{ 'Vimbly.builder.components.uploadMedia.noTags' | translate }}</p>
       }
-      @if (lost(); as count) {
+      @if (missingFileCount(); as count) {
         <p class="soft">{{ 'mediaUpload.missing' | translate: { count } }}</p>
       }
       <ion-button
@@ -55,12 +55,12 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });
-  private readonly page = toSignal(this.media.whichPage, { requireSync: true });
+  private readonly openPage = toSignal(this.media.whichPage, { requireSync: true });
   /** The page for tags has its own button, which replaces this one. */
-  protected readonly inTags = computed(() => this.page() === 'media-tags');
-  private readonly newsfeedPost = computed(() => this.post()?.data ?? emptyData);
+  protected readonly inTags = computed(() => this.openPage() === 'media-tags');
+  private readonly newsfeedPost = computed(() => this.post()?.data ?? emptyCollection);
   protected readonly progress = computed(() => Math.max(0, this.newsfeedPost().progress));
-  protected readonly lost = computed(
+  protected readonly missingFileCount = computed(
     () => this.newsfeedPost().tempPostItems.filter(({ missing }) => missing).length,
   );
   protected readonly needsTags = computed(
@@ -70,7 +70,7 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
     () =>
       !this.newsfeedPost().tempPostItems.length ||
       this.needsTags() ||
-      this.lost() > 0 ||
+      this.missingFileCount() > 0 ||
       !!this.post()?.publishing,
   );
 

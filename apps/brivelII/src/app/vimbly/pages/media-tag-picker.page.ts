@@ -37,23 +37,23 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { asyncScheduler, throttleTime } from 'rxjs';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { UnpublishedComponent } from '../components/unpublished.component';
-import { kindTags } from '../data/media-filter';
+import { mediaKindTags } from '../data/media-filter';
 import { MediaService } from '../data/media.service';
 import {
+  eventTag,
   getTagArray,
   isSameTarget,
-  pickedEvent,
-  pickedMember,
+  memberTag,
   pickedTeam,
   type PickedTag,
 } from '../data/resource-tags';
-import { searchTags, type Found, type Row } from '../data/tag-search';
-import { popFromUploads } from './upload-stack';
+import { searchTags, type TagSearchResult, type TagSearchRow } from '../data/tag-search';
+import { closeUploadPage } from './upload-stack';
 
 const isTeam = ({ displayTeam }: ContactLabel) => displayTeam;
 
 /** The address book changes often while it loads, so updates are limited. In milliseconds. */
-const atMostEvery = 1000;
+const MEMBERS_UPDATE_INTERVAL_MS = 1000;
 
 /** Selects the members, teams and events to tag on a photo or collection, or to filter the library by. */
 @Component({
@@ -97,11 +97,11 @@ export class MediaTagPickerComponent
   readonly isWalkon = input<boolean>();
 
   private readonly addressBook = inject(AddressBookService);
-  private readonly isWhole = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
   private readonly book = toSignal(
     this.addressBook
       .watchViewAddressBook()
-      .pipe(throttleTime(atMostEvery, asyncScheduler, { leading: true, trailing: true })),
+      .pipe(throttleTime(MEMBERS_UPDATE_INTERVAL_MS, asyncScheduler, { leading: true, trailing: true })),
   );
   private readonly labels = toSignal(this.labelService.currentContactLabels);
   private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
@@ -109,19 +109,23 @@ export class MediaTagPickerComponent
   private readonly viewEvents = toSignal(inject(EventFixtureService).viewEvents);
   private readonly library = toSignal(inject(ClubMediaService).allMediaSub());
 
-  protected readonly row = rowHeight(24, 44);
-  protected readonly kinds = kindTags;
+  protected readonly rowHeightPx = rowHeight(24, 44);
+  protected readonly kinds = mediaKindTags;
   protected readonly searchTerm = signal('');
-  protected readonly picked = linkedSignal(() => [...this.checkedList()]);
-  protected readonly isReady = computed(() => !!this.isWhole() && !!this.book() && !!this.labels());
+  protected readonly pickedTags = linkedSignal(() => [...this.checkedList()]);
+  protected readonly isReady = computed(
+    () => !!this.areAllMembersLoaded() && !!this.book() && !!this.labels(),
+  );
   /** The button is also active if all previous tags were removed. */
-  protected readonly canFinish = computed(() => this.picked().length > 0 || this.checkedList().length > 0);
+  protected readonly canFinish = computed(
+    () => this.pickedTags().length > 0 || this.checkedList().length > 0,
+  );
 
   /**
    * The ids of everybody and everything tagged in the library. A filter also offers those that the person can't tag
    * themselves.
    */
-  private readonly shown = computed(() => {
+  private readonly getTaggedIds = computed(() => {
     const items = (this.isMediaFilter() && this.library()) || [];
     const tags = items.flatMap(({ resourceTags }) => resourceTags);
     return (type: string) =>
@@ -142,7 +146,7 @@ export class MediaTagPickerComponent
       isManagerOf: this.labelService.createManagerCheck(user),
     });
     const family = new Set([user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)]);
-    const shown = this.shown()('USER_ACCOUNT');
+    const shown = this.getTaggedIds()('USER_ACCOUNT');
     const known = new Set(near);
     const own = book.filter((contact) => {
       const { userAccountId: id } = contact;
@@ -169,7 +173,7 @@ export class MediaTagPickerComponent
       .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
       .flatMap(({ contactLabelId }) => byId.get(contactLabelId) ?? [])
       .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
-    const shown = [...this.shown()('CONTACT_LABEL')].flatMap((id) => byId.get(id) ?? []);
+    const shown = [...this.getTaggedIds()('CONTACT_LABEL')].flatMap((id) => byId.get(id) ?? []);
     const near = [...(this.managedTeams() ?? []), ...own, ...shown];
     // Members without a team can choose from all teams. Otherwise they could only tag themselves.
     const all = near.length || !this.managedTeams() ? near : [...byId.values()].filter(isTeam);
@@ -183,7 +187,7 @@ export class MediaTagPickerComponent
       this.user(),
     ),
   );
-  protected readonly withTeams = computed(() =>
+  protected readonly addTeamsToContact = computed(() =>
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
   protected readonly currentMasterList = computed(() => {
@@ -195,7 +199,7 @@ export class MediaTagPickerComponent
     return searchTags(this.searchTerm(), { people: this.contacts(), teamsOf, ...others });
   });
 
-  protected readonly byKey = (_: number, row: Row): string | number => {
+  protected readonly getRowKey = (_: number, row: TagSearchRow): string | number => {
     if ('heading' in row) return row.heading;
     if ('person' in row) return `person ${row.person.userAccountId}`;
     return 'team' in row ? `team ${row.team.contactLabelId}` : `event ${row.event.eventFixtureId}`;
@@ -214,51 +218,51 @@ export class MediaTagPickerComponent
     }
   }
 
-  protected isChecked(found: Found): boolean {
-    const tag = tagOf(found);
-    return this.picked().some((one) => isSameTarget(one, tag));
+  protected isChecked(found: TagSearchResult): boolean {
+    const tag = createTag(found);
+    return this.pickedTags().some((one) => isSameTarget(one, tag));
   }
 
-  protected checkIt(found: Found): void {
-    const tag = tagOf(found);
+  protected checkIt(found: TagSearchResult): void {
+    const tag = createTag(found);
     if (this.isChecked(found)) {
       this.remove(tag);
     } else {
-      this.picked.update((picked) => (this.isWalkon() ? [tag] : [...picked, tag]));
+      this.pickedTags.update((picked) => (this.isWalkon() ? [tag] : [...picked, tag]));
     }
   }
 
   protected remove(tag: PickedTag): void {
-    this.picked.update((picked) => picked.filter((one) => !isSameTarget(one, tag)));
+    this.pickedTags.update((picked) => picked.filter((one) => !isSameTarget(one, tag)));
   }
 
-  protected hasKind(targetId: number): boolean {
-    return this.picked().some((tag) => tag.targetType === 'Filter' && tag.targetId === targetId);
+  protected isKindPicked(targetId: number): boolean {
+    return this.pickedTags().some((tag) => tag.targetType === 'Filter' && tag.targetId === targetId);
   }
 
   protected toggleTag(targetId: number, label: string): void {
     const tag = { label, targetType: 'Filter', targetId };
-    if (this.hasKind(targetId)) {
+    if (this.isKindPicked(targetId)) {
       this.remove(tag);
     } else {
-      this.picked.update((picked) => [...picked, tag]);
+      this.pickedTags.update((picked) => [...picked, tag]);
     }
   }
 
   protected async done(): Promise<void> {
-    const checkedList = this.picked();
+    const checkedList = this.pickedTags();
     if (this.isMediaFilter()) return this.close({ checkedList: getTagArray(checkedList) });
     if (this.fromVimbly()) return this.close({ checkedList });
     this.media.updateCheckedList(checkedList, this.newsfeedItem());
-    await popFromUploads();
+    await closeUploadPage();
   }
 
   protected back(): Promise<void> {
-    return popFromUploads();
+    return closeUploadPage();
   }
 }
 
-function tagOf(found: Found): PickedTag {
-  if ('person' in found) return pickedMember(found.person);
-  return 'team' in found ? pickedTeam(found.team) : pickedEvent(found.event);
+function createTag(found: TagSearchResult): PickedTag {
+  if ('person' in found) return memberTag(found.person);
+  return 'team' in found ? pickedTeam(found.team) : eventTag(found.event);
 }

@@ -25,24 +25,24 @@ import type { ClubMedia, MediaKind, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { EditMediaService } from '../data/edit-media.service';
-import { kindTags } from '../data/media-filter';
+import { mediaKindTags } from '../data/media-filter';
 import {
-  isBusy,
+  isProcessing,
   isVideoItem,
+  mediaStorageUrl,
   type MediaToolsResult,
-  messageOf,
-  pictureOf,
-  storedAt,
-  withKind,
+  pictureUrlOf,
+  toggleKindTag,
+  uploadErrorMessage,
 } from '../data/media-item';
 import { PickedMediaService } from '../data/picked-media.service';
 import { getTagArray, isSameTarget, type PickedTag } from '../data/resource-tags';
 import { mediaMenu, tagPicker } from '../vimbly.screens';
 
 /** The delay between the last change and saving, in milliseconds. */
-const SAVES_AFTER = 2000;
+const SAVE_DELAY_MS = 2000;
 /** Videos that are longer than this, in seconds, get player controls. */
-const CLIP = 12;
+const LONG_VIDEO_SECONDS = 12;
 
 /** The tools for one picture or video: upload it, tag people, remove the background, stabilise or delete it. */
 @Component({
@@ -50,13 +50,13 @@ const CLIP = 12;
   imports: [ionic, ModalHeadComponent, ResourceTagComponent, TranslatePipe],
   templateUrl: './media-tools.page.html',
   styleUrl: './media-tools.page.css',
-  host: { '(window:pagehide)': 'saveAtEnd()', '(document:visibilitychange)': 'saveAtEnd()' },
+  host: { '(window:pagehide)': 'saveInBackground()', '(document:visibilitychange)': 'saveInBackground()' },
 })
 export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnInit, OnDestroy {
   private readonly destroyRef = inject(DestroyRef);
-  private readonly editing = inject(EditMediaService);
+  private readonly mediaEditor = inject(EditMediaService);
   private readonly modals = inject(ModalService);
-  private readonly picked = inject(PickedMediaService);
+  private readonly filePreviews = inject(PickedMediaService);
   private readonly playPause = inject(PlayPauseService);
   private readonly clubMedia = inject(ClubMediaService);
   protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
@@ -74,68 +74,70 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected readonly localPicture = signal('');
   /** The progress of the upload in percent. */
   protected readonly progress = signal(100);
-  protected readonly failed = signal('');
+  protected readonly saveError = signal('');
   /** The current upload. After a lost connection, it continues by itself. */
-  private readonly sent = signal<ClubMediaUpload | undefined>(undefined);
-  private readonly notSent = signal('');
+  private readonly currentUpload = signal<ClubMediaUpload | undefined>(undefined);
+  private readonly uploadStartError = signal('');
   /** The reason why the upload failed. It can be repeated. */
-  protected readonly broken = computed(() => {
-    const upload = this.sent();
-    return this.notSent() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
+  protected readonly uploadError = computed(() => {
+    const upload = this.currentUpload();
+    return this.uploadStartError() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
   });
   protected readonly playing = signal(false);
   protected readonly isLong = signal(false);
-  protected readonly kinds = kindTags;
+  protected readonly kinds = mediaKindTags;
 
   protected readonly isVideo = computed(() => isVideoItem(this.item()));
   protected readonly isBusy = computed(
-    () => isBusy(this.item()) || this.removing.running() || this.stabilizing.running(),
+    () => isProcessing(this.item()) || this.removeBackground.running() || this.stabilize.running(),
   );
   protected readonly isUploading = computed(() => this.progress() < 100 || !this.item().mediaDirectory);
   protected readonly heading = computed(() => {
     const kind = this.isVideo() ? 'Video' : 'Image';
     return `${this.file() && this.isUploading() ? 'upload' : 'edit'}${kind}`;
   });
-  protected readonly picture = computed(() => this.localPicture() || pictureOf(this.item()));
-  protected readonly source = computed(() => storedAt(this.clubMedia.isSafariSwapper(true, this.whole())));
+  protected readonly pictureUrl = computed(() => this.localPicture() || pictureUrlOf(this.item()));
+  protected readonly videoUrl = computed(() =>
+    mediaStorageUrl(this.clubMedia.isSafariSwapper(true, this.getItem())),
+  );
   protected readonly isCompatible = computed(
-    () => !this.item().mimeType || this.clubMedia.isCompatible(this.whole()),
+    () => !this.item().mimeType || this.clubMedia.isCompatible(this.getItem()),
   );
   protected readonly canStab = computed(() => !this.item().metadata?.includes('serverStabilized'));
 
-  private unsaved?: { timer: ReturnType<typeof setTimeout>; save: () => Promise<void> };
+  private pendingSave?: { timer: ReturnType<typeof setTimeout>; save: () => Promise<void> };
   /** The fields that the person has changed. Only these are saved, because others may have been changed elsewhere. */
-  private readonly own = new Set<'originalFileName' | 'tags'>();
+  private readonly changedFields = new Set<'originalFileName' | 'tags'>();
 
-  protected readonly removing = new Task(async () => {
+  protected readonly removeBackground = new Task(async () => {
     await this.saveNow();
-    const before = this.whole();
+    const before = this.getItem();
     const tags = this.displayTags();
     const ask = this.isVideo() ? this.clubMedia.removeVidBackground : this.clubMedia.removeImgBackground;
     const { destClubMedia } = await ask.call(this.clubMedia, before.clubMediaId);
     // Show the thumbnail of the original until the copy has its own.
     const { thumbsDirectory } = this.isVideo() ? before : destClubMedia;
     this.item.set({ ...destClubMedia, thumbsDirectory, thumbnailStatus: 'processing' });
-    this.forgetLocal();
+    this.releaseLocalPicture();
     this.displayTags.set([]);
     const { clubMediaId } = destClubMedia;
     // The copy exists even if its tags can't be saved.
     await Promise.all([
       this.clubMedia.copyMediaTags(tags, clubMediaId).then((copies) => this.setTags(copies)),
-      this.clubMedia.removedBackgroundSub(clubMediaId).then((done) => this.merge(done)),
+      this.clubMedia.removedBackgroundSub(clubMediaId).then((done) => this.applyServerUpdate(done)),
     ]);
   });
 
-  protected readonly stabilizing = new Task(async () => {
+  protected readonly stabilize = new Task(async () => {
     await this.saveNow();
-    const { clubMediaId, thumbsDirectory } = this.whole();
+    const { clubMediaId, thumbsDirectory } = this.getItem();
     const clubMedia = await this.clubMedia.stabilizeVideo(clubMediaId);
     this.item.set({ ...clubMedia, thumbsDirectory, thumbnailStatus: 'stabilizingVideo' });
-    this.merge(await this.clubMedia.stabilizeVideoSub(clubMediaId));
+    this.applyServerUpdate(await this.clubMedia.stabilizeVideoSub(clubMediaId));
   });
 
-  protected readonly tagging = new Task(async () => {
-    const isWalkon = this.has('WALKON');
+  protected readonly editTags = new Task(async () => {
+    const isWalkon = this.hasKind('WALKON');
     const answer = await this.modals.open(
       tagPicker,
       { checkedList: this.displayTags(), fromVimbly: true, isWalkon },
@@ -146,12 +148,12 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   });
 
-  protected readonly untagging = new Task((tag: PickedTag) =>
+  protected readonly removeTag = new Task((tag: PickedTag) =>
     this.saveTags(this.displayTags().filter((other) => !isSameTarget(other, tag))),
   );
 
   /** A walk-on video shows only one person, so keep only the first person's tag. */
-  private readonly narrowing = new Task(async () => {
+  private readonly keepOnlyOnePerson = new Task(async () => {
     const tags = this.displayTags();
     const person = tags.find(({ targetType }) => targetType === 'USER_ACCOUNT');
     if (person && tags.length > 1) {
@@ -159,18 +161,18 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   });
 
-  protected readonly finishing = new Task(async () => {
+  protected readonly finish = new Task(async () => {
     await this.saveNow();
-    await this.close(this.whole());
+    await this.close(this.getItem());
   });
-  protected readonly creatingGraphic = new Task(async () => {
+  protected readonly createGraphic = new Task(async () => {
     await this.saveNow();
-    await this.close({ clubMedia: this.whole() });
+    await this.close({ clubMedia: this.getItem() });
   });
 
   protected readonly isDev = location.hostname === Environment.developmentHostName;
-  protected readonly transcoding = new Task(async () =>
-    this.merge(await this.clubMedia.transcodeClubMedia(this.whole())),
+  protected readonly transcode = new Task(async () =>
+    this.applyServerUpdate(await this.clubMedia.transcodeClubMedia(this.getItem())),
   );
 
   constructor() {
@@ -180,7 +182,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       .pipe(takeUntilDestroyed())
       .subscribe((update) => {
         if (update?.clubMediaId === this.item().clubMediaId && update) {
-          this.merge(update);
+          this.applyServerUpdate(update);
         }
       });
   }
@@ -191,9 +193,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     if (media) {
       this.item.set(media);
       this.displayTags.set(media.resourceTags);
-      void this.prepare(media);
+      void this.prepareItem(media);
     } else if (file) {
-      void this.upload(file);
+      void this.uploadFile(file);
     }
   }
 
@@ -203,11 +205,11 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   ngOnDestroy(): void {
-    this.forgetLocal();
-    this.saveAtEnd();
+    this.releaseLocalPicture();
+    this.saveInBackground();
   }
 
-  protected saveAtEnd(): void {
+  protected saveInBackground(): void {
     void this.saveNow().catch(() => undefined);
   }
 
@@ -220,20 +222,20 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     document.documentElement.classList.remove('pendingOpen');
   }
 
-  protected has(kind: MediaKind): boolean {
+  protected hasKind(kind: MediaKind): boolean {
     return !!this.item().tags?.includes(kind);
   }
 
-  protected rename(originalFileName: string): void {
+  protected renameItem(originalFileName: string): void {
     this.item.update((item) => ({ ...item, originalFileName }));
     this.saveLater('originalFileName');
   }
 
   protected toggleKind(kind: MediaKind): void {
-    this.item.update((item) => ({ ...item, tags: withKind(item.tags, kind) }));
+    this.item.update((item) => ({ ...item, tags: toggleKindTag(item.tags, kind) }));
     this.saveLater('tags');
-    if (kind === 'WALKON' && this.has(kind)) {
-      void this.narrowing.run();
+    if (kind === 'WALKON' && this.hasKind(kind)) {
+      void this.keepOnlyOnePerson.run();
     }
   }
 
@@ -245,7 +247,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       { openedBy: event, cssClass: 'builderPopMenu small' },
     );
     if (choice === 'stabilize') {
-      await this.stabilizing.run();
+      await this.stabilize.run();
     }
   }
 
@@ -254,30 +256,30 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.playing.set(true);
   }
 
-  protected loaded({ target }: Event): void {
+  protected handleVideoLoaded({ target }: Event): void {
     const video = target as HTMLVideoElement;
-    this.isLong.set(video.duration >= CLIP);
+    this.isLong.set(video.duration >= LONG_VIDEO_SECONDS);
     this.playPause.setLastPlaying(video);
   }
 
-  protected ended(): void {
+  protected handleVideoEnded(): void {
     if (!this.isLong()) {
       this.playing.set(false);
     }
   }
 
-  protected async delete(): Promise<void> {
-    const item = this.whole();
-    if (!(await this.editing.remove([item]))) return;
-    this.forget();
+  protected async deleteItem(): Promise<void> {
+    const item = this.getItem();
+    if (!(await this.mediaEditor.deleteItems([item]))) return;
+    this.cancelPendingSave();
     await this.close({ without: item.clubMediaId });
   }
 
-  protected async tryAgain(): Promise<void> {
-    const upload = this.sent();
+  protected async retryUpload(): Promise<void> {
+    const upload = this.currentUpload();
     const file = this.file();
-    if (!upload) return file && this.upload(file);
-    this.notSent.set('');
+    if (!upload) return file && this.uploadFile(file);
+    this.uploadStartError.set('');
     try {
       await this.clubMedia.reTryUpload(upload);
       const { clubMediaId } = upload;
@@ -288,12 +290,12 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       this.saveLater('originalFileName', 'tags');
       this.setTags(await this.clubMedia.copyMediaTags(this.displayTags(), clubMediaId));
     } catch (error) {
-      this.notSent.set(messageOf(error));
+      this.uploadStartError.set(uploadErrorMessage(error));
     }
   }
 
-  private async upload(file: File): Promise<void> {
-    this.notSent.set('');
+  private async uploadFile(file: File): Promise<void> {
+    this.uploadStartError.set('');
     this.progress.set(0);
     // Keep what the person has already typed, even for another attempt.
     this.item.update(({ originalFileName = file.name, tags }) => ({
@@ -301,42 +303,42 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       mimeType: file.type,
       ...(tags && { tags }),
     }));
-    const found = await this.picked.look(file);
-    if ('fault' in found) return this.notSent.set(found.fault);
+    const found = await this.filePreviews.createPreview(file);
+    if ('fault' in found) return this.uploadStartError.set(found.fault);
 
-    this.forgetLocal();
+    this.releaseLocalPicture();
     this.localPicture.set(found.imageSrc ?? '');
     try {
       const upload = file.type.includes('video')
         ? await this.clubMedia.uploadVideoSelected(file)
         : await this.clubMedia.uploadImgSelected(file);
-      if (!upload) return this.notSent.set('mediaLibrary.wrongType');
+      if (!upload) return this.uploadStartError.set('mediaLibrary.wrongType');
       const { originalFileName, tags } = this.item();
       this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
       // The name and tags couldn't be saved before the item existed.
       if (originalFileName !== file.name || tags) {
         this.saveLater('originalFileName', 'tags');
       }
-      this.sent.set(upload);
+      this.currentUpload.set(upload);
       upload
         .getUploadProgress()
         .pipe(takeUntilDestroyed(this.destroyRef))
         .subscribe((fraction) => this.progress.set(Math.floor(fraction * 100)));
       const arrival = this.clubMedia.whenAddedToLibrary(upload);
       arrival.pipe(takeUntilDestroyed(this.destroyRef)).subscribe(() => {
-        this.sent.set(undefined);
-        this.notSent.set('');
+        this.currentUpload.set(undefined);
+        this.uploadStartError.set('');
         this.progress.set(100);
         if (this.removeBg()) {
-          void this.removing.run();
+          void this.removeBackground.run();
         }
       });
     } catch (error) {
-      this.notSent.set(messageOf(error));
+      this.uploadStartError.set(uploadErrorMessage(error));
     }
   }
 
-  private forgetLocal(): void {
+  private releaseLocalPicture(): void {
     if (this.localPicture()) {
       URL.revokeObjectURL(this.localPicture());
     }
@@ -344,7 +346,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   /** Completes an item whose file was uploaded, but never registered on the server. */
-  private async prepare(media: ClubMedia): Promise<void> {
+  private async prepareItem(media: ClubMedia): Promise<void> {
     if (
       !media.mediaDirectory &&
       media.thumbnailStatus !== 'processing' &&
@@ -352,17 +354,17 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     ) {
       const fixed = await this.clubMedia.fixUploadSuccess(media).catch(() => undefined);
       if (fixed) {
-        this.merge(fixed);
+        this.applyServerUpdate(fixed);
       }
     }
     if (this.removeBg() || this.fromWalkOn()) {
-      await this.removing.run();
+      await this.removeBackground.run();
     }
   }
 
   /** Takes over changes from the server. If they contain no tags, the current ones are kept. */
-  private merge(update: ClubMedia): void {
-    const typed = this.unsaved ? this.changes() : {};
+  private applyServerUpdate(update: ClubMedia): void {
+    const typed = this.pendingSave ? this.getChangedFields() : {};
     const resourceTags = update.resourceTags.length ? update.resourceTags : this.displayTags();
     this.item.update((item) => ({ ...item, ...update, ...typed, resourceTags: [...resourceTags] }));
     this.displayTags.set(resourceTags);
@@ -370,11 +372,11 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   /** Saves new tags and deletes those that are no longer selected. */
-  private async saveTags(wanted: readonly PickedTag[]): Promise<void> {
-    const { clubMediaId } = this.whole();
+  private async saveTags(newTags: readonly PickedTag[]): Promise<void> {
+    const { clubMediaId } = this.getItem();
     const shown = this.displayTags();
-    const gone = shown.filter((tag) => !wanted.some((one) => isSameTarget(one, tag)));
-    const added = wanted.filter((one) => !shown.some((tag) => isSameTarget(one, tag)));
+    const gone = shown.filter((tag) => !newTags.some((one) => isSameTarget(one, tag)));
+    const added = newTags.filter((one) => !shown.some((tag) => isSameTarget(one, tag)));
     const tags = getTagArray(added.map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })));
     const saved = tags.length ? await this.clubMedia.addMediaTags(tags) : [];
     const ids = gone.flatMap(({ resourceTagId }) => resourceTagId ?? []);
@@ -389,58 +391,58 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.item.update((item) => ({ ...item, resourceTags }));
   }
 
-  private changes(): Pick<Partial<ClubMedia>, 'originalFileName' | 'tags'> {
+  private getChangedFields(): Pick<Partial<ClubMedia>, 'originalFileName' | 'tags'> {
     const { originalFileName, tags } = this.item();
     return {
-      ...(this.own.has('originalFileName') && { originalFileName }),
-      ...(this.own.has('tags') && { tags }),
+      ...(this.changedFields.has('originalFileName') && { originalFileName }),
+      ...(this.changedFields.has('tags') && { tags }),
     };
   }
 
   private saveLater(...changed: ('originalFileName' | 'tags')[]): void {
-    this.forget();
+    this.cancelPendingSave();
     const { clubMediaId } = this.item();
     for (const field of changed) {
-      this.own.add(field);
+      this.changedFields.add(field);
     }
-    const changes = this.changes();
+    const changes = this.getChangedFields();
     if (!clubMediaId) return;
 
     const save = async () => {
-      this.unsaved = undefined;
+      this.pendingSave = undefined;
       try {
         await this.clubMedia.saveChangesClubMedia({ clubMediaId, ...changes });
-        if (!this.unsaved) {
-          this.own.clear();
+        if (!this.pendingSave) {
+          this.changedFields.clear();
         }
-        this.failed.set('');
+        this.saveError.set('');
       } catch (error) {
         // Saving is tried again with the next change, or when the page is closed.
-        this.unsaved ??= unsaved;
+        this.pendingSave ??= unsaved;
         throw error;
       }
     };
     const quietly = () =>
       save().catch((error: unknown) => {
         if (!(error instanceof RequestError)) throw error;
-        this.failed.set(error.message);
+        this.saveError.set(error.message);
       });
-    const unsaved = { save, timer: setTimeout(() => void quietly(), SAVES_AFTER) };
-    this.unsaved = unsaved;
+    const unsaved = { save, timer: setTimeout(() => void quietly(), SAVE_DELAY_MS) };
+    this.pendingSave = unsaved;
   }
 
   private async saveNow(): Promise<void> {
-    const { unsaved } = this;
-    this.forget();
-    await unsaved?.save();
+    const { pendingSave } = this;
+    this.cancelPendingSave();
+    await pendingSave?.save();
   }
 
-  private forget(): void {
-    clearTimeout(this.unsaved?.timer);
-    this.unsaved = undefined;
+  private cancelPendingSave(): void {
+    clearTimeout(this.pendingSave?.timer);
+    this.pendingSave = undefined;
   }
 
-  private whole(): ClubMedia {
+  private getItem(): ClubMedia {
     return this.item() as ClubMedia;
   }
 }

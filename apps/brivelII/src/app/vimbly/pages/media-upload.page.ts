@@ -8,10 +8,10 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MediaPreviewComponent } from '../components/media-preview.component';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { MediaService } from '../data/media.service';
-import { emptyData, hasArrived, type TempPostItem } from '../data/post-upload';
+import { emptyCollection, isUploaded, type TempPostItem } from '../data/post-upload';
 import type { PickedTag } from '../data/resource-tags';
 import { MediaTagPickerComponent } from './media-tag-picker.page';
-import { popFromUploads, pushToUploads } from './upload-stack';
+import { closeUploadPage, openUploadPage } from './upload-stack';
 
 /** Lists each photo and video of a collection, with its own caption and tags. */
 @Component({
@@ -22,12 +22,12 @@ import { popFromUploads, pushToUploads } from './upload-stack';
   host: { class: 'ion-page' },
 })
 export class MediaUploadPage {
-  protected readonly media = inject(MediaService);
+  protected readonly mediaUploads = inject(MediaService);
 
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
-  private readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });
-  protected readonly files = computed(() => (this.post()?.data ?? emptyData).tempPostItems);
-  protected readonly hasArrived = hasArrived;
+  private readonly post = toSignal(this.mediaUploads.currentNewsfeedPost, { requireSync: true });
+  protected readonly files = computed(() => (this.post()?.data ?? emptyCollection).tempPostItems);
+  protected readonly hasArrived = isUploaded;
 
   protected addMedia(files: FileList | null, field?: HTMLInputElement): void {
     const picked = [...(files ?? [])];
@@ -35,26 +35,26 @@ export class MediaUploadPage {
       field.value = '';
     }
     if (picked.length) {
-      void this.media.addMedia(picked);
+      void this.mediaUploads.addMedia(picked);
     }
   }
 
   /** The reason why an upload failed, or an empty text. */
-  protected trouble({ key, error }: TempPostItem): string {
-    const upload = this.media.uploadOf(key);
+  protected getUploadError({ key, error }: TempPostItem): string {
+    const upload = this.mediaUploads.uploadOf(key);
     return error ?? (upload?.status === 'FAILED' ? upload.error() || 'Failed' : '');
   }
 
   protected openTags({ key, displayTags }: TempPostItem): Promise<void> {
-    return pushToUploads(MediaTagPickerComponent, { newsfeedItem: key, checkedList: displayTags });
+    return openUploadPage(MediaTagPickerComponent, { newsfeedItem: key, checkedList: displayTags });
   }
 
   protected removeTag({ key, displayTags }: TempPostItem, tag: PickedTag): void {
     const rest = displayTags.filter((other) => other !== tag);
-    this.media.updateCheckedList(rest, key);
+    this.mediaUploads.updateCheckedList(rest, key);
   }
 
   protected back(): Promise<void> {
-    return popFromUploads();
+    return closeUploadPage();
   }
 }

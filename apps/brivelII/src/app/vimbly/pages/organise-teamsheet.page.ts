@@ -26,22 +26,22 @@ import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
-import { storedAt } from '../data/media-item';
-import { dragged, type Place } from '../data/organised-lists';
+import { mediaStorageUrl } from '../data/media-item';
+import { type ListPosition, moveRows } from '../data/organised-lists';
 import { fullNameOf, type OrganisedTeamsheet } from '../data/teamsheet-names';
 import { createPlayer } from '../vimbly.screens';
 
 type Lists = Pick<OrganisedTeamsheet, 'teamsheet' | 'subStaff'>;
 type ListName = keyof Lists;
 
-const HIDDEN = '!hidden';
+const HIDDEN_POSITION = '!hidden';
 
 /**
  * Identifies a row even if the person's data changes. Otherwise, the row would be created again and miss the next tap.
  */
-const ROW = Symbol('row');
-let rows = 0;
-const inRow = (person: VimblyTeamsheetPerson) => ({ ...person, [ROW]: ++rows });
+const ROW_ID = Symbol('row');
+let lastRowId = 0;
+const withRowId = (person: VimblyTeamsheetPerson) => ({ ...person, [ROW_ID]: ++lastRowId });
 
 /** Sorts the people on a post, and edits their numbers and positions. */
 @Component({
@@ -71,47 +71,48 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
   readonly socialPost = input<VimblyPost>();
 
   /** Copies of the people, so that closing the page without "Done" changes nothing. */
-  private readonly given = computed((): Lists => {
+  private readonly initialLists = computed((): Lists => {
     const copies = (people: readonly VimblyTeamsheetPerson[]) =>
-      people.map((person) => inRow({ ...person, fullName: fullNameOf(person) }));
+      people.map((person) => withRowId({ ...person, fullName: fullNameOf(person) }));
     return { teamsheet: copies(this.teamsheet()), subStaff: copies(this.subStaff()) };
   });
-  protected readonly lists = linkedSignal(() => this.given());
+  protected readonly lists = linkedSignal(() => this.initialLists());
   protected readonly heading = linkedSignal(() => this.staffHeading());
   protected readonly editingStaffHeading = signal(false);
   protected readonly hasChanges = () =>
-    this.lists() !== this.given() || this.heading() !== this.staffHeading();
+    this.lists() !== this.initialLists() || this.heading() !== this.staffHeading();
   private readonly headingField = viewChild<ElementRef<HTMLInputElement>>('headingField');
 
   protected readonly isSquad = computed(() => this.template() === 'squad');
-  protected readonly names = computed((): ListName[] =>
+  protected readonly listNames = computed((): ListName[] =>
     this.isSquad() ? ['teamsheet'] : ['teamsheet', 'subStaff'],
   );
-  protected readonly hidden = HIDDEN;
-  protected readonly rowOf = (person: VimblyTeamsheetPerson & { [ROW]?: number }) => person[ROW];
+  protected readonly hiddenPosition = HIDDEN_POSITION;
+  protected readonly getRowId = (person: VimblyTeamsheetPerson & { [ROW_ID]?: number }) => person[ROW_ID];
   /** The selected rows, which are moved together. */
-  private readonly chosen = signal<ReadonlySet<number | undefined>>(new Set());
-  protected readonly isChosen = (person: VimblyTeamsheetPerson) => this.chosen().has(this.rowOf(person));
+  private readonly selectedRowIds = signal<ReadonlySet<number | undefined>>(new Set());
+  protected readonly isSelected = (person: VimblyTeamsheetPerson) =>
+    this.selectedRowIds().has(this.getRowId(person));
 
   protected thumbnail({ thumbsDirectory }: ClubMedia): string {
-    return storedAt(`${thumbsDirectory}/d.png`);
+    return mediaStorageUrl(`${thumbsDirectory}/d.png`);
   }
 
   /** For example "Captain: Noor Haddad" */
-  protected label(what: string, { fullName = '' }: VimblyTeamsheetPerson): string {
+  protected getLabel(what: string, { fullName = '' }: VimblyTeamsheetPerson): string {
     return this.language.text(`Vimbly.builder.components.organise.${what}`, { name: fullName });
   }
 
-  protected change(list: ListName, index: number, change: Partial<VimblyTeamsheetPerson>): void {
+  protected changePerson(list: ListName, index: number, change: Partial<VimblyTeamsheetPerson>): void {
     this.lists.update((lists) => ({
       ...lists,
       [list]: lists[list].map((person, place) => (place === index ? { ...person, ...change } : person)),
     }));
   }
 
-  protected choose(person: VimblyTeamsheetPerson): void {
-    const row = this.rowOf(person);
-    this.chosen.update((chosen) => {
+  protected toggleSelected(person: VimblyTeamsheetPerson): void {
+    const row = this.getRowId(person);
+    this.selectedRowIds.update((chosen) => {
       const next = new Set(chosen);
       if (!next.delete(row)) {
         next.add(row);
@@ -120,30 +121,35 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
     });
   }
 
-  protected drop({ previousContainer, container, previousIndex, currentIndex }: CdkDragDrop<ListName>): void {
-    this.put(
+  protected dropPerson({
+    previousContainer,
+    container,
+    previousIndex,
+    currentIndex,
+  }: CdkDragDrop<ListName>): void {
+    this.movePeople(
       { list: previousContainer.data, index: previousIndex },
       { list: container.data, index: currentIndex },
     );
   }
 
   /** Moves a person with the arrow keys, also from one list to the other. */
-  protected move(event: Event, list: ListName, index: number, by: 1 | -1): void {
+  protected moveWithArrowKey(event: Event, list: ListName, index: number, by: 1 | -1): void {
     event.preventDefault();
     const to = index + by;
     const other = list === 'teamsheet' ? 'subStaff' : 'teamsheet';
     if (to >= 0 && to < this.lists()[list].length) {
-      this.put({ list, index }, { list, index: to });
+      this.movePeople({ list, index }, { list, index: to });
     } else if (!this.isSquad() && (list === 'teamsheet') === by > 0) {
-      this.put({ list, index }, { list: other, index: by > 0 ? 0 : this.lists()[other].length });
+      this.movePeople({ list, index }, { list: other, index: by > 0 ? 0 : this.lists()[other].length });
     }
   }
 
-  private put(from: Place<ListName>, to: Place<ListName>): void {
+  private movePeople(from: ListPosition<ListName>, to: ListPosition<ListName>): void {
     const withoutCaptain = (people: VimblyTeamsheetPerson[]) =>
       people.map((person) => (person.isCaptain ? { ...person, isCaptain: false } : person));
     this.lists.update((lists) => {
-      const moved = dragged(lists, from, to, this.isChosen);
+      const moved = moveRows(lists, from, to, this.isSelected);
       return { ...moved, subStaff: withoutCaptain(moved.subStaff) };
     });
   }
@@ -157,7 +163,7 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
     const answer = await this.modals.open(createPlayer, { modify: true, new: true }, tallSheet);
     const added = answer && 'added' in answer ? (answer.added as VimblyTeamsheetPerson) : undefined;
     if (added) {
-      this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, inRow(added)] }));
+      this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, withRowId(added)] }));
     }
   }
 
@@ -171,7 +177,7 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
     };
     const answer = await this.modals.open(createPlayer, inputs, tallSheet);
     if (answer && 'updated' in answer) {
-      this.change(list, index, answer.updated as VimblyTeamsheetPerson);
+      this.changePerson(list, index, answer.updated as VimblyTeamsheetPerson);
     }
     if (answer && 'deleted' in answer) {
       this.lists.update((lists) => ({ ...lists, [list]: lists[list].filter((_, place) => place !== index) }));

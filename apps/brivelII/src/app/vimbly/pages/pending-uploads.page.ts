@@ -12,7 +12,7 @@ import { filter, switchMap, timer } from 'rxjs';
 import { MediaService } from '../data/media.service';
 import { UploadProgressPipe } from './upload-progress.pipe';
 
-const closesAfter = 2000;
+const CLOSE_DELAY_MS = 2000;
 
 /** Lists the current uploads to the club's media library, with their errors. */
 @Component({
@@ -23,7 +23,7 @@ const closesAfter = 2000;
 })
 export class PendingUploadsComponent extends ModalScreen<void> {
   private readonly media = inject(ClubMediaService);
-  private readonly posts = inject(MediaService);
+  private readonly mediaUploads = inject(MediaService);
 
   protected readonly penders = toSignal(this.media.getPendingUploads(), { requireSync: true });
 
@@ -34,7 +34,7 @@ export class PendingUploadsComponent extends ModalScreen<void> {
       .getPendingUploads()
       .pipe(
         // If there are no uploads when the page opens, wait longer: a large video may still be in preparation.
-        switchMap((uploads, at) => (uploads.length ? [] : timer(at ? closesAfter : 3 * closesAfter))),
+        switchMap((uploads, at) => (uploads.length ? [] : timer(at ? CLOSE_DELAY_MS : 3 * CLOSE_DELAY_MS))),
         filter((done) => done === 0),
         takeUntilDestroyed(),
       )
@@ -62,7 +62,7 @@ export class PendingUploadsComponent extends ModalScreen<void> {
 
   protected cancel(upload: ClubMediaUpload): void {
     void this.media.cancelUpload(upload);
-    this.posts.removeUpload(upload);
+    this.mediaUploads.removeUpload(upload);
   }
 
   protected clear(): void {

@@ -18,9 +18,9 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyPendingUploadsComponent } from '../components/vimbly-pending-uploads.component';
-import { cutFilm } from '../data/film-cutter';
+import { cutVideo } from '../data/film-cutter';
 
-interface Trim {
+interface VideoRange {
   lower: number;
   upper: number;
 }
@@ -41,8 +41,8 @@ interface Trim {
 export class ResizeVideoComponent implements OnDestroy {
   private readonly clubMedia = inject(ClubMediaService);
   private readonly videos = inject(VideoService);
-  private readonly surface = viewChild(CropSurfaceComponent);
-  private readonly film = viewChild.required<ElementRef<HTMLVideoElement>>('film');
+  private readonly cropSurface = viewChild(CropSurfaceComponent);
+  private readonly videoElement = viewChild.required<ElementRef<HTMLVideoElement>>('film');
   private readonly cropPreview = viewChild.required<ElementRef<HTMLCanvasElement>>('cropPreview');
   private readonly trimCanvas = viewChild.required<ElementRef<HTMLCanvasElement>>('trimCanvas');
   private readonly canvasPreview = viewChild.required<ElementRef<HTMLCanvasElement>>('canvasPreview');
@@ -50,7 +50,7 @@ export class ResizeVideoComponent implements OnDestroy {
   protected readonly webDev = !inject(PlatformService).isNative;
   protected readonly imageUrl = signal('');
   protected readonly rangeMax = signal(1);
-  protected readonly trim = signal<Trim>({ lower: 0, upper: 1 });
+  protected readonly trim = signal<VideoRange>({ lower: 0, upper: 1 });
   protected readonly trimStart = computed(() => this.trim().lower);
   protected readonly newDuration = computed(() => this.trim().upper - this.trim().lower);
   /** True while only the selected part of the video is played. */
@@ -59,19 +59,19 @@ export class ResizeVideoComponent implements OnDestroy {
   protected readonly working = signal(false);
   protected readonly progress = signal(0);
   protected readonly failed = signal(false);
-  protected readonly result = signal('');
-  private readonly made = signal<File | undefined>(undefined);
-  private readonly file = signal<File | undefined>(undefined);
-  private readonly size = signal({ width: 0, height: 0 });
+  protected readonly newVideoUrl = signal('');
+  private readonly newVideo = signal<File | undefined>(undefined);
+  private readonly originalFile = signal<File | undefined>(undefined);
+  private readonly videoSize = signal({ width: 0, height: 0 });
   private recorder?: VideoRecorder;
 
   /** The selected area in pixels of the video. */
   protected readonly crop = computed(() => {
-    const surface = this.surface();
+    const surface = this.cropSurface();
     if (!surface?.isPictureLoaded()) return { left: 0, top: 0, width: 0, height: 0 };
 
     const { left, top, width, height } = surface.croppedRegion();
-    const film = this.size();
+    const film = this.videoSize();
     // The width and height of a video have to be even numbers.
     const even = (value: number) => Math.max(0, Math.floor(value / 2 + 0.01) * 2);
     return {
@@ -84,17 +84,17 @@ export class ResizeVideoComponent implements OnDestroy {
 
   constructor() {
     effect((cleanUp) => {
-      const film = this.made();
+      const film = this.newVideo();
       const address = film ? URL.createObjectURL(film) : '';
-      this.result.set(address);
+      this.newVideoUrl.set(address);
       cleanUp(() => URL.revokeObjectURL(address));
     });
     afterRenderEffect(() => {
       this.crop();
-      this.draw();
+      this.drawCroppedFrame();
     });
     afterRenderEffect((cleanUp) => {
-      const file = this.file();
+      const file = this.originalFile();
       const canvas = this.trimCanvas().nativeElement;
       canvas.width = canvas.clientWidth * devicePixelRatio;
       canvas.height = canvas.clientHeight * devicePixelRatio;
@@ -118,33 +118,33 @@ export class ResizeVideoComponent implements OnDestroy {
 
   ngOnDestroy(): void {
     void this.recorder?.stop();
-    for (const address of [this.imageUrl(), this.film().nativeElement.src]) {
+    for (const address of [this.imageUrl(), this.videoElement().nativeElement.src]) {
       URL.revokeObjectURL(address);
     }
   }
 
-  protected async choose({ target }: Event): Promise<void> {
+  protected async openFile({ target }: Event): Promise<void> {
     const file = (target as HTMLInputElement).files?.[0];
     if (!file) return;
 
-    const film = this.film().nativeElement;
+    const film = this.videoElement().nativeElement;
     for (const address of [this.imageUrl(), film.src]) {
       URL.revokeObjectURL(address);
     }
     this.imageUrl.set('');
     this.rangeMax.set(1);
     this.trim.set({ lower: 0, upper: 1 });
-    this.file.set(undefined);
-    this.made.set(undefined);
+    this.originalFile.set(undefined);
+    this.newVideo.set(undefined);
     this.failed.set(false);
     try {
       const { width, height, duration } = await this.videos.getInfo(file, film);
       const picture = await this.videos.makeThumbnail(file, 720);
       const upper = Math.floor(duration * 10) / 10;
-      this.size.set({ width, height });
+      this.videoSize.set({ width, height });
       this.rangeMax.set(upper);
       this.trim.set({ lower: 0, upper });
-      this.file.set(file);
+      this.originalFile.set(file);
       this.imageUrl.set(URL.createObjectURL(picture));
     } catch {
       this.failed.set(true);
@@ -153,13 +153,13 @@ export class ResizeVideoComponent implements OnDestroy {
 
   protected playVideo(): void {
     // `play()` fails if the video is paused before it starts.
-    this.film()
+    this.videoElement()
       .nativeElement.play()
       .catch(() => undefined);
   }
 
   protected pauseVideo(): void {
-    this.film().nativeElement.pause();
+    this.videoElement().nativeElement.pause();
   }
 
   protected touchPlay(): void {
@@ -173,10 +173,10 @@ export class ResizeVideoComponent implements OnDestroy {
     }
   }
 
-  protected rangeChange(trim: Trim): void {
+  protected rangeChange(trim: VideoRange): void {
     const { lower } = this.trim();
     this.trim.set(trim);
-    this.film().nativeElement.currentTime = trim.lower === lower ? trim.upper : trim.lower;
+    this.videoElement().nativeElement.currentTime = trim.lower === lower ? trim.upper : trim.lower;
   }
 
   protected toggleTesting(): void {
@@ -196,7 +196,7 @@ export class ResizeVideoComponent implements OnDestroy {
       // On a busy device, the recording may contain no frames at all.
       this.failed.set(!film.size);
       if (film.size) {
-        this.made.set(film);
+        this.newVideo.set(film);
       }
       return;
     }
@@ -210,8 +210,8 @@ export class ResizeVideoComponent implements OnDestroy {
   }
 
   /** Draws the selected area while the video plays. */
-  protected follow(): void {
-    const film = this.film().nativeElement;
+  protected drawWhilePlaying(): void {
+    const film = this.videoElement().nativeElement;
     if (film.paused) return;
 
     const { lower, upper } = this.trim();
@@ -219,12 +219,12 @@ export class ResizeVideoComponent implements OnDestroy {
     if (this.testing() && isOutside && !film.seeking) {
       film.currentTime = lower;
     }
-    this.draw();
-    requestAnimationFrame(() => this.follow());
+    this.drawCroppedFrame();
+    requestAnimationFrame(() => this.drawWhilePlaying());
   }
 
-  protected draw(): void {
-    const film = this.film().nativeElement;
+  protected drawCroppedFrame(): void {
+    const film = this.videoElement().nativeElement;
     const { left, top, width, height } = this.crop();
     const preview = this.canvasPreview().nativeElement;
     // Setting the width also clears the previous video's picture.
@@ -246,14 +246,16 @@ export class ResizeVideoComponent implements OnDestroy {
   }
 
   protected async applyTrim(): Promise<void> {
-    const file = this.file();
+    const file = this.originalFile();
     if (!file) return;
 
     const { lower: start, upper: end } = this.trim();
     this.working.set(true);
     this.failed.set(false);
     try {
-      this.made.set(await cutFilm(file, { start, end, ...this.crop() }, (share) => this.progress.set(share)));
+      this.newVideo.set(
+        await cutVideo(file, { start, end, ...this.crop() }, (share) => this.progress.set(share)),
+      );
     } catch (error) {
       console.warn('The film was not cut', error);
       this.failed.set(true);
@@ -263,7 +265,7 @@ export class ResizeVideoComponent implements OnDestroy {
   }
 
   protected async upload(): Promise<void> {
-    const film = this.made();
+    const film = this.newVideo();
     if (film) {
       await this.clubMedia.uploadVideoSelected(film);
     }

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { sampleVideos } from '@common/posts/samples';
 import { TranslatePipe } from '@ngx-translate/core';
-import { storedAt } from '../data/media-item';
+import { mediaStorageUrl } from '../data/media-item';
 
 /** Plays a video that was made with Vimbly. */
 @Component({
@@ -41,6 +41,6 @@ export class VimblySampleVideoComponent extends ModalScreen<'go'> {
   readonly sampleIndex = input(0);
 
   protected source(): string {
-    return storedAt(sampleVideos[this.sampleIndex()] ?? sampleVideos[0]);
+    return mediaStorageUrl(sampleVideos[this.sampleIndex()] ?? sampleVideos[0]);
   }
 }

@@ -21,7 +21,10 @@ import { FixtureLineComponent } from '../components/fixture-line.component';
       </p>
       @if (clubEvents().length) {
         <ion-list>
-          <ion-radio-group [value]="chosen()?.eventFixtureId" (ionChange)="choose($event.detail.value)">
+          <ion-radio-group
+            [value]="selectedMatch()?.eventFixtureId"
+            (ionChange)="selectMatch($event.detail.value)"
+          >
             @for (event of clubEvents(); track event.eventFixtureId) {
               <ion-item>
                 <ion-radio justify="space-between" [value]="event.eventFixtureId">
@@ -43,7 +46,11 @@ import { FixtureLineComponent } from '../components/fixture-line.component';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!chosen()" (click)="close({ eventFixture: chosen()! })">
+        <ion-button
+          expand="block"
+          [disabled]="!selectedMatch()"
+          (click)="close({ eventFixture: selectedMatch()! })"
+        >
           {{ 'Vimbly.builder.components.addToGraphic' | translate }}
         </ion-button>
       </ion-toolbar>
@@ -65,9 +72,9 @@ export class VimblySelectEventComponent extends ModalScreen<
 
   /** The club's app has a calendar to create matches in. */
   protected readonly canCreate = inject(AppNameService).getAppName() !== 'brivel';
-  protected readonly chosen = signal<VimblyFixture | undefined>(undefined);
+  protected readonly selectedMatch = signal<VimblyFixture | undefined>(undefined);
 
-  protected choose(id: unknown): void {
-    this.chosen.set(this.clubEvents().find(({ eventFixtureId }) => eventFixtureId === id));
+  protected selectMatch(id: unknown): void {
+    this.selectedMatch.set(this.clubEvents().find(({ eventFixtureId }) => eventFixtureId === id));
   }
 }

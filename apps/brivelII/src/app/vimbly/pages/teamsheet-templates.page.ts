@@ -18,7 +18,7 @@ import { SelectedTeamComponent } from '../components/selected-team.component';
 import { TemplateDesignComponent } from '../components/template-design.component';
 import { EventModificationsService } from '../data/event-modifications.service';
 import { FirstTemplateScreen } from '../data/first-template-screen';
-import { themesOf } from '../data/first-templates';
+import { themeTemplateIds } from '../data/first-templates';
 import { PostMatchService } from '../data/post-match.service';
 import type { SharingInfo } from '../data/vimbly.service';
 import { organiseTeamsheet } from '../vimbly.screens';
@@ -34,12 +34,19 @@ interface LastEvent {
 
 const fields = ['clubName', 'teamName', 'opposition', 'location', 'matchTime', 'sportName'] as const;
 type Field = (typeof fields)[number];
-const layerOf = (name: Field) => `${name === 'opposition' ? 'opponent' : name}.text`;
+const layerNameOf = (name: Field) => `${name === 'opposition' ? 'opponent' : name}.text`;
 /** Sample data that fills in every field of a template. */
-const full = { 'headline.text': 'A', 'homeScore.text': '1', 'awayScore.text': '0' };
-type Words = Record<Field | 'headline' | 'headlineResult', string> & { dateSuffix: boolean };
+const sampleModifications = { 'headline.text': 'A', 'homeScore.text': '1', 'awayScore.text': '0' };
+type DesignTexts = Record<Field | 'headline' | 'headlineResult', string> & { dateSuffix: boolean };
 
-const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchTime: ' ', sportName: '' };
+const emptyTexts = {
+  clubName: '',
+  teamName: '',
+  opposition: '',
+  location: ' ',
+  matchTime: ' ',
+  sportName: '',
+};
 
 /** Creates an image or video of one match, with its players or its result, from one of the first templates. */
 @Component({
@@ -56,11 +63,11 @@ const none = { clubName: '', teamName: '', opposition: '', location: ' ', matchT
   templateUrl: './teamsheet-templates.page.html',
   styleUrl: './fixtures-picker.page.css',
 })
-export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> implements OnInit {
-  private readonly pages = inject(PostMatchService);
+export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignTexts> implements OnInit {
+  private readonly postMatches = inject(PostMatchService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
-  private readonly matches = inject(EventModificationsService);
+  private readonly matchTexts = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
@@ -69,66 +76,66 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   /** The texts for sharing. If they are missing, they are created from the match. */
   readonly sharingInfo = input<SharingInfo>();
 
-  private readonly latest = toSignal(
+  private readonly storedMatch = toSignal(
     toObservable(this.event).pipe(switchMap((event) => this.events.getEvent(event.eventFixtureId))),
   );
   /** The latest version of the match, whose score may be corrected while this page is open. */
-  private readonly match = computed(() => this.latest() || this.event());
+  private readonly match = computed(() => this.storedMatch() || this.event());
 
   protected readonly types = ['Team Selection', 'Result'] as const;
   protected readonly graphicType = signal<'Team Selection' | 'Result'>('Team Selection');
   protected readonly formatType = signal<'Post' | 'Reel'>('Post');
   protected readonly isResult = computed(() => this.graphicType() === 'Result');
-  private readonly type = computed(() => (this.isResult() ? 'result' : 'teamsheet'));
-  protected readonly templates = computed(() => themesOf(this.type(), this.formatType()));
+  private readonly postType = computed(() => (this.isResult() ? 'result' : 'teamsheet'));
+  protected readonly templates = computed(() => themeTemplateIds(this.postType(), this.formatType()));
 
   /** The fields that the selected theme shows. */
-  private readonly shown = computed(() => {
-    const template = this.templates()[this.choice().currentTemplateIndex] ?? '';
-    const isShown = (layer: string) => isChangeVisible(template, full, { [layer]: 'B' });
-    return { fields: fields.filter((name) => isShown(layerOf(name))), date: isShown('date.text') };
+  private readonly visibleFields = computed(() => {
+    const template = this.templates()[this.designChoice().currentTemplateIndex] ?? '';
+    const isShown = (layer: string) => isChangeVisible(template, sampleModifications, { [layer]: 'B' });
+    return { fields: fields.filter((name) => isShown(layerNameOf(name))), date: isShown('date.text') };
   });
-  protected readonly hasDate = computed(() => this.shown().date);
+  protected readonly hasDate = computed(() => this.visibleFields().date);
   protected readonly fields = computed(() =>
-    this.shown().fields.map((name) => ({
+    this.visibleFields().fields.map((name) => ({
       name,
       label: `Vimbly.first.fields.${name}`,
-      text: this.words()[name],
+      text: this.texts()[name],
     })),
   );
   /** The event's own texts. */
-  private readonly own = signal<Record<Field, string>>(none);
-  protected readonly words = signal<Words>({
-    ...none,
+  private readonly originalTexts = signal<Record<Field, string>>(emptyTexts);
+  protected readonly texts = signal<DesignTexts>({
+    ...emptyTexts,
     dateSuffix: true,
     headline: this.language.text('Vimbly.first.headlines.teamsheet'),
     headlineResult: this.language.text('Vimbly.first.headlines.result'),
   });
   protected readonly headline = computed(() => (this.isResult() ? 'headlineResult' : 'headline'));
-  protected readonly names = signal<VimblyNameSettings>({
+  protected readonly nameSettings = signal<VimblyNameSettings>({
     nameFormat: 'fullNames',
   });
   protected readonly shirtNumbers = signal<'shirtNo' | 'position' | 'blank'>('shirtNo');
   protected readonly localSelectedTeam = signal<readonly VimblyTeamsheetPerson[]>([]);
   private readonly subStaff = signal<readonly VimblyTeamsheetPerson[]>([]);
   /** The names of the teams. Undefined until they are loaded. */
-  private readonly teams = signal<string | undefined>(undefined);
+  private readonly teamNames = signal<string | undefined>(undefined);
   private readonly eventUrl = signal<string | undefined>(undefined);
-  protected readonly shared = computed((): SharingInfo | undefined => {
-    const teams = this.teams();
-    const info = this.sharingInfo() ?? (teams === undefined ? undefined : this.describe(teams));
+  protected readonly sharedTexts = computed((): SharingInfo | undefined => {
+    const teams = this.teamNames();
+    const info = this.sharingInfo() ?? (teams === undefined ? undefined : this.createSharingInfo(teams));
     return info && { eventUrl: this.eventUrl(), ...info };
   });
 
   /** The members on the design: the scorers of a result, or the players of the team. */
-  protected readonly people = computed(() => {
+  protected readonly shownMemberIds = computed(() => {
     const players = this.isResult()
       ? (this.match().statistics ?? []).filter(isGoal)
       : [...this.localSelectedTeam(), ...this.subStaff()];
     return players.flatMap(({ userAccountId }) => userAccountId || []);
   });
   protected readonly modifications = computed(() => {
-    const { clubName, teamName, opposition, location, matchTime: time, sportName, ...words } = this.words();
+    const { clubName, teamName, opposition, location, matchTime: time, sportName, ...words } = this.texts();
     const { startDate, matchTime, homeFixture, homeScore, awayScore, statistics } = this.match();
     const modifications = {
       teamName,
@@ -144,21 +151,24 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     };
     const [teamsheet, subStaff] = [[...this.localSelectedTeam()], [...this.subStaff()]];
     return {
-      ...this.tell(this.type(), this.formatType(), [
-        { type: 'EventInfo', data: { modifications, ...this.names() } },
-        { type: 'Players', data: { teamsheet, subStaff, ...this.names(), displayCol: this.shirtNumbers() } },
+      ...this.buildModifications(this.postType(), this.formatType(), [
+        { type: 'EventInfo', data: { modifications, ...this.nameSettings() } },
+        {
+          type: 'Players',
+          data: { teamsheet, subStaff, ...this.nameSettings(), displayCol: this.shirtNumbers() },
+        },
         { type: 'Layout', data: { headline: words[this.headline()], showHeadline: true } },
       ]),
       'clubName.text': clubName,
       'sportName.text': sportName,
       'matchTime.text': time.trim(),
-      'date.text': this.nameDay(startDate),
+      'date.text': this.formatDay(startDate),
     };
   });
 
   async ngOnInit(): Promise<void> {
     const event = this.event();
-    const { teamName, opponent: opposition } = await this.matches.getEventModifications(event);
+    const { teamName, opponent: opposition } = await this.matchTexts.getEventModifications(event);
     const { venueName = '' } = event.locationAddress ?? {};
     const isShort = venueName.length < 12 && !!event.matchLocation && event.matchLocation.length < 10;
     const own = {
@@ -167,10 +177,10 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       opposition,
       location: venueName ? (isShort ? `${venueName}, ${event.matchLocation}` : `${venueName} `) : ' ',
       matchTime: event.matchTime > -1 ? this.dates.toFormat(event.matchTime, 'HH:mm') : ' ',
-      sportName: this.sport(),
+      sportName: this.sportName(),
     };
-    this.own.set(own);
-    this.words.update((words) => ({ ...words, ...own }));
+    this.originalTexts.set(own);
+    this.texts.update((words) => ({ ...words, ...own }));
     this.localSelectedTeam.set(this.selectedTeam());
     await this.checkBackUp();
     if (hasScore(event)) {
@@ -179,9 +189,9 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     const { contactLabelIds, eventType } = event;
     const labels = await firstDefinedValue(this.labels.allContactLabels);
     const teams = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
-    this.teams.set(this.generalUtils.getTeamsSentence(teams, eventType));
-    if (!this.shared()?.eventUrl) {
-      void this.publish();
+    this.teamNames.set(this.generalUtils.getTeamsSentence(teams, eventType));
+    if (!this.sharedTexts()?.eventUrl) {
+      void this.publishMatchPage();
     }
   }
 
@@ -190,12 +200,12 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     this.backUp();
   }
 
-  protected write(name: string, text: string | null | undefined): void {
-    this.update({ [name]: text ?? '' });
+  protected changeText(name: string, text: string | null | undefined): void {
+    this.changeTexts({ [name]: text ?? '' });
   }
 
   protected nameFormatChange(change: VimblyNameSettings): void {
-    this.names.update((names) => ({ ...names, ...change }));
+    this.nameSettings.update((names) => ({ ...names, ...change }));
   }
 
   protected async editTeamSheet(): Promise<void> {
@@ -212,14 +222,14 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
 
   /** Restores the person's texts for this event, unless the event has changed since. */
   private async checkBackUp(): Promise<void> {
-    const kept = await this.restore();
+    const kept = await this.loadStoredFields();
     const last = kept['lastEvent'] as LastEvent | undefined;
     const isSame = last?.eventFixtureId === this.event().eventFixtureId;
     const texts = Object.entries(isSame ? last.written : {}).flatMap(([field, { text, instead }]) =>
-      this.own()[field as Field] === instead ? [[field, text]] : [],
+      this.originalTexts()[field as Field] === instead ? [[field, text]] : [],
     );
-    const team = kept[this.teamKey()];
-    this.words.update((words) => ({
+    const team = kept[this.getTeamNameKey()];
+    this.texts.update((words) => ({
       ...words,
       ...(kept['clubName'] ? { clubName: String(kept['clubName']) } : {}),
       ...(typeof team === 'string' && team ? { teamName: team } : {}),
@@ -233,8 +243,8 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
     }
   }
 
-  protected kept(): Record<string, unknown> {
-    const [words, own] = [this.words(), this.own()];
+  protected getFieldsToStore(): Record<string, unknown> {
+    const [words, own] = [this.texts(), this.originalTexts()];
     const changed = (['opposition', 'matchTime', 'location'] as const).filter(
       (field) => words[field] !== own[field],
     );
@@ -252,7 +262,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
       formatType: this.formatType(),
       // Save the names only if the person has changed them, so that a renamed club or team appears with its new name.
       ...(clubName !== own.clubName && { clubName }),
-      ...(teamName !== own.teamName && { [this.teamKey()]: teamName }),
+      ...(teamName !== own.teamName && { [this.getTeamNameKey()]: teamName }),
       headline,
       headlineResult,
       sportName,
@@ -260,11 +270,11 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   }
 
   /** The person's own name for a team is stored for this team only. */
-  private teamKey(): string {
+  private getTeamNameKey(): string {
     return `teamName${this.event().contactLabelIds[0] ?? '-noEvent'}`;
   }
 
-  private describe(teams: string): SharingInfo {
+  private createSharingInfo(teams: string): SharingInfo {
     const { title, matchTime, startDate } = this.match();
     const name = `${teams} ${title}`.trim();
     const when =
@@ -275,8 +285,8 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<Words> imp
   }
 
   /** Publishes the event's page, which the shared image links to. */
-  private async publish(): Promise<void> {
-    this.eventUrl.set(await this.pages.page(this.event(), this.currentClub().club));
+  private async publishMatchPage(): Promise<void> {
+    this.eventUrl.set(await this.postMatches.publishMatchPage(this.event(), this.currentClub().club));
     this.backUp();
   }
 }

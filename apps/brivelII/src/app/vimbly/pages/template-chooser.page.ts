@@ -30,10 +30,10 @@ import { PostTileComponent } from '../components/post-tile.component';
 import { SampleGalleryComponent } from '../components/sample-gallery.component';
 import { StillPosterComponent } from '../components/still-poster.component';
 import { WalkOnToolComponent } from '../components/walk-on-tool.component';
-import { isVideoItem, pictureOf } from '../data/media-item';
-import { areDrafts, PostListService } from '../data/post-list.service';
+import { isVideoItem, pictureUrlOf } from '../data/media-item';
+import { areAllDrafts, PostListService } from '../data/post-list.service';
 import { sectionOf } from '../data/sections';
-import { offeredTemplates, type VimblyTemplateType } from '../data/template-types';
+import { availableTemplates, type VimblyTemplateType } from '../data/template-types';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import type { TemplateChoice } from '../vimbly.screens';
 
@@ -61,7 +61,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private readonly eventRights = inject(EventRightsService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
-  private readonly list = inject(PostListService);
+  private readonly postList = inject(PostListService);
   private readonly library = inject(ClubMediaService);
 
   readonly fromBrivel = input(false);
@@ -79,9 +79,9 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   protected readonly nameOf = mediaName;
   /** The match with the result that is entered on this page. */
   protected readonly match = linkedSignal(() => this.event());
-  protected readonly media = linkedSignal(() => this.clubMedia());
+  protected readonly selectedMedia = linkedSignal(() => this.clubMedia());
   protected readonly isVideo = isVideoItem;
-  protected readonly pictureOf = pictureOf;
+  protected readonly pictureOf = pictureUrlOf;
 
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly teams = computed(() => {
@@ -100,23 +100,23 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   });
 
   protected readonly eventTemplates = computed(() =>
-    offeredTemplates({
+    availableTemplates({
       event: this.event(),
       team: this.team(),
       fromBrivel: this.fromBrivel(),
-      isWalkOn: !!this.media()?.tags?.includes('WALKON'),
+      isWalkOn: !!this.selectedMedia()?.tags?.includes('WALKON'),
       isWide: this.isWide,
     }),
   );
   /** The type that suits the day. It is shown first and larger than the others. */
-  protected readonly now = computed((): VimblyPostType | undefined => {
+  protected readonly suggestedType = computed((): VimblyPostType | undefined => {
     const types = this.eventTemplates().map(({ type }) => type);
-    return this.wanted().find((type) => types.includes(type)) ?? types[0];
+    return this.getSuggestedTypes().find((type) => types.includes(type)) ?? types[0];
   });
   /** A preview post for each type. */
-  protected readonly drafts = signal<Partial<Record<VimblyPostType, VimblyPost>>>({});
+  protected readonly previewPosts = signal<Partial<Record<VimblyPostType, VimblyPost>>>({});
 
-  private readonly allPosts = toSignal(this.list.watch());
+  private readonly allPosts = toSignal(this.postList.watchPosts());
   protected readonly posts = computed(() => {
     if (!this.fromBrivel()) return [];
     const eventFixtureId = this.event()?.eventFixtureId;
@@ -125,19 +125,19 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
       ? posts.filter((post) => sectionOf(post, 'EventInfo')?.data.eventFixtureId === eventFixtureId)
       : posts;
   });
-  protected readonly onlyDrafts = computed(() => areDrafts(this.posts()));
+  protected readonly onlyDrafts = computed(() => areAllDrafts(this.posts()));
 
   constructor() {
     super();
     effect(() => {
-      const start = { event: this.match(), team: this.team(), clubMedia: this.media() };
+      const start = { event: this.match(), team: this.team(), clubMedia: this.selectedMedia() };
       for (const { type } of this.eventTemplates()) {
-        void this.draw(type, start);
+        void this.createPreviewPost(type, start);
       }
     });
     this.library.deletedIds.pipe(takeUntilDestroyed()).subscribe((ids) => {
-      if (ids.includes(this.media()?.clubMediaId ?? 0)) {
-        this.media.set(undefined);
+      if (ids.includes(this.selectedMedia()?.clubMediaId ?? 0)) {
+        this.selectedMedia.set(undefined);
       }
     });
   }
@@ -145,27 +145,27 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   protected startGraphic(type: VimblyPostType): void {
     const event = this.match();
     const inCalendar = event && this.eventRights.canManage(event) ? event : this.event();
-    void this.close({ type, clubMedia: this.media(), event, inCalendar });
+    void this.close({ type, clubMedia: this.selectedMedia(), event, inCalendar });
   }
 
   protected open(post: VimblyPost): void {
     void this.close({ open: post });
   }
 
-  protected take(clubMedia: ClubMedia): void {
-    this.media.set(clubMedia);
+  protected selectMedia(clubMedia: ClubMedia): void {
+    this.selectedMedia.set(clubMedia);
     void this.content()?.scrollToTop(300);
   }
 
   /** Checks whether an item still exists if its picture can't be loaded. Somebody may have deleted it. */
-  protected async lookAgain({ clubMediaId }: ClubMedia): Promise<void> {
+  protected async checkMediaExists({ clubMediaId }: ClubMedia): Promise<void> {
     const known = await this.library.loadAllItems().catch(() => undefined);
     if (!known || known.some((item) => item.clubMediaId === clubMediaId)) return;
 
     this.library.without(clubMediaId);
-    if (this.media()?.clubMediaId !== clubMediaId) return;
+    if (this.selectedMedia()?.clubMediaId !== clubMediaId) return;
 
-    this.media.set(undefined);
+    this.selectedMedia.set(undefined);
     void this.toasts.presentToast('mediaLibrary.gone');
   }
 
@@ -185,19 +185,22 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     }
   }
 
-  private wanted(): VimblyPostType[] {
+  private getSuggestedTypes(): VimblyPostType[] {
     const event = this.event();
-    if (this.media()) return ['profile', 'polaroidReel', 'result'];
+    if (this.selectedMedia()) return ['profile', 'polaroidReel', 'result'];
     if (event) return eventStart(event) < Date.now() && !isCancelled(event) ? ['result'] : ['teamsheet'];
     const isAfterTheWeekend = [0, 1].includes(new Date().getDay());
     return isAfterTheWeekend ? ['results', 'squad'] : ['fixtures', 'squad'];
   }
 
-  private async draw(type: VimblyPostType, start: Parameters<VimblyBuilderService['newPost']>[1]) {
-    const post = await this.builder.newPost(type, start);
-    const isLatest = start?.event === this.match() && start?.clubMedia === this.media();
+  private async createPreviewPost(
+    type: VimblyPostType,
+    start: Parameters<VimblyBuilderService['createPost']>[1],
+  ) {
+    const post = await this.builder.createPost(type, start);
+    const isLatest = start?.event === this.match() && start?.clubMedia === this.selectedMedia();
     if (isLatest) {
-      this.drafts.update((drafts) => ({ ...drafts, [type]: post }));
+      this.previewPosts.update((drafts) => ({ ...drafts, [type]: post }));
     }
   }
 }

@@ -1,14 +1,14 @@
 import type { Type } from '@angular/core';
 
-const stack = () => document.querySelector<HTMLIonNavElement>('#upload-media-nav');
+const getUploadNavigation = () => document.querySelector<HTMLIonNavElement>('#upload-media-nav');
 
 /** Opens a page on the stack of the upload. This also works from outside the stack. */
-export async function pushToUploads(page: Type<unknown>, inputs: object = {}): Promise<void> {
-  await stack()?.push(page, inputs);
+export async function openUploadPage(page: Type<unknown>, inputs: object = {}): Promise<void> {
+  await getUploadNavigation()?.push(page, inputs);
 }
 
-export async function popFromUploads(): Promise<void> {
-  const pages = stack();
+export async function closeUploadPage(): Promise<void> {
+  const pages = getUploadNavigation();
   if (await pages?.canGoBack()) {
     await pages?.pop();
   }

@@ -41,21 +41,21 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BehaviorSubject, merge, skip, switchMap } from 'rxjs';
 import { CreatoPlayerComponent } from '../components/creato-player.component';
 import { drillText } from '../data/drill-text';
-import { entriesOf, fixtureRow, roomIn } from '../data/fixtures-list';
+import { createFixtureRow, maxRowsIn, toEventEntries } from '../data/fixtures-list';
 import { LatestMatchesService } from '../data/latest-matches.service';
-import { leftOutMatches } from '../data/left-out-matches';
+import { findLeftOutMatches } from '../data/left-out-matches';
 import { PostMatchService } from '../data/post-match.service';
 import { PostSaver } from '../data/post-saver';
-import { peopleOn, photographedOn, PublishedPeopleService } from '../data/published-people.service';
+import { memberIdsOn, photographedMemberIds, PublishedPeopleService } from '../data/published-people.service';
 import { RenderModificationsService } from '../data/render-modifications.service';
-import { RenderingService, templateOf } from '../data/rendering.service';
-import { missingIn, type PostUpdater, sectionOf } from '../data/sections';
+import { RenderingService, templateIdOf } from '../data/rendering.service';
+import { findIncompleteSection, type PostUpdater, sectionOf } from '../data/sections';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyProgressService } from '../data/vimbly-progress.service';
 import { VimblyService } from '../data/vimbly.service';
 
-const icons: Record<VimblySectionType, string> = {
+const sectionIcons: Record<VimblySectionType, string> = {
   Profile: 'person-outline',
   EventInfo: 'shirt-outline',
   Events: 'calendar-outline',
@@ -86,15 +86,15 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly language = inject(LanguageService);
   private readonly userActions = inject(UserActionService);
   private readonly vimbly = inject(VimblyService);
-  private readonly changes = inject(ChangeDetectorRef);
+  private readonly changeDetector = inject(ChangeDetectorRef);
   private readonly moreInfo = inject(MoreInfoService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly progress = inject(VimblyProgressService);
-  private readonly published = inject(PublishedPeopleService);
+  private readonly publicationCheck = inject(PublishedPeopleService);
   private readonly generalUtils = inject(GeneralUtilsService);
-  private readonly errors = inject(ErrorHandler);
-  private readonly latest = inject(LatestMatchesService);
-  private readonly matches = inject(PostMatchService);
+  private readonly errorHandler = inject(ErrorHandler);
+  private readonly latestMatches = inject(LatestMatchesService);
+  private readonly postMatches = inject(PostMatchService);
 
   /** The open post. */
   readonly socialPostUpdater = input.required<PostUpdater>();
@@ -105,12 +105,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   protected readonly modifications = computed(() => {
     this.members();
-    return this.renderer.build(this.post(), this.currentClub(), true);
+    return this.renderer.buildModifications(this.post(), this.currentClub(), true);
   });
-  protected readonly template = computed(() => templateOf(this.post()));
+  protected readonly template = computed(() => templateIdOf(this.post()));
   /** Jumps to the part of the video that the person is editing. */
-  protected readonly from = computed(() => {
-    const looksAt = this.socialPostUpdater().looksAt();
+  protected readonly previewStart = computed(() => {
+    const looksAt = this.socialPostUpdater().previewedElement();
     const time =
       looksAt && untracked(() => sceneTime(this.template(), this.modifications(), looksAt.element));
     return time === undefined ? undefined : { time };
@@ -122,12 +122,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   });
   private readonly matchId = computed(() => sectionOf(this.post(), 'EventInfo')?.data.eventFixtureId);
   protected readonly isCalledOff = toSignal(
-    toObservable(this.matchId).pipe(switchMap((id) => this.matches.isCalledOff(id))),
+    toObservable(this.matchId).pipe(switchMap((id) => this.postMatches.watchIsCancelled(id))),
   );
-  protected readonly leftOut = leftOutMatches(this.post);
+  protected readonly matchesLeftOut = findLeftOutMatches(this.post);
   private readonly formerSponsors = signal<readonly VimblySponsor[]>([]);
   /** The sponsors on the post that the club has removed, so that people notice it. */
-  protected readonly partedFrom = computed(() => {
+  protected readonly removedSponsors = computed(() => {
     const { showSponsors, sponsorsList = [] } = sectionOf(this.post(), 'Sponsors')?.data ?? {};
     const shown = this.formerSponsors().filter(({ uuid }) => sponsorsList.some((one) => one.uuid === uuid));
     if (!showSponsors || !shown.length) return undefined;
@@ -149,27 +149,32 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   /** True while the server is generating the post. This may have started before the builder was opened. */
   protected readonly processing = linkedSignal(() =>
-    this.progress.isMaking(this.socialPostUpdater().value.vimblyPostId),
+    this.progress.isGenerating(this.socialPostUpdater().value.vimblyPostId),
   );
   /** The reason why generating failed. */
-  protected readonly trouble = signal('');
+  protected readonly generationError = signal('');
 
   private readonly lastSection = new BehaviorSubject<number | undefined>(undefined);
   private readonly desktopSection = new BehaviorSubject<VimblySectionType | ''>('');
-  protected readonly openType = toSignal(this.desktopSection, { requireSync: true });
-  private readonly screen = toSignal(this.desktopSection.pipe(switchMap((type) => this.load(type))));
+  protected readonly openSectionType = toSignal(this.desktopSection, { requireSync: true });
+  private readonly loadedSection = toSignal(
+    this.desktopSection.pipe(switchMap((type) => this.loadSection(type))),
+  );
   /** The component of the open section, with its inputs. */
-  protected readonly open = computed(() => {
-    const screen = this.screen();
-    const type = this.openType();
+  protected readonly openSectionView = computed(() => {
+    const screen = this.loadedSection();
+    const type = this.openSectionType();
     if (!type || !screen || !screen.component) return undefined;
     const sectionIndex = this.post().sections.findIndex((section) => section.type === screen.type);
-    return { component: screen.component as Type<unknown>, inputs: { ...this.inputs(), sectionIndex } };
+    return {
+      component: screen.component as Type<unknown>,
+      inputs: { ...this.sectionInputs(), sectionIndex },
+    };
   });
-  private readonly sheet = viewChild<ElementRef<HTMLElement>>('sheet');
-  private readonly kinds = viewChildren<ElementRef<HTMLElement>>('kind');
+  private readonly sectionElement = viewChild<ElementRef<HTMLElement>>('sheet');
+  private readonly sectionButtons = viewChildren<ElementRef<HTMLElement>>('kind');
   private readonly currentUser = toSignal(inject(AddressBookService).getCurrentUserAddressLabels());
-  private readonly inputs = computed(() => ({
+  private readonly sectionInputs = computed(() => ({
     postUpdater: this.socialPostUpdater(),
     desktopSection: this.desktopSection,
     vimblyBuilderService: this.builderService,
@@ -188,7 +193,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         backUp: (post, base) => this.backUp(post, base),
       }),
   );
-  private readonly told = new Set<string>();
+  private readonly shownErrors = new Set<string>();
 
   constructor() {
     super();
@@ -201,36 +206,38 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       .subscribe(() => this.saver().debounceChange(this.processing()));
     toObservable(this.saver)
       .pipe(
-        switchMap(() => this.latest.formerSponsors(this.socialPostUpdater().value, this.currentClub())),
+        switchMap(() =>
+          this.latestMatches.findRemovedSponsors(this.socialPostUpdater().value, this.currentClub()),
+        ),
         takeUntilDestroyed(),
       )
       .subscribe((sponsors) => this.formerSponsors.set(sponsors));
     toObservable(this.saver)
       .pipe(
-        switchMap(() => this.latest.watch(this.socialPostUpdater(), this.currentClub())),
+        switchMap(() => this.latestMatches.watchPost(this.socialPostUpdater(), this.currentClub())),
         takeUntilDestroyed(),
       )
-      .subscribe((post) => this.follow(post));
-    merge(inject(WebsocketService).pushes('vimblyGenerate'), this.progress.missed)
+      .subscribe((post) => this.applyCalendarChanges(post));
+    merge(inject(WebsocketService).pushes('vimblyGenerate'), this.progress.missedResults)
       .pipe(takeUntilDestroyed())
       .subscribe(({ vimblyPost, error }) => {
         if (vimblyPost?.vimblyPostId === this.post().vimblyPostId) {
-          this.generated(vimblyPost, error);
+          this.showGeneratedPost(vimblyPost, error);
         }
       });
     effect(() => {
       if (this.processing()) {
-        this.progress.watched.add(this.post().vimblyPostId);
+        this.progress.postsInBuilder.add(this.post().vimblyPostId);
       }
     });
-    this.keepFocus();
+    this.moveFocusWithSection();
     const destroyed = inject(DestroyRef);
     destroyed.onDestroy(() => {
       this.saver().stop();
-      this.progress.watched.delete(this.post().vimblyPostId);
+      this.progress.postsInBuilder.delete(this.post().vimblyPostId);
     });
     const timer = setTimeout(() => {
-      void this.prompt();
+      void this.showHintOnFirstVisit();
       // Load the sections in advance, so that they open quickly even with a poor connection.
       for (const { type } of this.visibleSections()) {
         this.builderService.sectionComponent(type).catch(() => undefined);
@@ -240,12 +247,12 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   /** Loads the component of a section. If this fails, an error is shown and the person can try again. */
-  private async load(type: VimblySectionType | '') {
+  private async loadSection(type: VimblySectionType | '') {
     try {
       return type && { type, component: await this.builderService.sectionComponent(type) };
     } catch (error) {
-      this.errors.handleError(error);
-      if (this.openType() === type) {
+      this.errorHandler.handleError(error);
+      if (this.openSectionType() === type) {
         this.desktopSection.next('');
       }
       return undefined;
@@ -256,21 +263,23 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
    * Moves the focus into a section when it opens, and back to its button when it closes. This helps people who use a
    * keyboard or a screen reader.
    */
-  private keepFocus(): void {
+  private moveFocusWithSection(): void {
     let before: VimblySectionType | '' = '';
     afterRenderEffect(() => {
-      const shown = this.open() ? this.openType() : '';
+      const shown = this.openSectionView() ? this.openSectionType() : '';
       const left = this.visibleSections().findIndex(({ type }) => type === before);
       if (shown === before) return;
       before = shown;
-      (shown ? this.sheet() : this.kinds()[left])?.nativeElement.focus({ preventScroll: true });
+      (shown ? this.sectionElement() : this.sectionButtons()[left])?.nativeElement.focus({
+        preventScroll: true,
+      });
     });
   }
 
-  protected icon({ type, heading }: VimblySection): string {
+  protected getSectionIcon({ type, heading }: VimblySection): string {
     if (heading === 'justInfo') return 'information-circle-outline';
     if (type === 'Events' && this.post().type === 'results') return 'trophy-outline';
-    return icons[type];
+    return sectionIcons[type];
   }
 
   protected openSection(section: VimblySection): void {
@@ -283,18 +292,18 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   protected setFormat(format: VimblyPost['format']): void {
     if (format === this.post().format) return;
-    const { matches } = this.leftOut() ?? {};
-    this.change({ format, updateThumb: true });
+    const { matches } = this.matchesLeftOut() ?? {};
+    this.changePost({ format, updateThumb: true });
     // The formats have space for a different number of matches.
     if (matches) {
-      const eventsList = entriesOf(matches.slice(0, roomIn(format)).map(fixtureRow));
-      this.socialPostUpdater().change('Events', { eventsList });
+      const eventsList = toEventEntries(matches.slice(0, maxRowsIn(format)).map(createFixtureRow));
+      this.socialPostUpdater().changeSection('Events', { eventsList });
     }
   }
 
   protected setPlayMode(playMode: VimblyPost['playMode']): void {
     if (playMode !== this.post().playMode) {
-      this.change({ playMode });
+      this.changePost({ playMode });
     }
   }
 
@@ -328,82 +337,91 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected async generate(): Promise<void> {
     if (this.processing()) return;
 
-    const missing = missingIn(this.post());
+    const missing = findIncompleteSection(this.post());
     // Open the section that still has to be filled in.
     if (missing) return this.openSection(missing);
     if ((await this.offlineCheck.checkNow()).offline || this.processing()) return;
 
     this.processing.set(true);
-    this.trouble.set('');
+    this.generationError.set('');
     try {
       if (!(await this.saver().saveAll(true))) {
-        this.fail(this.saver().problem());
+        this.showGenerationError(this.saver().saveError());
         return;
       }
       const { vimblyPostId } = this.post();
-      const about = { vimblyPostId, photographed: photographedOn(this.post()) };
-      if (!(await this.published.mayShow(peopleOn(this.post()), about))) {
+      const about = { vimblyPostId, photographed: photographedMemberIds(this.post()) };
+      if (!(await this.publicationCheck.confirmPublication(memberIdsOn(this.post()), about))) {
         this.processing.set(false);
         return;
       }
       this.saver().refreshThumbnail();
       const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
-      await this.rendering.generate(this.post(), this.currentClub(), this.words(), this.imageTime(), width);
+      await this.rendering.generate(
+        this.post(),
+        this.currentClub(),
+        this.getSharingTitle(),
+        this.imageTime(),
+        width,
+      );
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      this.fail(error.message);
+      this.showGenerationError(error.message);
     }
   }
 
   /**
    * Takes over changes from the calendar. For a post that isn't saved yet, they don't count as a change by the person.
    */
-  private follow(post: VimblyPost): void {
+  private applyCalendarChanges(post: VimblyPost): void {
     if (post.vimblyPostId > 0) {
       this.socialPostUpdater().next({ ...post, updateThumb: true });
     } else {
-      this.saver().publish(post);
+      this.saver().showServerChanges(post);
     }
   }
 
-  private generated({ status, generatedClubMedia, generatedClubMediaId }: VimblyPost, error?: string): void {
+  private showGeneratedPost(
+    { status, generatedClubMedia, generatedClubMediaId }: VimblyPost,
+    error?: string,
+  ): void {
     this.processing.set(false);
-    this.trouble.set(error ?? '');
+    this.generationError.set(error ?? '');
     if (error) {
-      this.told.add(error);
+      this.shownErrors.add(error);
     }
-    this.saver().publish({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
+    this.saver().showServerChanges({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
   }
 
-  private fail(reason: string): void {
+  private showGenerationError(reason: string): void {
     this.processing.set(false);
-    this.trouble.set(reason);
+    this.generationError.set(reason);
   }
 
-  protected async leave(): Promise<void> {
-    if (await this.finish()) {
-      await this.close(this.saved());
+  protected async saveAndClose(): Promise<void> {
+    if (await this.saveBeforeLeaving()) {
+      await this.close(this.getSavedPost());
     }
   }
 
   /** The browser's back button first closes the open section. */
   protected override async canLeave(): Promise<boolean> {
-    if (this.openType()) {
+    if (this.openSectionType()) {
       this.desktopSection.next('');
       return false;
     }
-    return this.finish();
+    return this.saveBeforeLeaving();
   }
 
-  private saved(): { vimblyPost: VimblyPost } | undefined {
+  private getSavedPost(): { vimblyPost: VimblyPost } | undefined {
     return this.post().vimblyPostId > 0 ? { vimblyPost: this.post() } : undefined;
   }
 
   /** Saves all changes. Returns false if this fails and the person wants to stay and try again. */
-  private async finish(): Promise<boolean> {
+  private async saveBeforeLeaving(): Promise<boolean> {
     // Some sections make a last change when they close.
     this.desktopSection.next('');
-    this.changes.detectChanges();
+    this.changeDetector.detectChanges();
     const saver = this.saver();
     // Update the thumbnail for the list of posts.
     if (saver.isSaved) {
@@ -425,7 +443,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     const isKept = this.account.getCurrentUser().rememberUser !== false;
     const leaves = await this.alerts.confirm(
       'Vimbly.builder.notSaved.header',
-      saver.problem() || `Vimbly.builder.notSaved.${isKept ? 'kept' : 'message'}`,
+      saver.saveError() || `Vimbly.builder.notSaved.${isKept ? 'kept' : 'message'}`,
       'Vimbly.builder.notSaved.leave',
       'Vimbly.builder.notSaved.stay',
     );
@@ -435,18 +453,18 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     return leaves;
   }
 
-  private change(change: Partial<VimblyPost>): void {
+  private changePost(change: Partial<VimblyPost>): void {
     this.socialPostUpdater().next({ ...this.post(), ...change });
   }
 
   private async renderThumbnail(post: VimblyPost): Promise<VimblyPost | undefined> {
     try {
-      return await this.rendering.thumbnail(post, this.currentClub(), this.imageTime());
+      return await this.rendering.createThumbnail(post, this.currentClub(), this.imageTime());
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       // While the post is being generated, the same error is already shown there.
-      if (error.reason === 'refused' && !this.processing() && !this.told.has(error.message)) {
-        this.told.add(error.message);
+      if (error.reason === 'refused' && !this.processing() && !this.shownErrors.has(error.message)) {
+        this.shownErrors.add(error.message);
         void this.alerts.showMessage('Vimbly.builder.generatorError', error.message);
       }
       return undefined;
@@ -462,9 +480,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     this.builderService.backUpPost(key, this.currentClub().dravoVoucherId, fields).catch(() => undefined);
   }
 
-  private async prompt(): Promise<void> {
+  private async showHintOnFirstVisit(): Promise<void> {
     const done = await firstDefinedValue(this.userActions.hasAction('vimblyUsedButtons'));
-    if (!done && !this.openType()) {
+    if (!done && !this.openSectionType()) {
       this.showPrompt.set(true);
     }
   }
@@ -473,7 +491,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
    * The text for sharing. It adds a title, dates or a team, because "Photo reel" or "Fixtures" alone would say too
    * little.
    */
-  private words(): string {
+  private getSharingTitle(): string {
     const post = this.post();
     const title = sectionOf(post, 'VideoTitle')?.data.title?.trim();
     const days = sectionOf(post, 'Events')?.data.subHeading?.trim();

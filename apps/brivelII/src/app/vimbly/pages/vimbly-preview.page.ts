@@ -36,21 +36,21 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EMPTY, filter, from, map, merge, switchMap } from 'rxjs';
 import { LatestMatchesService } from '../data/latest-matches.service';
 import { tallSheet } from '../data/looks';
-import { isVideoItem, storedAt } from '../data/media-item';
+import { isVideoItem, mediaStorageUrl } from '../data/media-item';
 import { PostListService } from '../data/post-list.service';
 import { PostMatchService } from '../data/post-match.service';
-import { peopleOn, photographedOn, PublishedPeopleService } from '../data/published-people.service';
+import { memberIdsOn, photographedMemberIds, PublishedPeopleService } from '../data/published-people.service';
 import { PostUpdater, sectionOf } from '../data/sections';
-import { findRecentSocial, handlesOf, type ShareTarget, socialOptions } from '../data/share-targets';
+import { findRecentSocial, type ShareTarget, socialHandlesOf, socialOptions } from '../data/share-targets';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { type SharingInfo, VimblyService } from '../data/vimbly.service';
 import { explainJoinGallery } from '../vimbly.screens';
 
 /** The delay between the last change and saving, in milliseconds. */
-const PAUSE = 30_000;
+const SAVE_DELAY_MS = 30_000;
 
-const sample = new File([], 'post.png', { type: 'image/png' });
+const sampleFile = new File([], 'post.png', { type: 'image/png' });
 
 const isChrome = () => /chrome/i.test(navigator.userAgent);
 
@@ -68,12 +68,12 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly clipboard = inject(ClipboardService);
   private readonly files = inject(FilesService);
   private readonly language = inject(LanguageService);
-  private readonly latest = inject(LatestMatchesService);
-  private readonly matches = inject(PostMatchService);
+  private readonly latestMatches = inject(LatestMatchesService);
+  private readonly postMatches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
-  private readonly published = inject(PublishedPeopleService);
+  private readonly publicationCheck = inject(PublishedPeopleService);
   private readonly platform = inject(PlatformService);
-  private readonly posts = inject(VimblyPostsService);
+  private readonly vimblyPosts = inject(VimblyPostsService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
   private readonly vimbly = inject(VimblyService);
@@ -91,7 +91,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   /** The post with the changes that are made here. */
   protected readonly post = linkedSignal(() => {
     const post = this.vimblyPost();
-    return post && { ...post, socialHandles: handlesOf(post) };
+    return post && { ...post, socialHandles: socialHandlesOf(post) };
   });
   protected readonly media = computed(() => this.vimblyPost()?.generatedClubMedia ?? this.clubMedia());
   /** True if the data of the post has changed since, for example a score or a sponsor. */
@@ -99,21 +99,21 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     toObservable(this.vimblyPost).pipe(
       switchMap((post) => {
         if (!post) return EMPTY;
-        const former = from(this.latest.formerSponsors(post, this.club())).pipe(
+        const former = from(this.latestMatches.findRemovedSponsors(post, this.club())).pipe(
           filter(({ length }) => length > 0),
         );
-        return merge(former, this.latest.watch(new PostUpdater(post), this.club()));
+        return merge(former, this.latestMatches.watchPost(new PostUpdater(post), this.club()));
       }),
       map(() => true),
     ),
   );
   /** The reason why the image or video is outdated, or an empty text. */
-  protected readonly isOld = computed(() => {
+  protected readonly outdatedReason = computed(() => {
     const { status, generatedClubMedia, vimblyPostId } = this.vimblyPost() ?? {};
     if (status === 'Generating') return 'madeAnew';
     if (status === 'Draft' && generatedClubMedia) return 'changedSince';
     // Something else may have changed the post, for example if a photo on it was deleted from the library.
-    const latest = this.recent()?.find((post) => post.vimblyPostId === vimblyPostId);
+    const latest = this.recentPosts()?.find((post) => post.vimblyPostId === vimblyPostId);
     return this.isCorrected() || latest?.status === 'Draft' ? 'corrected' : '';
   });
   private readonly matchId = computed(() => {
@@ -121,7 +121,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     return post && sectionOf(post, 'EventInfo')?.data.eventFixtureId;
   });
   protected readonly isCalledOff = toSignal(
-    toObservable(this.matchId).pipe(switchMap((id) => this.matches.isCalledOff(id))),
+    toObservable(this.matchId).pipe(switchMap((id) => this.postMatches.watchIsCancelled(id))),
   );
   protected readonly isVideo = computed(() => {
     const item = this.media();
@@ -131,20 +131,20 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     /^reel$/i.test(this.vimblyPost()?.format ?? this.formatType() ?? ''),
   );
   /** Smaller versions of a video. */
-  protected readonly previews = computed(() =>
+  protected readonly smallerVideos = computed(() =>
     (this.media()?.previewFileLocations ?? []).map(({ path, ext }) => ({
-      source: storedAt(path),
+      source: mediaStorageUrl(path),
       type: `video/${ext}`,
     })),
   );
-  protected readonly poster = computed(() => {
+  protected readonly posterUrl = computed(() => {
     const item = this.media();
-    return item && this.previews().length ? storedAt(`${item.thumbsDirectory}/b.png`) : '';
+    return item && this.smallerVideos().length ? mediaStorageUrl(`${item.thumbsDirectory}/b.png`) : '';
   });
   /** The address of the image or video. The address of a file is only valid while this page is open. */
-  protected readonly source = computed(() => {
+  protected readonly mediaUrl = computed(() => {
     const item = this.media();
-    if (item) return storedAt(item.originalFileLocation);
+    if (item) return mediaStorageUrl(item.originalFileLocation);
     const data = this.videoData() ?? this.imageData();
     return data instanceof Blob ? URL.createObjectURL(data) : (data ?? '');
   });
@@ -152,7 +152,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   protected readonly hasEnded = signal(false);
 
   /** The texts for sharing, and the page to link to. */
-  private readonly about = computed((): SharingInfo | undefined => {
+  private readonly sharingDetails = computed((): SharingInfo | undefined => {
     const post = this.vimblyPost();
     if (!post) return this.sharingInfo();
 
@@ -166,18 +166,20 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
    * The address of the match's page, once it is published. Images from the first templates already have it in their
    * caption.
    */
-  private readonly link = signal('');
+  private readonly matchPageUrl = signal('');
   protected readonly sharingText = computed(() => {
     const item = this.media();
-    if (item) return [item.caption, this.link()].filter(Boolean).join('\n');
+    if (item) return [item.caption, this.matchPageUrl()].filter(Boolean).join('\n');
     const { description = '', eventUrl = '' } = this.sharingInfo() ?? {};
     return description || eventUrl
       ? `${this.type() ?? ''}: ${description} #brivel_chat\n${eventUrl}`.trim()
       : '';
   });
   /** The title for screen readers. */
-  protected readonly title = computed(() => this.about()?.title || firstCaptionLine(this.sharingText()));
-  protected readonly showText = computed(() => !!this.about()?.eventUrl && !!this.sharingText());
+  protected readonly title = computed(
+    () => this.sharingDetails()?.title || firstCaptionLine(this.sharingText()),
+  );
+  protected readonly showText = computed(() => !!this.sharingDetails()?.eventUrl && !!this.sharingText());
   protected readonly doCopyToClipboard = signal(true);
 
   /**
@@ -188,116 +190,119 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   private readonly isOverBuilder = inject(VimblyBuilderService).isBuilderOpen;
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly isProductClub = computed(() => this.club().club === 'brivel');
-  private readonly recent = toSignal(inject(PostListService).watch());
+  private readonly recentPosts = toSignal(inject(PostListService).watchPosts());
 
   protected readonly socialOptions = socialOptions;
   /** The network whose account is being edited, and the typed name. */
   protected readonly editDetailLabel = signal('');
-  protected readonly typed = signal('');
+  protected readonly typedAccount = signal('');
   protected readonly editDetailOptions = computed(() => {
     const label = this.editDetailLabel();
-    const typed = this.typed().trim().toLowerCase();
-    const known = label ? findRecentSocial(this.recent() ?? [], label) : [];
-    return known.filter((name) => name.toLowerCase().includes(typed) && name !== this.typed()).slice(0, 4);
+    const typed = this.typedAccount().trim().toLowerCase();
+    const known = label ? findRecentSocial(this.recentPosts() ?? [], label) : [];
+    return known
+      .filter((name) => name.toLowerCase().includes(typed) && name !== this.typedAccount())
+      .slice(0, 4);
   });
 
   /** On a computer, the file is downloaded. On a phone, it is shared with other apps. */
   protected readonly isDesktop = !this.platform.isNative && !inject(ResolutionService).isMobileResolution;
   /** True if the file is saved directly. A single message then reports the download and the copied text. */
   private readonly savesFiles =
-    !this.platform.isNative && (this.isDesktop ? !isChrome() : !navigator.canShare?.({ files: [sample] }));
-  private downloaded: 'downloaded' | 'downloadedCopied' = 'downloaded';
+    !this.platform.isNative &&
+    (this.isDesktop ? !isChrome() : !navigator.canShare?.({ files: [sampleFile] }));
+  private downloadMessage: 'downloaded' | 'downloadedCopied' = 'downloaded';
   /** The file is loaded in advance, because browsers only allow sharing directly after a tap. */
-  private file?: Promise<File | undefined>;
+  private preloadedFile?: Promise<File | undefined>;
 
   private hasChange = false;
   /** The version of the post that was last sent to the server. */
-  private sent?: VimblyPost;
-  private timer?: ReturnType<typeof setTimeout>;
+  private lastSentPost?: VimblyPost;
+  private saveTimer?: ReturnType<typeof setTimeout>;
 
   /** Copies the text, and shares the image or video. */
   protected readonly share = new Task(async () => {
     const opened = this.vimblyPost();
     // Check again who is on the post. Somebody may have left the club, withdrawn their consent, or been tagged since.
     if (opened) {
-      const post = await this.posts.latest(opened);
+      const post = await this.vimblyPosts.loadLatestVersion(opened);
       const { vimblyPostId } = post;
-      const about = { vimblyPostId, isMade: true, photographed: photographedOn(post) };
-      if (!(await this.published.mayShow(peopleOn(post), about))) return;
+      const about = { vimblyPostId, isMade: true, photographed: photographedMemberIds(post) };
+      if (!(await this.publicationCheck.confirmPublication(memberIdsOn(post), about))) return;
     }
     const text = this.sharingText();
-    this.downloaded = 'downloaded';
+    this.downloadMessage = 'downloaded';
     if (this.showText() && this.doCopyToClipboard()) {
       const said = this.savesFiles ? undefined : text;
       const copied = this.clipboard.write({ string: text }, said).then(() => 'downloadedCopied' as const);
       // Without permission to copy the text, only the file is shared.
-      this.downloaded = await copied.catch(() => 'downloaded' as const);
+      this.downloadMessage = await copied.catch(() => 'downloaded' as const);
     }
-    if (this.isDesktop) return this.downloadPop(this.source());
+    if (this.isDesktop) return this.downloadFile(this.mediaUrl());
 
-    const file = await (this.file ?? this.fetchFile());
-    if (!file) return this.downloadPop(this.source());
+    const file = await (this.preloadedFile ?? this.fetchFile());
+    if (!file) return this.downloadFile(this.mediaUrl());
 
     const canShare = !this.platform.isNative && navigator.canShare?.({ files: [file] });
     if (canShare) {
-      await this.sharing.shareFile(file, this.about()?.title || file.name);
+      await this.sharing.shareFile(file, this.sharingDetails()?.title || file.name);
     } else {
       await this.files.save(file.name, file);
       if (!this.platform.isNative) {
-        await this.tellDownloaded();
+        await this.showDownloadMessage();
       }
     }
   });
 
   constructor() {
     super();
-    afterNextRender(() => void this.findLink());
+    afterNextRender(() => void this.loadMatchPageUrl());
     effect(() => {
-      if (this.source() && !this.isDesktop) {
-        this.file = this.fetchFile();
+      if (this.mediaUrl() && !this.isDesktop) {
+        this.preloadedFile = this.fetchFile();
       }
     });
     inject(DestroyRef).onDestroy(() => {
       void this.doSave();
-      if (this.source().startsWith('blob:')) {
-        URL.revokeObjectURL(this.source());
+      if (this.mediaUrl().startsWith('blob:')) {
+        URL.revokeObjectURL(this.mediaUrl());
       }
-      void this.files.deleteTemporaryCopy(this.fileName());
+      void this.files.deleteTemporaryCopy(this.getFileName());
     });
   }
 
-  private async findLink(): Promise<void> {
+  private async loadMatchPageUrl(): Promise<void> {
     const [post, { caption = '' } = {}] = [this.vimblyPost(), this.media()];
-    const match = post && !caption.includes('://') ? await this.matches.match(post) : undefined;
+    const match = post && !caption.includes('://') ? await this.postMatches.getMatch(post) : undefined;
     if (match) {
-      this.link.set((await this.matches.page(match, this.club().club)) ?? '');
+      this.matchPageUrl.set((await this.postMatches.publishMatchPage(match, this.club().club)) ?? '');
     }
   }
 
-  protected feedback(event: Event): Promise<void> {
+  protected openFeedback(event: Event): Promise<void> {
     return this.vimbly.feedback(event);
   }
 
   /** Saves the changes first, because the builder loads the saved post. */
-  protected async edit(): Promise<void> {
+  protected async openInBuilder(): Promise<void> {
     await this.doSave();
     await this.close('edit');
   }
 
   protected toggleOnOff({ label }: ShareTarget): void {
-    const handle = this.handle(label);
+    const handle = this.getSocialHandle(label);
     const onOff = !handle.onOff;
     if (onOff && !handle.detail) {
       this.editDetail(label);
     } else {
       this.editDetailLabel.set('');
     }
-    this.update({ socialHandles: { ...this.post()?.socialHandles, [label]: { ...handle, onOff } } });
+    this.changePost({ socialHandles: { ...this.post()?.socialHandles, [label]: { ...handle, onOff } } });
   }
 
   protected editDetail(label: string): void {
     this.editDetailLabel.set(label);
-    this.typed.set(this.handle(label).detail);
+    this.typedAccount.set(this.getSocialHandle(label).detail);
   }
 
   protected cancelEdit(): void {
@@ -306,18 +311,18 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   protected editDetailDone(): void {
     const label = this.editDetailLabel();
-    const handle = { ...this.handle(label), detail: this.typed().trim() };
-    this.update({ socialHandles: { ...this.post()?.socialHandles, [label]: handle } });
+    const handle = { ...this.getSocialHandle(label), detail: this.typedAccount().trim() };
+    this.changePost({ socialHandles: { ...this.post()?.socialHandles, [label]: handle } });
     this.editDetailLabel.set('');
   }
 
-  protected handle(label: string) {
+  protected getSocialHandle(label: string) {
     return this.post()?.socialHandles[label] ?? { onOff: false, detail: '' };
   }
 
   protected joinGallery(joinGallery: boolean): void {
     if (joinGallery !== this.post()?.joinGallery) {
-      this.update({ joinGallery });
+      this.changePost({ joinGallery });
     }
   }
 
@@ -328,34 +333,34 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     }
   }
 
-  private update(change: Partial<VimblyPost>): void {
+  private changePost(change: Partial<VimblyPost>): void {
     this.post.update((post) => post && { ...post, ...change });
     this.hasChange = true;
-    clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.doSave(), PAUSE);
+    clearTimeout(this.saveTimer);
+    this.saveTimer = setTimeout(() => void this.doSave(), SAVE_DELAY_MS);
   }
 
   /** Saves the changes made here, and keeps other people's changes. */
   protected async doSave(): Promise<void> {
-    clearTimeout(this.timer);
-    const [post, before] = [this.post(), this.sent ?? this.vimblyPost()];
+    clearTimeout(this.saveTimer);
+    const [post, before] = [this.post(), this.lastSentPost ?? this.vimblyPost()];
     if (!this.hasChange || !post || !before) return;
 
     this.hasChange = false;
-    this.sent = post;
+    this.lastSentPost = post;
     try {
-      await this.posts.saveVimblyPost(post, postToSend(before));
+      await this.vimblyPosts.saveVimblyPost(post, postToSend(before));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;
-      this.sent = before;
+      this.lastSentPost = before;
       if (isWorthReporting(error)) {
         await this.toasts.presentToast(error.message);
       }
     }
   }
 
-  private fileName(): string {
+  private getFileName(): string {
     const { originalFileName, mimeType } = this.media() ?? {};
     const extension = mimeType?.split('/')[1] ?? (this.isVideo() ? 'mp4' : 'png');
     return originalFileName || `${this.sharingInfo()?.title || 'post'}.${extension}`;
@@ -363,30 +368,30 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   private async fetchFile(): Promise<File | undefined> {
     try {
-      const answer = await fetch(this.source());
+      const answer = await fetch(this.mediaUrl());
       if (!answer.ok) return undefined;
       const content = await answer.blob();
-      return new File([content], this.fileName(), { type: this.media()?.mimeType ?? content.type });
+      return new File([content], this.getFileName(), { type: this.media()?.mimeType ?? content.type });
     } catch {
       return undefined;
     }
   }
 
-  private tellDownloaded(): Promise<void> {
+  private showDownloadMessage(): Promise<void> {
     return this.toasts.presentToast(
-      `Vimbly.builder.preview.${this.savesFiles ? this.downloaded : 'downloaded'}`,
+      `Vimbly.builder.preview.${this.savesFiles ? this.downloadMessage : 'downloaded'}`,
     );
   }
 
   /** Downloads the file with a link, because some browsers block automatic downloads. */
-  private async downloadPop(source: string): Promise<void> {
+  private async downloadFile(source: string): Promise<void> {
     const href = source.startsWith('blob:') ? source : toExternalUrl(source);
     if (!href || !/^(https?|blob):/.test(href)) return;
 
-    const link = Object.assign(document.createElement('a'), { href, download: this.fileName() });
+    const link = Object.assign(document.createElement('a'), { href, download: this.getFileName() });
     if (!isChrome()) {
       link.click();
-      return this.tellDownloaded();
+      return this.showDownloadMessage();
     }
 
     link.className = 'chip due';

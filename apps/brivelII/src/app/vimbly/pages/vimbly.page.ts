@@ -17,7 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyHomeComponent } from '../components/vimbly-home.component';
 import { VimblyLeftPanelComponent } from '../components/vimbly-left.component';
 
-const DESKTOP = 899;
+const MAX_PHONE_WIDTH = 899;
 
 /** Vimbly's home page, where people create posts and find existing ones. */
 @Component({
@@ -45,7 +45,7 @@ const DESKTOP = 899;
               </ion-button>
             }
           } @else {
-            <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="leave()">
+            <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="openHome()">
               <ion-icon slot="icon-only" name="close" />
             </ion-button>
           }
@@ -79,7 +79,7 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
 
   /** On a wide screen, this page has its own header with a back button. */
   ionViewWillEnter(): void {
-    document.documentElement.classList.toggle('noTopBar', innerWidth > DESKTOP && !this.isOwnApp);
+    document.documentElement.classList.toggle('noTopBar', innerWidth > MAX_PHONE_WIDTH && !this.isOwnApp);
   }
 
   async ionViewDidEnter(): Promise<void> {
@@ -97,7 +97,7 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
     await this.modals.open(changeClub, {});
   }
 
-  protected async leave(): Promise<void> {
+  protected async openHome(): Promise<void> {
     await this.navigation.navigateRoot('/app/dashboard');
   }
 }

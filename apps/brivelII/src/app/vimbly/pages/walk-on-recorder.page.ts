@@ -26,15 +26,15 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { CameraOverlayService } from '../data/camera-overlay.service';
 import { tallSheet } from '../data/looks';
-import { messageOf } from '../data/media-item';
+import { uploadErrorMessage } from '../data/media-item';
 import { Motion } from '../data/motion';
 import { contactOf } from '../data/player-search';
-import { getTagArray, pickedMember } from '../data/resource-tags';
+import { getTagArray, memberTag } from '../data/resource-tags';
 import { addPlayers, walkOnInstructions } from '../vimbly.screens';
 
 /** The length of a video in seconds, and the text that is shown for each remaining second. */
-const LENGTH = 10;
-const prompts = [
+const VIDEO_SECONDS = 10;
+const promptsBySecond = [
   'Awesome!',
   'Nailed it!',
   'Hold it...',
@@ -48,9 +48,9 @@ const prompts = [
   'ACTION!',
 ];
 /** The time in milliseconds after which the page can be left, even if the camera hasn't started. */
-const STARTS_BY = 6000;
+const CAMERA_TIMEOUT_MS = 6000;
 /** With more motion than this, the video would be blurred. */
-const SHAKY = 12;
+const MAX_STEADY_MOTION = 12;
 /** The width in pixels of the picture for removing the background. */
 const SAMPLE_WIDTH = 320;
 
@@ -66,66 +66,66 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   private readonly camera = inject(CameraPreviewService);
   private readonly destroyRef = inject(DestroyRef);
   private readonly files = inject(FilesService);
-  private readonly matting = inject(CameraOverlayService);
+  private readonly backgroundRemover = inject(CameraOverlayService);
   private readonly clubMedia = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
 
-  private readonly live = viewChild.required<ElementRef<HTMLVideoElement>>('live');
-  private readonly clip = viewChild<ElementRef<HTMLVideoElement>>('clip');
-  private readonly person = viewChild<ElementRef<HTMLCanvasElement>>('person');
+  private readonly liveVideo = viewChild.required<ElementRef<HTMLVideoElement>>('live');
+  private readonly recordedVideo = viewChild<ElementRef<HTMLVideoElement>>('clip');
+  private readonly personCanvas = viewChild<ElementRef<HTMLCanvasElement>>('person');
 
   protected readonly loaded = signal(false);
   protected readonly camState = signal<CameraState>('on');
   protected readonly noCamera = computed(() => this.camState() !== 'on');
   /** True if the camera worked, but the recording failed. */
-  protected readonly noFilm = signal(false);
+  protected readonly hasRecordingFailed = signal(false);
   protected readonly notReady = signal(true);
   protected readonly torchOn = signal(false);
   protected readonly videoRecording = signal(false);
-  protected readonly timeRemaining = signal(LENGTH);
+  protected readonly timeRemaining = signal(VIDEO_SECONDS);
   protected readonly timerPercent = signal(0);
-  protected readonly prompt = computed(() => prompts[this.timeRemaining()]);
+  protected readonly prompt = computed(() => promptsBySecond[this.timeRemaining()]);
   protected readonly previewSrc = signal('');
   protected readonly progress = signal(0);
-  private readonly upload = signal<ClubMediaUpload | undefined>(undefined);
-  private readonly notSent = signal('');
+  private readonly currentUpload = signal<ClubMediaUpload | undefined>(undefined);
+  private readonly uploadStartError = signal('');
   /** The reason why the upload failed. It can be repeated. */
-  protected readonly broken = computed(() => {
-    const upload = this.upload();
-    return this.notSent() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
+  protected readonly uploadError = computed(() => {
+    const upload = this.currentUpload();
+    return this.uploadStartError() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
   });
   /** The library's item. It exists as soon as the upload has started. */
   protected readonly currentClubMedia = signal<ClubMedia | undefined>(undefined);
-  protected readonly isThere = computed(() => !!this.currentClubMedia()?.mediaDirectory);
+  protected readonly isUploaded = computed(() => !!this.currentClubMedia()?.mediaDirectory);
   protected readonly currentResourceTag = signal<ResourceTag | undefined>(undefined);
   /** True while the preview shows the person without the background. */
   protected readonly sampleRunning = signal(false);
-  protected readonly noCutOut = signal(false);
+  protected readonly isCutOutUnavailable = signal(false);
 
   protected readonly motion = new Motion();
-  protected readonly shaky = SHAKY;
+  protected readonly maxSteadyMotion = MAX_STEADY_MOTION;
 
   /** True if the video exists only on this page and would be lost. */
-  protected readonly isUnsaved = computed(() => !!this.notSent() && !this.upload());
+  protected readonly isUnsaved = computed(() => !!this.uploadStartError() && !this.currentUpload());
   protected readonly connected = toSignal(inject(NetworkService).connected, { requireSync: true });
 
-  private film?: File;
-  private isKept = false;
-  private timer?: ReturnType<typeof setInterval>;
+  private recordedFile?: File;
+  private isSavedOnDevice = false;
+  private recordingTimer?: ReturnType<typeof setInterval>;
   /** The number of the current recording. Results that belong to an earlier one are ignored. */
-  private take = 0;
+  private recordingNumber = 0;
 
-  protected readonly tagging = new Task(async () => {
+  protected readonly tagPerson = new Task(async () => {
     const currentUser = this.account.getCurrentUser();
     const inputs = { single: true, currentUser, selected: [], showTeams: true };
     const { selected } = (await this.modals.open(addPlayers, inputs, tallSheet)) ?? {};
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
     if (!selected || Array.isArray(selected) || !clubMediaId) return;
 
-    const tags = getTagArray([{ ...pickedMember(contactOf(selected)), clubMediaId, fromVimbly: true }]);
+    const tags = getTagArray([{ ...memberTag(contactOf(selected)), clubMediaId, fromVimbly: true }]);
     this.currentResourceTag.set((await this.clubMedia.addMediaTags(tags))[0]);
   });
-  protected readonly untagging = new Task(async () => {
+  protected readonly removeTag = new Task(async () => {
     const { resourceTagId } = this.currentResourceTag() ?? {};
     if (resourceTagId) {
       await this.clubMedia.removeResourceTags([resourceTagId]);
@@ -134,19 +134,19 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   });
 
   /** Deletes the video from the library and starts again. */
-  protected readonly discarding = new Task(async () => {
+  protected readonly discardVideo = new Task(async () => {
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
-    if (clubMediaId && this.isThere()) {
+    if (clubMediaId && this.isUploaded()) {
       await this.clubMedia.rmClubMedia(clubMediaId);
-    } else if (this.film) {
-      await this.clubMedia.cancelUploadOf(this.film);
+    } else if (this.recordedFile) {
+      await this.clubMedia.cancelUploadOf(this.recordedFile);
     }
-    await this.anew();
+    await this.restartCamera();
   });
 
   constructor() {
     super();
-    afterNextRender(() => void this.open());
+    afterNextRender(() => void this.openCamera());
     this.clubMedia
       .getMediaUpdater()
       .pipe(takeUntilDestroyed())
@@ -158,13 +158,13 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   }
 
   ngOnDestroy(): void {
-    this.take++;
-    clearInterval(this.timer);
+    this.recordingNumber++;
+    clearInterval(this.recordingTimer);
     this.sampleRunning.set(false);
     this.camera.stop();
     this.motion.stop();
-    this.forgetClip();
-    void this.matting.clearWorker();
+    this.releaseRecording();
+    void this.backgroundRemover.clearWorker();
   }
 
   protected ionViewDidEnter(): void {
@@ -178,57 +178,58 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
 
   protected async toggleTorch(): Promise<void> {
     this.torchOn.update((on) => !on);
-    await this.light();
+    await this.applyTorch();
   }
 
-  private async light(): Promise<void> {
+  private async applyTorch(): Promise<void> {
     await this.camera.setFlashMode(this.torchOn() ? 'torch' : 'off');
   }
 
-  protected record(): void {
+  protected startRecording(): void {
     if (this.videoRecording() || this.notReady()) return;
 
     const isFilming = this.camera.startRecordVideo();
-    this.noFilm.set(!isFilming);
+    this.hasRecordingFailed.set(!isFilming);
     if (!isFilming) return;
 
     this.videoRecording.set(true);
     const started = Date.now();
-    this.timer = setInterval(() => {
+    this.recordingTimer = setInterval(() => {
       const seconds = (Date.now() - started) / 1000;
-      this.timerPercent.set(Math.min(100, (seconds / LENGTH) * 100));
-      this.timeRemaining.set(Math.max(0, Math.ceil(LENGTH - seconds)));
-      if (seconds >= LENGTH) {
+      this.timerPercent.set(Math.min(100, (seconds / VIDEO_SECONDS) * 100));
+      this.timeRemaining.set(Math.max(0, Math.ceil(VIDEO_SECONDS - seconds)));
+      if (seconds >= VIDEO_SECONDS) {
         void this.stop();
       }
     }, 100);
   }
 
   protected async stop(): Promise<void> {
-    clearInterval(this.timer);
-    const { take } = this;
+    clearInterval(this.recordingTimer);
+    const { recordingNumber } = this;
     const file = await this.camera.stopRecordVideo();
-    if (take !== this.take) return;
+    if (recordingNumber !== this.recordingNumber) return;
 
     this.videoRecording.set(false);
-    this.noFilm.set(!file?.size);
-    if (!file?.size) return this.ready();
+    this.hasRecordingFailed.set(!file?.size);
+    if (!file?.size) return this.resetTimer();
 
     this.previewSrc.set(URL.createObjectURL(file));
-    this.film = file;
-    this.isKept = false;
+    this.recordedFile = file;
+    this.isSavedOnDevice = false;
     await this.uploadOriginalVideo(file);
   }
 
-  protected async tryAgain(): Promise<void> {
-    const { film, take } = this;
-    const upload = this.upload();
-    if (!upload) return film && this.uploadOriginalVideo(film);
-    this.notSent.set('');
+  protected async retryUpload(): Promise<void> {
+    const { recordedFile, recordingNumber } = this;
+    const upload = this.currentUpload();
+    if (!upload) return recordedFile && this.uploadOriginalVideo(recordedFile);
+    this.uploadStartError.set('');
     try {
       await this.clubMedia.reTryUpload(upload);
       const { clubMediaId } = upload;
-      if (take !== this.take || clubMediaId === this.currentClubMedia()?.clubMediaId) return;
+      if (recordingNumber !== this.recordingNumber || clubMediaId === this.currentClubMedia()?.clubMediaId)
+        return;
       // The repeated upload has created a new item, so the tag has to be saved again.
       this.currentClubMedia.set(upload.getClubMedia());
       const tag = this.currentResourceTag();
@@ -236,30 +237,30 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
         this.currentResourceTag.set((await this.clubMedia.copyMediaTags([tag], clubMediaId))[0]);
       }
     } catch (error) {
-      if (take === this.take) {
-        this.notSent.set(messageOf(error));
+      if (recordingNumber === this.recordingNumber) {
+        this.uploadStartError.set(uploadErrorMessage(error));
       }
     }
   }
 
   /** Films another video. The previous one stays in the library. */
-  protected async another(): Promise<void> {
-    if (await this.mayDiscard()) {
-      await this.anew();
+  protected async recordAnother(): Promise<void> {
+    if (await this.confirmLosingVideo()) {
+      await this.restartCamera();
     }
   }
 
-  private async anew(): Promise<void> {
-    this.take++;
-    clearInterval(this.timer);
+  private async restartCamera(): Promise<void> {
+    this.recordingNumber++;
+    clearInterval(this.recordingTimer);
     void this.camera.stopRecordVideo();
     this.videoRecording.set(false);
     this.sampleRunning.set(false);
-    this.forgetClip();
-    this.noFilm.set(false);
-    this.ready();
+    this.releaseRecording();
+    this.hasRecordingFailed.set(false);
+    this.resetTimer();
     this.progress.set(0);
-    this.notSent.set('');
+    this.uploadStartError.set('');
     this.currentClubMedia.set(undefined);
     this.currentResourceTag.set(undefined);
     await this.startCamera();
@@ -267,22 +268,24 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
 
   protected async toggleSample(): Promise<void> {
     if (this.sampleRunning()) return this.sampleRunning.set(false);
-    if (!(await this.matting.isAvailable())) return this.noCutOut.set(true);
+    if (!(await this.backgroundRemover.isAvailable())) return this.isCutOutUnavailable.set(true);
 
     this.sampleRunning.set(true);
-    await this.matting.clearWorker();
-    await this.matting.newWorker();
+    await this.backgroundRemover.clearWorker();
+    await this.backgroundRemover.newWorker();
     const canvas = document.createElement('canvas');
     while (this.sampleRunning()) {
-      const video = this.clip()?.nativeElement ?? this.live().nativeElement;
+      const video = this.recordedVideo()?.nativeElement ?? this.liveVideo().nativeElement;
       const height = Math.round((SAMPLE_WIDTH * video.videoHeight) / (video.videoWidth || 1));
-      const source = this.matting.capture(video, canvas, SAMPLE_WIDTH, height || 1);
-      const person = this.person()?.nativeElement;
+      const source = this.backgroundRemover.capture(video, canvas, SAMPLE_WIDTH, height || 1);
+      const person = this.personCanvas()?.nativeElement;
       const isDrawn =
-        source && person && (await this.matting.vitMattWorkerVideo(source, person, video.currentTime));
+        source &&
+        person &&
+        (await this.backgroundRemover.vitMattWorkerVideo(source, person, video.currentTime));
       if (source && person && !isDrawn) {
         this.sampleRunning.set(false);
-        this.noCutOut.set(true);
+        this.isCutOutUnavailable.set(true);
       }
       await new Promise(requestAnimationFrame);
     }
@@ -291,7 +294,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected continue(): void {
     const clubMedia = this.currentClubMedia();
     const tag = this.currentResourceTag();
-    if (clubMedia && this.isThere()) {
+    if (clubMedia && this.isUploaded()) {
       void this.close({ clubMedia: { ...clubMedia, resourceTags: tag ? [tag] : [] } });
     }
   }
@@ -302,48 +305,48 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
 
   protected readonly hasChanges = () =>
     this.videoRecording() ||
-    (this.isUnsaved() ? !this.isKept : !!this.currentClubMedia() && !this.currentResourceTag());
+    (this.isUnsaved() ? !this.isSavedOnDevice : !!this.currentClubMedia() && !this.currentResourceTag());
 
   protected override async confirmDiscard(): Promise<boolean> {
     if (this.videoRecording()) return false;
-    if (this.isUnsaved()) return this.mayDiscard();
+    if (this.isUnsaved()) return this.confirmLosingVideo();
     return this.alerts.confirm('Are you sure?', 'walkOn.untagged', 'walkOn.leave');
   }
 
-  private async mayDiscard(): Promise<boolean> {
-    if (!this.isUnsaved() || this.isKept) return true;
+  private async confirmLosingVideo(): Promise<boolean> {
+    if (!this.isUnsaved() || this.isSavedOnDevice) return true;
     return this.alerts.confirm('walkOn.unsaved', 'walkOn.unsavedMore', 'walkOn.lose');
   }
 
   /** Saves the video on the device. */
-  protected async keep(): Promise<void> {
-    if (!this.film) return;
-    await this.files.save(this.film.name, this.film);
-    this.isKept = true;
+  protected async saveOnDevice(): Promise<void> {
+    if (!this.recordedFile) return;
+    await this.files.save(this.recordedFile.name, this.recordedFile);
+    this.isSavedOnDevice = true;
   }
 
   protected async startCamera(): Promise<void> {
-    const state = await this.camera.start(this.live().nativeElement, () => this.lost());
+    const state = await this.camera.start(this.liveVideo().nativeElement, () => this.handleLostCamera());
     this.camState.set(state);
     this.loaded.set(true);
     if (state !== 'on') return;
     if (this.notReady()) {
-      await this.explain();
+      await this.showInstructions();
     }
     // The light is off whenever the camera starts.
     else {
-      await this.light();
+      await this.applyTorch();
     }
   }
 
-  private async open(): Promise<void> {
-    void this.matting.serviceStart();
-    const late = setTimeout(() => this.loaded.set(true), STARTS_BY);
+  private async openCamera(): Promise<void> {
+    void this.backgroundRemover.serviceStart();
+    const late = setTimeout(() => this.loaded.set(true), CAMERA_TIMEOUT_MS);
     this.destroyRef.onDestroy(() => clearTimeout(late));
     await this.startCamera();
   }
 
-  private async explain(): Promise<void> {
+  private async showInstructions(): Promise<void> {
     await this.modals.open(walkOnInstructions, {}, bottomSheet);
     this.notReady.set(false);
     void this.motion.start();
@@ -351,7 +354,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   }
 
   /** Another app has taken over the camera, for example for a call. The recording up to this point is kept. */
-  private lost(): void {
+  private handleLostCamera(): void {
     if (this.previewSrc()) return;
     this.camState.set('busy');
     if (this.videoRecording()) {
@@ -359,38 +362,40 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     }
   }
 
-  private ready(): void {
-    this.timeRemaining.set(LENGTH);
+  private resetTimer(): void {
+    this.timeRemaining.set(VIDEO_SECONDS);
     this.timerPercent.set(0);
   }
 
   private async uploadOriginalVideo(file: File): Promise<void> {
-    const { take } = this;
-    this.notSent.set('');
-    const width = this.live().nativeElement.videoWidth;
+    const { recordingNumber } = this;
+    this.uploadStartError.set('');
+    const width = this.liveVideo().nativeElement.videoWidth;
     try {
       const upload = await this.clubMedia.uploadImageFile(file, width, undefined, undefined, 'WALKON');
-      if (take !== this.take) return;
-      if (!upload) return this.notSent.set('upload.refused');
-      this.upload.set(upload);
+      if (recordingNumber !== this.recordingNumber) return;
+      if (!upload) return this.uploadStartError.set('upload.refused');
+      this.currentUpload.set(upload);
       this.currentClubMedia.set(upload.getClubMedia());
       upload
         .getUploadProgress()
         .pipe(takeUntilDestroyed(this.destroyRef))
-        .subscribe((fraction) => this.upload() === upload && this.progress.set(Math.floor(fraction * 100)));
+        .subscribe(
+          (fraction) => this.currentUpload() === upload && this.progress.set(Math.floor(fraction * 100)),
+        );
     } catch (error) {
-      if (take === this.take) {
-        this.notSent.set(messageOf(error));
+      if (recordingNumber === this.recordingNumber) {
+        this.uploadStartError.set(uploadErrorMessage(error));
       }
     }
   }
 
-  private forgetClip(): void {
+  private releaseRecording(): void {
     if (this.previewSrc()) {
       URL.revokeObjectURL(this.previewSrc());
     }
     this.previewSrc.set('');
-    this.film = undefined;
-    this.upload.set(undefined);
+    this.recordedFile = undefined;
+    this.currentUpload.set(undefined);
   }
 }
