@@ -54,10 +54,15 @@ export class ChooseChatPage extends ModalScreen<number> {
 
   /** The chats in which the person can write. False if they couldn't be loaded. */
   protected readonly writableChats = computed((): Loadable<Conversation[]> => {
-    const known = archivedOrActiveChats(this.allConversations() ?? []).filter(canReceiveMessage);
-    if (known.length) return known;
-    if (this.allChatsLoading.isLoading() || !this.allConversations()) return undefined;
-    return !!this.allChatsLoading.value() && known;
+    const activeChats = archivedOrActiveChats(this.allConversations() ?? []);
+    const writableChats = activeChats.filter(canReceiveMessage);
+    if (writableChats.length) return writableChats;
+
+    const isLoading = this.allChatsLoading.isLoading() || !this.allConversations();
+    if (isLoading) return undefined;
+
+    const areAllLoaded = !!this.allChatsLoading.value();
+    return areAllLoaded ? writableChats : false;
   });
 
   protected chooseChat(conversationId: number): void {
@@ -66,6 +71,7 @@ export class ChooseChatPage extends ModalScreen<number> {
 }
 
 function canReceiveMessage(chat: Conversation): boolean {
-  const own = chat.userConversationData;
-  return !!own && isInConversation(own) && !chat.broadcast && !hasOnlyOwnBroadcasts(chat);
+  const conversationUser = chat.userConversationData;
+  const isMember = !!conversationUser && isInConversation(conversationUser);
+  return isMember && !chat.broadcast && !hasOnlyOwnBroadcasts(chat);
 }

@@ -219,39 +219,34 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   protected async openActionSheet(tap: Event, fileInput: HTMLInputElement): Promise<void> {
     tap.stopPropagation();
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
+    const hasSeveralTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
       purpose: 'Attach to Email',
       ids: broadcastTarget,
       broadcast: true,
       fileInput,
       currentClub: this.currentClub(),
-      onClubDocument: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
+      onClubDocument: hasSeveralTeams ? (document) => this.clubDocsCallback(document) : undefined,
     });
   }
 
-  protected removeAttachment(tap: Event, index: number): void {
+  protected removeAttachment(tap: Event, removedIndex: number): void {
     tap.stopPropagation();
-    this.attachments.update((attachments) => attachments.filter((_, at) => at !== index));
+    this.attachments.update((attachments) => attachments.filter((_, index) => index !== removedIndex));
   }
 
   protected async sendEmail(): Promise<void> {
     if (!this.isReady() || this.isSending()) return;
+
     this.isSending.set(true);
     void this.toasts.dismiss(SEND_ERROR_TOAST);
     try {
-      const files = await this.picker.broadcastMessageAttachmentChecker();
+      const uploadedFiles = await this.picker.broadcastMessageAttachmentChecker();
       if (this.isClosed) return;
+
       // Keeps the uploaded files, so that they don't have to be uploaded again if sending fails.
-      this.attachments.update((attachments) => [...attachments, ...files]);
-      const html = this.editor().getHtml();
-      const dataMap = {
-        subject: this.typedSubject(),
-        html,
-        text: htmlToText(html),
-        links: this.attachments().map(attachmentLink),
-      };
-      await this.sendEmails(dataMap);
+      this.attachments.update((attachments) => [...attachments, ...uploadedFiles]);
+      await this.sendEmails(this.composeMail());
       this.userActions.recordOnce('hasUsedBrivelMail');
       await this.close({ sent: true });
     } catch (error) {
@@ -262,28 +257,48 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     }
   }
 
+  private composeMail(): WrittenMail['dataMap'] {
+    const html = this.editor().getHtml();
+    return {
+      subject: this.typedSubject(),
+      html,
+      text: htmlToText(html),
+      links: this.attachments().map(attachmentLink),
+    };
+  }
+
   /**
    * Blocks the page while the emails are sent. Otherwise the person could close the page, and would be asked whether to
    * discard the email.
    */
-  private async sendEmails(dataMap: WrittenMail['dataMap']): Promise<void> {
-    let mails = undefined as Promise<void> | undefined;
+  private async sendEmails(mailContent: WrittenMail['dataMap']): Promise<void> {
+    let sending = undefined as Promise<void> | undefined;
+    const startSending = () => {
+      sending = this.sendRemainingEmails(mailContent);
+      return sending;
+    };
     try {
-      await this.loader.withLoader(() => (mails = this.sendRemainingEmails(dataMap)));
+      await this.loader.withLoader(startSending);
     } catch (error) {
-      if (!mails) throw error;
+      const hasStarted = !!sending;
+      if (!hasStarted) throw error;
       // The loading indicator has a time limit, but the emails may still be sent after it. So this waits for them,
       // because a second attempt would send them twice.
-      await mails;
+      await sending;
     }
   }
 
-  private async sendRemainingEmails(dataMap: WrittenMail['dataMap']): Promise<void> {
+  private async sendRemainingEmails(mailContent: WrittenMail['dataMap']): Promise<void> {
     for (const { userAccountId, firstName, lastName, email } of this.to()) {
       if (this.mailedUserAccountIds.has(userAccountId)) continue;
-      const name = fullName({ firstName, lastName });
-      const targetUserAccountId = userAccountId;
-      const mail = { templateId: Environment.mailTemplate, name, email, targetUserAccountId, dataMap };
+
+      const mail = {
+        templateId: Environment.mailTemplate,
+        name: fullName({ firstName, lastName }),
+        email,
+        targetUserAccountId: userAccountId,
+        dataMap: mailContent,
+      };
       await this.wss.request('cmSmartEmail', mail, { club: this.currentClub().club });
       this.mailedUserAccountIds.add(userAccountId);
     }

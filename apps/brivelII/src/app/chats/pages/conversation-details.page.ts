@@ -57,6 +57,19 @@ const MIN_TITLE_LENGTH = 3;
 const MIN_MEMBERS_TO_LEAVE = 5;
 const MIN_SWIPE_PX = 100;
 
+const TITLE_FOCUS_DELAY_MS = 500;
+const SAVING_TIMEOUT_MS = 20_000;
+const GROUP_PICTURE_SIZE_PX = 300;
+
+const HOURS_PER_WEEK = 168;
+/** In place of a number of hours, these values end a mute, or mute a chat without an end. */
+const UNMUTE = -1;
+const MUTE_FOR_EVER = 999;
+
+/** The values with which the server archives and restores a chat. */
+const ARCHIVE_CHAT = 1;
+const RESTORE_CHAT = 2;
+
 /** Shows a chat's members, name, picture and notification settings. */
 @Component({
   selector: 'app-conversation-details',
@@ -124,16 +137,16 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     return type === ChatType.INDIVIDUAL && this.currentMembers().length > 2 ? undefined : type;
   });
   protected readonly participants = computed(() => {
-    const known = this.userMap();
+    const contactsById = this.userMap();
     const { addressBookId = 0 } = this.conversation() ?? {};
-    const withTeams = this.contactUtils.createTeamsAdder(this.labels() ?? [], addressBookId);
+    const addTeams = this.contactUtils.createTeamsAdder(this.labels() ?? [], addressBookId);
     return this.contactUtils.sortConversationUsers(this.currentMembers()).map((user) => {
-      const contact = known.get(user.userAccountId);
-      const seen = user.viewedDateTimestamp;
+      const contact = contactsById.get(user.userAccountId);
+      const lastViewedAt = user.viewedDateTimestamp;
       return {
         user,
-        contact: contact && 'registered' in contact ? withTeams(contact) : undefined,
-        lastViewedReadable: seen > 0 ? this.dates.toRelative(seen) : '',
+        contact: contact && 'registered' in contact ? addTeams(contact) : undefined,
+        lastViewedReadable: lastViewedAt > 0 ? this.dates.toRelative(lastViewedAt) : '',
       };
     });
   });
@@ -142,8 +155,8 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private readonly isLeaving = signal(false);
   /** Whether the person is still in the chat. Somebody else may remove them while this page is open. */
   protected readonly isInChat = computed(() => {
-    const own = this.conversation()?.userConversationData;
-    return this.isLeaving() || !own || isInConversation(own);
+    const conversationUser = this.conversation()?.userConversationData;
+    return this.isLeaving() || !conversationUser || isInConversation(conversationUser);
   });
   /** People who can only read the chat can't change it either. */
   private readonly canChangeChat = computed(() => {
@@ -156,27 +169,30 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   });
   protected readonly showAddParticpant = computed(() => {
     const chat = this.conversation();
-    const isOpen = this.isChangeableGroup() && !((chat?.eventFixtureId ?? 0) > 0);
+    const isMatchChat = (chat?.eventFixtureId ?? 0) > 0;
+    if (!chat || isMatchChat || !this.isChangeableGroup()) return false;
     // Nobody can be added to a broadcast after it was sent, because it only goes to the recipients that were chosen for
     // it.
-    return isOpen && !!chat && !isSentBroadcastCopy(chat, chat.conversationUsers);
+    return !isSentBroadcastCopy(chat, chat.conversationUsers);
+  });
+  private readonly isGroupOfSeveral = computed(() => {
+    const { conversationType } = this.conversation() ?? {};
+    // With two or more children and their parents, the chat is a group and not about one child.
+    const isAboutOneChild = this.currentMembers().filter(({ primaryUser }) => primaryUser).length === 1;
+    return conversationType !== 'Standard' && this.currentMembers().length >= 3 && !isAboutOneChild;
   });
   protected readonly canRename = computed(() => {
-    const about = this.currentMembers().filter(({ primaryUser }) => primaryUser).length;
-    const { conversationType } = this.conversation() ?? {};
-    const isForMany = conversationType !== 'Standard' && this.currentMembers().length >= 3 && about !== 1;
-    return this.canChangeChat() && (conversationType === 'Group' || isForMany);
+    const isGroup = this.conversation()?.conversationType === 'Group';
+    return this.canChangeChat() && (isGroup || this.isGroupOfSeveral());
   });
   /**
    * Whether members can be added to the chat and leave it freely. This isn't possible in the chats of teams and
    * matches, nor in chats about one child.
    */
   private readonly isOpenGroup = computed(() => {
-    const { labels, eventFixtureId = 0, conversationType } = this.conversation() ?? {};
-    const about = this.currentMembers().filter(({ primaryUser }) => primaryUser).length;
-    // With two or more children and their parents, the chat is a group and not about one child.
-    const isGroup = conversationType !== 'Standard' && this.currentMembers().length >= 3 && about !== 1;
-    return this.isInChat() && !labels?.length && eventFixtureId <= 0 && isGroup;
+    const { labels, eventFixtureId = 0 } = this.conversation() ?? {};
+    const isTeamOrMatchChat = !!labels?.length || eventFixtureId > 0;
+    return this.isInChat() && !isTeamOrMatchChat && this.isGroupOfSeveral();
   });
   /**
    * Whether the person is only in the group because of their child, who has been removed. They can then leave, even if
@@ -185,36 +201,42 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private readonly isOnlyChildRemoved = computed(() => {
     const chat = this.conversation();
     if (!chat || !this.isInChat() || chat.conversationType !== 'Group') return false;
-    if (chat.labels?.length || (chat.eventFixtureId ?? 0) > 0) return false;
+    const isTeamOrMatchChat = !!chat.labels?.length || (chat.eventFixtureId ?? 0) > 0;
+    if (isTeamOrMatchChat) return false;
 
-    const children = dependantIdsOf(this.currentUser(), chat.addressBookId);
-    const were = chat.conversationUsers.filter(({ userAccountId }) => children.includes(userAccountId));
-    return were.length > 0 && !were.some(isInConversation);
+    const childIds = dependantIdsOf(this.currentUser(), chat.addressBookId);
+    const children = chat.conversationUsers.filter(({ userAccountId }) => childIds.includes(userAccountId));
+    const areAllRemoved = !children.some(isInConversation);
+    return children.length > 0 && areAllRemoved;
   });
   /** The person's own entry in the list of members. Undefined if they can't leave the chat. */
   protected readonly ownEntryIfCanLeave = computed(() => {
-    const mayGo =
-      this.isOnlyChildRemoved() ||
-      (this.isOpenGroup() && this.currentMembers().length >= MIN_MEMBERS_TO_LEAVE);
-    if (!mayGo) return undefined;
-    const me = this.currentUser().userAccountId;
-    const own = this.currentMembers().find(({ userAccountId }) => userAccountId === me);
-    return own && this.userMap() && this.canBeRemoved(own) ? own : undefined;
+    const isLargeGroup = this.currentMembers().length >= MIN_MEMBERS_TO_LEAVE;
+    const canLeave = this.isOnlyChildRemoved() || (this.isOpenGroup() && isLargeGroup);
+    if (!canLeave) return undefined;
+
+    const ownId = this.currentUser().userAccountId;
+    const ownEntry = this.currentMembers().find(({ userAccountId }) => userAccountId === ownId);
+    // `canBeRemoved` reads the address book, which isn't a signal. This checks it again when members are loaded.
+    this.userMap();
+    return ownEntry && this.canBeRemoved(ownEntry) ? ownEntry : undefined;
   });
   protected readonly isArchived = computed(() => {
     const chat = this.conversation();
     return !!chat && isArchivedConversation(chat);
   });
   protected readonly muteSentence = computed(() => {
-    const { silent, muteUntilTimestamp: until = -1 } = this.conversation()?.userConversationData ?? {};
+    const { silent, muteUntilTimestamp = -1 } = this.conversation()?.userConversationData ?? {};
     if (silent) return this.language.text('chatInfo.always');
 
-    const left = until - this.dates.now();
-    if (left <= 0) return this.language.text('chatInfo.muteNo');
+    const remainingMs = muteUntilTimestamp - this.dates.now();
+    if (remainingMs <= 0) return this.language.text('chatInfo.muteNo');
 
-    const value =
-      left < DAY_MS ? this.dates.toFormat(until, 'HH:mm') : this.dates.toLocaleString(until, 'DATE_FULL');
-    return this.language.text('chatInfo.muteUntil', { value });
+    const endOfMute =
+      remainingMs < DAY_MS
+        ? this.dates.toFormat(muteUntilTimestamp, 'HH:mm')
+        : this.dates.toLocaleString(muteUntilTimestamp, 'DATE_FULL');
+    return this.language.text('chatInfo.muteUntil', { value: endOfMute });
   });
 
   private touchStart?: Touch;
@@ -236,20 +258,20 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   constructor() {
     super();
-    const ids = computed(() => this.currentMembers().map(({ userAccountId }) => userAccountId), {
-      equal: (one, other) => one.join() === other.join(),
-    });
     effect(() => {
-      const field = this.titleInput();
+      const titleInput = this.titleInput();
       // Waits until the animation of the page has finished.
-      if (field) {
-        setTimeout(() => void field.setFocus(), 500);
+      if (titleInput) {
+        setTimeout(() => void titleInput.setFocus(), TITLE_FOCUS_DELAY_MS);
       }
     });
+    const memberIds = computed(() => this.currentMembers().map(({ userAccountId }) => userAccountId), {
+      equal: (previousIds, nextIds) => previousIds.join() === nextIds.join(),
+    });
     effect(() => {
-      const asked = ids();
-      if (asked.length) {
-        untracked(() => void this.addressBook.updateUserActivity(asked));
+      const requestedIds = memberIds();
+      if (requestedIds.length) {
+        untracked(() => void this.addressBook.updateUserActivity(requestedIds));
       }
     });
   }
@@ -269,16 +291,19 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     }
   }
 
-  protected rememberTouchStart({ touches: [finger] }: TouchEvent): void {
-    this.touchStart = finger;
+  protected rememberTouchStart({ touches: [firstTouch] }: TouchEvent): void {
+    this.touchStart = firstTouch;
   }
 
   /** Closes this side panel when it is swiped to the right. */
-  protected async onSwipe({ changedTouches: [finger] }: TouchEvent): Promise<void> {
-    const { touchStart: start } = this;
-    if (!finger || !start) return;
-    const [x, y] = [finger.clientX - start.clientX, finger.clientY - start.clientY];
-    if (x > MIN_SWIPE_PX && Math.abs(y) < x / 3) {
+  protected async onSwipe({ changedTouches: [touchEnd] }: TouchEvent): Promise<void> {
+    const { touchStart } = this;
+    if (!touchEnd || !touchStart) return;
+
+    const movedRight = touchEnd.clientX - touchStart.clientX;
+    const movedVertically = Math.abs(touchEnd.clientY - touchStart.clientY);
+    const isHorizontal = movedVertically < movedRight / 3;
+    if (movedRight > MIN_SWIPE_PX && isHorizontal) {
       await this.close();
     }
   }
@@ -287,10 +312,13 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const chat = this.conversation();
     const title = this.editedTitle()?.trim();
     if (!this.showSaveTitle() || !chat || !title) return;
+
     this.titleSaving.set(true);
     try {
       const { conversationId, description = '' } = chat;
-      if (!(await this.chats.updateConversation(title, description, conversationId))) return;
+      const isSaved = await this.chats.updateConversation(title, description, conversationId);
+      if (!isSaved) return;
+
       this.editedTitle.set(undefined);
       void this.toasts.presentToast('chatInfo.renamed');
       await this.chats.sendStatusMessage(ChatStatusMessage.changeGroupTitle, conversationId, title);
@@ -299,35 +327,37 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     }
   }
 
-  protected async updateGroupImage(field: HTMLInputElement): Promise<void> {
+  protected async updateGroupImage(fileInput: HTMLInputElement): Promise<void> {
     const chat = this.conversation();
     if (!chat) return;
-    const title = 'chatInfo.newImage';
-    const crop = await this.cropper.getImage(
-      field,
+
+    const isRound = true;
+    const croppedImage = await this.cropper.getImage(
+      fileInput,
       chat.conversationId,
-      title,
-      300,
-      300,
+      'chatInfo.newImage',
+      GROUP_PICTURE_SIZE_PX,
+      GROUP_PICTURE_SIZE_PX,
       'newGroupImage',
-      true,
+      isRound,
     );
-    if (crop && crop !== 'removeImage' && crop.imageData) {
-      await this.chats.uploadGroupImage(chat, crop.imageData);
+    if (croppedImage && croppedImage !== 'removeImage' && croppedImage.imageData) {
+      await this.chats.uploadGroupImage(chat, croppedImage.imageData);
     }
   }
 
   protected async showMuteOptions(): Promise<void> {
     const chat = this.conversation();
     if (!chat?.userConversationData) return;
-    const options: [string, number][] = isMuted(chat)
-      ? [['unmute', -1]]
-      : [
-          ['hours8', 8],
-          ['week1', 168],
-          ['always', 999],
-        ];
-    const hours = await this.chooseOption<number>('muteNotifications', options, 'muteExplained');
+
+    const muteOptions: [string, number][] = [
+      ['hours8', 8],
+      ['week1', HOURS_PER_WEEK],
+      ['always', MUTE_FOR_EVER],
+    ];
+    const unmuteOption: [string, number] = ['unmute', UNMUTE];
+    const options = isMuted(chat) ? [unmuteOption] : muteOptions;
+    const hours = await this.chooseOption('muteNotifications', options, 'muteExplained');
     if (hours) {
       await this.setMute(hours);
     }
@@ -338,50 +368,73 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
    */
   protected ignoresTap({ userAccountId }: ConversationUser): boolean {
     const isMe = userAccountId === this.currentUser().userAccountId;
-    return isMe && this.currentMembers().length < MIN_MEMBERS_TO_LEAVE && !this.isOnlyChildRemoved();
+    const isSmallGroup = this.currentMembers().length < MIN_MEMBERS_TO_LEAVE;
+    return isMe && isSmallGroup && !this.isOnlyChildRemoved();
   }
 
   protected async userClicked(user: ConversationUser): Promise<void> {
-    const isMe = user.userAccountId === this.currentUser().userAccountId;
     if (!this.conversation() || this.ignoresTap(user)) return;
 
-    const isOpen = this.isOpenGroup() || (isMe && this.isOnlyChildRemoved());
-    if (!isOpen || !(isMe || this.canChangeChat())) return this.openContactInfoInModal(user);
-
-    const options: [string, 'view' | 'remove' | 'guardian'][] = [
-      ...(isMe ? [] : [['viewContact', 'view'] as [string, 'view']]),
-      this.canBeRemoved(user) ? [isMe ? 'leave' : 'removeUser', 'remove'] : ['guardian', 'guardian'],
-    ];
-    const chosen = await this.chooseOption('participantOptions', options, undefined, {
-      name: user.firstName,
-    });
-    if (chosen === 'view') {
+    const isMe = user.userAccountId === this.currentUser().userAccountId;
+    const canLeave = this.isOpenGroup() || this.isOnlyChildRemoved();
+    const canRemoveOthers = this.isOpenGroup() && this.canChangeChat();
+    const hasOptions = isMe ? canLeave : canRemoveOthers;
+    if (!hasOptions) {
       await this.openContactInfoInModal(user);
+      return;
     }
-    if (chosen === 'remove') {
-      await (isMe ? this.confirmLeaving(user) : this.confirmRemoval(user));
+
+    const chosenOption = await this.chooseMemberOption(user, isMe);
+    if (chosenOption === 'view') {
+      await this.openContactInfoInModal(user);
+    } else if (chosenOption === 'remove' && isMe) {
+      await this.confirmLeaving(user);
+    } else if (chosenOption === 'remove') {
+      await this.confirmRemoval(user);
     }
+  }
+
+  private chooseMemberOption(
+    user: ConversationUser,
+    isMe: boolean,
+  ): Promise<'view' | 'remove' | 'guardian' | undefined> {
+    const options: [string, 'view' | 'remove' | 'guardian'][] = [];
+    if (!isMe) {
+      options.push(['viewContact', 'view']);
+    }
+    if (this.canBeRemoved(user)) {
+      options.push([isMe ? 'leave' : 'removeUser', 'remove']);
+    } else {
+      options.push(['guardian', 'guardian']);
+    }
+    return this.chooseOption('participantOptions', options, undefined, { name: user.firstName });
   }
 
   private async confirmRemoval(user: ConversationUser): Promise<void> {
     const text = (key: string) => this.language.text(`chatInfo.${key}`, { name: user.firstName });
-    const isSure = await this.alerts.confirm(text('removeUser'), text('removeExplained'), text('removeNow'));
-    if (isSure && this.isMember(user)) {
+    const isConfirmed = await this.alerts.confirm(
+      text('removeUser'),
+      text('removeExplained'),
+      text('removeNow'),
+    );
+    if (isConfirmed && this.isMember(user)) {
       await this.removeUserFromChat(user);
     }
   }
 
-  protected async confirmLeaving(own: ConversationUser): Promise<void> {
-    const isSure = await this.alerts.confirm(
+  protected async confirmLeaving(ownEntry: ConversationUser): Promise<void> {
+    const isConfirmed = await this.alerts.confirm(
       'chatInfo.leave',
       'chatInfo.leaveExplained',
       'chatInfo.leaveNow',
     );
-    if (!isSure) return;
+    if (!isConfirmed) return;
+
     this.isLeaving.set(true);
     try {
+      const hasLeft = await this.removeUserFromChat(ownEntry);
       // No message is needed, because the page of the chat says that the person has left.
-      if (await this.removeUserFromChat(own)) {
+      if (hasLeft) {
         await this.close();
       }
     } finally {
@@ -394,18 +447,18 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     if (!chat) return;
 
     const excludedContacts = this.currentMembers().map(({ userAccountId }) => userAccountId);
-    const picked = await this.modals.open(memberPicker, { action: 'addToConversation', excludedContacts });
+    const pickedId = await this.modals.open(memberPicker, { action: 'addToConversation', excludedContacts });
     // Somebody else may have added this member in the meantime.
-    if (typeof picked !== 'number' || this.isMember({ userAccountId: picked })) return;
-    await this.loader.withLoader(() => this.chats.conversationAddUser(chat, picked), 20_000, {
-      spinner: 'bubbles',
-    });
+    if (typeof pickedId !== 'number' || this.isMember({ userAccountId: pickedId })) return;
+
+    const addMember = () => this.chats.conversationAddUser(chat, pickedId);
+    await this.loader.withLoader(addMember, SAVING_TIMEOUT_MS, { spinner: 'bubbles' });
   }
 
   protected async toggleArchive(): Promise<void> {
     const chat = this.conversation();
     if (chat) {
-      await this.chats.toggleArchiveChat(chat, this.isArchived() ? 2 : 1);
+      await this.chats.toggleArchiveChat(chat, this.isArchived() ? RESTORE_CHAT : ARCHIVE_CHAT);
     }
   }
 
@@ -414,40 +467,55 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   }
 
   protected async blockUser(): Promise<void> {
-    const me = this.currentUser();
-    const others = this.currentMembers().filter(({ userAccountId }) => userAccountId !== me.userAccountId);
-    const chat = this.conversation();
-    // In a chat between two people, parents of a child may be members, too. Then only the other person is blocked, and
-    // not their parents.
-    const partner = chat?.conversationType === 'Standard' ? findOwnChatPartner(chat, me) : undefined;
-    const [first] = others;
-    const only =
-      others.length > 1
-        ? others.find(({ userAccountId }) => userAccountId === partner?.userAccountId)
-        : first;
-    if (only) {
-      if (!(await this.addressBook.blockUser(only.userAccountId))) return;
-      const text = this.language.text('chatInfo.blocked', { name: only.firstName });
-      const go = () => this.addressBook.unBlockUser(only.userAccountId);
-      void this.toasts.presentToast(text, undefined, { text: 'home.newsfeed.block.undo', action: go });
-      return this.close('blocked');
+    const ownId = this.currentUser().userAccountId;
+    const otherMembers = this.currentMembers().filter(({ userAccountId }) => userAccountId !== ownId);
+    const [firstMember] = otherMembers;
+    const memberToBlock = otherMembers.length > 1 ? this.findPartner(otherMembers) : firstMember;
+    if (memberToBlock) {
+      await this.blockAndClose(memberToBlock);
+    } else if (firstMember) {
+      void this.alerts.showMessage('chatInfo.blockGroup', 'chatInfo.blockGroupExplained');
+    } else {
+      void this.alerts.showMessage('chatInfo.blockUser', 'chatInfo.noUsers');
     }
-    void this.alerts.showMessage(
-      first ? 'chatInfo.blockGroup' : 'chatInfo.blockUser',
-      first ? 'chatInfo.blockGroupExplained' : 'chatInfo.noUsers',
-    );
+  }
+
+  /**
+   * In a chat between two people, parents of a child may be members, too. This finds the other person, and not their
+   * parents.
+   */
+  private findPartner(otherMembers: ConversationUser[]): ConversationUser | undefined {
+    const chat = this.conversation();
+    if (chat?.conversationType !== 'Standard') return undefined;
+    const partner = findOwnChatPartner(chat, this.currentUser());
+    return otherMembers.find(({ userAccountId }) => userAccountId === partner?.userAccountId);
+  }
+
+  private async blockAndClose({ userAccountId, firstName }: ConversationUser): Promise<void> {
+    const isBlocked = await this.addressBook.blockUser(userAccountId);
+    if (!isBlocked) return;
+
+    const message = this.language.text('chatInfo.blocked', { name: firstName });
+    const undoButton = {
+      text: 'home.newsfeed.block.undo',
+      action: () => this.addressBook.unBlockUser(userAccountId),
+    };
+    void this.toasts.presentToast(message, undefined, undoButton);
+    await this.close('blocked');
   }
 
   private async setMute(hours: number): Promise<void> {
     const chat = this.conversation();
     if (!chat) return;
-    if (!chat.userConversationData) return this.toasts.presentToast('chatInfo.cantMute');
-    if (hours === 999) {
+
+    if (!chat.userConversationData) {
+      await this.toasts.presentToast('chatInfo.cantMute');
+    } else if (hours === MUTE_FOR_EVER) {
       await this.chats.toggleSilenceConversation(chat, true);
-    }
-    // With -1, this also ends a permanent mute.
-    else {
-      await this.chats.muteConversation(chat, hours > 0 ? Date.now() + hours * HOUR_MS : -1);
+    } else {
+      // The time -1 ends any mute, also a permanent one.
+      const muteUntil = hours > 0 ? Date.now() + hours * HOUR_MS : -1;
+      await this.chats.muteConversation(chat, muteUntil);
     }
   }
 
@@ -459,11 +527,13 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const chat = this.conversation();
     if (!chat) return false;
 
-    const removal = () => this.chats.conversationRemoveUser(chat, userAccountId);
-    if (!(await this.loader.withLoader(removal, 20_000, { spinner: 'bubbles' }))) return false;
+    const removeUser = () => this.chats.conversationRemoveUser(chat, userAccountId);
+    const isRemoved = await this.loader.withLoader(removeUser, SAVING_TIMEOUT_MS, { spinner: 'bubbles' });
+    if (!isRemoved) return false;
 
     const { conversationId } = chat;
-    if (userAccountId === this.currentUser().userAccountId) {
+    const isMe = userAccountId === this.currentUser().userAccountId;
+    if (isMe) {
       await this.chats.sendStatusMessage(ChatStatusMessage.leftTheGroup, conversationId);
     } else {
       await this.chats.sendStatusMessage(ChatStatusMessage.ejectedFromTheGroup, conversationId, firstName);
@@ -477,23 +547,28 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   /** Guardians can't be removed while their child is in the chat. */
   private canBeRemoved({ userAccountId }: ConversationUser): boolean {
-    const contact = this.addressBook.getContactSync(userAccountId, true);
-    const children = contact ? dependantIdsOf(contact, this.conversation()?.addressBookId ?? 0) : [];
-    return !!contact && !this.currentMembers().some((user) => children.includes(user.userAccountId));
+    const noFetch = true;
+    const contact = this.addressBook.getContactSync(userAccountId, noFetch);
+    if (!contact) return false;
+
+    const childIds = dependantIdsOf(contact, this.conversation()?.addressBookId ?? 0);
+    const isChildInChat = this.currentMembers().some((user) => childIds.includes(user.userAccountId));
+    return !isChildInChat;
   }
 
   private chooseOption<T>(
-    header: string,
+    headerKey: string,
     options: [string, T][],
-    explanation?: string,
-    values?: Record<string, string>,
+    explanationKey?: string,
+    textValues?: Record<string, string>,
   ): Promise<T | undefined> {
-    const text = (key: string) => this.language.text(`chatInfo.${key}`, values);
-    const list = options.map(([key, value]) => ({
+    const text = (key: string) => this.language.text(`chatInfo.${key}`, textValues);
+    const buttons = options.map(([key, value]) => ({
       label: text(key),
       value,
       role: value === 'remove' ? ('destructive' as const) : undefined,
     }));
-    return this.sheets.choose(text(header), list, explanation && text(explanation));
+    const explanation = explanationKey ? text(explanationKey) : undefined;
+    return this.sheets.choose(text(headerKey), buttons, explanation);
   }
 }

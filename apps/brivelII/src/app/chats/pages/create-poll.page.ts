@@ -113,12 +113,12 @@ export class CreatePollComponent extends FormScreen<void> {
     { id: 1, text: '' },
   ]);
   protected readonly allowMultiple = signal(true);
-  protected readonly isReady = computed(
-    () =>
-      this.questionText().length >= MIN_QUESTION_LENGTH &&
-      !!this.questionText().trim() &&
-      this.items().every(({ text }) => text.trim()),
-  );
+  protected readonly isReady = computed(() => {
+    const question = this.questionText();
+    const hasQuestion = question.length >= MIN_QUESTION_LENGTH && !!question.trim();
+    const areAllOptionsFilledIn = this.items().every(({ text }) => text.trim());
+    return hasQuestion && areAllOptionsFilledIn;
+  });
   private lastOptionId = 1;
 
   protected readonly hasChanges = () =>
@@ -129,8 +129,9 @@ export class CreatePollComponent extends FormScreen<void> {
   }
 
   protected addOption(): void {
-    const id = ++this.lastOptionId;
-    this.items.update((items) => [...items, { id, text: '' }]);
+    this.lastOptionId++;
+    const newOption = { id: this.lastOptionId, text: '' };
+    this.items.update((items) => [...items, newOption]);
   }
 
   protected removeOption(id: number): void {
@@ -144,19 +145,31 @@ export class CreatePollComponent extends FormScreen<void> {
   protected readonly saveQuestion = new Task(async () => {
     if (!this.isReady()) return;
 
-    const answers = this.items().map(({ text }) => text.trim().toLocaleLowerCase());
-    if (new Set(answers).size < answers.length) return this.toasts.presentToast('createPoll.twice');
+    const answerTexts = this.items().map(({ text }) => text.trim().toLocaleLowerCase());
+    const hasDuplicates = new Set(answerTexts).size < answerTexts.length;
+    if (hasDuplicates) {
+      await this.toasts.presentToast('createPoll.twice');
+      return;
+    }
 
+    const sendPoll = this.send();
+    const isSent = await sendPoll(this.createPoll());
+    if (isSent) {
+      await this.close();
+    }
+  });
+
+  private createPoll(): PollQuestion {
     const { userAccountId } = this.account.getCurrentUser();
-    const pollAnswerOptions = this.items().map(({ text: answerText }, orderIndex) => ({
+    const pollAnswerOptions = this.items().map(({ text }, orderIndex) => ({
       pollAnswerOptionId: 0,
       pollQuestionId: 0,
       value: '',
       linked: 0,
       orderIndex,
-      answerText,
+      answerText: text,
     }));
-    const isSent = await this.send()({
+    return {
       pollQuestionId: 0,
       questionText: this.generalUtils.encode4HTML(this.questionText()),
       allowMultipleAnswers: this.allowMultiple(),
@@ -168,9 +181,6 @@ export class CreatePollComponent extends FormScreen<void> {
       editedById: userAccountId,
       pollAnswerOptions,
       pollAnswers: [],
-    });
-    if (isSent) {
-      await this.close();
-    }
-  });
+    };
+  }
 }

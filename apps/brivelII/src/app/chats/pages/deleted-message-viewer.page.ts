@@ -60,9 +60,10 @@ export class DeletedMessageViewerComponent extends ModalScreen<ConversationInput
   protected readonly restoredMessage = computed(() => ({ ...this.message(), deleted: -1 }));
   protected readonly deletorName = computed(() => {
     const { deletorId = 0 } = this.message();
-    const user = this.conversation().conversationUsers.find(
+    const contact = this.usersMap().get(deletorId);
+    const conversationUser = this.conversation().conversationUsers.find(
       ({ userAccountId }) => userAccountId === deletorId,
     );
-    return this.usersMap().get(deletorId)?.firstName ?? user?.firstName ?? '';
+    return contact?.firstName ?? conversationUser?.firstName ?? '';
   });
 }

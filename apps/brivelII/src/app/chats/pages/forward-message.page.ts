@@ -45,6 +45,7 @@ import { ProductType } from '@common/product-type';
 import { wait } from '@common/wait';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatIconComponent } from '../components/chat-icon.component';
@@ -90,6 +91,8 @@ export type ChosenRecipients =
   { messageRecipients: Recipient[] } | { recipients: Recipient[]; showSearchTerm: string };
 
 const SENT_INDICATOR_MS = 2000;
+
+const MAX_TEAM_LEVELS = 10;
 
 /**
  * Lets the person choose members, teams and chats: to forward a message to them, to write to them, or to charge them
@@ -158,18 +161,18 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   );
   protected readonly isFine = computed(() => this.productTypeId() === ProductType.Fine);
   private readonly showsPeople = computed(() => this.showSearch() || this.groupType() === 'people');
-  protected readonly isReady = computed(
-    () =>
-      !!this.clubMembers() &&
-      !!this.labels() &&
-      // On a new device, only some members are loaded at first. People are listed once all members are loaded.
-      (!this.showsPeople() || (!!this.isAddressBookComplete() && !this.membersByPayments.isLoading())),
-  );
+  protected readonly isReady = computed(() => {
+    const hasClubData = !!this.clubMembers() && !!this.labels();
+    if (!hasClubData || !this.showsPeople()) return hasClubData;
+    // On a new device, only some members are loaded at first. People are listed once all members are loaded.
+    return !!this.isAddressBookComplete() && !this.membersByPayments.isLoading();
+  });
 
   protected readonly rowHeightPx = rowHeight(24, 44);
   protected readonly groupTypes = computed<GroupType[]>(() => {
     if (this.productTypeId()) return ['people'];
-    return this.fromShare() || this.forwardMessage() ? ['recents', 'people', 'teams'] : ['people', 'teams'];
+    const canChooseChats = this.fromShare() || !!this.forwardMessage();
+    return canChooseChats ? ['recents', 'people', 'teams'] : ['people', 'teams'];
   });
   protected readonly groupType = linkedSignal<GroupType>(() => this.groupTypes()[0] ?? 'people');
   /** True if only the files are forwarded, without the text. */
@@ -198,12 +201,12 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
    */
   private readonly membersByPayments = resource({
     params: () => (this.hasPaymentFilter() && this.contacts().length ? this.contacts() : undefined),
-    loader: async ({ params }) => {
-      const found = await this.memberPayments.findMembersByPayments(params);
-      if (!found) {
+    loader: async ({ params: members }) => {
+      const membersByPayments = await this.memberPayments.findMembersByPayments(members);
+      if (!membersByPayments) {
         void this.toasts.presentToast('recipients.noPayments');
       }
-      return found;
+      return membersByPayments;
     },
   });
 
@@ -219,40 +222,24 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
    * Returns a function that says whether a member can be charged. Managers can charge the members of teams that they
    * manage, but not those of teams in which they play.
    */
-  private readonly canBeChargedCheck = computed(() => {
-    const teams =
-      this.productTypeId() && !this.canChooseWholeClub() && this.teamPayments.chargeableLabelIds();
-    return (contact: Contact) => !teams || isOnAnyTeam(contact, teams);
+  private readonly canBeChargedCheck = computed<(contact: Contact) => boolean>(() => {
+    const canChooseEverybody = !this.productTypeId() || this.canChooseWholeClub();
+    if (canChooseEverybody) return () => true;
+
+    const chargeableLabelIds = this.teamPayments.chargeableLabelIds();
+    return (contact) => isOnAnyTeam(contact, chargeableLabelIds);
   });
   private readonly contacts = computed(() => {
     const labels = this.labels();
     if (!labels) return [];
 
-    const user = this.user();
-    const asking: PickerContext = {
-      action: 'newChat',
-      user,
-      labels,
-      club: this.club(),
-      excludedIds: new Set<number>(),
-      // Treasurers of a section can choose its members without being on any of its teams.
-      isAdministrator: this.canAdvanceSearch() || !!this.productTypeId(),
-      isManagerOf: this.labelService.createManagerCheck(user),
-    };
-    const reached = findReachableMembers(this.clubMembers() ?? [], asking);
-    const near = reached.filter(({ address }) => address.inactive === -1);
-    // People can't write to themselves, but they can charge themselves for a product.
-    const self = this.productTypeId()
-      ? this.clubMembers()?.find((one) => one.userAccountId === user.userAccountId)
-      : undefined;
-    if (self) {
-      near.push(self);
-    }
-    const known = new Set(near.map(({ userAccountId }) => userAccountId));
-    const others = (this.otherTeamsMembers.value() ?? []).filter(
-      ({ userAccountId }) => !known.has(userAccountId),
+    const reachableMembers = this.findReachableContacts(labels);
+    const reachableIds = new Set(reachableMembers.map(({ userAccountId }) => userAccountId));
+    const otherMembers = (this.otherTeamsMembers.value() ?? []).filter(
+      ({ userAccountId }) => !reachableIds.has(userAccountId),
     );
-    return this.contactUtils.sortContacts([...near, ...others].filter(this.canBeChargedCheck()));
+    const selectableMembers = [...reachableMembers, ...otherMembers].filter(this.canBeChargedCheck());
+    return this.contactUtils.sortContacts(selectableMembers);
   });
   protected readonly teamsAdder = computed(() =>
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
@@ -261,72 +248,48 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     createMemberSearch(this.labels() ?? [], this.language.text('recipients.roles.Manager')),
   );
   protected readonly listedPeople = computed(() => {
-    if (this.showSearch()) return this.memberSearch()(this.contacts(), this.searchTerm());
+    if (this.showSearch()) {
+      const searchMembers = this.memberSearch();
+      return searchMembers(this.contacts(), this.searchTerm());
+    }
 
-    const names = this.currentFilters().flatMap(({ name, checked }) => (checked ? name : []));
-    const wantedRoles = names.filter((name) => !isPaymentFilter(name));
-    const wanted = names.filter(isPaymentFilter);
-    const payments = wanted.length > 0 && this.membersByPayments.value();
-    return this.contacts().filter(
-      (contact) =>
-        (!wantedRoles.length || wantedRoles.some((name) => hasRole(contact, name))) &&
-        (!wanted.length || (payments && wanted.some((name) => payments[name].has(contact.userAccountId)))),
-    );
+    const filterNames = this.currentFilters().flatMap(({ name, checked }) => (checked ? name : []));
+    const roles = filterNames.filter((name) => !isPaymentFilter(name));
+    const paymentFilters = filterNames.filter(isPaymentFilter);
+    const membersByPayments = paymentFilters.length > 0 && this.membersByPayments.value();
+    return this.contacts().filter((contact) => {
+      const hasAnyRole = !roles.length || roles.some((role) => hasRole(contact, role));
+      if (!hasAnyRole || !paymentFilters.length) return hasAnyRole;
+      if (!membersByPayments) return false;
+      return paymentFilters.some((name) => membersByPayments[name].has(contact.userAccountId));
+    });
   });
 
   private readonly recentChats = computed(() => {
-    const all = this.conversations() ?? [];
-    const { userAccountId } = this.user();
-    // Archived chats come last.
-    return [...archivedOrActiveChats(all), ...archivedOrActiveChats(all, true)].filter(
-      (chat) =>
-        chat.conversationId !== this.forwardMessage()?.conversationId &&
-        chat.chatType !== ChatType.SUPPORT &&
-        !chat.broadcast &&
-        !hasOnlyOwnBroadcasts(chat) &&
-        chat.conversationUsers.some((one) => one.userAccountId === userAccountId && isInConversation(one)),
-    );
+    const allChats = this.conversations() ?? [];
+    const isArchived = true;
+    const activeChatsFirst = [
+      ...archivedOrActiveChats(allChats),
+      ...archivedOrActiveChats(allChats, isArchived),
+    ];
+    return activeChatsFirst.filter((chat) => this.canForwardToChat(chat));
   });
 
   private readonly teamsResource = resource({
     params: () => (this.labels() && this.user().userAccountId > 0 ? this.user() : undefined),
-    loader: ({ params }) =>
-      this.teamChooser.chooseTeam(
-        params,
-        this.forwardMessage() && !this.canAdvanceSearch() ? 'forwardMessage' : 'broadcast',
-      ),
+    loader: ({ params: user }) =>
+      this.teamChooser.chooseTeam(user, this.isForwardedByMember() ? 'forwardMessage' : 'broadcast'),
   });
   private readonly selectableTeams = keepPreviousValue(this.teamsResource.value);
   private readonly myTeams = computed(() => {
     const labels = this.selectableTeams() ?? [];
-    const isFlat = this.forwardMessage() && !this.canAdvanceSearch();
-    return labels.map((label) => ({ label, depth: isFlat ? 0 : countLevelsAbove(label, labels) }));
+    const isFlatList = this.isForwardedByMember();
+    return labels.map((label) => ({ label, depth: isFlatList ? 0 : countLevelsAbove(label, labels) }));
   });
 
   protected readonly rows = computed<RecipientRow[]>(() => {
-    const people = () =>
-      this.listedPeople().map((person) => ({ key: `person ${person.userAccountId}`, person }));
-    const chats = () =>
-      this.recentChats().map((chat) => ({ key: `chat ${chat.conversationId}`, chat, depth: 0 }));
-    const teams = () => this.myTeams().map((team) => ({ key: recipientKey(team.label), ...team }));
-    if (!this.showSearch()) return { recents: chats, people, teams }[this.groupType()]();
-
-    const has = (name: string) => {
-      const words = searchWordsOf(name).join(' ');
-      return this.searchTerm().every((word) => hasWordStartingWith(words, word));
-    };
-    const found: Record<GroupType, () => RecipientRow[]> = {
-      recents: () => chats().filter(({ chat }) => has(chat.title)),
-      people,
-      teams: () =>
-        teams()
-          .filter(({ label }) => has(label.name))
-          .map((team) => ({ ...team, depth: 0 })),
-    };
-    return this.groupTypes().flatMap((heading) => {
-      const rows = found[heading]();
-      return rows.length ? [{ key: heading, heading }, ...rows] : [];
-    });
+    if (!this.showSearch()) return this.createRows(this.groupType());
+    return this.groupTypes().flatMap((groupType) => this.createSearchResults(groupType));
   });
 
   protected readonly chosen = computed(() => new Set(this.recipients().map(recipientKey)));
@@ -337,30 +300,33 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   );
   /** The people and teams that already get the message because of a chosen team, section or chat. */
   private readonly indirectRecipients = computed(() => {
-    const recipients = this.recipients();
-    const labels = new Set(recipients.filter(isLabel).map(({ contactLabelId }) => contactLabelId));
-    const within = (this.labels() ?? [])
-      .filter((label) => labels.has(label.parentSectionContactLabelId))
+    const chosenTeams = this.recipients().filter(isLabel);
+    const chosenChats = this.recipients().filter(isChat);
+    const chosenLabelIds = new Set(chosenTeams.map(({ contactLabelId }) => contactLabelId));
+    const labelIdsInSections = (this.labels() ?? [])
+      .filter((label) => chosenLabelIds.has(label.parentSectionContactLabelId))
       .map(({ contactLabelId }) => contactLabelId);
+    const chatMembers = chosenChats.flatMap(({ sendTo }) => sendTo);
     return {
-      labels: new Set([...labels, ...within]),
-      within: new Set(within),
-      people: new Set(
-        recipients.filter(isChat).flatMap(({ sendTo }) => sendTo.map((user) => user.userAccountId)),
-      ),
+      labelIds: new Set([...chosenLabelIds, ...labelIdsInSections]),
+      labelIdsInSections: new Set(labelIdsInSections),
+      userAccountIds: new Set(chatMembers.map(({ userAccountId }) => userAccountId)),
     };
   });
   private readonly recipientCountResource = resource({
     params: () => (this.forwardMessage() && this.recipients().length ? this.recipients() : undefined),
-    loader: async ({ params }) => {
-      const hasTeams = params.some(isLabel);
+    loader: async ({ params: recipients }) => {
+      const hasTeams = recipients.some(isLabel);
       // Loads the members without blocking the page. Otherwise the next step would load them and show a loading
       // indicator.
       if (hasTeams) {
         await this.forwarding.refreshMembers();
       }
-      const isKnown = !hasTeams || !!this.forwarding.allClubsMembers.value;
-      return isKnown ? (await this.broadcasts.findRecipients(params))?.peopleCount : undefined;
+      const canCount = !hasTeams || !!this.forwarding.allClubsMembers.value;
+      if (!canCount) return undefined;
+
+      const broadcastRecipients = await this.broadcasts.findRecipients(recipients);
+      return broadcastRecipients?.peopleCount;
     },
   });
   /**
@@ -372,15 +338,82 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     this.listedPeople().every((person) => this.isChecked(person)),
   );
   protected readonly showsSelectAll = computed(() => {
-    const mayTakeAll = this.canAdvanceSearch() || (!this.showSearch() && this.filterLength() > 0);
-    return (
-      this.showsPeople() && this.isReady() && mayTakeAll && !this.isFine() && this.listedPeople().length > 0
-    );
+    const isFiltered = !this.showSearch() && this.filterLength() > 0;
+    const canSelectAll = !this.isFine() && (this.canAdvanceSearch() || isFiltered);
+    const hasPeople = this.showsPeople() && this.isReady() && this.listedPeople().length > 0;
+    return canSelectAll && hasPeople;
   });
 
   constructor() {
     super();
     void this.addressBook.waitForAllMembers();
+  }
+
+  /** Members can forward messages to their own teams, which are listed without the sections above them. */
+  private isForwardedByMember(): boolean {
+    return !!this.forwardMessage() && !this.canAdvanceSearch();
+  }
+
+  private findReachableContacts(labels: ContactLabel[]): Contact[] {
+    const user = this.user();
+    const pickerContext: PickerContext = {
+      action: 'newChat',
+      user,
+      labels,
+      club: this.club(),
+      excludedIds: new Set<number>(),
+      // Treasurers of a section can choose its members without being on any of its teams.
+      isAdministrator: this.canAdvanceSearch() || !!this.productTypeId(),
+      isManagerOf: this.labelService.createManagerCheck(user),
+    };
+    const clubMembers = this.clubMembers() ?? [];
+    const reachableMembers = findReachableMembers(clubMembers, pickerContext);
+    const activeMembers = reachableMembers.filter(({ address }) => address.inactive === -1);
+    // People can't write to themselves, but they can charge themselves for a product.
+    const ownContact = this.productTypeId()
+      ? clubMembers.find(({ userAccountId }) => userAccountId === user.userAccountId)
+      : undefined;
+    return ownContact ? [...activeMembers, ownContact] : activeMembers;
+  }
+
+  private canForwardToChat(chat: Conversation): boolean {
+    const { userAccountId: ownId } = this.user();
+    const isOriginalChat = chat.conversationId === this.forwardMessage()?.conversationId;
+    const isWithSupport = chat.chatType === ChatType.SUPPORT;
+    const isBroadcast = !!chat.broadcast || hasOnlyOwnBroadcasts(chat);
+    const isMember = chat.conversationUsers.some(
+      (user) => user.userAccountId === ownId && isInConversation(user),
+    );
+    return isMember && !isOriginalChat && !isWithSupport && !isBroadcast;
+  }
+
+  private createRows(groupType: GroupType): RecipientRow[] {
+    switch (groupType) {
+      case 'people':
+        return this.listedPeople().map((person) => ({ key: `person ${person.userAccountId}`, person }));
+      case 'recents':
+        return this.recentChats().map((chat) => ({ key: `chat ${chat.conversationId}`, chat, depth: 0 }));
+      case 'teams':
+        return this.myTeams().map(({ label, depth }) => ({ key: recipientKey(label), label, depth }));
+    }
+  }
+
+  /** The rows of this group that match the search, below a heading. */
+  private createSearchResults(groupType: GroupType): RecipientRow[] {
+    const matchingRows = this.createRows(groupType)
+      .filter((row) => this.matchesSearch(row))
+      .map((row) => ('label' in row ? { ...row, depth: 0 } : row));
+    if (!matchingRows.length) return [];
+    return [{ key: groupType, heading: groupType }, ...matchingRows];
+  }
+
+  private matchesSearch(row: RecipientRow): boolean {
+    // During a search, `listedPeople` only contains people who match it.
+    if ('person' in row || 'heading' in row) return true;
+
+    const name = 'chat' in row ? row.chat.title : row.label.name;
+    const nameWords = searchWordsOf(name).join(' ');
+    return this.searchTerm().every((word) => hasWordStartingWith(nameWords, word));
   }
 
   protected readonly trackByKey = (_: number, { key }: RecipientRow) => key;
@@ -400,22 +433,25 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
    * separately.
    */
   protected isIndirectRecipient({ userAccountId, addressLabels }: Contact): boolean {
-    const { labels, people } = this.indirectRecipients();
-    return (
-      people.has(userAccountId) ||
-      addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId))
-    );
+    const { labelIds, userAccountIds } = this.indirectRecipients();
+    const isInChosenTeam = addressLabels.some((label) => isLive(label) && labelIds.has(label.contactLabelId));
+    return isInChosenTeam || userAccountIds.has(userAccountId);
   }
 
   /** Whether a team already gets the message because its whole section is chosen. */
   protected isInChosenSection({ contactLabelId }: ContactLabel): boolean {
-    return this.indirectRecipients().within.has(contactLabelId);
+    return this.indirectRecipients().labelIdsInSections.has(contactLabelId);
   }
 
   protected async checkChecked(isChosen: boolean, recipient: Recipient): Promise<void> {
-    if (isChosen === this.chosen().has(recipientKey(recipient))) return;
+    const wasChosen = this.chosen().has(recipientKey(recipient));
+    if (isChosen === wasChosen) return;
+
     this.showSearchTerm.set('');
-    if (!isChosen) return this.recipients.update((recipients) => removeRecipient(recipients, recipient));
+    if (!isChosen) {
+      this.recipients.update((recipients) => removeRecipient(recipients, recipient));
+      return;
+    }
     this.recipients.update((recipients) => [...recipients, recipient]);
     if (isLabel(recipient) && !this.showSearch()) {
       await this.offerToAddSubGroups(recipient);
@@ -423,22 +459,27 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   }
 
   protected toggleAll(): void {
-    const shown = new Set(this.listedPeople().map(({ userAccountId }) => userAccountId));
-    const others = this.recipients().filter(
-      (recipient) => !isPerson(recipient) || !shown.has(recipient.userAccountId),
+    const listedPeople = this.listedPeople();
+    const listedIds = new Set(listedPeople.map(({ userAccountId }) => userAccountId));
+    const otherRecipients = this.recipients().filter(
+      (recipient) => !isPerson(recipient) || !listedIds.has(recipient.userAccountId),
     );
-    const query = this.showSearch() ? this.searchTerm().join(', ') : '';
-    const added = this.toggleAllChecked()
-      ? []
-      : this.listedPeople().map((one) => personRecipient(one, query));
-    this.recipients.set([...others, ...added]);
-    this.showSearchTerm.set(added.length ? commonSearchQuery(this.recipients()) : '');
+    if (this.toggleAllChecked()) {
+      this.recipients.set(otherRecipients);
+      this.showSearchTerm.set('');
+    } else {
+      const searchQuery = this.showSearch() ? this.searchTerm().join(', ') : '';
+      const addedPeople = listedPeople.map((person) => personRecipient(person, searchQuery));
+      this.recipients.set([...otherRecipients, ...addedPeople]);
+      this.showSearchTerm.set(commonSearchQuery(this.recipients()));
+    }
   }
 
-  protected filterTechnologies(text: string): void {
-    this.searchText.set(text);
-    const { addressLabels } = this.user();
-    if (this.showSearch() && (this.canAdvanceSearch() || managerLabelIds(addressLabels).size)) {
+  protected filterTechnologies(searchText: string): void {
+    this.searchText.set(searchText);
+    const isManager = managerLabelIds(this.user().addressLabels).size > 0;
+    const canSearchOtherTeams = this.canAdvanceSearch() || isManager;
+    if (this.showSearch() && canSearchOtherTeams) {
       this.loadSectionStarted.set(true);
     }
   }
@@ -448,12 +489,9 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   }
 
   protected async openFilter(event: Event): Promise<void> {
-    if (
-      !this.currentFilters().some(({ name }) => isPaymentFilter(name)) &&
-      (await this.rights.hasAnyRight('canManagePayments'))
-    ) {
-      const more = PAYMENT_FILTERS.map((name) => ({ name, checked: false }));
-      this.currentFilters.update((filters) => [...filters, ...more]);
+    const hasPaymentFilters = this.currentFilters().some(({ name }) => isPaymentFilter(name));
+    if (!hasPaymentFilters) {
+      await this.addPaymentFiltersForTreasurers();
     }
     const popover = await this.popovers.create({
       component: RecipientFilterPopoverComponent,
@@ -461,10 +499,18 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
       event,
     });
     await popover.present();
-    const { data } = await popover.onDidDismiss<{ currentFilters: RecipientFilter[] }>();
-    if (data) {
-      this.currentFilters.set(data.currentFilters);
+    const { data: result } = await popover.onDidDismiss<{ currentFilters: RecipientFilter[] }>();
+    if (result) {
+      this.currentFilters.set(result.currentFilters);
     }
+  }
+
+  private async addPaymentFiltersForTreasurers(): Promise<void> {
+    const isTreasurer = await this.rights.hasAnyRight('canManagePayments');
+    if (!isTreasurer) return;
+
+    const paymentFilters = PAYMENT_FILTERS.map((name) => ({ name, checked: false }));
+    this.currentFilters.update((filters) => [...filters, ...paymentFilters]);
   }
 
   /** Closes the page with the recipients for a broadcast. */
@@ -473,7 +519,10 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   }
 
   protected async continueWithMembers(members: Contact[]): Promise<void> {
-    if (!this.isFine()) return void this.callBack()?.(members);
+    if (!this.isFine()) {
+      this.callBack()?.(members);
+      return;
+    }
     this.recipients.set(members.map((member) => personRecipient(member)));
     const { EventFeesService } = await import('@app/events/data/event-fees.service');
     await this.injector.get(EventFeesService).assignFine(members[0]);
@@ -481,54 +530,59 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
 
   protected async forwardMessageSend(): Promise<void> {
     const message = this.forwardMessage();
-    if (!message || this.isSending() || !this.recipients().length) return;
+    const recipients = [...this.recipients()];
+    if (!message || !recipients.length || this.isSending()) return;
+
     this.isSending.set(true);
     try {
-      const recipients = [...this.recipients()];
-      if (!(await this.forwarding.forwardIt(recipients, this.createForwardedCopy(message)))) return;
-      await this.close({ messageRecipients: recipients });
-      void this.loader.withLoader(() => wait(SENT_INDICATOR_MS), 10_000, {
-        offline: true,
-        spinner: null,
-        translucent: true,
-        message: markup`<ion-icon name="paper-plane"></ion-icon>`,
-      });
+      const isSent = await this.forwarding.forwardIt(recipients, this.createForwardedCopy(message));
+      if (isSent) {
+        await this.close({ messageRecipients: recipients });
+        this.showSentIndicator();
+      }
     } finally {
       this.isSending.set(false);
     }
   }
 
+  /** Shows a paper plane for a moment. */
+  private showSentIndicator(): void {
+    void this.loader.withLoader(() => wait(SENT_INDICATOR_MS), 10_000, {
+      offline: true,
+      spinner: null,
+      translucent: true,
+      message: markup`<ion-icon name="paper-plane"></ion-icon>`,
+    });
+  }
+
   /** Copies a message to forward it. Its files aren't uploaded again, because they are already on the server. */
   private createForwardedCopy({ message, attachments }: ConversationMessage): ConversationMessage {
-    const made = this.chats.newMessage(this.clearedMessage() ? '' : message);
-    return {
-      ...made,
-      attachments: attachments.map(({ contentType, contentId }, at) => ({
-        contentType,
-        contentId,
-        attachmentLocalId: made.sentLocal + at,
-        localId: made.sentLocal + at,
-      })),
-    };
+    const forwardedText = this.clearedMessage() ? '' : message;
+    const copy = this.chats.newMessage(forwardedText);
+    const copiedAttachments = attachments.map(({ contentType, contentId }, index) => {
+      const localId = copy.sentLocal + index;
+      return { contentType, contentId, attachmentLocalId: localId, localId };
+    });
+    return { ...copy, attachments: copiedAttachments };
   }
 
   /** Asks whether to add the groups below the chosen one, too. */
   private async offerToAddSubGroups({ contactLabelId }: ContactLabel): Promise<void> {
-    const below = this.labelService
+    const subGroups = this.labelService
       .findSubLabels(contactLabelId)
       .filter((label) => isLive(label) && !this.isInChosenSection(label));
-    if (!below.length) return;
+    if (!subGroups.length) return;
 
-    const isSure = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       'recipients.subGroups',
       'recipients.subGroupsExplain',
       'recipients.yes',
       'recipients.no',
     );
-    if (!isSure) return;
+    if (!isConfirmed) return;
 
-    const added = below.filter((label) => !this.chosen().has(recipientKey(label)));
-    this.recipients.update((recipients) => [...recipients, ...added]);
+    const addedGroups = subGroups.filter((label) => !this.chosen().has(recipientKey(label)));
+    this.recipients.update((recipients) => [...recipients, ...addedGroups]);
   }
 
   /**
@@ -536,37 +590,38 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
    * their teams belong.
    */
   private async loadMembersFromClubSection(): Promise<Contact[]> {
-    const {
-      labels = [],
-      user,
-      club,
-    } = untracked(() => ({
-      labels: this.labels(),
-      user: this.user(),
-      club: this.club(),
-    }));
-    const byId = labelsById(labels.filter(isLive));
-    const managed = [...managerLabelIds(user.addressLabels)].flatMap((id) => byId.get(id) ?? []);
-    const sections = new Set(managed.map(({ parentSectionContactLabelId: id }) => id));
-    const found = await this.members.getMembersInSections(
-      [...sections].filter((id) => id > 0),
-      labels,
-    );
-    if (!found) return [];
-    return (untracked(this.canChooseWholeClub) ? found.allMembers : found.membersInSection).filter(
-      (contact) =>
-        contact.userAccountId !== user.userAccountId &&
-        !isDeletedMember(contact) &&
-        isActiveMember(contact, club),
-    );
+    const labels = untracked(this.labels) ?? [];
+    const user = untracked(this.user);
+    const club = untracked(this.club);
+    const sectionIds = findManagedSectionIds(user, labels);
+    const clubMembers = await this.members.getMembersInSections(sectionIds, labels);
+    if (!clubMembers) return [];
+
+    const canChooseWholeClub = untracked(this.canChooseWholeClub);
+    const members = canChooseWholeClub ? clubMembers.allMembers : clubMembers.membersInSection;
+    return members.filter((member) => {
+      const isSelf = member.userAccountId === user.userAccountId;
+      return !isSelf && !isDeletedMember(member) && isActiveMember(member, club);
+    });
   }
 }
 
 function countLevelsAbove(label: ContactLabel, labels: readonly ContactLabel[]): number {
-  const byId = labelsById(labels);
-  let depth = 0;
-  for (let at = byId.get(label.parentContactLabelId); at && depth < 10; depth++) {
-    at = byId.get(at.parentContactLabelId);
+  const allLabelsById = labelsById(labels);
+  let levels = 0;
+  let parentLabel = allLabelsById.get(label.parentContactLabelId);
+  while (parentLabel && levels < MAX_TEAM_LEVELS) {
+    levels++;
+    parentLabel = allLabelsById.get(parentLabel.parentContactLabelId);
   }
-  return depth;
+  return levels;
+}
+
+/** The sections to which the user's teams belong, if the user manages these teams. */
+function findManagedSectionIds(user: CurrentUser, labels: readonly ContactLabel[]): number[] {
+  const currentLabelsById = labelsById(labels.filter(isLive));
+  const managedIds = [...managerLabelIds(user.addressLabels)];
+  const managedLabels = managedIds.flatMap((id) => currentLabelsById.get(id) ?? []);
+  const sectionIds = new Set(managedLabels.map((label) => label.parentSectionContactLabelId));
+  return [...sectionIds].filter((id) => id > 0);
 }

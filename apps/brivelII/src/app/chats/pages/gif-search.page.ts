@@ -11,6 +11,10 @@ import { type Gif, GifSearchService } from '../data/gif-search.service';
 
 const MIN_SEARCH_LENGTH = 3;
 
+const SEARCH_DELAY_MS = 300;
+/** The next results are loaded when at most this many rows are left, counted from the first visible one. */
+const MIN_ROWS_LEFT = 6;
+
 /** Searches for a GIF to send in a message. */
 @Component({
   selector: 'app-gif-search',
@@ -106,8 +110,10 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
   protected readonly rowHeight = 148;
   private readonly typedText = signal<string | undefined>(undefined);
   protected readonly searchText = computed(() => {
-    const unsent = this.currentUnsent().trim();
-    return this.typedText() ?? (/^[\p{L}\d]+( [\p{L}\d]+)?$/u.test(unsent) ? unsent : '');
+    const unsentText = this.currentUnsent().trim();
+    const isOneOrTwoWords = /^[\p{L}\d]+( [\p{L}\d]+)?$/u.test(unsentText);
+    const suggestedSearch = isOneOrTwoWords ? unsentText : '';
+    return this.typedText() ?? suggestedSearch;
   });
   protected readonly isSearchTooShort = computed(() => this.searchText().trim().length < MIN_SEARCH_LENGTH);
   /** The current page of results. Setting a new object with the same number loads the page again. */
@@ -115,9 +121,11 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
   protected readonly isSearching = signal(false);
   protected readonly hasSearchFailed = signal(false);
   private readonly searchResults = toSignal(this.gifSearch.resultsObs);
+  /** The found GIFs, in rows of two. */
   protected readonly rows = computed(() => {
     const gifs = this.searchResults()?.data ?? [];
-    return gifs.flatMap((gif, at) => (at % 2 ? [] : [gifs.slice(at, at + 2)]));
+    const rowCount = Math.ceil(gifs.length / 2);
+    return Array.from({ length: rowCount }, (_, row) => gifs.slice(row * 2, row * 2 + 2));
   });
 
   constructor() {
@@ -125,9 +133,9 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
     this.gifSearch.setResults([]);
     combineLatest([toObservable(this.searchText), toObservable(this.resultPage)])
       .pipe(
-        tap(([, { number }]) => this.isSearching.set(!number)),
-        debounceTime(300),
-        switchMap(([text, { number }]) => this.search(text.trim(), number)),
+        tap(([, page]) => this.isSearching.set(page.number === 0)),
+        debounceTime(SEARCH_DELAY_MS),
+        switchMap(([text, page]) => this.search(text.trim(), page.number)),
         takeUntilDestroyed(),
       )
       .subscribe();
@@ -139,12 +147,13 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
   }
 
   /** Loads the next results before the person reaches the last row. */
-  protected loadMoreNearEnd(firstRow: number): void {
-    const count = this.searchResults()?.data.length ?? 0;
-    const next = this.resultPage().number + 1;
-    const isFull = count === next * this.gifSearch.searchLimit;
-    if (isFull && firstRow + 6 >= this.rows().length) {
-      this.resultPage.set({ number: next });
+  protected loadMoreNearEnd(firstVisibleRow: number): void {
+    const resultCount = this.searchResults()?.data.length ?? 0;
+    const nextPage = this.resultPage().number + 1;
+    const areAllPagesFull = resultCount === nextPage * this.gifSearch.searchLimit;
+    const isNearEnd = firstVisibleRow + MIN_ROWS_LEFT >= this.rows().length;
+    if (areAllPagesFull && isNearEnd) {
+      this.resultPage.set({ number: nextPage });
     }
   }
 
@@ -156,12 +165,15 @@ export class GifSearchComponent extends ModalScreen<{ giphy: Gif }> {
     void this.close({ giphy });
   }
 
-  private search(text: string, page: number) {
+  private search(text: string, pageNumber: number) {
     this.hasSearchFailed.set(false);
     if (text.length < MIN_SEARCH_LENGTH) return of(undefined);
-    return this.gifSearch.getGifs(text, page * this.gifSearch.searchLimit).pipe(
-      map(({ data }) => {
-        this.gifSearch.setResults(page ? [...(this.searchResults()?.data ?? []), ...data] : data);
+
+    const offset = pageNumber * this.gifSearch.searchLimit;
+    return this.gifSearch.getGifs(text, offset).pipe(
+      map(({ data: foundGifs }) => {
+        const previousGifs = pageNumber ? (this.searchResults()?.data ?? []) : [];
+        this.gifSearch.setResults([...previousGifs, ...foundGifs]);
         this.isSearching.set(false);
       }),
       catchError(() => {

@@ -9,7 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { isInConversation, wasMemberWhenSent } from '@common/conversations';
 import { fullName } from '@common/members';
-import type { Conversation, ConversationMessage } from '@common/wire/chats';
+import type { Conversation, ConversationMessage, ConversationUser } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { ChatMessageComponent } from '../components/chat-message.component';
@@ -106,8 +106,8 @@ export class MessageInfoComponent extends ModalScreen<void> {
   );
   protected readonly recipients = computed(() => {
     const { conversationUsers } = this.currentConversation() ?? this.conversation();
-    const readers = this.broadcastMessage.hasValue() ? this.broadcastMessage.value().readers : undefined;
-    return [...conversationUsers, ...(readers ?? [])];
+    const broadcastReaders = this.broadcastMessage.hasValue() ? this.broadcastMessage.value().readers : [];
+    return [...conversationUsers, ...(broadcastReaders ?? [])];
   });
   protected readonly peopleBatchSize = PEOPLE_BATCH_SIZE;
   protected readonly maxShownPeople = signal(PEOPLE_BATCH_SIZE);
@@ -121,35 +121,34 @@ export class MessageInfoComponent extends ModalScreen<void> {
   );
 
   protected readonly receiptGroups = computed(() => {
-    const read = usersWithReceipt(this.message(), this.recipients(), 'viewedId');
-    const delivered = usersWithReceipt(this.message(), this.recipients(), 'deliveredId').filter(
-      (user) => !read.includes(user),
+    const message = this.message();
+    const messageId = message.conversationMessageId;
+    const readers = usersWithReceipt(message, this.recipients(), 'viewedId');
+    const deliveredTo = usersWithReceipt(message, this.recipients(), 'deliveredId').filter(
+      (user) => !readers.includes(user),
     );
-    const reached = new Set([...read, ...delivered]);
-    const others = this.recipients().filter(
-      (user) =>
-        !reached.has(user) &&
-        isInConversation(user) &&
-        wasMemberWhenSent(user, this.message()) &&
-        user.userAccountId !== this.currentUser().userAccountId,
+    const reachedUsers = new Set([...readers, ...deliveredTo]);
+    const waitingUsers = this.recipients().filter(
+      (user) => !reachedUsers.has(user) && this.shouldGetMessage(user),
     );
-    const { conversationMessageId: id } = this.message();
+    // The server only knows when each person read their latest message, so there is no time for earlier ones.
+    const readAt = (user: ConversationUser) => (user.viewedId === messageId ? user.viewedDateTimestamp : -1);
+    const deliveredAt = (user: ConversationUser) =>
+      user.deliveredId === messageId ? user.deliveredDateTimestamp : -1;
     return [
-      {
-        title: 'chatView.info.read',
-        // The server only knows when each person read their latest message, so there is no time for earlier ones.
-        people: read.map((user) => ({ ...user, time: user.viewedId === id ? user.viewedDateTimestamp : -1 })),
-      },
+      { title: 'chatView.info.read', people: readers.map((user) => ({ ...user, time: readAt(user) })) },
       {
         title: 'chatView.info.delivered',
-        people: delivered.map((user) => ({
-          ...user,
-          time: user.deliveredId === id ? user.deliveredDateTimestamp : -1,
-        })),
+        people: deliveredTo.map((user) => ({ ...user, time: deliveredAt(user) })),
       },
-      { title: 'chatView.info.waiting', people: others.map((user) => ({ ...user, time: -1 })) },
+      { title: 'chatView.info.waiting', people: waitingUsers.map((user) => ({ ...user, time: -1 })) },
     ];
   });
+
+  private shouldGetMessage(user: ConversationUser): boolean {
+    const isSender = user.userAccountId === this.currentUser().userAccountId;
+    return !isSender && isInConversation(user) && wasMemberWhenSent(user, this.message());
+  }
 
   protected fullNameOf(userAccountId: number): string {
     const contact = this.usersMap().get(userAccountId);

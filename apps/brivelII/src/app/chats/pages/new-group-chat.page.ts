@@ -54,15 +54,27 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   private readonly titleInput = viewChild.required<IonInput>('titleInput');
 
   protected async updateGroupImage(fileInput: HTMLInputElement): Promise<void> {
-    const size = 300;
+    const sizePx = 300;
     const heading = 'selectFromAddressBook.picture';
-    const cut = await this.cropper.getImage(fileInput, 0, heading, size, size, 'newGroupImage', true);
-    if (typeof cut !== 'object' || !cut.imageData) return;
-    this.imageData.set(cut.imageData.replace(/^(?!data:)/, 'data:image/png;base64,'));
+    const isRound = true;
+    const croppedImage = await this.cropper.getImage(
+      fileInput,
+      0,
+      heading,
+      sizePx,
+      sizePx,
+      'newGroupImage',
+      isRound,
+    );
+    if (typeof croppedImage !== 'object' || !croppedImage.imageData) return;
+
+    const isDataUrl = croppedImage.imageData.startsWith('data:');
+    const dataUrlPrefix = isDataUrl ? '' : 'data:image/png;base64,';
+    this.imageData.set(dataUrlPrefix + croppedImage.imageData);
   }
 
   protected unselect({ userAccountId }: Contact): void {
-    this.members.update((users) => users.filter((user) => user.userAccountId !== userAccountId));
+    this.members.update((members) => members.filter((member) => member.userAccountId !== userAccountId));
   }
 
   protected async editSelected(): Promise<void> {
@@ -73,8 +85,10 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
 
   protected async createChatIfValid(): Promise<void> {
     this.hasTriedToCreate.set(true);
-    if (!this.title().trim()) return this.titleInput().setFocus();
-    if (this.hasMembers()) {
+    const hasTitle = !!this.title().trim();
+    if (!hasTitle) {
+      await this.titleInput().setFocus();
+    } else if (this.hasMembers()) {
       await this.chatCreation.run();
     }
   }
@@ -83,12 +97,12 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
     const subject = this.title().trim();
     const contactLabel = this.contactLabel();
     const userIdArray = this.members().map(({ userAccountId }) => userAccountId);
-    const input = contactLabel
+    const newChat = contactLabel
       ? { contactLabel, subject }
       : { subject, userIdArray, imageData: this.imageData() };
-    const made = (await this.chats.createOrFindConversation(input))?.conversationId;
-    if (made) {
-      await this.close({ ...input, createdChatId: made });
+    const createdChat = await this.chats.createOrFindConversation(newChat);
+    if (createdChat?.conversationId) {
+      await this.close({ ...newChat, createdChatId: createdChat.conversationId });
     }
   }
 }

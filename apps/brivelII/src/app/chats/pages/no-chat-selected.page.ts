@@ -120,11 +120,11 @@ export class NoChatSelectedComponent {
   /** On a small screen this page is never visible, so it renders nothing. */
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   protected readonly chatTiles = computed(() => {
-    const latest = archivedOrActiveChats(this.conversations() ?? []).filter(
-      (chat) => !hasOnlyOwnBroadcasts(chat),
-    );
+    const activeChats = archivedOrActiveChats(this.conversations() ?? []);
+    const latestChats = activeChats.filter((chat) => !hasOnlyOwnBroadcasts(chat));
     // Waits until the chats are loaded. Otherwise the tiles would move while somebody is about to tap them.
-    return latest.length || this.areChatsReady() || this.hasSyncFailed() ? tilesWithoutOpenChat(latest) : [];
+    const hasFinishedLoading = latestChats.length > 0 || this.areChatsReady() || this.hasSyncFailed();
+    return hasFinishedLoading ? tilesWithoutOpenChat(latestChats) : [];
   });
 
   protected isChatType(tile?: ChatType | Conversation): tile is ChatType {
@@ -136,10 +136,12 @@ export class NoChatSelectedComponent {
   }
 
   protected async explainChatOptions(): Promise<void> {
-    await this.targets.openTarget(await this.utils.explainChatOptions(this.user()));
+    const chatTarget = await this.utils.explainChatOptions(this.user());
+    await this.targets.openTarget(chatTarget);
   }
 
   protected async startNew(chatType: ChatType): Promise<void> {
-    await this.targets.openTarget(await this.utils.startNew(chatType, this.user()));
+    const chatTarget = await this.utils.startNew(chatType, this.user());
+    await this.targets.openTarget(chatTarget);
   }
 }

@@ -8,7 +8,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { fullName } from '@common/members';
-import type { PollQuestion } from '@common/wire/chats';
+import type { PollAnswer, PollQuestion } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map } from 'rxjs';
 import { answersForOption } from '../data/poll-view';
@@ -32,7 +32,7 @@ const MAX_NAMES_AT_FIRST = 4;
           </h2>
           @if (option.answers.length) {
             <ion-list class="card list" [class.all]="expandedOptionId() === option.id">
-              @for (answer of option.shown; track answer.id) {
+              @for (answer of option.visibleAnswers; track answer.id) {
                 <ion-item>
                   @if (answer.person; as person) {
                     <app-user-image slot="start" aria-hidden="true" [contact]="person" />
@@ -45,13 +45,13 @@ const MAX_NAMES_AT_FIRST = 4;
                         {{ 'chatView.polls.formerMember' | translate }}
                       }
                     </h3>
-                    @if (answer.by; as by) {
-                      <p class="clip">{{ 'chatView.polls.answeredBy' | translate: { name: by } }}</p>
+                    @if (answer.guardianName; as name) {
+                      <p class="clip">{{ 'chatView.polls.answeredBy' | translate: { name } }}</p>
                     }
                   </ion-label>
                 </ion-item>
               }
-              @if (!expandedOptionId() && option.answers.length > option.shown.length) {
+              @if (!expandedOptionId() && option.answers.length > option.visibleAnswers.length) {
                 <ion-item button [detail]="false" (click)="expandedOptionId.set(option.id)">
                   <ion-label class="more">{{
                     'chatView.polls.showAll' | translate: { count: option.answers.length }
@@ -104,13 +104,21 @@ export class PollDetailsComponent extends ModalScreen<void> {
     const { pollAnswerOptions, pollAnswers } = this.updatedPoll() ?? this.poll();
     return pollAnswerOptions.map((option) => {
       const id = option.pollAnswerOptionId;
-      const answers = answersForOption(option, pollAnswers).map(({ userAccountId, answeredById }) => {
-        const by = answeredById === userAccountId ? undefined : this.usersMap().get(answeredById);
-        const name = by && fullName(by);
-        return { id: userAccountId, person: this.usersMap().get(userAccountId), by: name };
-      });
-      const shown = this.expandedOptionId() === id ? answers : answers.slice(0, MAX_NAMES_AT_FIRST);
-      return { id, text: option.answerText, answers, shown };
+      const answers = answersForOption(option, pollAnswers).map((answer) => this.describeAnswer(answer));
+      const isExpanded = this.expandedOptionId() === id;
+      const visibleAnswers = isExpanded ? answers : answers.slice(0, MAX_NAMES_AT_FIRST);
+      return { id, text: option.answerText, answers, visibleAnswers };
     });
   });
+
+  /** Returns the member to whom an answer belongs, and the name of the person who answered for them. */
+  private describeAnswer({ userAccountId, answeredById }: PollAnswer) {
+    const isOwnAnswer = answeredById === userAccountId;
+    const guardian = isOwnAnswer ? undefined : this.usersMap().get(answeredById);
+    return {
+      id: userAccountId,
+      person: this.usersMap().get(userAccountId),
+      guardianName: guardian && fullName(guardian),
+    };
+  }
 }

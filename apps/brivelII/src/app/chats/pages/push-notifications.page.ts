@@ -85,8 +85,8 @@ const clubMailLink = () => {
     : 'Brivelmail';
 };
 
-const findLinkTarget = (wanted: string) =>
-  linkTargets.find(({ value }) => value === wanted) ?? (linkTargets[0] as LinkTarget);
+const findLinkTarget = (linkType: string) =>
+  linkTargets.find(({ value }) => value === linkType) ?? (linkTargets[0] as LinkTarget);
 
 /**
  * Writes to many people at once: a chat message to each of them, or only a notification. Beside a table of members,
@@ -188,17 +188,19 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
    * reset them.
    */
   protected readonly recipients = linkedSignal<Recipient[]>(() => {
-    const given = this.recipientUserAccounts() ?? this.savedList()?.members;
-    const contacts = given ?? (this.usesTableSelection() ? this.selectedInTable() : []);
-    const own = this.ownUserAccountId();
+    const presetContacts = this.recipientUserAccounts();
+    const savedList = presetContacts ? undefined : this.savedList();
+    const contacts = presetContacts ?? savedList?.members ?? this.membersSelectedInTable();
+    const ownId = this.ownUserAccountId();
     // People can't write to themselves, but they can be among the members to delete.
-    const others = contacts.filter(({ userAccountId }) => userAccountId !== own || this.isMassDelete());
-    const teams = (!this.recipientUserAccounts() && this.savedList()?.teams) || [];
-    return [...teams, ...others.map((contact) => personRecipient(contact))];
+    const people = contacts.filter(({ userAccountId }) => userAccountId !== ownId || this.isMassDelete());
+    const teams = savedList?.teams ?? [];
+    return [...teams, ...people.map((contact) => personRecipient(contact))];
   });
-  protected readonly defaultUserAccountIds = computed(
-    () => (!this.recipients().length && this.userAccountsIds()) || [],
-  );
+  protected readonly defaultUserAccountIds = computed(() => {
+    const hasRecipients = this.recipients().length > 0;
+    return hasRecipients ? [] : (this.userAccountsIds() ?? []);
+  });
   protected readonly showSearchTerm = signal('');
   /** The number of people who will get the message. Undefined if nobody is chosen, and until it is calculated. */
   protected readonly totalRecipients = signal<number | undefined>(undefined);
@@ -209,8 +211,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   });
   /** A text that fits the event, so that managers don't have to write the same question each time. */
   private readonly suggestedText = computed(() => {
-    const suggested = this.suggestedMessage();
-    if (suggested) return suggested;
+    const suggestedMessage = this.suggestedMessage();
+    if (suggestedMessage) return suggestedMessage;
+
     const event = this.event();
     if (!event || this.isBroadcast()) return '';
     return this.language.text(`sendNotifications.suggested.${this.eventKind()}`, { title: event.title });
@@ -225,7 +228,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   });
   protected readonly selectedLink = linkedSignal<string, LinkTarget>({
     source: this.defaultLinkType,
-    computation: (first, before) => before?.value ?? findLinkTarget(first),
+    computation: (defaultLinkType, previous) => previous?.value ?? findLinkTarget(defaultLinkType),
   });
   protected readonly canChooseLink = computed(
     () => !this.event() && !this.sharingItem() && !this.forDonations(),
@@ -266,33 +269,38 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private readonly sharedItemAttachments = computed(() => itemAttachments(this.sharingItem()));
   private readonly sharedItemMarkup = computed(() => {
     const item = this.sharingItem();
+    if (!item) return '';
+
     const { firstName, lastName } = this.currentUser();
-    const text = (key: string, values: object) =>
+    const senderName = fullName({ firstName, lastName });
+    const translate = (key: string, values: object) =>
       this.language.text(`sendNotifications.sharing.${key}`, { ...values });
-    return item ? sharingText(item, fullName({ firstName, lastName }), text) : '';
+    return sharingText(item, senderName, translate);
   });
   protected readonly sharedItemText = computed(() => plainText(this.sharedItemMarkup()));
 
   /** The link at the end of the message. */
   private readonly messageLink = computed(() => {
-    const { value, ourUrl } = this.selectedLink();
-    const team = this.teamToJoin();
+    const sharedItem = this.sharedItemMarkup();
+    if (sharedItem) return sharedItem;
+
     const event = this.event();
-    const name = (key: string, values = {}) =>
-      this.language.text(`sendNotifications.linkText.${key}`, values);
-    return this.sharedItemMarkup()
-      ? this.sharedItemMarkup()
-      : event
-        ? internalLink(`calendar/events/${event.eventFixtureId}`, event.title)
-        : value === 'webAddress'
-          ? toWebUrl(this.webAddress())
-          : value === 'joinTeam'
-            ? team && internalLink(`join:team:${team.contactLabelId}`, name(value, { name: team.name }))
-            : internalLink(ourUrl, name(value));
+    if (event) return internalLink(`calendar/events/${event.eventFixtureId}`, event.title);
+
+    const { value: linkType, ourUrl } = this.selectedLink();
+    if (linkType === 'webAddress') return toWebUrl(this.webAddress());
+
+    const linkText = (values = {}) => this.language.text(`sendNotifications.linkText.${linkType}`, values);
+    if (linkType !== 'joinTeam') return internalLink(ourUrl, linkText());
+
+    const team = this.teamToJoin();
+    if (!team) return undefined;
+    return internalLink(`join:team:${team.contactLabelId}`, linkText({ name: team.name }));
   });
   /** The complete message, as its recipients will see it. */
   private readonly composedMessage = computed(() => {
-    const text = [escapeTypedText(this.messageText().trim()), this.preparedText()].filter(Boolean).join(' ');
+    const typedText = escapeTypedText(this.messageText().trim());
+    const text = [typedText, this.preparedText()].filter(Boolean).join(' ');
     return [text, this.messageLink()].filter(Boolean).join('\n');
   });
   protected readonly preview = computed(() => ({
@@ -311,19 +319,19 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
         broadcast: true,
       }) as unknown as Conversation,
   );
-  protected readonly isReady = computed(
-    () =>
-      (!!this.messageText().trim() || !!this.sharingItem()) &&
-      (this.recipients().length > 0 || this.defaultUserAccountIds().length > 0) &&
-      !this.isInvalidWebAddress() &&
-      (this.selectedLink().value !== 'joinTeam' || !!this.teamToJoin()) &&
-      (!this.savesRecipientsAsList() || !!this.saveListName().trim()),
-  );
+  protected readonly isReady = computed(() => {
+    const hasContent = !!this.messageText().trim() || !!this.sharingItem();
+    const hasRecipients = this.recipients().length > 0 || this.defaultUserAccountIds().length > 0;
+    const isTeamMissing = this.selectedLink().value === 'joinTeam' && !this.teamToJoin();
+    const isListNameMissing = this.savesRecipientsAsList() && !this.saveListName().trim();
+    const isComplete = !isTeamMissing && !isListNameMissing && !this.isInvalidWebAddress();
+    return hasContent && hasRecipients && isComplete;
+  });
 
   /** The data from which the recipients are calculated. An invitation to join a team only goes to players. */
   private readonly recipientQuery = computed(() => ({
     recipients: this.recipients(),
-    listed: this.defaultUserAccountIds(),
+    defaultUserAccountIds: this.defaultUserAccountIds(),
     playersOnly: this.selectedLink().value === 'joinTeam',
   }));
 
@@ -331,14 +339,19 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     super();
     void inject(KeyboardService).showAccessoryBar(true);
     effect(() => {
-      const asked = this.recipientQuery();
-      untracked(() => void this.updateRecipientCount(asked));
+      const recipientQuery = this.recipientQuery();
+      untracked(() => void this.updateRecipientCount(recipientQuery));
     });
     effect(() => {
-      if (!this.isModal() && this.adminSource()) {
+      const isBesideTable = !this.isModal() && !!this.adminSource();
+      if (isBesideTable) {
         this.pane.closeTopPage = this.closePage;
       }
     });
+  }
+
+  private membersSelectedInTable(): Contact[] {
+    return this.usesTableSelection() ? this.selectedInTable() : [];
   }
 
   /** Removes the files when the page is closed, so that they aren't sent with the next message. */
@@ -352,11 +365,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   protected async selectTeamsGroups1(): Promise<void> {
     if (this.isSupportUser) {
-      const inputs = { action: 'newGroup', isSupport: true, allowMultiple: true } as const;
-      const picked = await this.modals.open(memberPicker, inputs);
-      if (typeof picked === 'object') {
-        this.recipients.set(picked.contacts.map((contact) => personRecipient(contact)));
-      }
+      await this.selectMembersAsSupport();
       return;
     }
 
@@ -365,14 +374,20 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       showSearchTerm: this.showSearchTerm(),
       fromShare: !!this.sharingItem(),
     };
-    const chosen = await this.modals.open(chooseRecipients, inputs, {
-      ...bottomSheet,
-      backdropDismiss: false,
-    });
-    if (!chosen) return;
+    const style = { ...bottomSheet, backdropDismiss: false };
+    const chosen = await this.modals.open(chooseRecipients, inputs, style);
+    if (chosen) {
+      this.recipients.set(chosen.recipients);
+      this.showSearchTerm.set(chosen.showSearchTerm);
+    }
+  }
 
-    this.recipients.set(chosen.recipients);
-    this.showSearchTerm.set(chosen.showSearchTerm);
+  private async selectMembersAsSupport(): Promise<void> {
+    const inputs = { action: 'newGroup', isSupport: true, allowMultiple: true } as const;
+    const result = await this.modals.open(memberPicker, inputs);
+    if (typeof result === 'object') {
+      this.recipients.set(result.contacts.map((contact) => personRecipient(contact)));
+    }
   }
 
   private removeSearch(): void {
@@ -381,18 +396,22 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   }
 
   protected async selectTeamToJoin(): Promise<void> {
-    const [team] = (await this.teams.chooseTeam(this.currentUser(), 'push', { allSections: true })) ?? [];
-    if (team) {
-      this.teamToJoin.set(team);
+    const teams = await this.teams.chooseTeam(this.currentUser(), 'push', { allSections: true });
+    const [chosenTeam] = teams ?? [];
+    if (chosenTeam) {
+      this.teamToJoin.set(chosenTeam);
     }
   }
 
   /** Highlights the checkboxes in the table beside this page. */
   protected promptWithHighlight(): void {
-    const boxes = document.querySelectorAll<HTMLElement>('app-centre-table [type=checkbox]');
-    for (const box of boxes) {
-      const shades = [{ boxShadow: '0 0 0 0 var(--first-text)' }, { boxShadow: '0 0 0 8px transparent' }];
-      box.animate(shades, { duration: 700, iterations: 3 });
+    const checkboxes = document.querySelectorAll<HTMLElement>('app-centre-table [type=checkbox]');
+    const growingShadow = [
+      { boxShadow: '0 0 0 0 var(--first-text)' },
+      { boxShadow: '0 0 0 8px transparent' },
+    ];
+    for (const checkbox of checkboxes) {
+      checkbox.animate(growingShadow, { duration: 700, iterations: 3 });
     }
   }
 
@@ -416,16 +435,17 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   private hasWrittenText(): boolean {
     const text = this.messageText().trim();
-    return !!text && text !== this.suggestedText().trim();
+    const isSuggestion = text === this.suggestedText().trim();
+    return !!text && !isSuggestion;
   }
 
   /** Whether something would be lost by closing the page. A message that is already being sent isn't lost. */
-  protected readonly hasChanges = () =>
-    this.sendingStep() !== 'sending' &&
-    !this.isMassDelete() &&
-    (this.hasWrittenText() ||
-      !!this.preparedText() ||
-      this.attachments().length + this.pickedFiles().length > 0);
+  protected readonly hasChanges = () => {
+    const fileCount = this.attachments().length + this.pickedFiles().length;
+    const hasContent = this.hasWrittenText() || !!this.preparedText() || fileCount > 0;
+    const isBeingSent = this.sendingStep() === 'sending';
+    return hasContent && !isBeingSent && !this.isMassDelete();
+  };
 
   protected override confirmDiscard(): Promise<boolean> {
     return this.alerts.confirm(
@@ -437,21 +457,32 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   /** Closes the modal, or goes back to the page beside the table or to the club's administration. */
   protected async onCancel(): Promise<void> {
-    const isPage = !this.isModal() && !this.adminSource();
-    // If this is neither a modal nor beside a table, the router already asks whether to discard changes.
-    if (!isPage && !(await this.canLeave())) return;
+    const isSeparatePage = !this.isModal() && !this.adminSource();
+    // On a separate page, the router already asks whether to discard changes.
+    if (!isSeparatePage) {
+      const canLeave = await this.canLeave();
+      if (!canLeave) return;
+    }
+
     if (this.isModal()) {
-      if (this.isInForm && (await this.stack?.canGoBack())) {
-        await this.stack?.pop();
-      } else {
-        await this.close();
-      }
+      await this.closeOrReturnToForm();
     } else if (this.adminSource()) {
       await this.stack?.popToRoot();
       this.callBack()?.();
     } else {
       await this.navigation.navigateBack('/app/manage');
     }
+  }
+
+  private async closeOrReturnToForm(): Promise<void> {
+    if (this.isInForm) {
+      const canReturnToForm = await this.stack?.canGoBack();
+      if (canReturnToForm) {
+        await this.stack?.pop();
+        return;
+      }
+    }
+    await this.close();
   }
 
   protected readonly doMassDelete = new Task(async () => {
@@ -473,42 +504,46 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
    * The switch only turns on if the person agrees.
    */
   protected async spamWaring(toggle: IonToggle): Promise<void> {
-    if (!toggle.checked) return this.copyViaEmail.set(false);
+    if (!toggle.checked) {
+      this.copyViaEmail.set(false);
+      return;
+    }
 
     toggle.checked = false;
     const text = (key: string) => this.language.text(`sendNotifications.urgent.${key}`);
-    const sure = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       'sendNotifications.urgent.header',
       markup`<p>${text('spam')}</p><p>${text('blocked')}</p><p>${text('circulars')} ${clubMailLink()}</p>`,
       'sendNotifications.urgent.yes',
     );
-    toggle.checked = sure;
-    this.copyViaEmail.set(sure);
+    toggle.checked = isConfirmed;
+    this.copyViaEmail.set(isConfirmed);
   }
 
   protected async previewEmail(): Promise<void> {
-    const files = await firstDefinedValue(this.picker.getChatFiles(BROADCAST_CHAT_ID));
-    const names = [
-      ...files.map(({ name }) => name),
-      ...[...this.sharedItemAttachments(), ...this.attachments()].map(
-        ({ contentData }) => contentData?.title ?? '',
-      ),
+    const pickedFiles = await firstDefinedValue(this.picker.getChatFiles(BROADCAST_CHAT_ID));
+    const attachments = [...this.sharedItemAttachments(), ...this.attachments()];
+    const fileNames = [
+      ...pickedFiles.map(({ name }) => name),
+      ...attachments.map(({ contentData }) => contentData?.title ?? ''),
     ];
-    const [id = 0] = (await this.findRecipients())?.userAccountIds ?? [];
-    const firstName = this.addressBook.getContactSync(id)?.firstName ?? '';
-    const text = [this.messageText().trim(), plainText(this.messageLink() ?? '')].filter(Boolean).join('\n');
-    const foot = await this.sponsors.mailFoot(this.currentClub());
-    if (foot === undefined) return;
+    const recipients = await this.findRecipients();
+    const [firstRecipientId = 0] = recipients?.userAccountIds ?? [];
+    const firstName = this.addressBook.getContactSync(firstRecipientId)?.firstName ?? '';
+    const linkText = plainText(this.messageLink() ?? '');
+    const text = [this.messageText().trim(), linkText].filter(Boolean).join('\n');
+    const footer = await this.sponsors.mailFoot(this.currentClub());
+    if (footer === undefined) return;
 
-    const mail = await this.broadcasts.previewEmail(text, firstName, names, foot);
-    if (mail) {
-      await this.modals.open(mailPreview, mail);
+    const email = await this.broadcasts.previewEmail(text, firstName, fileNames, footer);
+    if (email) {
+      await this.modals.open(mailPreview, email);
     }
   }
 
   protected async openActionSheet(event: Event, fileInput: HTMLInputElement): Promise<void> {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const hasTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
+    const hasSeveralTeams = labels.filter(({ displayTeam }) => displayTeam).length > 1;
     await this.sheet.openActionSheet({
       purpose: 'Upload to Chat',
       ids: { ...broadcastTarget, currentClubName: this.currentClub().club },
@@ -518,8 +553,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       fileInput,
       insertText: (text) => this.messageText.set(text),
       unsentText: this.messageText() + this.preparedText(),
-      textCallback: (markup) => this.preparedText.update((before) => before + markup),
-      onClubDocument: hasTeams ? (document) => this.clubDocsCallback(document) : undefined,
+      textCallback: (markup) => this.preparedText.update((previousMarkup) => previousMarkup + markup),
+      onClubDocument: hasSeveralTeams ? (document) => this.clubDocsCallback(document) : undefined,
     });
   }
 
@@ -527,29 +562,34 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.picker.fileSelected(broadcastTarget, change);
   }
 
-  protected removeAttachment(index: number): void {
-    this.attachments.update((attachments) => attachments.filter((_, at) => at !== index));
+  protected removeAttachment(removedIndex: number): void {
+    this.attachments.update((attachments) => attachments.filter((_, index) => index !== removedIndex));
   }
 
   protected readonly send = new Task(async () => {
     if (!this.isReady()) return;
 
-    const found = await this.findRecipients();
-    if (!found) return;
+    const foundRecipients = await this.findRecipients();
+    if (!foundRecipients) return;
 
     // Notifications can't be sent to chats, so they go to the members of the chosen chats.
-    const reached = this.isBroadcast() ? found : this.broadcasts.withChatMembersAsRecipients(found);
-    const count = reached.userAccountIds.length + reached.chats.length;
-    const isTest = !count;
-    if (!(await (isTest ? this.offerTest() : this.confirmSending(reached)))) return;
+    const recipients = this.isBroadcast()
+      ? foundRecipients
+      : this.broadcasts.withChatMembersAsRecipients(foundRecipients);
+    const isTest = !recipients.userAccountIds.length && !recipients.chats.length;
+    const isConfirmed = await (isTest ? this.offerTest() : this.confirmSending(recipients));
+    if (isConfirmed) {
+      await this.sendTo(isTest ? this.broadcasts.senderAsRecipient() : recipients, isTest);
+    }
+  });
 
-    const receivers = isTest ? this.broadcasts.senderAsRecipient() : reached;
+  private async sendTo(recipients: BroadcastRecipients, isTest: boolean): Promise<void> {
     void this.toasts.dismiss(SEND_ERROR_TOAST);
     try {
       if (this.isBroadcast()) {
-        await this.sendBroadcast(receivers, isTest);
+        await this.sendBroadcast(recipients, isTest);
       } else {
-        await this.sendNotification(receivers.userAccountIds, isTest);
+        await this.sendNotification(recipients.userAccountIds, isTest);
       }
     } catch (error) {
       if (!(error instanceof RequestError || error instanceof UploadError)) throw error;
@@ -557,32 +597,35 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     } finally {
       this.sendingStep.set('');
     }
-  });
+  }
 
   private confirmSending({ userAccountIds, chats }: BroadcastRecipients): Promise<boolean> {
     const text = (key: string, count: number) =>
       this.language.text(`sendNotifications.sendNow.${key}`, { count });
-    const count = userAccountIds.length + chats.length;
-    const message = [text(chats.length ? 'peopleAndChats' : 'people', count)];
-    const isMailed = this.isBroadcast() && this.copyViaEmail();
-    const notMailed = isMailed ? userAccountIds.filter((id) => this.hasNeverOpenedClub(id)).length : 0;
-    if (notMailed) {
-      message.push(text('notMailed', notMailed));
+    const recipientCount = userAccountIds.length + chats.length;
+    const question = [text(chats.length ? 'peopleAndChats' : 'people', recipientCount)];
+    const isAlsoMailed = this.isBroadcast() && this.copyViaEmail();
+    const idsWithoutEmail = isAlsoMailed ? userAccountIds.filter((id) => this.hasNeverOpenedClub(id)) : [];
+    if (idsWithoutEmail.length) {
+      question.push(text('notMailed', idsWithoutEmail.length));
     }
     return this.alerts.confirm(
       `sendNotifications.sendNow.${this.type()}`,
-      message.join(' '),
+      question.join(' '),
       'sendNotifications.sendNow.yes',
     );
   }
 
   /** Whether neither the member nor a guardian has ever opened the club. The club can only send them invitations. */
   private hasNeverOpenedClub(userAccountId: number): boolean {
-    const find = (id: number) => this.addressBook.getContactSync(id, true);
-    const contact = find(userAccountId);
-    if (!contact?.address.contactAccount) return false;
-    const guardians = guardianIdsOf(contact, contact.addressBookId);
-    return guardians.every((id) => !!find(id)?.address.contactAccount);
+    const noFetch = true;
+    const findContact = (id: number) => this.addressBook.getContactSync(id, noFetch);
+    const isOnlyInvited = (contact?: Contact) => !!contact?.address.contactAccount;
+    const member = findContact(userAccountId);
+    if (!member || !isOnlyInvited(member)) return false;
+
+    const guardianIds = guardianIdsOf(member, member.addressBookId);
+    return guardianIds.every((id) => isOnlyInvited(findContact(id)));
   }
 
   /** If there are no recipients, for example because a team has no members yet, offers to send a test. */
@@ -594,71 +637,92 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     );
   }
 
-  private async sendBroadcast(reached: BroadcastRecipients, isTest: boolean): Promise<void> {
+  private async sendBroadcast(recipients: BroadcastRecipients, isTest: boolean): Promise<void> {
     this.sendingStep.set('uploading');
-    const files = await this.picker.broadcastMessageAttachmentChecker();
+    const uploadedFiles = await this.picker.broadcastMessageAttachmentChecker();
     // The files were removed when the person closed the page, so there is nothing to send.
     if (this.isClosed) return;
 
     // Keeps the uploaded files, so that they don't have to be uploaded again if sending fails.
-    this.attachments.update((attachments) => [...attachments, ...files]);
+    this.attachments.update((attachments) => [...attachments, ...uploadedFiles]);
     const message = {
       ...this.chats.newMessage(this.composedMessage()),
       preUploadedAttachments: [...this.sharedItemAttachments(), ...this.attachments()],
     };
     this.sendingStep.set('sending');
-    const { conversationId, sentTo, missed } = await this.broadcasts.sendBroadcast(message, reached, {
-      listName: this.savesRecipientsAsList() && !isTest ? this.saveListName().trim() : undefined,
+    const savesList = this.savesRecipientsAsList() && !isTest;
+    const { conversationId, sentTo, missed } = await this.broadcasts.sendBroadcast(message, recipients, {
+      listName: savesList ? this.saveListName().trim() : undefined,
       copyViaEmail: this.copyViaEmail(),
       eventFixtureId: this.event()?.eventFixtureId,
     });
-    this.hasSent ||= !isTest;
     this.sendingStep.set('');
-    const left = missed && this.language.text('sendNotifications.missed', { sentTo, missed });
-    const isRead = await this.alerts.ask('sendNotifications.sent', left || undefined, {
-      cancel: '',
-      ok: 'Ok',
-    });
-    if (!isTest) {
-      this.resetForm(!!isRead);
+    await this.finishBroadcast({ sentTo, missed }, isTest);
+    if (conversationId) {
+      await this.offerToOpenChat(conversationId);
     }
-    if (!conversationId) return;
+  }
 
+  /** Says that the message was sent, and empties the form. */
+  private async finishBroadcast(
+    { sentTo, missed }: { sentTo?: number; missed?: number },
+    isTest: boolean,
+  ): Promise<void> {
+    if (!isTest) {
+      this.hasSent = true;
+    }
+    const missedText = missed
+      ? this.language.text('sendNotifications.missed', { sentTo, missed })
+      : undefined;
+    const buttons = { cancel: '', ok: 'Ok' };
+    const pressedButton = await this.alerts.ask('sendNotifications.sent', missedText, buttons);
+    if (!isTest) {
+      const clearsRecipients = pressedButton === 'ok';
+      this.resetForm(clearsRecipients);
+    }
+  }
+
+  private async offerToOpenChat(conversationId: number): Promise<void> {
     await wait(OPEN_CHAT_DELAY_MS);
-    const opens = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       'sendNotifications.openChat',
       'sendNotifications.openChatText',
       'Ok',
     );
-    if (!opens) return;
+    if (!isConfirmed) return;
 
     if (this.isModal()) {
       await this.close();
     }
-    const suffix = this.resolution.isMobileResolution ? '' : '-md';
-    await this.navigation.navigateRoot(`/app/chats/open${suffix}/${conversationId}`);
+    const chatRoute = this.resolution.isMobileResolution ? 'open' : 'open-md';
+    await this.navigation.navigateRoot(`/app/chats/${chatRoute}/${conversationId}`);
   }
 
   private async sendNotification(userAccountIds: number[], isTest: boolean): Promise<void> {
     const { eventFixtureId } = this.event() ?? {};
-    const link = notificationLink(this.selectedLink(), this.teamToJoin()?.contactLabelId);
-    const address = toWebUrl(this.webAddress());
-    const isAddress = this.selectedLink().value === 'webAddress' && address;
-    const text = this.messageText().trim() + (isAddress ? `\n${address}` : '');
+    const selectedLink = notificationLink(this.selectedLink(), this.teamToJoin()?.contactLabelId);
     this.sendingStep.set('sending');
-    await this.broadcasts.sendNotification(userAccountIds, text, {
-      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : link,
+    await this.broadcasts.sendNotification(userAccountIds, this.composeNotificationText(), {
+      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : selectedLink,
       showNotification: this.showNotification(),
       eventFixtureId,
     });
-    this.hasSent ||= !isTest;
     void this.toasts.presentToast('sendNotifications.notified');
     if (isTest) return;
+
+    this.hasSent = true;
     if (this.isModal()) {
       await this.close();
     } else {
       this.resetForm();
     }
+  }
+
+  private composeNotificationText(): string {
+    const text = this.messageText().trim();
+    const webAddress = toWebUrl(this.webAddress());
+    const hasWebAddress = this.selectedLink().value === 'webAddress' && !!webAddress;
+    return hasWebAddress ? `${text}\n${webAddress}` : text;
   }
 
   private resetForm(clearsRecipients = true): void {
@@ -681,19 +745,20 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   }
 
-  private async findRecipients(
-    { recipients, listed, playersOnly } = this.recipientQuery(),
-  ): Promise<BroadcastRecipients | undefined> {
+  private async findRecipients(query = this.recipientQuery()): Promise<BroadcastRecipients | undefined> {
+    const { recipients, defaultUserAccountIds, playersOnly } = query;
     return recipients.length
       ? this.broadcasts.findRecipients(recipients, playersOnly)
-      : this.broadcasts.recipientsWithIds(listed);
+      : this.broadcasts.recipientsWithIds(defaultUserAccountIds);
   }
 
-  private async updateRecipientCount(asked: ReturnType<typeof this.recipientQuery>): Promise<void> {
-    const reached = await this.findRecipients(asked);
-    if (asked !== this.recipientQuery()) return;
-    const isAnybody = asked.recipients.length > 0 || asked.listed.length > 0;
-    this.totalRecipients.set(isAnybody ? (reached?.peopleCount ?? 0) : undefined);
+  private async updateRecipientCount(query: ReturnType<typeof this.recipientQuery>): Promise<void> {
+    const foundRecipients = await this.findRecipients(query);
+    const isOutdated = query !== this.recipientQuery();
+    if (isOutdated) return;
+
+    const isAnybodyChosen = query.recipients.length > 0 || query.defaultUserAccountIds.length > 0;
+    this.totalRecipients.set(isAnybodyChosen ? (foundRecipients?.peopleCount ?? 0) : undefined);
   }
 
   private clubDocsCallback(document: FolderFile | 'explain'): void {

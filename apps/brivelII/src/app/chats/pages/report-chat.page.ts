@@ -44,12 +44,16 @@ export class ReportChatComponent extends ModalScreen<void> {
   protected readonly isSending = signal(false);
 
   protected async sendReport(): Promise<void> {
-    if (!this.description().trim() || this.isSending()) return;
+    const description = this.description().trim();
+    if (!description || this.isSending()) return;
+
     this.isSending.set(true);
     try {
-      if (!(await this.chats.reportConversation(this.conversationId(), this.description().trim()))) return;
-      void this.toasts.presentToast('chatInfo.report.sent');
-      await this.close();
+      const isSent = await this.chats.reportConversation(this.conversationId(), description);
+      if (isSent) {
+        void this.toasts.presentToast('chatInfo.report.sent');
+        await this.close();
+      }
     } finally {
       this.isSending.set(false);
     }

@@ -21,10 +21,10 @@ export class SendNotificationsPage {
 
   async canDeactivate(): Promise<boolean> {
     const composer = this.composer();
-    const leaves = await composer.canDeactivate();
-    if (leaves) {
+    const canLeave = await composer.canDeactivate();
+    if (canLeave) {
       ignoreUnsavedChanges(composer);
     }
-    return leaves;
+    return canLeave;
   }
 }
