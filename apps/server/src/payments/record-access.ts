@@ -10,7 +10,6 @@ import { shopOf } from './products/shop';
 const ONLY_TREASURERS_MESSAGE = 'Only treasurers can do this';
 const isTreasurer = ({ canManagePayments }: Session) => canManagePayments;
 
-/** Opens an invoice. */
 export const openInvoice = defineRecordAccess(
   'invoice',
   ({ world, club }: Session, id: number): StoredInvoice | undefined => ledgerOf(world)(club).findInvoice(id),
@@ -31,8 +30,11 @@ export const openPayer = defineRecordAccess(
   ({ world, club }, id): Member | undefined => world.membership(club, id),
   () => true,
   {
-    know: [(session, { userAccountId }) => canSeePayments(session, userAccountId), 'You can’t see this'],
-    cards: [
+    seePayments: [
+      (session, { userAccountId }) => canSeePayments(session, userAccountId),
+      'You can’t see this',
+    ],
+    seeCards: [
       (session, { userAccountId }) => session.canManagePayments || session.canActFor(userAccountId),
       'You can’t see this',
     ],
@@ -40,16 +42,20 @@ export const openPayer = defineRecordAccess(
 );
 
 /**
- * Returns the people among these ids about whose payments the person may know. People who have left the club are
+ * Returns the ids of these people if the person may know about their payments. People who have left the club are
  * ignored, except for the person’s own children, whose invoices are still due.
  */
-export function openPayers(session: Session, named: readonly UntrustedId[]): number[] {
+export function openPayers(session: Session, requestedIds: readonly UntrustedId[]): number[] {
   const { world, club } = session;
-  const isNamed = matchesAnyId(named);
-  const members = world.members(club).filter((one) => isNamed(one.userAccountId));
-  const ids = members.map(({ userAccountId }) => openPayer(session, userAccountId, 'know').userAccountId);
-  const others = [...new Set(named.map(Number))].filter((id) => !world.membership(club, id));
-  return [...ids, ...others.filter((id) => isResponsibleFor(session, id))];
+  const isRequested = matchesAnyId(requestedIds);
+  const members = world.members(club).filter(({ userAccountId }) => isRequested(userAccountId));
+  const memberIds = members.map(
+    ({ userAccountId }) => openPayer(session, userAccountId, 'seePayments').userAccountId,
+  );
+  const uniqueIds = [...new Set(requestedIds.map(Number))];
+  const formerMemberIds = uniqueIds.filter((id) => !world.membership(club, id));
+  const formerChildrenIds = formerMemberIds.filter((id) => isResponsibleFor(session, id));
+  return [...memberIds, ...formerChildrenIds];
 }
 
 /** Finds the product with a current price. */
@@ -62,9 +68,10 @@ export const openPrice = defineRecordAccess(
 export const openProduct = defineRecordAccess(
   'product',
   ({ world, club }, id) => shopOf(world)(club).products.get(id),
-  (session, { clubSeasonId }) =>
-    session.canManagePayments ||
-    shopOf(session.world)(session.club).seasons.get(clubSeasonId)?.live !== false,
+  (session, { clubSeasonId }) => {
+    const season = shopOf(session.world)(session.club).seasons.get(clubSeasonId);
+    return session.canManagePayments || season?.live !== false;
+  },
   { edit: [({ rights }) => rights.canEditProducts, 'Only administrators can change what the club sells'] },
 );
 
@@ -72,14 +79,14 @@ export const openSeason = defineRecordAccess(
   'season',
   ({ world, club }, id) => shopOf(world)(club).seasons.get(id),
   (session, { live }) => live || session.canManagePayments,
-  { keep: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
+  { manage: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
 );
 
 export const openProductGroup = defineRecordAccess(
   'group',
   ({ world, club }, id) => shopOf(world)(club).groups.get(id),
   () => true,
-  { keep: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
+  { manage: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
 );
 
 /** Opens a type of lower price, such as the one for students. */
@@ -87,19 +94,20 @@ export const openConcessionType = defineRecordAccess(
   'concession',
   ({ world, club }, id) => shopOf(world)(club).concessions.get(id),
   () => true,
-  { keep: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
+  { manage: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
 );
 
 /** Opens a monthly statement. */
 export const openStatement = defineRecordAccess(
   'statement',
   ({ world, clubRecord }, id) => {
-    const found = statementsOf(world).get(id);
-    return found?.dravoVoucherId === clubRecord.dravoVoucherId ? found : undefined;
+    const statement = statementsOf(world).get(id);
+    const isOfClub = statement?.dravoVoucherId === clubRecord.dravoVoucherId;
+    return isOfClub ? statement : undefined;
   },
   (session, { userAccountId }) => session.canManagePayments || session.canActFor(userAccountId),
   {
-    object: [
+    dispute: [
       (session, { userAccountId }) => session.canActFor(userAccountId),
       'Only the person who pays can dispute this',
     ],
@@ -109,28 +117,30 @@ export const openStatement = defineRecordAccess(
 
 /** Whether something belongs to the requested season. -1 stands for all seasons. */
 export const isInRequestedSeason = (
-  asked: UntrustedId | number | undefined,
+  requestedSeasonId: UntrustedId | number | undefined,
   { clubSeasonId }: { clubSeasonId: number },
-) => isMissingId(asked) || matchesId(asked, clubSeasonId);
+): boolean => isMissingId(requestedSeasonId) || matchesId(requestedSeasonId, clubSeasonId);
 
 /** Opens an account that receives the club’s direct debits. */
 export const openDebitAccount = defineRecordAccess(
   'account',
-  ({ world, club }, id) =>
-    clubAccountsOf(world)
-      .ofClub(club)
-      .debitAccounts.find((one) => one.goCardlessAccountId === id && one.deleted < 1),
+  ({ world, club }, id) => {
+    const { debitAccounts } = clubAccountsOf(world).ofClub(club);
+    return debitAccounts.find((account) => account.goCardlessAccountId === id && account.deleted < 1);
+  },
   () => true,
-  { keep: [isTreasurer, 'Only treasurers can do this'] },
+  { manage: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
 );
 
 /** Opens an account that receives the club’s card payments. */
 export const openCardAccount = defineRecordAccess(
   'account',
-  ({ world, club }, id) =>
-    clubAccountsOf(world)
-      .ofClub(club)
-      .cardAccounts.find((one) => one.stripeConnectedAccountId === id && one.deletedTimestamp === -1),
+  ({ world, club }, id) => {
+    const { cardAccounts } = clubAccountsOf(world).ofClub(club);
+    return cardAccounts.find(
+      (account) => account.stripeConnectedAccountId === id && account.deletedTimestamp === -1,
+    );
+  },
   () => true,
-  { keep: [isTreasurer, 'Only treasurers can do this'] },
+  { manage: [isTreasurer, ONLY_TREASURERS_MESSAGE] },
 );

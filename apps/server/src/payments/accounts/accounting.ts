@@ -6,8 +6,10 @@ import { externalFormPage } from '../checkout/outside-page';
 import { clubAccountsOf } from './club-accounts';
 import { TreasurersLinks } from './treasurers-links';
 
+/** A club’s connection to its accounting system. */
 interface AccountingConnection {
   connectedAt: number;
+  /** The id of the treasurer who connected it. */
   connectedById: number;
   accountCodes: PartnerAccountCode[];
 }
@@ -24,92 +26,110 @@ const DEMO_BANK_ACCOUNTS: XeroBankAccount[] = [
   { code: '970', name: 'Owner funds', description: '' },
 ];
 
-const openConnectionToChange = ({ canManagePayments, world, club }: Session) => {
+function openConnectionToChange({
+  canManagePayments,
+  world,
+  club,
+}: Session): AccountingConnection | undefined {
   refuseUnless(canManagePayments, 'Only treasurers can do this');
   return accountingConnectionsOf(world).get(club);
-};
+}
 
-/** Refuses people who may not see the connected accounting system. All administrators and treasurers may. */
-const openConnectionToRead = ({ isAdministrator, canManagePayments, world, club }: Session) => {
+/** Administrators may also see the accounting system, even if they are excluded from the club’s money. */
+function openConnectionToRead(session: Session): AccountingConnection | undefined {
+  const { isAdministrator, canManagePayments, world, club } = session;
   refuseUnless(isAdministrator || canManagePayments, 'Only treasurers can do this');
   return accountingConnectionsOf(world).get(club);
-};
+}
 
-/** Stands in for the external accounting system. */
+/** The local server only imitates the accounting system. */
 export const accountingHandlers: Handlers<AccountsMethods> = {
   getXeroStatus: (_, session) => {
-    const books = openConnectionToRead(session);
-    const user = books && session.world.accounts.get(books.connectedById);
-    return books && user
-      ? {
-          xeroStatus: { linkDate: books.connectedAt, unlinkedDate: -1 },
-          xeroUser: { firstName: user.firstName, lastName: user.lastName },
-          partnerAccountCodes: books.accountCodes,
-        }
-      : {};
-  },
-  xeroSyncToken: (_, session) => (openConnectionToRead(session) ? { tokenStatus: 'VALID' } : {}),
-  getXeroConnectedAccounts: ({ getBankAccounts }, session) => {
-    const books = openConnectionToRead(session);
-    if (!books && !session.canManagePayments) return { xeroConnectedAccounts: [] };
-    if (!books) {
-      const name = accountingLinksOf(session.world).createLink(session, {});
-      return { xeroAuthUrl: `/outside/books/${name}` };
-    }
-    const account = { linked: books.connectedAt, unlinked: -1, grossOnly: false };
+    const connection = openConnectionToRead(session);
+    const connectedBy = connection && session.world.accounts.get(connection.connectedById);
+    if (!connection || !connectedBy) return {};
+
     return {
-      xeroConnectedAccounts: [{ ...account, bankAccounts: getBankAccounts ? DEMO_BANK_ACCOUNTS : [] }],
+      xeroStatus: { linkDate: connection.connectedAt, unlinkedDate: -1 },
+      xeroUser: { firstName: connectedBy.firstName, lastName: connectedBy.lastName },
+      partnerAccountCodes: connection.accountCodes,
     };
   },
-  upsertPartnerAccountCode: (asked, session) => {
-    const books = openConnectionToChange(session);
-    refuseUnless(books, 'The club hasn’t connected its accounting yet');
-    const { paymentType, accountCode, partnerType, transactionFee } = asked;
+
+  xeroSyncToken: (_, session) => {
+    const connection = openConnectionToRead(session);
+    return connection ? { tokenStatus: 'VALID' } : {};
+  },
+
+  getXeroConnectedAccounts: ({ getBankAccounts }, session) => {
+    const connection = openConnectionToRead(session);
+    if (connection) {
+      const bankAccounts = getBankAccounts ? DEMO_BANK_ACCOUNTS : [];
+      const account = { linked: connection.connectedAt, unlinked: -1, grossOnly: false, bankAccounts };
+      return { xeroConnectedAccounts: [account] };
+    }
+    if (!session.canManagePayments) return { xeroConnectedAccounts: [] };
+
+    const linkId = accountingLinksOf(session.world).createLink(session, {});
+    return { xeroAuthUrl: `/outside/books/${linkId}` };
+  },
+
+  upsertPartnerAccountCode: (request, session) => {
+    const connection = openConnectionToChange(session);
+    refuseUnless(connection, 'The club hasn’t connected its accounting yet');
+    const { paymentType, accountCode, partnerType, transactionFee } = request;
     const { cardAccounts, debitAccounts } = clubAccountsOf(session.world).ofClub(session.club);
-    const accounts = [
-      ...cardAccounts.map((one) => one.stripeConnectedAccountId),
-      ...debitAccounts.map((one) => one.goCardlessAccountId),
+    const accountIds = [
+      ...cardAccounts.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId),
+      ...debitAccounts.map(({ goCardlessAccountId }) => goCardlessAccountId),
     ];
-    const paymentAccountId = accounts.find((id) => matchesId(asked.paymentAccountId, id));
-    const wish = { paymentType, accountCode, partnerType, transactionFee, paymentAccountId };
-    const isSame = (one: PartnerAccountCode) =>
-      one.paymentType === wish.paymentType &&
-      one.paymentAccountId === wish.paymentAccountId &&
-      one.transactionFee === wish.transactionFee;
-    refuseUnless(
-      !books.accountCodes.some(isSame),
-      `PartnerAccountCode already exists for ${wish.paymentType}`,
-    );
-    const partnerAccountCode = { ...wish, partnerAccountCodeId: session.world.nextId('accountCode') };
-    books.accountCodes.push(partnerAccountCode);
+    const paymentAccountId = accountIds.find((id) => matchesId(request.paymentAccountId, id));
+    const isForSamePayments = (other: PartnerAccountCode) =>
+      other.paymentType === paymentType &&
+      other.paymentAccountId === paymentAccountId &&
+      other.transactionFee === transactionFee;
+    const hasCode = connection.accountCodes.some(isForSamePayments);
+    refuseUnless(!hasCode, `PartnerAccountCode already exists for ${paymentType}`);
+
+    const partnerAccountCode = {
+      partnerAccountCodeId: session.world.nextId('accountCode'),
+      paymentType,
+      accountCode,
+      partnerType,
+      transactionFee,
+      paymentAccountId,
+    };
+    connection.accountCodes.push(partnerAccountCode);
     return { partnerAccountCode };
   },
-  deletePartnerAccountCode: ({ partnerAccountCodeId: id }, session) => {
-    const books = openConnectionToChange(session);
-    const known = books?.accountCodes.some((one) => matchesId(id, one.partnerAccountCodeId));
-    refuseUnless(books && known, 'We can’t find this code');
-    books.accountCodes = books.accountCodes.filter((one) => !matchesId(id, one.partnerAccountCodeId));
-    return { partnerAccountCodes: books.accountCodes };
+
+  deletePartnerAccountCode: ({ partnerAccountCodeId }, session) => {
+    const connection = openConnectionToChange(session);
+    const isRequested = (code: PartnerAccountCode) =>
+      matchesId(partnerAccountCodeId, code.partnerAccountCodeId);
+    const hasCode = connection?.accountCodes.some(isRequested);
+    refuseUnless(connection && hasCode, 'We can’t find this code');
+    connection.accountCodes = connection.accountCodes.filter((code) => !isRequested(code));
+    return { partnerAccountCodes: connection.accountCodes };
   },
 };
 
 /** The page of the accounting system on which a club allows Brivel to enter payments. */
 export const accountingPaths = (world: World): Paths => {
-  const page = (text: string, answers?: Record<string, string>) =>
-    new FileResponse('text/html', externalFormPage('Your books', text, answers));
+  const createPage = (text: string, buttons?: Record<string, string>) =>
+    new FileResponse('text/html', externalFormPage('Your books', text, buttons));
+
   return {
-    'GET /outside/books/': ({ subpath }) => {
-      const { title } = accountingLinksOf(world).findLink(subpath).session.clubRecord;
-      return page(`Can Brivel add your members’ payments to the accounts of ${title}?`, { yes: 'Allow' });
+    'GET /outside/books/': ({ subpath: linkId }) => {
+      const { title } = accountingLinksOf(world).findLink(linkId).session.clubRecord;
+      const question = `Can Brivel add your members’ payments to the accounts of ${title}?`;
+      return createPage(question, { yes: 'Allow' });
     },
-    'POST /outside/books/': ({ subpath }) => {
-      const { club, userId: byId } = accountingLinksOf(world).useLink(subpath).session;
-      accountingConnectionsOf(world).set(club, {
-        connectedAt: Date.now(),
-        connectedById: byId,
-        accountCodes: [],
-      });
-      return page('Thank you. You can go back to the app.');
+    'POST /outside/books/': ({ subpath: linkId }) => {
+      const { club, userId } = accountingLinksOf(world).useLink(linkId).session;
+      const connection = { connectedAt: Date.now(), connectedById: userId, accountCodes: [] };
+      accountingConnectionsOf(world).set(club, connection);
+      return createPage('Thank you. You can go back to the app.');
     },
   };
 };

@@ -17,40 +17,37 @@ interface Invitation {
 }
 
 export const clubAccountsOf = areaState((world) => {
-  const clubs = new Map<string, ClubAccounts>();
+  const accountsByClub = new Map<string, ClubAccounts>();
   const invitations = new TreasurersLinks<Invitation>();
+
   const ofClub = (club: string): ClubAccounts => {
-    const known = clubs.get(club) ?? createDemoAccounts(world, club);
-    clubs.set(club, known);
-    return known;
+    const accounts = accountsByClub.get(club) ?? createDemoAccounts(world, club);
+    accountsByClub.set(club, accounts);
+    return accounts;
   };
+
   return {
     ofClub,
     invitations,
-    /** Connects the account. The first one of a kind becomes the club’s default. */
-    connectAccount(name: string): void {
-      const { kind, email, session } = invitations.useLink(name);
-      const { club, clubRecord: record } = session;
+    /**
+     * Connects the account for which a treasurer has opened an invitation. If the club has no default account of this
+     * kind, this one becomes the default.
+     */
+    connectAccount(invitationId: string): void {
+      const { kind, email, session } = invitations.useLink(invitationId);
+      const { club, clubRecord } = session;
       if (kind === 'cards') {
-        const account = createCardAccount(
-          world.nextId('cardAccount') + LAST_DEMO_ACCOUNT_ID,
-          record.title,
-          email,
-          club,
-          Date.now(),
-        );
+        const id = LAST_DEMO_ACCOUNT_ID + world.nextId('cardAccount');
+        const account = createCardAccount(id, clubRecord.title, email, club, Date.now());
         ofClub(club).cardAccounts.push(account);
-        record.stripeConnectedAccountId ||= account.stripeConnectedAccountId;
+        clubRecord.stripeConnectedAccountId ||= account.stripeConnectedAccountId;
       } else {
-        const account = createDebitAccount(
-          world.nextId('debitAccount') + LAST_DEMO_ACCOUNT_ID,
-          email,
-          Date.now(),
-        );
+        const id = LAST_DEMO_ACCOUNT_ID + world.nextId('debitAccount');
+        const account = createDebitAccount(id, email, Date.now());
         ofClub(club).debitAccounts.push(account);
-        record.goCardlessAccountId ||= account.goCardlessAccountId;
+        clubRecord.goCardlessAccountId ||= account.goCardlessAccountId;
       }
-      record.lastEditedTimestamp = Date.now();
+      clubRecord.lastEditedTimestamp = Date.now();
     },
   };
 });
@@ -58,43 +55,62 @@ export const clubAccountsOf = areaState((world) => {
 /** Whether the club has connected this account itself. Money must not go anywhere else. */
 export function isAccountOfClub(world: World, club: string, { handler, accountId }: AutoPayAccount): boolean {
   const { cardAccounts, debitAccounts } = clubAccountsOf(world).ofClub(club);
-  return handler === 'STRIPE'
-    ? cardAccounts.some((one) => one.stripeConnectedAccountId === accountId && one.deletedTimestamp < 1)
-    : debitAccounts.some((one) => one.goCardlessAccountId === accountId && one.deleted < 1);
+  if (handler === 'STRIPE') {
+    return cardAccounts.some(
+      (account) => account.stripeConnectedAccountId === accountId && account.deletedTimestamp < 1,
+    );
+  }
+  return debitAccounts.some((account) => account.goCardlessAccountId === accountId && account.deleted < 1);
 }
 
-/** New accounts get ids above this number. The accounts of demo clubs have the ids of their clubs. */
+/** Accounts of demo clubs have the ids of their clubs, which are below this number. New accounts get higher ids. */
 const LAST_DEMO_ACCOUNT_ID = 1000;
 
 function createDemoAccounts(world: World, club: string): ClubAccounts {
   const { stripeConnectedAccountId, goCardlessAccountId, title = '' } = world.clubs.get(club) ?? {};
   const email = `treasurer@${club}.example`;
-  return {
-    cardAccounts: stripeConnectedAccountId
-      ? [createCardAccount(stripeConnectedAccountId, title, email, club, daysFromToday(-400))]
-      : [],
-    debitAccounts: goCardlessAccountId
-      ? [createDebitAccount(goCardlessAccountId, email, daysFromToday(-300))]
-      : [],
-  };
+  const accounts: ClubAccounts = { cardAccounts: [], debitAccounts: [] };
+  if (stripeConnectedAccountId) {
+    const createdAt = daysFromToday(-400);
+    accounts.cardAccounts.push(createCardAccount(stripeConnectedAccountId, title, email, club, createdAt));
+  }
+  if (goCardlessAccountId) {
+    const createdAt = daysFromToday(-300);
+    accounts.debitAccounts.push(createDebitAccount(goCardlessAccountId, email, createdAt));
+  }
+  return accounts;
 }
 
-function createCardAccount(id: number, name: string, email: string, club: string, created: number) {
+function createCardAccount(
+  id: number,
+  name: string,
+  email: string,
+  club: string,
+  createdAt: number,
+): StripeConnectedAccount {
   return {
     stripeConnectedAccountId: id,
     stripeDisplayName: name,
     stripeEmail: email,
-    createdTimestamp: created,
+    createdTimestamp: createdAt,
     deletedTimestamp: -1,
     deauthorisedTimestamp: -1,
-    detailsSubmittedTimestamp: created,
-    transfersEnabledTimestamp: created,
+    detailsSubmittedTimestamp: createdAt,
+    transfersEnabledTimestamp: createdAt,
     clubConnectedAccounts: [{ club, deletedTimestamp: -1 }],
   };
 }
 
-function createDebitAccount(goCardlessAccountId: number, email: string, created: number): GoCardlessAccount {
-  const verification = { verificationStatus: 'SUCCESSFUL', verificationRecorded: created };
-  const state = { active: true, deleted: -1, sandbox: false };
-  return { goCardlessAccountId, email, created, ...verification, ...state, lastChecked: created };
+function createDebitAccount(id: number, email: string, createdAt: number): GoCardlessAccount {
+  return {
+    goCardlessAccountId: id,
+    email,
+    created: createdAt,
+    verificationStatus: 'SUCCESSFUL',
+    verificationRecorded: createdAt,
+    active: true,
+    deleted: -1,
+    sandbox: false,
+    lastChecked: createdAt,
+  };
 }

@@ -8,17 +8,26 @@ import { mandatesOf } from './mandates';
 import { monthlyPaymentRules } from './monthly-payment';
 import { keepInvoicesOnStatement, splitStatement, statementsOf, type StoredStatement } from './statements';
 
+/** What a monthly payment takes, who pays it, and which of the club’s accounts gets the money. */
+interface MonthlyCharge {
+  statement: StoredStatement;
+  total: number;
+  /** The invoices to pay, and the credits that reduce the total. */
+  invoices: StoredInvoice[];
+  payerId: number;
+  accountId: number;
+}
+
 /** Tries to take a monthly payment, and stores the result. */
 export function collectMonthlyPayment(statement: StoredStatement, session: Session): StoredStatement {
-  const tried = chargeStatement(statement, session);
-  if (tried.paid > statement.paid)
-    return keepInvoicesOnStatement(
-      tried.stripeInvoices,
-      { ...tried, stripeInvoices: statement.stripeInvoices },
-      session,
-    );
-  statementsOf(session.world).set(statement.autoPayStatementId, tried);
-  return tried;
+  const result = chargeStatement(statement, session);
+  const isPaid = result.paid > statement.paid;
+  if (isPaid) {
+    const paidStatement = { ...result, stripeInvoices: statement.stripeInvoices };
+    return keepInvoicesOnStatement(result.stripeInvoices, paidStatement, session);
+  }
+  statementsOf(session.world).set(statement.autoPayStatementId, result);
+  return result;
 }
 
 /**
@@ -27,94 +36,121 @@ export function collectMonthlyPayment(statement: StoredStatement, session: Sessi
  */
 export function chargeStatement(statement: StoredStatement, session: Session): StoredStatement {
   const { world, club } = session;
-  const ledger = ledgerOf(world)(club);
-  const { included, total: amount, excluded } = splitStatement(statement, session);
-  const bills = included.filter((invoice) => !isCredit(invoice));
-  const credits = included.filter(isCredit);
-  refuseUnless(bills.length || excluded.length, 'There is nothing left to charge');
-  const monthly = monthlyPaymentRules(world, club);
-  refuseUnless(monthly, 'The club no longer collects monthly payments. Please pay this yourself.');
-  const { payerId, limit } = monthly.agreementFor(statement.userAccountId);
+  const { included: invoices, total, excluded } = splitStatement(statement, session);
+  const hasBills = !invoices.every(isCredit);
+  refuseUnless(hasBills || excluded.length, 'There is nothing left to charge');
+  const rules = monthlyPaymentRules(world, club);
+  refuseUnless(rules, 'The club no longer collects monthly payments. Please pay this yourself.');
+  const { payerId, limit } = rules.agreementFor(statement.userAccountId);
   refuseUnless(limit > 0, 'Nobody has agreed to pay this monthly');
-  refuseUnless(bills.length, 'This is more than the monthly limit');
-  const paid = (stripeInvoices: StoredInvoice[]) => ({
+  refuseUnless(hasBills, 'This is more than the monthly limit');
+
+  const charge = { statement, total, invoices, payerId, accountId: rules.accountId };
+  const isCoveredByCredits = total <= 0;
+  if (isCoveredByCredits) return createPaidStatement(charge, payWithCredits(charge, session));
+  if (rules.handler === 'GOCARDLESS') {
+    return createPaidStatement(charge, startMonthlyDirectDebits(charge, session));
+  }
+  return chargePayersCard(charge, session);
+}
+
+function createPaidStatement(
+  { statement, total }: MonthlyCharge,
+  paidInvoices: StoredInvoice[],
+): StoredStatement {
+  return {
     ...statement,
-    invoiceTotal: Math.max(0, toMinorUnits(amount)),
+    invoiceTotal: Math.max(0, toMinorUnits(total)),
     paid: Date.now(),
     info: '',
-    stripeInvoices,
+    stripeInvoices: paidInvoices,
+  };
+}
+
+/** Pays invoices with the member’s credits alone. What remains of the credits stays with the member. */
+function payWithCredits({ invoices, payerId }: MonthlyCharge, session: Session): StoredInvoice[] {
+  const ledger = ledgerOf(session.world)(session.club);
+  const bills = invoices.filter((invoice) => !isCredit(invoice));
+  const credits = invoices.filter(isCredit);
+  const paidWithCredit = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
+
+  let unpaidMinorUnits = toMinorUnits(sumAmounts(bills.map(({ amount }) => amount)));
+  const changedCredits = credits.map((credit) => {
+    const creditMinorUnits = toMinorUnits(credit.amount);
+    const usedMinorUnits = Math.min(unpaidMinorUnits, creditMinorUnits);
+    unpaidMinorUnits -= usedMinorUnits;
+    const remainingAmount = fromMinorUnits(creditMinorUnits - usedMinorUnits);
+    const smallerCredit = { amount: remainingAmount, amountCash: remainingAmount, autoPayStatementId: 0 };
+    const fields = remainingAmount ? smallerCredit : paidWithCredit;
+    return ledger.changeInvoice(credit.stripeInvoiceId, fields, session);
   });
 
-  // The credits cover everything. What remains of them stays with the member.
-  if (amount <= 0) {
-    const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
-    let due = toMinorUnits(sumAmounts(bills.map((bill) => bill.amount)));
-    const used = credits.map((credit) => {
-      const part = Math.min(due, toMinorUnits(credit.amount));
-      due -= part;
-      const rest = fromMinorUnits(toMinorUnits(credit.amount) - part);
-      const left = { amount: rest, amountCash: rest, autoPayStatementId: 0 };
-      return ledger.changeInvoice(credit.stripeInvoiceId, rest ? left : fields, session);
-    });
-    const creditIds = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
-    const settled = bills.map(({ stripeInvoiceId, amount: sum }) => {
-      const settledBy = { paidById: payerId, goCardlessStatus: null, usedCredits: { sum, creditIds } };
-      return ledger.changeInvoice(stripeInvoiceId, { ...fields, ...settledBy }, session);
-    });
-    return paid([...settled, ...used.filter(({ paidTimestamp }) => paidTimestamp > 0)]);
-  }
+  const creditIds = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
+  const paidBills = bills.map(({ stripeInvoiceId, amount }) => {
+    const usedCredits = { sum: amount, creditIds };
+    const fields = { ...paidWithCredit, paidById: payerId, goCardlessStatus: null, usedCredits };
+    return ledger.changeInvoice(stripeInvoiceId, fields, session);
+  });
+  const usedUpCredits = changedCredits.filter(({ paidTimestamp }) => paidTimestamp > 0);
+  return [...paidBills, ...usedUpCredits];
+}
 
-  if (monthly.handler === 'GOCARDLESS') {
-    return paid(startMonthlyDirectDebits(bills, credits, { payerId, accountId: monthly.accountId }, session));
-  }
-
+/** Charges the payer’s card. Returns the statement as paid, or as failed with the reason. */
+function chargePayersCard(charge: MonthlyCharge, session: Session): StoredStatement {
+  const { statement, invoices, payerId, accountId } = charge;
+  const ledger = ledgerOf(session.world)(session.club);
+  const provider = providerOf(session.world);
   const card = walletOfMember(session, payerId).defaultCard;
   refuseUnless(card, 'There’s no card to charge');
-  for (const invoice of bills) {
-    ledger.cancelPayment(invoice);
+
+  const bills = invoices.filter((invoice) => !isCredit(invoice));
+  for (const bill of bills) {
+    ledger.cancelPayment(bill);
   }
-  const payment = providerOf(world).chargeCard(payerId, card.stripeId, {
-    ...paymentTotalOf(included),
-    account: String(monthly.accountId),
+  const payment = provider.chargeCard(payerId, card.stripeId, {
+    ...paymentTotalOf(invoices),
+    account: String(accountId),
   });
   if (payment.status !== 'succeeded') {
     const info = payment.error ?? 'The bank wants to ask the owner of the card.';
-    providerOf(world).cancelPayment(payment.id);
+    provider.cancelPayment(payment.id);
     for (const { stripeInvoiceId } of bills) {
       ledger.saveProgress(stripeInvoiceId, { goCardlessStatus: 'FAILED' });
     }
     return { ...statement, failed: Date.now(), info };
   }
 
-  for (const { stripeInvoiceId } of included) {
-    const stripeConnectedAccountId = monthly.accountId;
-    ledger.saveProgress(stripeInvoiceId, { stripeTransactionId: payment.id, stripeConnectedAccountId });
+  const progress = { stripeTransactionId: payment.id, stripeConnectedAccountId: accountId };
+  for (const { stripeInvoiceId } of invoices) {
+    ledger.saveProgress(stripeInvoiceId, progress);
   }
-  return paid(ledger.settlePayment(payment));
+  return createPaidStatement(charge, ledger.settlePayment(payment));
 }
 
 /** Starts a direct debit, which takes the bank some days. Credits reduce the amount that the club receives. */
-function startMonthlyDirectDebits(
-  bills: StoredInvoice[],
-  credits: StoredInvoice[],
-  { payerId, accountId }: { payerId: number; accountId: number },
-  session: Session,
-): StoredInvoice[] {
-  const { world, club } = session;
-  const ledger = ledgerOf(world)(club);
-  const mandate = mandatesOf(world)
+function startMonthlyDirectDebits(charge: MonthlyCharge, session: Session): StoredInvoice[] {
+  const { invoices, payerId, accountId } = charge;
+  const ledger = ledgerOf(session.world)(session.club);
+  const mandate = mandatesOf(session.world)
     .ofUser(payerId)
     .find(({ status }) => status === 'ACTIVE');
   refuseUnless(mandate, 'There’s no bank account to charge');
-  let credit = toMinorUnits(sumAmounts(credits.map(({ amount }) => amount)));
+
+  const bills = invoices.filter((invoice) => !isCredit(invoice));
+  const credits = invoices.filter(isCredit);
   const creditIds = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
-  const collected = bills.map(({ stripeInvoiceId, amount }) => {
-    const part = Math.min(credit, toMinorUnits(amount));
-    credit -= part;
-    const credited = { sum: fromMinorUnits(part), creditIds };
-    ledger.startDirectDebit(stripeInvoiceId, mandate.goCardlessMandateId, payerId, credited);
+  let unusedCreditMinorUnits = toMinorUnits(sumAmounts(credits.map(({ amount }) => amount)));
+  const collectedBills = bills.map(({ stripeInvoiceId, amount }) => {
+    const reductionMinorUnits = Math.min(unusedCreditMinorUnits, toMinorUnits(amount));
+    unusedCreditMinorUnits -= reductionMinorUnits;
+    const usedCredits = { sum: fromMinorUnits(reductionMinorUnits), creditIds };
+    ledger.startDirectDebit(stripeInvoiceId, mandate.goCardlessMandateId, payerId, usedCredits);
     return ledger.saveProgress(stripeInvoiceId, { goCardlessAccountId: accountId });
   });
-  const fields = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
-  return [...collected, ...credits.map((one) => ledger.changeInvoice(one.stripeInvoiceId, fields, session))];
+
+  const usedUp = { paymentType: 'CREDIT', paidTimestamp: Date.now(), clubIncome: 0 } as const;
+  const usedUpCredits = credits.map(({ stripeInvoiceId }) =>
+    ledger.changeInvoice(stripeInvoiceId, usedUp, session),
+  );
+  return [...collectedBills, ...usedUpCredits];
 }

@@ -7,40 +7,53 @@ import { areaState } from '../../world';
 interface StoredMandate {
   userAccountId: number;
   mandate: GoCardlessMandate;
-  /** The name of the form on which the owner still has to agree. */
+  /** The id of the form on which the owner of the bank account has to agree. */
   formId: string;
 }
 
 /** The direct debit mandates of all people. They allow clubs to take money from a bank account. */
 export const mandatesOf = areaState((world) => {
-  const all: StoredMandate[] = [];
-  const kept = (fits: (one: StoredMandate) => boolean) => {
-    const found = all.find(fits);
-    refuseUnless(found, 'We can’t find this mandate');
-    return found;
+  const storedMandates: StoredMandate[] = [];
+
+  const getMandate = (test: (stored: StoredMandate) => boolean): GoCardlessMandate => {
+    const stored = storedMandates.find(test);
+    refuseUnless(stored, 'We can’t find this mandate');
+    return stored.mandate;
   };
+  const findByForm = (formId: string) => getMandate((stored) => stored.formId === formId);
+
   return {
-    ofUser: (userAccountId: number) =>
-      all.filter((one) => one.userAccountId === userAccountId).map(({ mandate }) => mandate),
-    /** Creates a mandate, and returns the name of its form. */
+    findByForm,
+
+    ofUser: (userAccountId: number): GoCardlessMandate[] =>
+      storedMandates.filter((stored) => stored.userAccountId === userAccountId).map(({ mandate }) => mandate),
+
+    /** Creates a mandate that isn’t active yet, and returns the id of its form. */
     createMandate(userAccountId: number, title: string): string {
-      const goCardlessMandateId = world.nextId('mandate');
-      const times = { completed: -1, cancelled: -1 };
-      const mandate = { goCardlessMandateId, title, mandate: '', status: 'PENDING', ...times };
-      const form = randomUUID();
-      all.push({ userAccountId, mandate, formId: form });
-      return form;
+      const mandate = {
+        goCardlessMandateId: world.nextId('mandate'),
+        title,
+        mandate: '',
+        status: 'PENDING',
+        completed: -1,
+        cancelled: -1,
+      };
+      const formId = randomUUID();
+      storedMandates.push({ userAccountId, mandate, formId });
+      return formId;
     },
-    findByForm: (form: string): GoCardlessMandate => kept((one) => one.formId === form).mandate,
-    activateMandate(form: string): void {
-      const { mandate } = kept((one) => one.formId === form);
+
+    activateMandate(formId: string): void {
+      const mandate = findByForm(formId);
       refuseUnless(mandate.status === 'PENDING', 'This form has already been filled in');
       const reference = `MD${String(mandate.goCardlessMandateId).padStart(6, '0')}`;
       Object.assign(mandate, { mandate: reference, status: 'ACTIVE', completed: Date.now() });
     },
-    cancelMandate(userAccountId: number, id: UntrustedId): GoCardlessMandate {
-      const { mandate } = kept(
-        (one) => one.userAccountId === userAccountId && matchesId(id, one.mandate.goCardlessMandateId),
+
+    cancelMandate(userAccountId: number, mandateId: UntrustedId): GoCardlessMandate {
+      const mandate = getMandate(
+        (stored) =>
+          stored.userAccountId === userAccountId && matchesId(mandateId, stored.mandate.goCardlessMandateId),
       );
       return Object.assign(mandate, { status: 'CANCELLED', cancelled: Date.now() });
     },

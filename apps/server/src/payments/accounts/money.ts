@@ -37,13 +37,16 @@ const connectAccountLetter: LetterTemplate<{ club: string; link: string }> = {
   }),
 };
 
+/** The payment provider for each kind of account, as the club’s setting for monthly payments names it. */
 const PAYMENT_HANDLERS = { stripeConnectedAccountId: 'STRIPE', goCardlessAccountId: 'GOCARDLESS' } as const;
 const ACCOUNT_ID_FIELDS = ['stripeConnectedAccountId', 'goCardlessAccountId'] as const;
+type AccountIdField = (typeof ACCOUNT_ID_FIELDS)[number];
 
-const openClubAccounts = (session: Session) => {
+/** Returns the accounts that receive the club’s money. Only treasurers may see them. */
+function openClubAccounts(session: Session) {
   refuseUnless(session.canManagePayments, 'Only treasurers can do this');
   return clubAccountsOf(session.world).ofClub(session.club);
-};
+}
 
 /** Handlers for the accounts of clubs, and for the mandates of their members. */
 export const paymentAccountHandlers: Handlers<AccountsMethods> = {
@@ -51,36 +54,29 @@ export const paymentAccountHandlers: Handlers<AccountsMethods> = {
     stripeConnectedAccounts: openClubAccounts(session).cardAccounts,
   }),
 
-  deleteStripeConnectedAccount: (wish, session) => {
-    const account = openCardAccount(session, wish.stripeConnectedAccountId, 'keep');
-    const { stripeConnectedAccountId: id } = account;
-    const live = openClubAccounts(session).cardAccounts.filter(
-      ({ deletedTimestamp }) => deletedTimestamp === -1,
-    );
-    const next = findReplacementAccount(
-      id,
-      live.map((one) => one.stripeConnectedAccountId),
-      wish.replacementStripeConnectedAccountId,
-    );
+  deleteStripeConnectedAccount: (request, session) => {
+    const account = openCardAccount(session, request.stripeConnectedAccountId, 'manage');
+    const accountId = account.stripeConnectedAccountId;
+    const activeIds = openClubAccounts(session)
+      .cardAccounts.filter(({ deletedTimestamp }) => deletedTimestamp === -1)
+      .map(({ stripeConnectedAccountId }) => stripeConnectedAccountId);
+    const requestedId = request.replacementStripeConnectedAccountId;
+    const replacementId = findReplacementAccount(accountId, activeIds, requestedId);
     account.deletedTimestamp = Date.now();
-    replaceAccount(session, 'stripeConnectedAccountId', id, next);
+    replaceAccount({ field: 'stripeConnectedAccountId', oldId: accountId, newId: replacementId }, session);
     return {};
   },
 
   sendConnectEmail: ({ stripeEmail }, session) => {
-    openClubAccounts(session);
-    const { world, clubRecord } = session;
+    const { world, clubRecord, canManagePayments } = session;
+    refuseUnless(canManagePayments, 'Only treasurers can do this');
     refuseUnless(isMailAddress(stripeEmail), 'Please enter an email address');
-    const name = clubAccountsOf(world).invitations.createLink(session, { kind: 'cards', email: stripeEmail });
-    const url = `/outside/accounts/${name}`;
-    const about = { club: safeName(clubRecord.title), link: world.origin + url };
-    const isSent = sendLetterToAddress(
-      session,
-      stripeEmail,
-      websiteLanguage(clubRecord),
-      connectAccountLetter,
-      about,
-    );
+    const invitation = { kind: 'cards', email: stripeEmail } as const;
+    const invitationId = clubAccountsOf(world).invitations.createLink(session, invitation);
+    const url = `/outside/accounts/${invitationId}`;
+    const letterData = { club: safeName(clubRecord.title), link: world.origin + url };
+    const language = websiteLanguage(clubRecord);
+    const isSent = sendLetterToAddress(session, stripeEmail, language, connectAccountLetter, letterData);
     refuseUnless(
       isSent,
       'We’ve already sent several emails to this address today. Please try again tomorrow.',
@@ -89,63 +85,71 @@ export const paymentAccountHandlers: Handlers<AccountsMethods> = {
   },
 
   goCardlessAccounts: (_, session) => ({ goCardlessAccounts: openClubAccounts(session).debitAccounts }),
-  verificationStatus: ({ goCardlessAccountId: named }, session) => {
-    const account = openDebitAccount(session, named, 'keep');
+
+  verificationStatus: (request, session) => {
+    const account = openDebitAccount(session, request.goCardlessAccountId, 'manage');
     account.lastChecked = Date.now();
     const { goCardlessAccountId, verificationStatus, verificationRecorded } = account;
     return { goCardlessAccountId, verificationStatus, verificationRecorded };
   },
-  deleteGoCardlessAccount: ({ goCardlessAccountId: named, replacementId }, session) => {
-    const goCardlessAccount = openDebitAccount(session, named, 'keep');
-    const { goCardlessAccountId: id } = goCardlessAccount;
-    const live = openClubAccounts(session).debitAccounts.filter(({ deleted }) => deleted < 1);
-    const next = findReplacementAccount(
-      id,
-      live.map((one) => one.goCardlessAccountId),
-      replacementId,
-    );
+
+  deleteGoCardlessAccount: (request, session) => {
+    const goCardlessAccount = openDebitAccount(session, request.goCardlessAccountId, 'manage');
+    const accountId = goCardlessAccount.goCardlessAccountId;
+    const activeIds = openClubAccounts(session)
+      .debitAccounts.filter(({ deleted }) => deleted < 1)
+      .map(({ goCardlessAccountId }) => goCardlessAccountId);
+    const replacementId = findReplacementAccount(accountId, activeIds, request.replacementId);
     Object.assign(goCardlessAccount, { deleted: Date.now(), active: false });
-    replaceAccount(session, 'goCardlessAccountId', id, next);
+    replaceAccount({ field: 'goCardlessAccountId', oldId: accountId, newId: replacementId }, session);
     return { goCardlessAccount };
   },
-  defaultGoCardlessAccount: ({ goCardlessAccountId: named }, session) => {
-    const { goCardlessAccountId } = openDebitAccount(session, named, 'keep');
+
+  defaultGoCardlessAccount: (request, session) => {
+    const { goCardlessAccountId } = openDebitAccount(session, request.goCardlessAccountId, 'manage');
     const { clubRecord } = session;
     Object.assign(clubRecord, { goCardlessAccountId, lastEditedTimestamp: Date.now() });
-    return { dravoVoucher: visibleClubRecord(session, session.clubRecord) };
+    return { dravoVoucher: visibleClubRecord(session, clubRecord) };
   },
+
   oauthUrl: (_, session) => {
-    openClubAccounts(session);
-    const { world, user } = session;
-    const name = clubAccountsOf(world).invitations.createLink(session, { kind: 'debits', email: user.email });
-    return { oauthUrl: `/outside/accounts/${name}` };
+    const { world, user, canManagePayments } = session;
+    refuseUnless(canManagePayments, 'Only treasurers can do this');
+    const invitation = { kind: 'debits', email: user.email } as const;
+    const invitationId = clubAccountsOf(world).invitations.createLink(session, invitation);
+    return { oauthUrl: `/outside/accounts/${invitationId}` };
   },
 
   usersMandates: allow('waiting', ({ targetUserAccountId }, session) => {
     const { world, userId, pass } = session;
-    const { userAccountId, detailsTypedByClub } = openPayer(session, targetUserAccountId, 'cards');
-    const isKnown = !pass && (userAccountId === userId || !detailsTypedByClub);
-    return { goCardlessMandates: isKnown ? mandatesOf(world).ofUser(userAccountId) : [] };
+    const { userAccountId, detailsTypedByClub } = openPayer(session, targetUserAccountId, 'seeCards');
+    const isOwn = userAccountId === userId;
+    const hasOpenedClub = !detailsTypedByClub;
+    // People who came by a link in an email may see no bank accounts.
+    const canSeeMandates = !pass && (isOwn || hasOpenedClub);
+    return { goCardlessMandates: canSeeMandates ? mandatesOf(world).ofUser(userAccountId) : [] };
   }),
+
   mandateUrl: allow('waiting', ({ title, goCardlessAccountId }, session) => {
     const { world, userId } = session;
     openDebitAccount(session, goCardlessAccountId, 'see');
-    return { mandateUrl: `/outside/mandates/${mandatesOf(world).createMandate(userId, title.trim())}` };
+    const formId = mandatesOf(world).createMandate(userId, title.trim());
+    return { mandateUrl: `/outside/mandates/${formId}` };
   }),
+
   deleteGoCardlessMandate: allow('waiting', ({ goCardlessMandateId }, { world, userId, pass }) => {
     refuseUnless(!pass, 'Please sign in to change this');
     const goCardlessMandate = mandatesOf(world).cancelMandate(userId, goCardlessMandateId);
     // Payments that were to be taken with this mandate are due again, in all clubs of the person.
     for (const [club, ledger] of loadedLedgers(world)) {
-      const due = ledger.cancelDirectDebits(goCardlessMandate.goCardlessMandateId);
-      for (const invoice of due) {
+      const unpaidInvoices = ledger.cancelDirectDebits(goCardlessMandate.goCardlessMandateId);
+      for (const invoice of unpaidInvoices) {
         withdrawIfDeclined(invoice, new Session(world, userId, club));
       }
     }
-    const isLast = !mandatesOf(world)
-      .ofUser(userId)
-      .some(({ status }) => status === 'ACTIVE');
-    if (isLast) {
+    const mandates = mandatesOf(world).ofUser(userId);
+    const hasActiveMandate = mandates.some(({ status }) => status === 'ACTIVE');
+    if (!hasActiveMandate) {
       clearMonthlyPaymentMethod(world, userId, 'GOCARDLESS');
     }
     return { goCardlessMandate };
@@ -175,92 +179,125 @@ const providerPageTexts = {
   },
 };
 
-/** The pages of the payment providers, on which clubs and members agree. */
+/** The payment providers’ pages on which clubs connect their accounts, and members allow direct debits. */
 export const paymentAccountPaths = (world: World): Paths => {
-  const page = (...page: Parameters<typeof externalFormPage>) =>
-    new FileResponse('text/html', externalFormPage(...page));
-  const done = (language: keyof typeof providerPageTexts) =>
-    page(providerPageTexts[language].thanks, providerPageTexts[language].back, {}, language);
+  const createPage = (...content: Parameters<typeof externalFormPage>) =>
+    new FileResponse('text/html', externalFormPage(...content));
+  const createThanksPage = (language: keyof typeof providerPageTexts) => {
+    const { thanks, back } = providerPageTexts[language];
+    return createPage(thanks, back, {}, language);
+  };
+
   return {
-    'GET /outside/accounts/': ({ subpath, language }) => {
-      const { session, email } = clubAccountsOf(world).invitations.findLink(subpath);
+    'GET /outside/accounts/': ({ subpath: invitationId, language }) => {
+      const { session, email } = clubAccountsOf(world).invitations.findLink(invitationId);
       const { connect, connectText, yes } = providerPageTexts[language];
-      return page(connect, connectText(session.clubRecord.title, email), { yes }, language);
+      return createPage(connect, connectText(session.clubRecord.title, email), { yes }, language);
     },
-    'POST /outside/accounts/': ({ subpath, language }) => {
-      const { session } = clubAccountsOf(world).invitations.findLink(subpath);
+    'POST /outside/accounts/': ({ subpath: invitationId, language }) => {
+      const { session } = clubAccountsOf(world).invitations.findLink(invitationId);
       const { clubRecord } = session;
-      const missing = ACCOUNT_ID_FIELDS.filter((kind) => !clubRecord[kind]);
-      clubAccountsOf(world).connectAccount(subpath);
+      const missingAccounts = ACCOUNT_ID_FIELDS.filter((field) => !clubRecord[field]);
+      clubAccountsOf(world).connectAccount(invitationId);
       // If the club had no account of this kind, products had none, either. They use the new account now.
-      for (const kind of missing) {
-        replaceAccount(session, kind, 0, clubRecord[kind] ?? 0);
+      for (const field of missingAccounts) {
+        replaceAccount({ field, oldId: 0, newId: clubRecord[field] ?? 0 }, session);
       }
-      return done(language);
+      return createThanksPage(language);
     },
-    'GET /outside/mandates/': ({ subpath, language }) => {
-      const { title } = mandatesOf(world).findByForm(subpath);
+    'GET /outside/mandates/': ({ subpath: formId, language }) => {
+      const { title } = mandatesOf(world).findByForm(formId);
       const { debit, debitText, agree } = providerPageTexts[language];
-      return page(debit, debitText(title), { yes: agree }, language);
+      return createPage(debit, debitText(title), { yes: agree }, language);
     },
-    'POST /outside/mandates/': ({ subpath, language }) => {
-      mandatesOf(world).activateMandate(subpath);
-      return done(language);
+    'POST /outside/mandates/': ({ subpath: formId, language }) => {
+      mandatesOf(world).activateMandate(formId);
+      return createThanksPage(language);
     },
   };
 };
 
-/** Finds the account that replaces a deleted one. Only the last account can be deleted without a replacement. */
-function findReplacementAccount(id: number, live: readonly number[], named: UntrustedId): number {
-  const others = live.filter((one) => one !== id);
-  const next = others.find((one) => matchesId(named, one)) ?? 0;
-  refuseUnless(
-    others.length ? next : isMissingId(named),
-    'Please choose another account to replace this one',
-  );
-  return next;
+/**
+ * Finds the account that replaces a deleted one, or returns 0. Only the club’s last account can be deleted without a
+ * replacement.
+ */
+function findReplacementAccount(
+  deletedId: number,
+  activeIds: readonly number[],
+  requestedId: UntrustedId,
+): number {
+  const otherIds = activeIds.filter((id) => id !== deletedId);
+  const replacementId = otherIds.find((id) => matchesId(requestedId, id)) ?? 0;
+  const isValidChoice = otherIds.length ? replacementId > 0 : isMissingId(requestedId);
+  refuseUnless(isValidChoice, 'Please choose another account to replace this one');
+  return replacementId;
 }
 
-function replaceAccount(
-  session: Session,
-  field: (typeof ACCOUNT_ID_FIELDS)[number],
-  id: number,
-  next: number,
-): void {
+/** An account that is replaced by another one. An id is 0 if there is no such account. */
+interface AccountReplacement {
+  field: AccountIdField;
+  oldId: number;
+  newId: number;
+}
+
+/** Makes everything in the club that used an account use another one from now on. */
+function replaceAccount(replacement: AccountReplacement, session: Session): void {
   const { world, club, clubRecord } = session;
-  const ledger = ledgerOf(world)(club);
-  const goesThere = (one: ReceivingAccounts) => one[field] === id;
-  const moved = <Sold extends ReceivingAccounts>(one: Sold): Sold =>
-    goesThere(one) ? { ...one, [field]: next } : one;
-  const isToCome = (one: StoredInvoice) =>
-    one.paidTimestamp === -1 && (goesThere(one) || one.invoiceProducts.some(goesThere));
-  // Payments to the old account must not go through any more.
-  ledger.cancelPayments(isToCome);
-  for (const invoice of ledger.findInvoicesEvenIfCancelled(isToCome)) {
-    const fields = {
-      ...(goesThere(invoice) && { [field]: next }),
-      invoiceProducts: invoice.invoiceProducts.map(moved),
-      stripeInvoiceItems: invoice.stripeInvoiceItems.map((item) => ({
-        ...item,
-        stripeInvoiceProduct: moved(item.stripeInvoiceProduct),
-      })),
-    };
-    ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
-  }
-  // The club’s products use the new account, too.
+  const { field, oldId, newId } = replacement;
+  replaceAccountOfInvoices(replacement, session);
   const { products } = shopOf(world)(club);
   for (const product of products.values()) {
-    products.set(product.stripeProductId, moved(product));
+    products.set(product.stripeProductId, withNewAccount(product, replacement));
   }
-  if (clubRecord[field] === id) {
-    clubRecord[field] = next;
+  if (clubRecord[field] === oldId) {
+    clubRecord[field] = newId;
   }
   clubRecord.lastEditedTimestamp = Date.now();
-  // Monthly payments also go to the new account. If there is none, they end.
-  const mark = monthlyPaymentSetting(world, clubRecord);
-  const monthly = autoPayAccount(mark?.value);
-  if (mark && monthly?.handler === PAYMENT_HANDLERS[field] && monthly.accountId === id) {
-    const value = next ? `${PAYMENT_HANDLERS[field]}:${next}` : '';
-    marksOf(world).attributes.set(mark.attributeId, { ...mark, value, edited: Date.now() });
+  replaceAccountOfMonthlyPayments(replacement, session);
+}
+
+function withNewAccount<Sold extends ReceivingAccounts>(
+  sold: Sold,
+  { field, oldId, newId }: AccountReplacement,
+): Sold {
+  return sold[field] === oldId ? { ...sold, [field]: newId } : sold;
+}
+
+function replaceAccountOfInvoices(replacement: AccountReplacement, session: Session): void {
+  const { field, oldId, newId } = replacement;
+  const ledger = ledgerOf(session.world)(session.club);
+  const usesOldAccount = (sold: ReceivingAccounts) => sold[field] === oldId;
+  const isAffected = (invoice: StoredInvoice) =>
+    invoice.paidTimestamp === -1 && (usesOldAccount(invoice) || invoice.invoiceProducts.some(usesOldAccount));
+
+  // Payments to the old account must not go through any more.
+  ledger.cancelPayments(isAffected);
+  for (const invoice of ledger.findInvoicesEvenIfCancelled(isAffected)) {
+    const fields: Partial<StoredInvoice> = {
+      invoiceProducts: invoice.invoiceProducts.map((product) => withNewAccount(product, replacement)),
+      stripeInvoiceItems: invoice.stripeInvoiceItems.map((item) => ({
+        ...item,
+        stripeInvoiceProduct: withNewAccount(item.stripeInvoiceProduct, replacement),
+      })),
+    };
+    if (usesOldAccount(invoice)) {
+      fields[field] = newId;
+    }
+    ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
   }
+}
+
+/** If there is no new account, the club’s monthly payments end. */
+function replaceAccountOfMonthlyPayments(
+  { field, oldId, newId }: AccountReplacement,
+  { world, clubRecord }: Session,
+): void {
+  const setting = monthlyPaymentSetting(world, clubRecord);
+  const account = autoPayAccount(setting?.value);
+  const handler = PAYMENT_HANDLERS[field];
+  const usesOldAccount = account?.handler === handler && account.accountId === oldId;
+  if (!setting || !usesOldAccount) return;
+
+  const value = newId ? `${handler}:${newId}` : '';
+  marksOf(world).attributes.set(setting.attributeId, { ...setting, value, edited: Date.now() });
 }

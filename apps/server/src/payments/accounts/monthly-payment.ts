@@ -13,9 +13,10 @@ import type { Member, StoredClub, World } from '../../world';
 import type { StoredInvoice } from '../invoices/ledger';
 import { isAccountOfClub } from './club-accounts';
 
-/** What one monthly payment can take from the open invoices, and the total. */
+/** A member’s open invoices, divided into those that the next monthly payment takes and those that it doesn’t. */
 export interface MonthlySplit {
   included: StoredInvoice[];
+  /** The amount that the payment takes. */
   total: number;
   excluded: StoredInvoice[];
 }
@@ -28,43 +29,55 @@ export interface MonthlyPaymentRules extends AutoPayAccount {
   splitInvoices: (userAccountId: number, invoices: readonly StoredInvoice[]) => MonthlySplit;
 }
 
-/** The club’s setting for monthly payments, which names the account for them. */
+/** The club’s setting for monthly payments. Its value names the account that receives them. */
 export const monthlyPaymentSetting = (world: World, { dravoVoucherId }: Pick<StoredClub, 'dravoVoucherId'>) =>
   [...marksOf(world).attributes.values()].find(
-    (mark) => mark.name === 'AUTO_PAY' && mark.userAccountId === 0 && mark.dravoVoucherId === dravoVoucherId,
+    (setting) =>
+      setting.name === 'AUTO_PAY' && setting.userAccountId === 0 && setting.dravoVoucherId === dravoVoucherId,
   );
 
 /** The rules of a club’s monthly payments, or undefined if it has none. */
 export function monthlyPaymentRules(world: World, club: string): MonthlyPaymentRules | undefined {
-  const record = world.clubs.get(club);
-  const account = record && autoPayAccount(monthlyPaymentSetting(world, record)?.value);
+  const clubRecord = world.clubs.get(club);
+  if (!clubRecord) return undefined;
+
+  const account = autoPayAccount(monthlyPaymentSetting(world, clubRecord)?.value);
   if (!account || !isAccountOfClub(world, club, account)) return undefined;
-  const agreed = (userAccountId: number) => {
+
+  const agreementFor = (userAccountId: number) => {
     const member = { address: contactAddressOf(world, world.membership(club, userAccountId)) };
     const { autoPayerId: payerId = 0 } = member.address;
     const payer = { address: contactAddressOf(world, world.membership(club, payerId)) };
-    return { payerId, limit: autoPayLimit(record, account, member, payer) };
+    return { payerId, limit: autoPayLimit(clubRecord, account, member, payer) };
   };
-  return {
-    ...account,
-    agreementFor: agreed,
-    willTake: (invoice) => isAutoPayable(invoice, record, account, agreed(invoice.userAccountId).limit),
-    splitInvoices: (userAccountId, invoices) => {
-      const { limit } = agreed(userAccountId);
-      const fits = (one: StoredInvoice) => isWithinMonthlyLimit(one, record, limit);
-      const parts = splitByLimit(invoices.filter(fits), limit);
-      const { stripeInvoices: taken, total } = parts.currentOutstanding;
-      const { stripeInvoices: rest } = parts.overflowOutstanding;
-      return { included: taken, total, excluded: [...rest, ...invoices.filter((one) => !fits(one))] };
-    },
+  const willTake = (invoice: StoredInvoice) => {
+    const { limit } = agreementFor(invoice.userAccountId);
+    return isAutoPayable(invoice, clubRecord, account, limit);
   };
+  const splitInvoices = (userAccountId: number, invoices: readonly StoredInvoice[]) => {
+    const { limit } = agreementFor(userAccountId);
+    const isWithinLimit = (invoice: StoredInvoice) => isWithinMonthlyLimit(invoice, clubRecord, limit);
+    const split = splitByLimit(invoices.filter(isWithinLimit), limit);
+    const outsideLimit = invoices.filter((invoice) => !isWithinLimit(invoice));
+    return {
+      included: split.currentOutstanding.stripeInvoices,
+      total: split.currentOutstanding.total,
+      excluded: [...split.overflowOutstanding.stripeInvoices, ...outsideLimit],
+    };
+  };
+  return { ...account, agreementFor, willTake, splitInvoices };
 }
 
-/** Ends that this person pays for the member. If they want to pay again later, they have to agree again. */
+/**
+ * Ends a person’s monthly payments for a member, such as their child. If the person wants to pay again later, they have
+ * to agree again.
+ */
 export function removeMonthlyPayer(world: World, member: Member, payerId: number): void {
   const address = contactAddressOf(world, member);
   if (address.autoPayerId !== payerId) return;
-  directoryOf(world).addresses.set(member.addressId, { ...address, autoPayerId: 0, autoPayAgreed: null });
+
+  const addressWithoutPayer = { ...address, autoPayerId: 0, autoPayAgreed: null };
+  directoryOf(world).addresses.set(member.addressId, addressWithoutPayer);
   member.edited = Date.now();
 }
 
@@ -77,16 +90,20 @@ export function clearMonthlyPaymentMethod(
   userAccountId: number,
   method: 'STRIPE' | 'GOCARDLESS',
 ): void {
-  const { addresses } = directoryOf(world);
   for (const { club } of world.clubsOf(userAccountId)) {
     const member = world.membership(club, userAccountId);
     const { clubData, ...address } = contactAddressOf(world, member);
-    if (!member || clubData?.autoPay?.paymentMethod !== method) continue;
-    const autoPay = { paymentMethod: null };
-    addresses.set(member.addressId, { ...address, clubData: { ...clubData, autoPay } });
+    const usesMethod = clubData?.autoPay?.paymentMethod === method;
+    if (!member || !usesMethod) continue;
+
+    const newClubData = { ...clubData, autoPay: { paymentMethod: null } };
+    directoryOf(world).addresses.set(member.addressId, { ...address, clubData: newClubData });
     member.edited = Date.now();
   }
 }
 
-const contactAddressOf = (world: World, member: Member | undefined): Partial<ContactAddress> =>
-  (member && directoryOf(world).addresses.get(member.addressId)) ?? {};
+/** Everything that the club stores about a member, or an empty record if there is nothing. */
+function contactAddressOf(world: World, member: Member | undefined): Partial<ContactAddress> {
+  if (!member) return {};
+  return directoryOf(world).addresses.get(member.addressId) ?? {};
+}

@@ -28,52 +28,54 @@ const DEMO_REVIEW_MS = 4 * DAY_MS;
 
 /** All monthly statements by their id. In the demo, Noor has objected to an invoice on hers. */
 export const statementsOf = areaState((world) => {
-  const disputed = createDisputedDemoStatement(
-    world,
-    'saltmarsh',
-    world.personNamed('Noor Haddad').userAccountId,
-  );
-  const monthly = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
-  const all = [disputed, ...monthly.flatMap((club) => createDemoStatements(world, club))];
-  // The demo’s past invoices are no news for anybody.
+  const noorsId = world.personNamed('Noor Haddad').userAccountId;
+  const disputedStatement = createDisputedDemoStatement(world, 'saltmarsh', noorsId);
+  const clubsWithMonthlyPayments = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);
+  const otherStatements = clubsWithMonthlyPayments.flatMap((club) => createDemoStatements(world, club));
+  // The demo’s past invoices shouldn’t be reported to anybody as new.
   for (const ledger of loadedLedgers(world).values()) {
     ledger.takeChangedUserIds();
   }
-  return new Map(all.map((statement) => [statement.autoPayStatementId, statement]));
+  const statements = [disputedStatement, ...otherStatements];
+  return new Map(statements.map((statement) => [statement.autoPayStatementId, statement]));
 });
 
 /**
- * What the payment of this statement would take now. Since it was created, people may have paid, changed or agreed to
- * something.
+ * What the payment of this statement would take now. Since the statement was created, people may have paid invoices, or
+ * agreed to another limit.
  */
 export function splitStatement(statement: StoredStatement, { world, club }: ClubContext): MonthlySplit {
-  const left = currentInvoicesOf(statement, { world, club }).filter(isStillPayable);
-  const monthly = monthlyPaymentRules(world, club);
-  return monthly?.splitInvoices(statement.userAccountId, left) ?? { included: [], total: 0, excluded: left };
+  const payableInvoices = currentInvoicesOf(statement, { world, club }).filter(isStillPayable);
+  const rules = monthlyPaymentRules(world, club);
+  if (!rules) return { included: [], total: 0, excluded: payableInvoices };
+
+  return rules.splitInvoices(statement.userAccountId, payableInvoices);
 }
 
 /**
- * Removes all other invoices from a statement. They are due by hand or wait for the next statement, unless they were
- * paid.
+ * Removes all other invoices from a statement. If they aren’t paid yet, members have to pay them by hand, or the next
+ * statement takes them.
  */
 export function keepInvoicesOnStatement(
-  stays: StoredInvoice[],
+  invoicesToKeep: StoredInvoice[],
   statement: StoredStatement,
   session: ClubContext,
 ): StoredStatement {
   const { world, club } = session;
-  const lines = currentInvoicesOf(statement, session);
-  const isStaying = ({ stripeInvoiceId: id }: StoredInvoice) =>
-    stays.some((one) => one.stripeInvoiceId === id);
-  const leaving = lines.filter((line) => !isStaying(line) && !isDeletedInvoice(line));
-  for (const { stripeInvoiceId } of leaving) {
-    ledgerOf(world)(club).removeFromStatement(stripeInvoiceId);
+  const ledger = ledgerOf(world)(club);
+  const currentInvoices = currentInvoicesOf(statement, session);
+  const idsToKeep = new Set(invoicesToKeep.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  for (const invoice of currentInvoices) {
+    if (!idsToKeep.has(invoice.stripeInvoiceId) && !isDeletedInvoice(invoice)) {
+      ledger.removeFromStatement(invoice.stripeInvoiceId);
+    }
   }
   // Deleted invoices stay on the statement, so that people see what the club no longer asks for.
-  const stripeInvoices = stays.length ? [...stays, ...lines.filter(isDeletedInvoice)] : [];
-  const kept = { ...statement, stripeInvoices };
-  statementsOf(world).set(statement.autoPayStatementId, kept);
-  return kept;
+  const deletedInvoices = currentInvoices.filter(isDeletedInvoice);
+  const stripeInvoices = invoicesToKeep.length ? [...invoicesToKeep, ...deletedInvoices] : [];
+  const changedStatement = { ...statement, stripeInvoices };
+  statementsOf(world).set(statement.autoPayStatementId, changedStatement);
+  return changedStatement;
 }
 
 /**
@@ -82,52 +84,49 @@ export function keepInvoicesOnStatement(
  */
 export function removeFromStatements(invoices: readonly StoredInvoice[], session: ClubContext): void {
   const { world, club } = session;
-  const ids = new Set(
-    invoices.flatMap((one) => ((one.autoPayStatementId ?? 0) > 0 ? one.stripeInvoiceId : [])),
-  );
-  if (!ids.size) return;
-  const isLeaving = ({ stripeInvoiceId }: StoredInvoice) => ids.has(stripeInvoiceId);
+  const invoicesOnStatements = invoices.filter(({ autoPayStatementId = 0 }) => autoPayStatementId > 0);
+  if (!invoicesOnStatements.length) return;
+
+  const idsToRemove = new Set(invoicesOnStatements.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  const isToRemove = ({ stripeInvoiceId }: StoredInvoice) => idsToRemove.has(stripeInvoiceId);
   for (const statement of statementsOf(world).values()) {
     const { paid, dravoVoucherId, stripeInvoices } = statement;
-    const isOurs = paid <= 0 && dravoVoucherId === world.clubs.get(club)?.dravoVoucherId;
-    if (!isOurs || !stripeInvoices.some(isLeaving)) continue;
-    keepInvoicesOnStatement(
-      stripeInvoices.filter((one) => !isLeaving(one)),
-      statement,
-      session,
-    );
+    const isOfClub = dravoVoucherId === world.clubs.get(club)?.dravoVoucherId;
+    if (isOfClub && paid <= 0 && stripeInvoices.some(isToRemove)) {
+      const remainingInvoices = stripeInvoices.filter((invoice) => !isToRemove(invoice));
+      keepInvoicesOnStatement(remainingInvoices, statement, session);
+    }
   }
 }
 
-/** The statement after all changes that were made to its invoices. */
+/** Returns an unpaid statement with its invoices and total as they are now. */
 export function withCurrentInvoices(statement: StoredStatement, session: ClubContext): StoredStatement {
   if (statement.paid > 0) return statement;
 
-  const lines = currentInvoicesOf(statement, session);
+  const invoices = currentInvoicesOf(statement, session);
   const { included, total, excluded } = splitStatement(statement, session);
-  const isDebated = statement.disputed > 0 && statement.resolved <= 0;
-  const isOver = statement.failed > 0 || !monthlyPaymentRules(session.world, session.club);
+  const isDisputeOpen = statement.disputed > 0 && statement.resolved <= 0;
+  const hasEnded = statement.failed > 0 || !monthlyPaymentRules(session.world, session.club);
+  const isPaidByHand = hasEnded && included.every(isCredit);
   // If somebody has to settle the statement by hand, show all of it, also what is above the limit.
-  const isWhole = isDebated || (isOver && included.every(isCredit));
-  const isShown = ({ stripeInvoiceId }: StoredInvoice) =>
-    isWhole || !excluded.some((one) => one.stripeInvoiceId === stripeInvoiceId);
-  const sum = isWhole ? sumAmounts(lines.filter(isStillPayable).map(amountToTotal)) : total;
-  // If the credits are higher than the invoices, nothing is taken.
-  return {
-    ...statement,
-    stripeInvoices: lines.filter(isShown),
-    invoiceTotal: Math.max(0, toMinorUnits(sum)),
-  };
+  if (isDisputeOpen || isPaidByHand) {
+    const payableTotal = sumAmounts(invoices.filter(isStillPayable).map(amountToTotal));
+    return { ...statement, stripeInvoices: invoices, invoiceTotal: toStatementTotal(payableTotal) };
+  }
+
+  const excludedIds = new Set(excluded.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  const shownInvoices = invoices.filter(({ stripeInvoiceId }) => !excludedIds.has(stripeInvoiceId));
+  return { ...statement, stripeInvoices: shownInvoices, invoiceTotal: toStatementTotal(total) };
 }
 
+/** Converts an amount to pence or cents. If the credits are higher than the invoices, nothing is taken. */
+const toStatementTotal = (amount: number): number => Math.max(0, toMinorUnits(amount));
+
 /** The statement’s invoices as they are now. */
-function currentInvoicesOf(
-  { stripeInvoices }: StoredStatement,
-  { world, club }: ClubContext,
-): StoredStatement['stripeInvoices'] {
+function currentInvoicesOf({ stripeInvoices }: StoredStatement, { world, club }: ClubContext) {
   const ledger = ledgerOf(world)(club);
-  return stripeInvoices.map((known) => {
-    const invoice = ledger.findInvoiceOrDeleted(known.stripeInvoiceId) ?? known;
+  return stripeInvoices.map((invoiceOnStatement) => {
+    const invoice = ledger.findInvoiceOrDeleted(invoiceOnStatement.stripeInvoiceId) ?? invoiceOnStatement;
     return { ...invoice, deleted: invoice.deletedTimestamp ?? -1 };
   });
 }
@@ -136,62 +135,108 @@ function currentInvoicesOf(
  * Whether an invoice is still to be paid: it isn’t paid, deleted or on its way from the bank, and its event isn’t
  * cancelled.
  */
-export const isStillPayable = (invoice: StoredInvoice): boolean =>
+const isStillPayable = (invoice: StoredInvoice): boolean =>
   isOpenInvoice(invoice) && !isDeletedInvoice(invoice) && !isForCancelledEvent(invoice);
 
 const isDeletedInvoice = ({ deletedTimestamp = -1 }: StoredInvoice) => deletedTimestamp > 0;
 
+/** What a statement of the demo is about. */
+interface DemoStatementContent {
+  clubRecord: StoredClub;
+  userAccountId: number;
+  invoices: StoredInvoice[];
+}
+
+/** Stands for the month of invoices whose payment has failed. */
+const FAILED_MONTH = -1;
+
 /**
- * The demo’s past statements: what members paid online, by month, and what couldn’t be taken from members who are late.
+ * Creates the demo’s past statements: what members paid online, by month, and what couldn’t be taken from members who
+ * are late.
  */
-function createDemoStatements(
-  world: World,
-  { club, dravoVoucherId, autoPayLimit = 0 }: StoredClub,
-): StoredStatement[] {
-  const months = new Map<string, StoredInvoice[]>();
-  const ledger = ledgerOf(world)(club);
-  for (const invoice of ledger.findInvoices()) {
-    const { userAccountId, paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp, amount } =
-      invoice;
-    if (amount > autoPayLimit) continue;
-    const isLate = paidTimestamp === -1 && !goCardlessStatus && paymentDueTimestamp < Date.now();
-    if (!isLate && (paymentType !== 'STRIPE' || paidTimestamp < daysFromToday(-95))) continue;
-    const key = `${userAccountId} ${isLate ? -1 : startOfMonth(paidTimestamp - DEMO_REVIEW_MS)}`;
-    months.set(key, [...(months.get(key) ?? []), invoice]);
+function createDemoStatements(world: World, clubRecord: StoredClub): StoredStatement[] {
+  const invoicesByMemberAndMonth = new Map<string, StoredInvoice[]>();
+  for (const invoice of ledgerOf(world)(clubRecord.club).findInvoices()) {
+    const month = demoMonthOf(invoice, clubRecord);
+    if (month === undefined) continue;
+
+    const key = `${invoice.userAccountId} ${month}`;
+    const earlierInvoices = invoicesByMemberAndMonth.get(key) ?? [];
+    invoicesByMemberAndMonth.set(key, [...earlierInvoices, invoice]);
   }
-  return [...months].map(([key, found]) => {
+
+  return [...invoicesByMemberAndMonth].map(([key, invoices]) => {
     const [userAccountId = 0, month = 0] = key.split(' ').map(Number);
-    const autoPayStatementId = world.nextId('autoPayStatement');
-    const hasFailed = month === -1;
-    // The failed payment must not lie in the future.
-    const linked = hasFailed ? startOfMonth(Date.now() - DEMO_REVIEW_MS) : month;
-    const taken = linked + DEMO_REVIEW_MS;
-    const mark = { autoPayStatementId, ...(hasFailed && { goCardlessStatus: 'FAILED' }) };
-    const stripeInvoices = found.map(({ stripeInvoiceId }) => ledger.saveProgress(stripeInvoiceId, mark));
-    const isDisputed = hasFailed && userAccountId % 2 === 1;
-    return {
-      autoPayStatementId,
-      linked,
-      dravoVoucherId,
-      userAccountId,
-      paymentDue: taken,
-      invoiceTotal: stripeInvoices.reduce((total, { amount }) => total + Math.round(amount * 100), 0),
-      paid: hasFailed ? -1 : taken,
-      failed: hasFailed ? taken : -1,
-      resolved: -1,
-      ...(hasFailed && { info: 'Your card has no funds.' }),
-      ...(isDisputed
-        ? {
-            disputed: daysFromToday(-2, 18),
-            disputeData: {
-              message: 'We were away that weekend, and told the coach.',
-              stripeInvoiceIds: stripeInvoices.slice(0, 1).map(({ stripeInvoiceId }) => stripeInvoiceId),
-            },
-          }
-        : { disputed: -1 }),
-      stripeInvoices,
-    };
+    const content = { clubRecord, userAccountId, invoices };
+    return month === FAILED_MONTH
+      ? createFailedDemoStatement(world, content)
+      : createPaidDemoStatement(world, content, month);
   });
+}
+
+/** The beginning of the month in which an invoice was paid online. Returns undefined if it belongs on no statement. */
+function demoMonthOf(invoice: StoredInvoice, { autoPayLimit = 0 }: StoredClub): number | undefined {
+  const { paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp, amount } = invoice;
+  if (amount > autoPayLimit) return undefined;
+
+  const isLate = paidTimestamp === -1 && !goCardlessStatus && paymentDueTimestamp < Date.now();
+  if (isLate) return FAILED_MONTH;
+
+  const wasPaidOnline = paymentType === 'STRIPE' && paidTimestamp >= daysFromToday(-95);
+  return wasPaidOnline ? startOfMonth(paidTimestamp - DEMO_REVIEW_MS) : undefined;
+}
+
+function createPaidDemoStatement(
+  world: World,
+  content: DemoStatementContent,
+  month: number,
+): StoredStatement {
+  const statement = createDemoStatement(world, content, month);
+  return { ...statement, paid: statement.paymentDue };
+}
+
+/** Creates a statement whose payment has failed. Every second member has also objected to it. */
+function createFailedDemoStatement(world: World, content: DemoStatementContent): StoredStatement {
+  // The failed payment must not lie in the future.
+  const month = startOfMonth(Date.now() - DEMO_REVIEW_MS);
+  const statement = createDemoStatement(world, content, month, { goCardlessStatus: 'FAILED' });
+  const failedStatement = { ...statement, failed: statement.paymentDue, info: 'Your card has no funds.' };
+  const isDisputed = content.userAccountId % 2 === 1;
+  if (!isDisputed) return failedStatement;
+
+  const [disputedInvoice] = statement.stripeInvoices;
+  const disputeData = {
+    message: 'We were away that weekend, and told the coach.',
+    stripeInvoiceIds: disputedInvoice ? [disputedInvoice.stripeInvoiceId] : [],
+  };
+  return { ...failedStatement, disputed: daysFromToday(-2, 18), disputeData };
+}
+
+/** Creates a statement that is neither paid nor failed, and puts its id on the invoices. */
+function createDemoStatement(
+  world: World,
+  { clubRecord, userAccountId, invoices }: DemoStatementContent,
+  month: number,
+  progress: { goCardlessStatus?: string } = {},
+): StoredStatement {
+  const ledger = ledgerOf(world)(clubRecord.club);
+  const autoPayStatementId = world.nextId('autoPayStatement');
+  const stripeInvoices = invoices.map(({ stripeInvoiceId }) =>
+    ledger.saveProgress(stripeInvoiceId, { ...progress, autoPayStatementId }),
+  );
+  return {
+    autoPayStatementId,
+    linked: month,
+    dravoVoucherId: clubRecord.dravoVoucherId,
+    userAccountId,
+    paymentDue: month + DEMO_REVIEW_MS,
+    invoiceTotal: toMinorUnits(sumAmounts(stripeInvoices.map(({ amount }) => amount))),
+    paid: -1,
+    failed: -1,
+    resolved: -1,
+    disputed: -1,
+    stripeInvoices,
+  };
 }
 
 function startOfMonth(time: number): number {
@@ -201,16 +246,14 @@ function startOfMonth(time: number): number {
 }
 
 function createDisputedDemoStatement(world: World, club: string, userAccountId: number): StoredStatement {
-  const asked = [
-    createDemoInvoice(world, club, userAccountId, ProductType.Merchandise, 'Club Hoodie Fixed', 32),
-    createDemoInvoice(world, club, userAccountId, ProductType.Membership, 'Adult membership', 18.5),
-  ];
+  const { Merchandise, Membership } = ProductType;
+  const hoodie = createDemoInvoice(world, club, userAccountId, Merchandise, 'Club Hoodie Fixed', 32);
+  const membership = createDemoInvoice(world, club, userAccountId, Membership, 'Adult membership', 18.5);
   const autoPayStatementId = world.nextId('autoPayStatement');
-  const invoices = ledgerOf(world)(club).addInvoices(
-    asked.map((one) => ({ ...one, autoPayStatementId })),
-    { monthly: true },
+  const stripeInvoices = ledgerOf(world)(club).addInvoices(
+    [hoodie, membership].map((invoice) => ({ ...invoice, autoPayStatementId })),
+    { onlyMonthly: true },
   );
-  const message = 'I only have one hoodie, and it was a present. Could you have a look?';
   return {
     autoPayStatementId,
     linked: startOfMonth(Date.now()),
@@ -222,8 +265,11 @@ function createDisputedDemoStatement(world: World, club: string, userAccountId: 
     failed: -1,
     resolved: -1,
     disputed: daysFromToday(-7, 19),
-    disputeData: { message, stripeInvoiceIds: invoices.slice(0, 1).map((line) => line.stripeInvoiceId) },
-    stripeInvoices: invoices,
+    disputeData: {
+      message: 'I only have one hoodie, and it was a present. Could you have a look?',
+      stripeInvoiceIds: [hoodie.stripeInvoiceId],
+    },
+    stripeInvoices,
   };
 }
 
@@ -235,7 +281,7 @@ function createDemoInvoice(
   title: string,
   cost: number,
 ): StoredInvoice {
-  const time = daysFromToday(-20, 10);
+  const createdAt = daysFromToday(-20, 10);
   const product = { stripeInvoiceProductId: 1, stripeProductId: 1, stripeProductTypeId, title, cost };
   const stripeInvoiceId = world.nextId('stripeInvoice');
   return {
@@ -249,9 +295,9 @@ function createDemoInvoice(
     paymentType: null,
     paidTimestamp: -1,
     refundedTimestamp: -1,
-    paymentDueTimestamp: time,
-    createdTimestamp: time,
-    editedTimestamp: time,
+    paymentDueTimestamp: createdAt,
+    createdTimestamp: createdAt,
+    editedTimestamp: createdAt,
     eventFixtureId: 0,
     clubSeasonId: currentSeasonIdOf(club),
     invoiceProducts: [product],

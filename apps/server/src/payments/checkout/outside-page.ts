@@ -7,13 +7,13 @@ import { escapeHtml, externalServicePage } from '../../outbox/outside-frame';
 export function externalFormPage(
   title: string,
   text: string,
-  answers: Record<string, string> = {},
+  buttons: Record<string, string> = {},
   language = 'en',
 ): string {
-  const buttons = Object.entries(answers).map(
+  const buttonItems = Object.entries(buttons).map(
     ([name, label]) =>
       `<li><button class="button" name="answer" value="${escapeHtml(name)}">${escapeHtml(label)}</button></li>`,
   );
-  const form = `<form method="post"><ol>${buttons.join('')}</ol></form>`;
+  const form = `<form method="post"><ol>${buttonItems.join('')}</ol></form>`;
   return externalServicePage(title, escapeHtml(text), form, language);
 }

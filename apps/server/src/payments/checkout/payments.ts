@@ -14,70 +14,100 @@ import { type HandlerRequest, Refusal, refuseUnless, type Session, type Untruste
 import { isMissingId, matchesId } from '../../record-access';
 import { mandatesOf } from '../accounts/mandates';
 import { deferredBalances } from '../invoices/deferred-balances';
-import { deferringUserId, ledgerOf, paymentTotalOf, type StoredInvoice } from '../invoices/ledger';
+import {
+  deferringUserId,
+  ledgerOf,
+  type PaymentProgress,
+  paymentTotalOf,
+  type StoredInvoice,
+} from '../invoices/ledger';
 import { reservePlaces } from '../invoices/places';
 import { visibleInvoicesFor } from '../invoices/rights';
 import { productsAndConcessionsOf } from '../products/shelf';
 import { openInvoiceToPay } from '../record-access';
 import { checkRequestedTeams } from './joining';
-import { providerOf } from './provider';
+import { type CardPayment, type Intent, providerOf } from './provider';
 import { ownWallet } from './wallet';
 
 const totalAmount = (invoices: readonly StoredInvoice[]) => sumAmounts(invoices.map(({ amount }) => amount));
 const ledgerOfSession = ({ world, club }: Session) => ledgerOf(world)(club);
 
 /** Pays invoices by card or direct debit, or defers them if the club allows it. */
-export function makePayments(wish: HandlerRequest<'makePayments'>, session: Session): Reply<'makePayments'> {
-  const { stripeInvoiceIds, amounts, goCardlessMandateId } = wish;
+export function makePayments(
+  request: HandlerRequest<'makePayments'>,
+  session: Session,
+): Reply<'makePayments'> {
   const ledger = ledgerOfSession(session);
-  const wanted = stripeInvoiceIds.map((id) => openUnpaidInvoice(session, id));
-  const isAgreed = wanted.every(({ amount }, at) => amount <= (amounts?.[at] ?? amount));
-  refuseUnless(isAgreed, 'Somebody has just changed this amount. Please check it again.');
-  const ids = [...new Set(wanted.map(({ stripeInvoiceId }) => stripeInvoiceId))];
-  refuseUnless(ids.length, 'There is nothing to pay');
-  const chosen = checkRequestedTeams(wish.userTeams, session);
-  if (chosen.userTeams) {
-    for (const id of ids) {
-      ledger.saveProgress(id, chosen);
+  const invoiceIds = checkRequestedInvoices(request, session);
+  const chosenTeams = checkRequestedTeams(request.userTeams, session);
+  if (chosenTeams.userTeams) {
+    for (const id of invoiceIds) {
+      ledger.saveProgress(id, chosenTeams);
     }
   }
 
-  // The bank may have confirmed an earlier payment, although the app never reported it.
-  const payments = new Set(ids.map((id) => ledger.getInvoice(id).stripeTransactionId ?? ''));
-  for (const id of payments) {
-    const payment = providerOf(session.world).findIntent(id);
+  settleSuccessfulPayments(invoiceIds, session);
+  const invoices = invoiceIds.map((id) => ledger.getInvoice(id));
+  const toVisibleInvoices = visibleInvoicesFor(session);
+  const paidBefore = toVisibleInvoices(invoices.filter(({ paidTimestamp }) => paidTimestamp > 0));
+  const unpaidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp < 1);
+  reservePlaces(unpaidInvoices, session);
+
+  const { goCardlessMandateId } = request;
+  const isDirectDebit = !!goCardlessMandateId && !isMissingId(goCardlessMandateId);
+  const accountField = isDirectDebit ? 'goCardlessAccountId' : 'stripeConnectedAccountId';
+  const { payNow, payLater } = splitByDeferral(unpaidInvoices, accountField, session);
+  if (!payNow.length) return { paymentsMade: paidBefore, ...deferInvoices(payLater, session) };
+
+  // Defer the rest only after the payment, because it may fail. Otherwise, a second attempt would have to take
+  // everything.
+  if (isDirectDebit) {
+    const collectedInvoices = toVisibleInvoices(startDirectDebits(payNow, goCardlessMandateId, session));
+    return { paymentsMade: [...paidBefore, ...collectedInvoices], ...deferInvoices(payLater, session) };
+  }
+
+  const { isPaid, invoices: chargedInvoices } = chargeCard(payNow, session);
+  const deferral = deferInvoices(payLater, session);
+  if (isPaid) return { paymentsMade: [...paidBefore, ...toVisibleInvoices(chargedInvoices)], ...deferral };
+
+  // The app only needs one of the invoices to ask the card’s owner for a confirmation.
+  const { stripeCustomerId } = ownWallet(session).customer;
+  const invoiceToConfirm = toVisibleInvoices(chargedInvoices.slice(0, 1)).map((invoice) => ({
+    ...invoice,
+    stripeCustomerId,
+  }));
+  return {
+    paymentsMade: [...paidBefore, ...invoiceToConfirm],
+    responseMessage: `This payment ${REQUIRES_ACTION}`,
+    ...deferral,
+  };
+}
+
+/** Checks that the person may pay these invoices, and has agreed to their current amounts. Returns their ids. */
+function checkRequestedInvoices(
+  { stripeInvoiceIds, amounts }: HandlerRequest<'makePayments'>,
+  session: Session,
+): number[] {
+  const invoices = stripeInvoiceIds.map((id) => openUnpaidInvoice(session, id));
+  const isAgreed = invoices.every(({ amount }, index) => {
+    const agreedAmount = amounts?.[index] ?? amount;
+    return amount <= agreedAmount;
+  });
+  refuseUnless(isAgreed, 'Somebody has just changed this amount. Please check it again.');
+  refuseUnless(invoices.length, 'There is nothing to pay');
+  return [...new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId))];
+}
+
+/** The bank may have confirmed an earlier payment of these invoices, although the app never reported it. */
+function settleSuccessfulPayments(invoiceIds: readonly number[], session: Session): void {
+  const ledger = ledgerOfSession(session);
+  const paymentIds = new Set(invoiceIds.map((id) => ledger.getInvoice(id).stripeTransactionId ?? ''));
+  for (const paymentId of paymentIds) {
+    const payment = providerOf(session.world).findIntent(paymentId);
     if (payment?.status === 'succeeded') {
       ledger.settlePayment(payment);
     }
   }
-  const asked = ids.map((id) => ledger.getInvoice(id));
-  const show = visibleInvoicesFor(session);
-  const paid = show(asked.filter(({ paidTimestamp }) => paidTimestamp > 0));
-  const open = asked.filter(({ paidTimestamp }) => paidTimestamp < 1);
-  reservePlaces(open, session);
-  const isDebit = !!goCardlessMandateId && !isMissingId(goCardlessMandateId);
-  const way = isDebit ? 'goCardlessAccountId' : 'stripeConnectedAccountId';
-  const { later, now } = splitByDeferral(open, way, session);
-  if (!now.length) return { paymentsMade: paid, ...deferInvoices(later, session) };
-
-  // Defer the rest only after the payment, because it may fail. Otherwise, a second attempt would have to take
-  // everything.
-  if (isDebit) {
-    const collected = show(startDirectDebits(now, goCardlessMandateId, session));
-    return { paymentsMade: [...paid, ...collected], ...deferInvoices(later, session) };
-  }
-
-  const charged = chargeCard(now, session);
-  const balances = deferInvoices(later, session);
-  if (charged.isPaid) return { paymentsMade: [...paid, ...show(charged.invoices)], ...balances };
-
-  const { stripeCustomerId } = ownWallet(session).customer;
-  const waiting = show(charged.invoices.slice(0, 1)).map((invoice) => ({ ...invoice, stripeCustomerId }));
-  return {
-    paymentsMade: [...paid, ...waiting],
-    responseMessage: `This payment ${REQUIRES_ACTION}`,
-    ...balances,
-  };
 }
 
 /** Marks the invoices of a payment as paid, if the provider confirms it. */
@@ -120,45 +150,79 @@ export function chargeCard(
   invoices: StoredInvoice[],
   session: Session,
 ): { isPaid: boolean; invoices: StoredInvoice[] } {
-  const { world, clubRecord, userId } = session;
-  const accounts = new Set(
-    invoices.map((invoice) => receivingAccounts(invoice, clubRecord).stripeConnectedAccountId),
-  );
-  const [account = 0] = accounts;
-  refuseUnless(!accounts.has(0), 'You can’t pay for this by card');
-  refuseUnless(accounts.size === 1, 'These go to different accounts. Please pay them one by one.');
+  const { clubRecord } = session;
+  const accountId = findCardAccount(invoices, session);
   const card = ownWallet(session).defaultCard;
   refuseUnless(card, 'Please add a card first');
 
   const ledger = ledgerOfSession(session);
-  const payment = { ...paymentTotalOf(invoices), account: String(account) };
-  const open = providerOf(world).findIntent(invoices[0]?.stripeTransactionId ?? '');
-  const isSame =
-    open?.status === 'requires_action' &&
-    open.userAccountId === userId &&
-    open.card?.id === card.stripeId &&
-    isDeepStrictEqual(open.payment, payment) &&
-    invoices.every(({ stripeTransactionId }) => stripeTransactionId === open.id);
-  if (!isSame) {
-    for (const invoice of invoices) {
-      ledger.cancelPayment(invoice);
-    }
-  }
-  const intent = isSame ? open : providerOf(world).chargeCard(userId, card.stripeId, payment);
-  const isRefused = intent.status !== 'succeeded' && intent.status !== 'requires_action';
-  const noted = invoices.map(({ stripeInvoiceId }) => {
+  const payment = { ...paymentTotalOf(invoices), account: String(accountId) };
+  const intent =
+    findWaitingPayment(invoices, card.stripeId, payment, session) ??
+    startCardPayment(invoices, card.stripeId, payment, session);
+  const changedInvoices = invoices.map(({ stripeInvoiceId }) => {
     const invoice = ledger.getInvoice(stripeInvoiceId);
-    // If somebody tries to pay a deferred invoice early and the card is refused, it stays deferred.
-    const goCardlessStatus = isRefused && deferringUserId(invoice) ? 'DEFERRED' : intent.status;
     return ledger.saveProgress(stripeInvoiceId, {
       stripeTransactionId: intent.id,
       ...receivingAccounts(invoice, clubRecord),
-      ...(intent.status !== 'succeeded' && { goCardlessStatus, stripeChargeError: intent.error }),
+      ...cardPaymentStatus(invoice, intent),
     });
   });
   if (intent.status === 'succeeded') return { isPaid: true, invoices: ledger.settlePayment(intent) };
   if (intent.error && intent.status !== 'requires_action') throw new Refusal(intent.error);
-  return { isPaid: false, invoices: noted };
+
+  return { isPaid: false, invoices: changedInvoices };
+}
+
+/** Finds the account that receives the card payment. One payment can’t go to several accounts. */
+function findCardAccount(invoices: readonly StoredInvoice[], { clubRecord }: Session): number {
+  const accountIds = new Set(
+    invoices.map((invoice) => receivingAccounts(invoice, clubRecord).stripeConnectedAccountId),
+  );
+  refuseUnless(!accountIds.has(0), 'You can’t pay for this by card');
+  refuseUnless(accountIds.size === 1, 'These go to different accounts. Please pay them one by one.');
+  const [accountId = 0] = accountIds;
+  return accountId;
+}
+
+/** Finds the same payment with the same card, if its owner still has to confirm it. So nobody is charged twice. */
+function findWaitingPayment(
+  invoices: readonly StoredInvoice[],
+  cardId: string,
+  payment: CardPayment,
+  { world, userId }: Session,
+): Intent | undefined {
+  const earlierPayment = providerOf(world).findIntent(invoices[0]?.stripeTransactionId ?? '');
+  const isSamePayment =
+    earlierPayment?.status === 'requires_action' &&
+    earlierPayment.userAccountId === userId &&
+    earlierPayment.card?.id === cardId &&
+    isDeepStrictEqual(earlierPayment.payment, payment) &&
+    invoices.every(({ stripeTransactionId }) => stripeTransactionId === earlierPayment.id);
+  return isSamePayment ? earlierPayment : undefined;
+}
+
+function startCardPayment(
+  invoices: readonly StoredInvoice[],
+  cardId: string,
+  payment: CardPayment,
+  session: Session,
+): Intent {
+  const ledger = ledgerOfSession(session);
+  for (const invoice of invoices) {
+    ledger.cancelPayment(invoice);
+  }
+  return providerOf(session.world).chargeCard(session.userId, cardId, payment);
+}
+
+/** What an invoice shows about a card payment that hasn’t succeeded yet. */
+function cardPaymentStatus(invoice: StoredInvoice, { status, error }: Intent): PaymentProgress {
+  if (status === 'succeeded') return {};
+
+  // If somebody tries to pay a deferred invoice early and the card is refused, it stays deferred.
+  const isRefused = status !== 'requires_action';
+  const staysDeferred = isRefused && deferringUserId(invoice) > 0;
+  return { goCardlessStatus: staysDeferred ? 'DEFERRED' : status, stripeChargeError: error };
 }
 
 /** Starts a direct debit, which takes the bank some days. */
@@ -171,13 +235,14 @@ function startDirectDebits(
   refuseUnless(!session.pass, 'Please sign in to pay by direct debit');
   const mandate = mandatesOf(world)
     .ofUser(userId)
-    .find((one) => matchesId(mandateId, one.goCardlessMandateId));
+    .find(({ goCardlessMandateId }) => matchesId(mandateId, goCardlessMandateId));
   refuseUnless(mandate?.status === 'ACTIVE', 'This direct debit isn’t active');
-  const { goCardlessMandateId } = mandate;
-  const takesDebits = (one: StoredInvoice) => receivingAccounts(one, clubRecord).goCardlessAccountId > 0;
-  refuseUnless(invoices.every(takesDebits), 'You can’t pay for this by direct debit');
-  return invoices.map((one) =>
-    ledgerOfSession(session).startDirectDebit(one.stripeInvoiceId, goCardlessMandateId, userId),
+  const allowsDirectDebit = (invoice: StoredInvoice) =>
+    receivingAccounts(invoice, clubRecord).goCardlessAccountId > 0;
+  refuseUnless(invoices.every(allowsDirectDebit), 'You can’t pay for this by direct debit');
+  const ledger = ledgerOfSession(session);
+  return invoices.map(({ stripeInvoiceId }) =>
+    ledger.startDirectDebit(stripeInvoiceId, mandate.goCardlessMandateId, userId),
   );
 }
 
@@ -187,51 +252,66 @@ function startDirectDebits(
  */
 function splitByDeferral(
   invoices: StoredInvoice[],
-  way: keyof ReceivingAccounts,
+  accountField: keyof ReceivingAccounts,
   session: Session,
-): { later: StoredInvoice[]; now: StoredInvoice[] } {
-  const { deferredPaymentLimit = 0 } = session.clubRecord;
+): { payNow: StoredInvoice[]; payLater: StoredInvoice[] } {
   // Deferred payments are later taken from the member’s own card. Somebody who came by a link may be another person.
-  if (session.pass) return { later: [], now: invoices };
+  if (session.pass) return { payNow: invoices, payLater: [] };
 
-  const products = productsAndConcessionsOf(session.world)(session.club);
-  const mayWait = (invoice: StoredInvoice) =>
-    !isDeferredInvoice(invoice) &&
-    invoice.invoiceProducts.every(
-      (line) => products.find(({ stripeProductId }) => stripeProductId === line.stripeProductId)?.canDefer,
-    );
-  const waiting = deferredPaymentLimit > 0 ? invoices.filter(mayWait) : [];
-  if (!waiting.length) return { later: [], now: invoices };
+  const { clubRecord } = session;
+  const { deferredPaymentLimit = 0 } = clubRecord;
+  const deferrableInvoices = deferredPaymentLimit > 0 ? findDeferrableInvoices(invoices, session) : [];
+  if (!deferrableInvoices.length) return { payNow: invoices, payLater: [] };
 
-  const ids = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
-  const owed = invoicesDeferredByUser(session).filter(({ stripeInvoiceId }) => !ids.has(stripeInvoiceId));
-  if (sumAmounts([totalAmount(owed), totalAmount(waiting)]) >= deferredPaymentLimit) {
-    const accountOf = (invoice: StoredInvoice) => receivingAccounts(invoice, session.clubRecord)[way];
-    const accounts = new Set(invoices.map(accountOf));
-    return { later: [], now: [...invoices, ...owed.filter((one) => accounts.has(accountOf(one)))] };
+  const requestedIds = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  const deferredBefore = invoicesDeferredByUser(session).filter(
+    ({ stripeInvoiceId }) => !requestedIds.has(stripeInvoiceId),
+  );
+  const newDeferredTotal = sumAmounts([totalAmount(deferredBefore), totalAmount(deferrableInvoices)]);
+  if (newDeferredTotal < deferredPaymentLimit) {
+    const otherInvoices = invoices.filter((invoice) => !deferrableInvoices.includes(invoice));
+    return { payNow: otherInvoices, payLater: deferrableInvoices };
   }
-  return { later: waiting, now: invoices.filter((invoice) => !waiting.includes(invoice)) };
+
+  const accountOf = (invoice: StoredInvoice) => receivingAccounts(invoice, clubRecord)[accountField];
+  const accounts = new Set(invoices.map(accountOf));
+  const deferredForSameAccounts = deferredBefore.filter((invoice) => accounts.has(accountOf(invoice)));
+  return { payNow: [...invoices, ...deferredForSameAccounts], payLater: [] };
+}
+
+/** Finds the invoices on which the club allows members to defer everything. */
+function findDeferrableInvoices(invoices: StoredInvoice[], { world, club }: Session): StoredInvoice[] {
+  const products = productsAndConcessionsOf(world)(club);
+  const canDeferProduct = (productId: number) =>
+    !!products.find(({ stripeProductId }) => stripeProductId === productId)?.canDefer;
+  return invoices.filter(
+    (invoice) =>
+      !isDeferredInvoice(invoice) &&
+      invoice.invoiceProducts.every(({ stripeProductId }) => canDeferProduct(stripeProductId)),
+  );
 }
 
 /**
  * Defers invoices, as long as the total stays below the limit. Invoices for which the bank still wants to ask the owner
- * count, too.
+ * of the card count, too.
  */
 function deferInvoices(
-  wanted: StoredInvoice[],
+  invoices: StoredInvoice[],
   session: Session,
 ): Pick<Reply<'makePayments'>, 'deferredInvoices' | 'deferredBalances'> {
+  const ledger = ledgerOfSession(session);
   const { deferredPaymentLimit = 0 } = session.clubRecord;
-  let owed = totalAmount(invoicesDeferredByUser(session));
-  const invoices = wanted.filter(({ amount }) => {
-    const total = sumAmounts([owed, amount]);
-    if (total >= deferredPaymentLimit) return false;
-    owed = total;
+  let deferredTotal = totalAmount(invoicesDeferredByUser(session));
+  const invoicesWithinLimit = invoices.filter(({ amount }) => {
+    const newTotal = sumAmounts([deferredTotal, amount]);
+    if (newTotal >= deferredPaymentLimit) return false;
+
+    deferredTotal = newTotal;
     return true;
   });
-  if (!invoices.length) return {};
+  if (!invoicesWithinLimit.length) return {};
 
-  const marks = {
+  const deferral = {
     goCardlessStatus: 'DEFERRED',
     deferred: Date.now(),
     deferredById: session.userId,
@@ -240,11 +320,11 @@ function deferInvoices(
     stripeChargeError: undefined,
     handlerChargeError: undefined,
   };
-  const later = invoices.map(({ stripeInvoiceId }) =>
-    ledgerOfSession(session).saveProgress(stripeInvoiceId, marks),
+  const deferredInvoices = invoicesWithinLimit.map(({ stripeInvoiceId }) =>
+    ledger.saveProgress(stripeInvoiceId, deferral),
   );
   return {
-    deferredInvoices: visibleInvoicesFor(session)(later),
+    deferredInvoices: visibleInvoicesFor(session)(deferredInvoices),
     deferredBalances: deferredBalances(invoicesDeferredByUser(session), session),
   };
 }

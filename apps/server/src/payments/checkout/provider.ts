@@ -8,7 +8,7 @@ import { areaState, type World } from '../../world';
 import { externalFormPage } from './outside-page';
 
 /** A card as the payment provider stores it. */
-interface ProviderCard {
+export interface ProviderCard {
   id: string;
   brand: string;
   last4: string;
@@ -28,9 +28,16 @@ export interface Intent {
   status: IntentState['status'];
   error?: string;
   card?: ProviderCard;
-  payment?: { amount: number; currency: string; account: string };
+  payment?: CardPayment;
   /** Identifies the question that the bank asks the card’s owner. */
   challenge?: string;
+}
+
+export interface CardPayment {
+  amount: number;
+  currency: string;
+  /** The id of the account that receives the money. */
+  account: string;
 }
 
 /** Test cards with these last digits fail or ask for confirmation. All others work. */
@@ -58,23 +65,27 @@ class CardProvider {
   }
 
   /** Charges a card. The payment may have to wait until the card’s owner has confirmed it with the bank. */
-  chargeCard(userAccountId: number, cardId: string, payment: NonNullable<Intent['payment']>): Intent {
+  chargeCard(userAccountId: number, cardId: string, payment: CardPayment): Intent {
     const card = this.cards.get(cardId);
     refuseUnless(card, 'This card wasn’t saved. Please add it again.');
     refuseUnless(payment.amount > 0, 'There is nothing to pay');
     const intent = this.addIntent({ userAccountId, card, payment, status: 'requires_confirmation' });
-    const error =
-      card.last4 === CARD_WITHOUT_FUNDS
-        ? 'Your card has no funds.'
-        : hasExpired(card) && EXPIRED_CARD_MESSAGE;
-    if (error) return Object.assign(intent, { status: 'requires_payment_method', error });
-    return Object.assign(intent, {
-      status: card.last4 === CARD_TO_CONFIRM ? 'requires_action' : 'succeeded',
-    });
+    if (card.last4 === CARD_WITHOUT_FUNDS) {
+      intent.status = 'requires_payment_method';
+      intent.error = 'Your card has no funds.';
+    } else if (hasExpired(card)) {
+      intent.status = 'requires_payment_method';
+      intent.error = EXPIRED_CARD_MESSAGE;
+    } else if (card.last4 === CARD_TO_CONFIRM) {
+      intent.status = 'requires_action';
+    } else {
+      intent.status = 'succeeded';
+    }
+    return intent;
   }
 
   /** Creates a successful payment for testing. */
-  createTestPayment(userAccountId: number, payment: NonNullable<Intent['payment']>): Intent {
+  createTestPayment(userAccountId: number, payment: CardPayment): Intent {
     refuseUnless(this.world.testPayments, 'Payments are real here');
     return this.addIntent({ userAccountId, payment, status: 'succeeded' });
   }
@@ -90,33 +101,29 @@ class CardProvider {
   cancelPayment(id: string): Intent | undefined {
     const intent = this.intents.get(id);
     if (intent?.status === 'requires_action') {
-      const error = 'This was paid in another way.';
-      Object.assign(intent, { status: 'requires_payment_method', challenge: undefined, error });
+      intent.status = 'requires_payment_method';
+      intent.challenge = undefined;
+      intent.error = 'This was paid in another way.';
       return intent;
     }
     return intent?.status === 'succeeded' ? intent : undefined;
   }
 
-  saveCard(details: CardDetails): ProviderCard {
-    const number = details.number.replace(/\D/g, '');
+  saveCard({ number, expMonth, expYear }: CardDetails): ProviderCard {
+    const digits = number.replace(/\D/g, '');
     const card = {
       id: `card_${randomUUID()}`,
-      brand: /^4/.test(number)
-        ? 'Visa'
-        : /^5/.test(number)
-          ? 'Mastercard'
-          : /^3/.test(number)
-            ? 'Amex'
-            : 'Card',
-      last4: number.slice(-4),
+      brand: cardBrandOf(digits),
+      last4: digits.slice(-4),
       funding: 'debit',
-      expMonth: details.expMonth,
-      expYear: details.expYear,
+      expMonth,
+      expYear,
     };
     this.cards.set(card.id, card);
     return card;
   }
 
+  /** Returns the card for a token, which can’t be used again. */
   redeemToken(id: string): ProviderCard | undefined {
     const card = this.tokens.get(id);
     this.tokens.delete(id);
@@ -125,14 +132,17 @@ class CardProvider {
 
   // These methods are called by the app, which only knows the public key and the secret of one intent.
 
+  /** Saves a card, or asks the bank about a payment that its owner has to confirm. */
   confirmIntent({ card, paymentMethodId, account, ...request }: IntentRequest): IntentState {
     const intent = this.findByClientSecret(request);
     if (intent.status === 'succeeded') return this.toIntentState(intent);
+
     if (intent.payment) {
-      const fits = intent.card?.id === paymentMethodId && intent.payment.account === account;
-      refuseUnless(fits, 'This payment was started with another card');
+      const isSamePayment = intent.card?.id === paymentMethodId && intent.payment.account === account;
+      refuseUnless(isSamePayment, 'This payment was started with another card');
       if (intent.status === 'requires_action' && !intent.challenge) {
-        Object.assign(intent, { challenge: randomUUID(), error: undefined });
+        intent.challenge = randomUUID();
+        intent.error = undefined;
       }
       return this.toIntentState(intent);
     }
@@ -140,7 +150,8 @@ class CardProvider {
     refuseUnless(card, 'No card was given');
     intent.error = this.cardProblem(card);
     if (!intent.error) {
-      Object.assign(intent, { card: this.saveCard(card), status: 'succeeded' });
+      intent.card = this.saveCard(card);
+      intent.status = 'succeeded';
     }
     return this.toIntentState(intent);
   }
@@ -149,23 +160,24 @@ class CardProvider {
     return this.toIntentState(this.findByClientSecret(request));
   }
 
+  /** Saves a card, and returns a token with which the server can use it. */
   createToken({ key, card }: Forms['cardToken']): CardToken | { error: string } {
-    isLiveKey(key);
+    refuseUnknownKey(key);
     refuseUnless(card, 'No card was given');
     const error = this.cardProblem(card);
     if (error) return { error };
 
-    const saved = this.saveCard(card);
+    const savedCard = this.saveCard(card);
     const id = `token_${randomUUID()}`;
-    this.tokens.set(id, saved);
-    return { id, card: saved };
+    this.tokens.set(id, savedCard);
+    return { id, card: savedCard };
   }
 
   /** Stores whether the card’s owner has confirmed the payment. */
-  recordBankAnswer(challenge: string, isOwner: boolean): Intent {
+  recordBankAnswer(challenge: string, isConfirmed: boolean): Intent {
     const intent = this.findByChallenge(challenge);
     intent.challenge = undefined;
-    if (isOwner) {
+    if (isConfirmed) {
       intent.status = 'succeeded';
     } else {
       intent.error = 'Your bank did not confirm the payment.';
@@ -174,18 +186,17 @@ class CardProvider {
   }
 
   findByChallenge(challenge: string): Intent {
-    const intent = [...this.intents.values()].find((one) => one.challenge === challenge);
+    const intent = [...this.intents.values()].find((other) => other.challenge === challenge);
     refuseUnless(challenge && intent, 'This request from the bank has expired');
     return intent;
   }
 
   private addIntent(fields: Omit<Intent, 'id' | 'clientSecret' | 'livemode' | 'startedAt'>): Intent {
     const id = `intent_${randomUUID()}`;
-    const livemode = !this.world.testPayments;
     const intent = {
       id,
       clientSecret: `${id}_secret_${randomUUID()}`,
-      livemode,
+      livemode: !this.world.testPayments,
       startedAt: Date.now(),
       ...fields,
     };
@@ -194,9 +205,9 @@ class CardProvider {
   }
 
   private findByClientSecret({ key, clientSecret }: Pick<IntentRequest, 'key' | 'clientSecret'>): Intent {
-    const livemode = isLiveKey(key);
-    const intent = [...this.intents.values()].find((one) => one.clientSecret === clientSecret);
-    refuseUnless(intent?.livemode === livemode, 'We can’t find this intent');
+    refuseUnknownKey(key);
+    const intent = [...this.intents.values()].find((other) => other.clientSecret === clientSecret);
+    refuseUnless(intent?.livemode === isLiveKey(key), 'We can’t find this intent');
     return intent;
   }
 
@@ -205,6 +216,7 @@ class CardProvider {
     return hasExpired(card) ? EXPIRED_CARD_MESSAGE : undefined;
   }
 
+  /** Only these fields are sent to the app. */
   private toIntentState({ id, status, error, challenge }: Intent): IntentState {
     return { id, status, error, challenge };
   }
@@ -212,14 +224,17 @@ class CardProvider {
 
 export const providerOf = areaState((world) => new CardProvider(world));
 
+function cardBrandOf(cardNumber: string): string {
+  const brandsByFirstDigit: Record<string, string> = { 3: 'Amex', 4: 'Visa', 5: 'Mastercard' };
+  return brandsByFirstDigit[cardNumber.charAt(0)] ?? 'Card';
+}
+
 /** Whether a key is for real payments. Otherwise, it is the key for tests. */
-function isLiveKey(key: string): boolean {
-  const { live, test } = Environment.cardPayments;
-  refuseUnless(
-    [live.publishableKey, test.publishableKey].includes(key),
-    'The provider does not know this key',
-  );
-  return key === live.publishableKey;
+const isLiveKey = (key: string): boolean => key === Environment.cardPayments.live.publishableKey;
+
+function refuseUnknownKey(key: string): void {
+  const isTestKey = key === Environment.cardPayments.test.publishableKey;
+  refuseUnless(isLiveKey(key) || isTestKey, 'The provider does not know this key');
 }
 
 const bankPageTexts = {
@@ -241,22 +256,27 @@ const bankPageTexts = {
 export function providerPaths(world: World, onPaid: (payment: Intent) => void): Paths {
   const provider = providerOf(world);
   return {
-    'POST /outside/cards/confirm': ({ body }) =>
-      withBankPageUrl(provider.confirmIntent(parseForm('cardIntent', body)), world),
-    'POST /outside/cards/retrieve': ({ body }) =>
-      withBankPageUrl(provider.retrieveIntent(parseForm('cardIntent', body)), world),
-    'POST /outside/cards/tokens': ({ body }) => provider.createToken(parseForm('cardToken', body)),
-    'GET /outside/cards/bank/': ({ subpath, language }) => {
-      const { payment } = provider.findByChallenge(subpath);
-      const currency = payment?.currency.toUpperCase();
-      const price = new Intl.NumberFormat(language, { style: 'currency', currency }).format(
-        payment?.amount ?? 0,
-      );
-      const { title, ask, yes } = bankPageTexts[language];
-      return new FileResponse('text/html', externalFormPage(title, ask(price), { yes, no: 'No' }, language));
+    'POST /outside/cards/confirm': ({ body }) => {
+      const state = provider.confirmIntent(parseForm('cardIntent', body));
+      return withBankPageUrl(state, world);
     },
-    'POST /outside/cards/bank/': ({ subpath, fields, language }) => {
-      const payment = provider.recordBankAnswer(subpath, fields['answer'] === 'yes');
+    'POST /outside/cards/retrieve': ({ body }) => {
+      const state = provider.retrieveIntent(parseForm('cardIntent', body));
+      return withBankPageUrl(state, world);
+    },
+    'POST /outside/cards/tokens': ({ body }) => provider.createToken(parseForm('cardToken', body)),
+    'GET /outside/cards/bank/': ({ subpath: challenge, language }) => {
+      const { payment } = provider.findByChallenge(challenge);
+      const currency = payment?.currency.toUpperCase();
+      const priceFormat = new Intl.NumberFormat(language, { style: 'currency', currency });
+      const price = priceFormat.format(payment?.amount ?? 0);
+      const { title, ask, yes } = bankPageTexts[language];
+      const page = externalFormPage(title, ask(price), { yes, no: 'No' }, language);
+      return new FileResponse('text/html', page);
+    },
+    'POST /outside/cards/bank/': ({ subpath: challenge, fields, language }) => {
+      const isConfirmed = fields['answer'] === 'yes';
+      const payment = provider.recordBankAnswer(challenge, isConfirmed);
       if (payment.status === 'succeeded') {
         onPaid(payment);
       }
@@ -266,7 +286,8 @@ export function providerPaths(world: World, onPaid: (payment: Intent) => void): 
   };
 }
 
-/** Adds the address of the bank’s page on this server. */
+/** If the bank asks something, adds the address of its page, which the local server imitates. */
 function withBankPageUrl(state: IntentState, { origin }: World): IntentState {
-  return { ...state, challenge: state.challenge && `${origin}/outside/cards/bank/${state.challenge}` };
+  if (!state.challenge) return state;
+  return { ...state, challenge: `${origin}/outside/cards/bank/${state.challenge}` };
 }

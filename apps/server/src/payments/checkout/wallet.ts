@@ -2,7 +2,7 @@ import type { StripeCard, StripeCustomer } from '@common/wire/payments/checkout'
 import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { matchesId } from '../../record-access';
 import { areaState, type World } from '../../world';
-import { providerOf } from './provider';
+import { type ProviderCard, providerOf } from './provider';
 
 /** The cards of one person. */
 export class Wallet {
@@ -20,29 +20,26 @@ export class Wallet {
     return this.cards.find(({ defaultCard }) => defaultCard);
   }
 
-  /** Adds a card and makes it the default. Adding it again changes nothing else. */
-  addCard(card: {
-    id: string;
-    brand: string;
-    last4: string;
-    funding: string;
-    expMonth: number;
-    expYear: number;
-  }) {
-    const known = this.cards.find(({ stripeId }) => stripeId === card.id);
-    const stripeCardId = known?.stripeCardId ?? this.world.nextId('stripeCard');
-    if (!known) {
-      this.cards.push({
-        stripeCardId,
-        cardType: card.brand,
-        lastFourDigits: card.last4,
-        description: card.funding,
-        expiry: `${String(card.expMonth).padStart(2, '0')}/${card.expYear}`,
-        defaultCard: false,
-        stripeId: card.id,
-        createdTimestamp: Date.now(),
-      });
+  /** Adds a card and makes it the default. A card that is already there isn’t added again. */
+  addCard(card: ProviderCard): void {
+    const existingCard = this.cards.find(({ stripeId }) => stripeId === card.id);
+    if (existingCard) {
+      this.makeDefault(existingCard.stripeCardId);
+      return;
     }
+
+    const stripeCardId = this.world.nextId('stripeCard');
+    const expiryMonth = String(card.expMonth).padStart(2, '0');
+    this.cards.push({
+      stripeCardId,
+      cardType: card.brand,
+      lastFourDigits: card.last4,
+      description: card.funding,
+      expiry: `${expiryMonth}/${card.expYear}`,
+      defaultCard: false,
+      stripeId: card.id,
+      createdTimestamp: Date.now(),
+    });
     this.makeDefault(stripeCardId);
   }
 
@@ -58,14 +55,14 @@ export class Wallet {
   removeCard(stripeCardId: UntrustedId): void {
     refuseUnless(this.hasCard(stripeCardId), 'We can’t find this card');
     this.cards = this.cards.filter((card) => !matchesId(stripeCardId, card.stripeCardId));
-    const newest = this.cards.at(-1);
-    if (newest && !this.defaultCard) {
-      this.makeDefault(newest.stripeCardId);
+    const newestCard = this.cards.at(-1);
+    if (newestCard && !this.defaultCard) {
+      this.makeDefault(newestCard.stripeCardId);
     }
   }
 
-  private hasCard(id: UntrustedId | number): boolean {
-    return this.cards.some(({ stripeCardId }) => matchesId(id, stripeCardId));
+  private hasCard(cardId: UntrustedId | number): boolean {
+    return this.cards.some(({ stripeCardId }) => matchesId(cardId, stripeCardId));
   }
 }
 
@@ -75,17 +72,18 @@ export class Wallet {
  */
 const walletsOf = areaState((world) => {
   const wallets = new Map<string, Wallet>();
-  const noor = world.personNamed('Noor Haddad').userAccountId;
-  return (userAccountId: number, link = '') => {
+  const noorsId = world.personNamed('Noor Haddad').userAccountId;
+
+  return (userAccountId: number, link = ''): Wallet => {
     const key = `${userAccountId} ${link}`;
-    const known = wallets.get(key);
-    if (known) return known;
+    const existingWallet = wallets.get(key);
+    if (existingWallet) return existingWallet;
 
     const wallet = new Wallet(world, userAccountId);
     wallets.set(key, wallet);
-    const expYear = new Date().getFullYear() + 3;
-    const card = { number: '4242424242424242', expMonth: 4, expYear, cvc: '' };
-    if (userAccountId === noor && !link) {
+    if (userAccountId === noorsId && !link) {
+      const expYear = new Date().getFullYear() + 3;
+      const card = { number: '4242424242424242', expMonth: 4, expYear, cvc: '' };
       wallet.addCard(providerOf(world).saveCard(card));
     }
     return wallet;
@@ -93,8 +91,9 @@ const walletsOf = areaState((world) => {
 });
 
 /** The person’s own cards. Somebody who came by a link sees none of the member’s cards, but can add one. */
-export const ownWallet = ({ world, userId, pass, credential }: Session): Wallet =>
-  walletsOf(world)(userId, pass && credential);
+export function ownWallet({ world, userId, pass, credential }: Session): Wallet {
+  return pass ? walletsOf(world)(userId, credential) : walletsOf(world)(userId);
+}
 
 /** Another member’s cards. The club may only know and charge them once the member has opened the club. */
 export function walletOfMember({ world, club }: Session, userAccountId: number): Wallet {

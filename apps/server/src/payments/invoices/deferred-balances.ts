@@ -10,34 +10,43 @@ import type { StoredInvoice } from './ledger';
  * The total of deferred invoices for each receiving account. If the club has set no time limit, they have no due date.
  */
 export function deferredBalances(invoices: readonly StoredInvoice[], session: Session): DeferredBalance[] {
+  const { clubRecord } = session;
+  const { deferredPaymentDays = 0 } = clubRecord;
   const balances = new Map<string, DeferredBalance>();
-  const { deferredPaymentDays = 0 } = session.clubRecord;
-  for (const invoice of invoices.filter((one) => !isPaid(one))) {
+
+  for (const invoice of invoices) {
+    if (isPaid(invoice)) continue;
+
     const { amount, deferred = 0, goCardlessMandateId = 0 } = invoice;
-    const account = goCardlessMandateId > 1 ? debitAccountOf(invoice, session) : {};
-    const paymentType = goCardlessMandateId > 1 ? 'GOCARDLESS' : 'STRIPE';
-    const accounts = receivingAccounts(invoice, session.clubRecord);
-    const key = [paymentType, account.goCardlessAccountId, ...Object.values(accounts)].join(' ');
-    const known = balances.get(key);
-    const oldestDeferment = Math.min(known?.oldestDeferment ?? Infinity, deferred);
+    const isDirectDebit = goCardlessMandateId > 1;
+    const paymentType = isDirectDebit ? 'GOCARDLESS' : 'STRIPE';
+    const debitAccount = isDirectDebit ? debitAccountOf(invoice, session) : {};
+    const accounts = receivingAccounts(invoice, clubRecord);
+    const key = [paymentType, debitAccount.goCardlessAccountId, ...Object.values(accounts)].join(' ');
+    const earlierBalance = balances.get(key);
+    const balance = toMinorUnits(earlierBalance?.balance ?? 0) + toMinorUnits(amount);
+    const oldestDeferment = Math.min(earlierBalance?.oldestDeferment ?? Infinity, deferred);
+    const hasTimeLimit = deferredPaymentDays > 0;
     balances.set(key, {
-      balance: fromMinorUnits(toMinorUnits(known?.balance ?? 0) + toMinorUnits(amount)),
-      deferredDueDate: deferredPaymentDays > 0 ? oldestDeferment + deferredPaymentDays * DAY_MS : -1,
+      balance: fromMinorUnits(balance),
+      deferredDueDate: hasTimeLimit ? oldestDeferment + deferredPaymentDays * DAY_MS : -1,
       oldestDeferment,
       paymentType,
       accounts,
-      ...account,
+      ...debitAccount,
     });
   }
   return [...balances.values()];
 }
 
+/** The account that receives the direct debit for an invoice. Its title is the email address of its owner. */
 function debitAccountOf(
-  { invoiceProducts: [line] }: StoredInvoice,
-  session: Session,
+  { invoiceProducts }: StoredInvoice,
+  { world, club, clubRecord }: Session,
 ): Pick<DeferredBalance, 'goCardlessAccountId' | 'title'> {
-  const goCardlessAccountId = line?.goCardlessAccountId || session.clubRecord.goCardlessAccountId || 0;
-  const { debitAccounts } = clubAccountsOf(session.world).ofClub(session.club);
-  const account = debitAccounts.find((one) => one.goCardlessAccountId === goCardlessAccountId);
-  return { goCardlessAccountId, ...(account && { title: account.email }) };
+  const accountOfProduct = invoiceProducts[0]?.goCardlessAccountId;
+  const goCardlessAccountId = accountOfProduct || clubRecord.goCardlessAccountId || 0;
+  const { debitAccounts } = clubAccountsOf(world).ofClub(club);
+  const account = debitAccounts.find((other) => other.goCardlessAccountId === goCardlessAccountId);
+  return account ? { goCardlessAccountId, title: account.email } : { goCardlessAccountId };
 }

@@ -17,52 +17,36 @@ const OLDEST_CHARGED_MATCH_MS = 50 * DAY_MS;
 /** Makes up the invoices of a demo club since its season began. */
 export function createDemoInvoices(world: World, club: string): StoredInvoice[] {
   const shop = shopOf(world)(club);
-  const books = new DemoInvoices(world, club, shop);
+  const demoInvoices = new DemoInvoices(world, club, shop);
   const season = shop.currentSeason(true);
   if (!season || !shop.products.size) return [];
 
   const products = shop.productsOfSeason(season.clubSeasonId);
-  const find = (title: string) => products.find((product) => product.title === title);
   const members = world.demoMembers(club).filter(({ waiting, roles }) => !waiting && roles.length);
-  const [adult, junior] = [find('Adult membership'), find('Junior membership')];
-  for (const member of members.filter(({ roles }) => roles.some(({ isPlayer }) => isPlayer))) {
-    const isJunior = !!member.guardianIds.length;
-    const product = isJunior ? junior : adult;
-    if (product) {
-      books.addMembershipInvoice(member, product, season.startTimestamp);
-    }
-  }
-  const fee = find('Match fee');
-  const events = [...calendarOf(world, club).events.values()];
-  for (const event of fee ? events.filter(hasChargedMatchFees) : []) {
-    books.addMatchFees(event, fee!);
-  }
-  const ticket = find('Winter ball ticket');
-  for (const event of events) {
-    if (ticket && event.stripeProductIds?.includes(ticket.stripeProductId)) {
-      books.addTickets(event, ticket);
-    }
-  }
-  const goods = products.filter(({ stripeProductTypeId: kind }) => kind === ProductType.Merchandise);
-  const gift = products.find(({ stripeProductTypeId: kind }) => kind === ProductType.Donation);
-  for (const [index, member] of members.entries()) {
-    const bought = goods[index % Math.max(goods.length, 1)];
-    if (bought && index % 9 === 4) {
-      books.addSale(member, bought, -3 - (index % 60));
-    }
-    if (gift && index % 17 === 6) {
-      books.addSale(member, gift, -2 - (index % 40));
-    }
-  }
-  return books.invoices;
+  demoInvoices.addMemberships(members, products, season.startTimestamp);
+  demoInvoices.addEventInvoices(products);
+  demoInvoices.addSales(members, products);
+  return demoInvoices.invoices;
 }
 
-const hasChargedMatchFees = ({ eventType, startDate, cancelledDate = -1, deletedDate = -1 }: KeptEvent) =>
-  eventType === 'Fixture' &&
-  startDate < Date.now() - NEWEST_CHARGED_MATCH_MS &&
-  startDate > Date.now() - OLDEST_CHARGED_MATCH_MS &&
-  cancelledDate < 1 &&
-  deletedDate === -1;
+const findByTitle = (products: readonly Product[], title: string) =>
+  products.find((product) => product.title === title);
+
+function hasChargedMatchFees({ eventType, startDate, cancelledDate = -1, deletedDate = -1 }: KeptEvent) {
+  const age = Date.now() - startDate;
+  const isTakingPlace = cancelledDate < 1 && deletedDate === -1;
+  return (
+    eventType === 'Fixture' && isTakingPlace && age > NEWEST_CHARGED_MATCH_MS && age < OLDEST_CHARGED_MATCH_MS
+  );
+}
+
+/** The times of an invoice of the demo, and what it is for. */
+interface DemoInvoiceDetails {
+  created: number;
+  due: number;
+  concession?: Concession;
+  event?: KeptEvent;
+}
 
 class DemoInvoices {
   readonly invoices: StoredInvoice[] = [];
@@ -73,71 +57,121 @@ class DemoInvoices {
     private readonly shop: Shop,
   ) {}
 
+  /** Creates the membership invoices of all players. */
+  addMemberships(members: readonly Member[], products: readonly Product[], seasonStart: number): void {
+    const adultMembership = findByTitle(products, 'Adult membership');
+    const juniorMembership = findByTitle(products, 'Junior membership');
+    for (const member of members) {
+      const isPlayer = member.roles.some((role) => role.isPlayer);
+      const isJunior = member.guardianIds.length > 0;
+      const membership = isJunior ? juniorMembership : adultMembership;
+      if (isPlayer && membership) {
+        this.addMembershipInvoice(member, membership, seasonStart);
+      }
+    }
+  }
+
   /** Creates a membership invoice. Most members have paid, some pay by direct debit, and a few are late. */
-  addMembershipInvoice(member: Member, product: Product, start: number) {
+  private addMembershipInvoice(member: Member, product: Product, seasonStart: number): void {
     const { userAccountId } = member;
     const dice = new Dice(userAccountId * 17);
     // At the start of a season, some members must be late, too. So the due date lies at least five days ago.
-    const due = Math.min(start + 45 * DAY_MS, daysFromToday(-5));
-    const created = Math.min(start + dice.between(1, 30) * DAY_MS, due - 14 * DAY_MS);
-    const invoice = this.addInvoice(member, product, {
-      created,
-      due,
-      concession: concessionFor(userAccountId, product),
-    });
+    const due = Math.min(seasonStart + 45 * DAY_MS, daysFromToday(-5));
+    const created = Math.min(seasonStart + dice.between(1, 30) * DAY_MS, due - 14 * DAY_MS);
+    const concession = concessionFor(userAccountId, product);
+    const invoice = this.addInvoice(member, product, { created, due, concession });
+
+    const paysByDirectDebit = userAccountId % 13 === 7;
     if (isLatePayer(userAccountId)) {
       invoice.overdueScanned = due < Date.now() ? 1 : 0;
-    } else if (userAccountId % 13 === 7) {
+    } else if (paysByDirectDebit) {
       this.markAsDirectDebit(invoice);
     } else {
-      this.markAsPaid(invoice, Math.min(created + dice.between(1, 40) * DAY_MS, daysFromToday(-1, 20)), dice);
+      const paidAt = Math.min(created + dice.between(1, 40) * DAY_MS, daysFromToday(-1, 20));
+      this.markAsPaid(invoice, paidAt, dice);
     }
-    if (userAccountId % 41 === 3 && isPaid(invoice)) {
+    const wantsRefund = userAccountId % 41 === 3;
+    if (wantsRefund && isPaid(invoice)) {
       invoice.refundedTimestamp = daysFromToday(-1, 21);
     }
   }
 
-  addMatchFees(event: KeptEvent, product: Product) {
-    const players = [...calendarOf(this.world, this.club).placesOf(event).values()].filter(isSelected);
+  /** Creates the invoices for match fees, and for tickets to events that sell them. */
+  addEventInvoices(products: readonly Product[]): void {
+    const matchFee = findByTitle(products, 'Match fee');
+    const ticket = findByTitle(products, 'Winter ball ticket');
+    const events = [...calendarOf(this.world, this.club).events.values()];
+    if (matchFee) {
+      for (const match of events.filter(hasChargedMatchFees)) {
+        this.addMatchFees(match, matchFee);
+      }
+    }
+    if (ticket) {
+      const sellsTicket = ({ stripeProductIds = [] }: KeptEvent) =>
+        stripeProductIds.includes(ticket.stripeProductId);
+      for (const event of events.filter(sellsTicket)) {
+        this.addTickets(event, ticket);
+      }
+    }
+  }
+
+  private addMatchFees(match: KeptEvent, matchFee: Product): void {
+    const players = [...calendarOf(this.world, this.club).placesOf(match).values()].filter(isSelected);
+    const created = match.startDate + DAY_MS;
+    const due = created + 7 * DAY_MS;
+    const isRecent = match.startDate > Date.now() - NEWEST_CHARGED_MATCH_MS - 14 * DAY_MS;
     for (const { userAccountId } of players) {
       const member = this.world.membership(this.club, userAccountId);
       if (!member) continue;
-      const created = event.startDate + DAY_MS;
-      const concession = concessionFor(userAccountId, product);
-      const invoice = this.addInvoice(member, product, {
-        created,
-        due: created + 7 * DAY_MS,
-        concession,
-        event,
-      });
-      const dice = new Dice(event.eventFixtureId * 7 + userAccountId);
-      const isOwed =
-        isLatePayer(userAccountId) && event.startDate > Date.now() - NEWEST_CHARGED_MATCH_MS - 14 * DAY_MS;
+
+      const concession = concessionFor(userAccountId, matchFee);
+      const invoice = this.addInvoice(member, matchFee, { created, due, concession, event: match });
+      const isOwed = isLatePayer(userAccountId) && isRecent;
       if (!isOwed) {
+        const dice = new Dice(match.eventFixtureId * 7 + userAccountId);
         this.markAsPaid(invoice, created + dice.between(1, 6) * 0.9 * DAY_MS, dice);
       }
     }
   }
 
   /** Creates invoices for people who have accepted an event. Some haven’t paid yet. */
-  addTickets(event: KeptEvent, product: Product) {
+  private addTickets(event: KeptEvent, ticket: Product): void {
     const places = [...calendarOf(this.world, this.club).placesOf(event).values()];
     for (const { userAccountId, responseType, respondedDate = -1 } of places) {
       const member = this.world.membership(this.club, userAccountId);
       if (!member || responseType !== 'Yes') continue;
+
       const created = respondedDate > 0 ? respondedDate : daysFromToday(-1, 18);
-      const invoice = this.addInvoice(member, product, { created, due: created, event });
-      if (userAccountId % 6) {
+      const invoice = this.addInvoice(member, ticket, { created, due: created, event });
+      const hasPaid = userAccountId % 6 > 0;
+      if (hasPaid) {
         this.markAsPaid(invoice, created, new Dice(userAccountId));
       }
     }
   }
 
-  addSale(member: Member, product: Product, days: number) {
-    const created = daysFromToday(days, 15);
+  /** Creates invoices for merchandise and donations. Only some of the members have bought something. */
+  addSales(members: readonly Member[], products: readonly Product[]): void {
+    const isOfType = (type: ProductType) => (product: Product) => product.stripeProductTypeId === type;
+    const merchandise = products.filter(isOfType(ProductType.Merchandise));
+    const donation = products.find(isOfType(ProductType.Donation));
+    for (const [index, member] of members.entries()) {
+      const purchase = merchandise[index % Math.max(merchandise.length, 1)];
+      if (purchase && index % 9 === 4) {
+        this.addSale(member, purchase, 3 + (index % 60));
+      }
+      if (donation && index % 17 === 6) {
+        this.addSale(member, donation, 2 + (index % 40));
+      }
+    }
+  }
+
+  private addSale(member: Member, product: Product, daysAgo: number): void {
+    const created = daysFromToday(-daysAgo, 15);
     const invoice = this.addInvoice(member, product, { created, due: created });
     this.markAsPaid(invoice, created, new Dice(member.userAccountId));
-    if (days < -20 && product.stripeProductTypeId === ProductType.Merchandise) {
+    const isDelivered = daysAgo > 20 && product.stripeProductTypeId === ProductType.Merchandise;
+    if (isDelivered) {
       invoice.orderFulfilled = created + 12 * DAY_MS;
       invoice.fulfilledById = this.treasurerId;
     }
@@ -145,11 +179,11 @@ class DemoInvoices {
 
   private get treasurerId(): number {
     const members = this.world.members(this.club);
-    return (members.find(({ isTreasurer, isAdministrator }) => isTreasurer || isAdministrator) ?? members[0])
-      ?.userAccountId as number;
+    const treasurer = members.find(({ isTreasurer, isAdministrator }) => isTreasurer || isAdministrator);
+    return (treasurer ?? members[0])?.userAccountId ?? 0;
   }
 
-  private markAsPaid(invoice: StoredInvoice, paidTimestamp: number, dice: Dice) {
+  private markAsPaid(invoice: StoredInvoice, paidAt: number, dice: Dice): void {
     const paymentType = dice.pick([
       'STRIPE',
       'STRIPE',
@@ -159,48 +193,56 @@ class DemoInvoices {
       'BACS',
       'POS',
     ] as const);
-    const amount = (paymentType === 'CASH' ? invoice.amountCash : invoice.amount) ?? invoice.amount;
+    const cashAmount = invoice.amountCash ?? invoice.amount;
+    const amount = paymentType === 'CASH' ? cashAmount : invoice.amount;
     const stripeFee = paymentType === 'STRIPE' ? Math.round(amount * 1.5 + 20) / 100 : 0;
-    Object.assign(invoice, { paymentType, paidTimestamp, paidById: invoice.userAccountId, stripeFee });
-    if (['CASH', 'BACS', 'POS'].includes(paymentType)) {
+    invoice.paymentType = paymentType;
+    invoice.paidTimestamp = paidAt;
+    invoice.editedTimestamp = paidAt;
+    invoice.paidById = invoice.userAccountId;
+    invoice.stripeFee = stripeFee;
+    invoice.clubIncome = Math.round((amount - stripeFee) * 100) / 100;
+    const isPaidOnline = paymentType === 'STRIPE' || paymentType === 'GOCARDLESS';
+    if (!isPaidOnline) {
       invoice.collectedById = this.treasurerId;
     }
-    invoice.clubIncome = Math.round((amount - stripeFee) * 100) / 100;
     if (paymentType === 'GOCARDLESS') {
-      Object.assign(invoice, { goCardlessStatus: 'PAID', goCardlessMandateId: 100 + invoice.userAccountId });
+      invoice.goCardlessStatus = 'PAID';
+      invoice.goCardlessMandateId = 100 + invoice.userAccountId;
     }
-    invoice.editedTimestamp = paidTimestamp;
   }
 
   /** Marks an invoice as a direct debit that the bank is still collecting. */
-  private markAsDirectDebit(invoice: StoredInvoice) {
-    const { userAccountId } = invoice;
-    const mandate = { goCardlessMandateId: 100 + userAccountId, paidById: userAccountId };
-    Object.assign(invoice, { ...mandate, paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING' });
+  private markAsDirectDebit(invoice: StoredInvoice): void {
+    invoice.paymentType = 'GOCARDLESS';
+    invoice.goCardlessStatus = 'PENDING';
+    invoice.goCardlessMandateId = 100 + invoice.userAccountId;
+    invoice.paidById = invoice.userAccountId;
     invoice.directDebitStartedAt = invoice.createdTimestamp;
   }
 
   private addInvoice(
     { userAccountId }: Member,
     product: Product,
-    wish: { created: number; due: number; concession?: Concession; event?: KeptEvent },
+    { created, due, concession, event }: DemoInvoiceDetails,
   ): StoredInvoice {
-    const line = createInvoiceProduct(product, wish.concession);
+    const invoiceProduct = createInvoiceProduct(product, concession);
     const clubRecord = this.world.clubs.get(this.club)!;
+    const creator = { userId: this.treasurerId, clubRecord };
     const invoice: StoredInvoice = {
-      ...createBlankInvoice({ userId: this.treasurerId, clubRecord }, nextInvoiceId(this.world)),
+      ...createBlankInvoice(creator, nextInvoiceId(this.world)),
       userAccountId,
       clubSeasonId: product.clubSeasonId,
-      paymentDueTimestamp: wish.due,
-      createdTimestamp: wish.created,
-      editedTimestamp: wish.created,
-      amount: line.cost,
-      amountCash: line.costCash,
-      amountVat: includedTax(line.cost, line.vat),
-      description: wish.event?.title ?? product.title,
-      eventFixtureId: wish.event?.eventFixtureId ?? -1,
-      invoiceProducts: [line],
-      stripeInvoiceItems: [{ userAccountId, notes: '', stripeInvoiceProduct: line }],
+      paymentDueTimestamp: due,
+      createdTimestamp: created,
+      editedTimestamp: created,
+      amount: invoiceProduct.cost,
+      amountCash: invoiceProduct.costCash,
+      amountVat: includedTax(invoiceProduct.cost, invoiceProduct.vat),
+      description: event?.title ?? product.title,
+      eventFixtureId: event?.eventFixtureId ?? -1,
+      invoiceProducts: [invoiceProduct],
+      stripeInvoiceItems: [{ userAccountId, notes: '', stripeInvoiceProduct: invoiceProduct }],
     };
     this.invoices.push(invoice);
     return invoice;
@@ -211,5 +253,7 @@ class DemoInvoices {
 const isLatePayer = (userAccountId: number) => userAccountId % 11 === 0;
 
 /** In the demo, every fifth member gets a lower price. */
-const concessionFor = (userAccountId: number, { concessionaryProducts: [lower] }: Product) =>
-  userAccountId % 5 === 0 ? lower : undefined;
+function concessionFor(userAccountId: number, { concessionaryProducts }: Product): Concession | undefined {
+  const hasConcession = userAccountId % 5 === 0;
+  return hasConcession ? concessionaryProducts[0] : undefined;
+}

@@ -19,72 +19,86 @@ import {
  * Moves everything that one member has paid or owes to another record of the same person. If both were asked to pay the
  * same membership, only one invoice stays.
  */
-export function moveInvoicesToMember(session: Session, from: number, to: number): void {
+export function moveInvoicesToMember(session: Session, oldUserId: number, newUserId: number): void {
   const { world, club } = session;
   const ledger = ledgerOf(world)(club);
-  const theirs = (id: number) =>
-    ledger.findInvoicesEvenIfCancelled((one) => one.userAccountId === id || isForMember(one, id));
+  const findInvoicesOf = (userId: number) =>
+    ledger.findInvoicesEvenIfCancelled(
+      (invoice) => invoice.userAccountId === userId || isForMember(invoice, userId),
+    );
   // If a bank has just confirmed a payment, the invoice counts as paid.
-  const both = new Set([...theirs(from), ...theirs(to)].map((one) => one.stripeInvoiceId));
-  ledger.cancelPayments((one) => both.has(one.stripeInvoiceId));
-  removeDuplicateMemberships(session, from, to);
+  const allInvoices = [...findInvoicesOf(oldUserId), ...findInvoicesOf(newUserId)];
+  const invoiceIds = new Set(allInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  ledger.cancelPayments(({ stripeInvoiceId }) => invoiceIds.has(stripeInvoiceId));
+  removeDuplicateMemberships(session, oldUserId, newUserId);
 
-  const handedOn = theirs(from);
+  const invoicesToMove = findInvoicesOf(oldUserId);
   // The new payer hasn’t agreed to monthly payments for these invoices.
-  removeFromStatements(handedOn.filter(isOpenInvoice), session);
-  for (const { stripeInvoiceId } of handedOn) {
+  removeFromStatements(invoicesToMove.filter(isOpenInvoice), session);
+  for (const { stripeInvoiceId } of invoicesToMove) {
     const invoice = ledger.getInvoice(stripeInvoiceId);
     for (const place of invoice.joinedTeams ?? []) {
-      const isTheirs = place.userAccountId === from && isOnTeam(world, club, place);
-      if (isTheirs) {
-        addPlayerToTeam(world, club, { ...place, userAccountId: to });
+      const hasPlace = place.userAccountId === oldUserId && isOnTeam(world, club, place);
+      if (hasPlace) {
+        addPlayerToTeam(world, club, { ...place, userAccountId: newUserId });
       }
     }
-    const fields = {
-      ...replaceMember(invoice, from, to),
+    const fields = replaceMember(invoice, oldUserId, newUserId);
+    const isDeferred = deferringUserId(invoice) === oldUserId;
+    if (isDeferred) {
       // A deferred payment would be taken from a card of the old account.
-      ...(deferringUserId(invoice) === from && { goCardlessStatus: null, deferred: 0, deferredById: 0 }),
-    };
+      Object.assign(fields, { goCardlessStatus: null, deferred: 0, deferredById: 0 });
+    }
     ledger.changeInvoice(stripeInvoiceId, fields, session);
   }
 }
 
-/** If both records have a membership invoice, the one with less left to pay stays. */
-function removeDuplicateMemberships(session: Session, from: number, to: number): void {
+/** If both records have invoices for the same membership, those with less left to pay stay. */
+function removeDuplicateMemberships(session: Session, oldUserId: number, newUserId: number): void {
   const { world, club } = session;
-  const soldAs = ({ invoiceProducts: [line] }: StoredInvoice) =>
-    line && shopOf(world)(club).findSoldProduct(line.stripeProductId)?.stripeProductId;
-  const membershipsOf = (id: number) =>
+  const shop = shopOf(world)(club);
+  const productIdOf = ({ invoiceProducts: [product] }: StoredInvoice) =>
+    product && shop.findSoldProduct(product.stripeProductId)?.stripeProductId;
+  const findMembershipsOf = (userId: number) =>
     ledgerOf(world)(club).findInvoicesEvenIfCancelled(
-      (one) => productTypeOf(one) === ProductType.Membership && isPaidOrOwed(one) && isOnlyFor(one, id),
+      (invoice) =>
+        productTypeOf(invoice) === ProductType.Membership &&
+        isPaidOrOwed(invoice) &&
+        isOnlyFor(invoice, userId),
     );
-  const [theirs, own] = [membershipsOf(from), membershipsOf(to)];
-  for (const product of new Set(theirs.map(soldAs))) {
-    const isIt = (one: StoredInvoice) => soldAs(one) === product;
-    const [twin, known] = [theirs.filter(isIt), own.filter(isIt)];
-    if (!product || !known.length) continue;
-    const left = (asked: StoredInvoice[]) =>
-      sumAmounts(asked.filter(isOpenInvoice).map(({ amount }) => amount));
-    const dropped = left(twin) < left(known) ? known : twin;
-    for (const one of dropped.filter(isOpenInvoice)) {
-      withdrawInvoice(one, session);
+  const oldMemberships = findMembershipsOf(oldUserId);
+  const newMemberships = findMembershipsOf(newUserId);
+
+  for (const productId of new Set(oldMemberships.map(productIdOf))) {
+    const isForProduct = (invoice: StoredInvoice) => productIdOf(invoice) === productId;
+    const oldInvoices = oldMemberships.filter(isForProduct);
+    const newInvoices = newMemberships.filter(isForProduct);
+    if (!productId || !newInvoices.length) continue;
+
+    const hasOldLessToPay = unpaidAmountOf(oldInvoices) < unpaidAmountOf(newInvoices);
+    const duplicates = hasOldLessToPay ? newInvoices : oldInvoices;
+    for (const invoice of duplicates.filter(isOpenInvoice)) {
+      withdrawInvoice(invoice, session);
     }
   }
 }
 
-/** Replaces one person by another in all fields of an invoice. */
-function replaceMember(invoice: StoredInvoice, from: number, to: number): Partial<StoredInvoice> {
-  const other = (id = 0) => (id === from ? to : id);
-  const ofOther = <One extends { userAccountId: number }>(one: One): One => ({
-    ...one,
-    userAccountId: other(one.userAccountId),
+const unpaidAmountOf = (invoices: readonly StoredInvoice[]): number =>
+  sumAmounts(invoices.filter(isOpenInvoice).map(({ amount }) => amount));
+
+/** Returns all fields of an invoice that name people, with one member replaced by another. */
+function replaceMember(invoice: StoredInvoice, oldUserId: number, newUserId: number): Partial<StoredInvoice> {
+  const replaceId = (userId = 0) => (userId === oldUserId ? newUserId : userId);
+  const replaceIn = <Row extends { userAccountId: number }>(row: Row): Row => ({
+    ...row,
+    userAccountId: replaceId(row.userAccountId),
   });
   return {
-    userAccountId: other(invoice.userAccountId),
-    creatorId: other(invoice.creatorId),
-    paidById: other(invoice.paidById),
-    stripeInvoiceItems: invoice.stripeInvoiceItems.map(ofOther),
-    userTeams: invoice.userTeams?.map(ofOther),
-    joinedTeams: invoice.joinedTeams?.map(ofOther),
+    userAccountId: replaceId(invoice.userAccountId),
+    creatorId: replaceId(invoice.creatorId),
+    paidById: replaceId(invoice.paidById),
+    stripeInvoiceItems: invoice.stripeInvoiceItems.map(replaceIn),
+    userTeams: invoice.userTeams?.map(replaceIn),
+    joinedTeams: invoice.joinedTeams?.map(replaceIn),
   };
 }

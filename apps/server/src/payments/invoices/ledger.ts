@@ -12,7 +12,7 @@ import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '
 import type { ServerOnly } from '@common/visibility';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { eventsOf, told } from '../../events/state';
-import { Refusal, refuseUnless, type Session } from '../../handlers';
+import { refuseUnless, type Session } from '../../handlers';
 import { areaState, type World } from '../../world';
 import { statementsOf } from '../accounts/statements';
 import { isOnTeam, joinPurchasedTeams, type TeamPlace } from '../checkout/joining';
@@ -37,7 +37,7 @@ export type StoredInvoice = ServerOnly<Invoice> & {
   /** The original amounts, before some of the money was moved to other invoices. */
   originalAmounts?: Pick<Invoice, 'amount' | 'amountCash' | 'amountVat' | 'amendedAmountTimestamp'>;
   /** How much was paid or credited in parts, and the price before that. */
-  partPayments?: { sum: number; price: Required<Pick<Invoice, 'amount' | 'amountCash'>> };
+  partPayments?: { sum: number; price: InvoicePrice };
   /** By how much credits reduced the payment, and the ids of these credits. */
   usedCredits?: { sum: number; creditIds: number[] };
   /** When a direct debit was started. Later changes of the invoice don’t change this. */
@@ -48,8 +48,11 @@ export type StoredInvoice = ServerOnly<Invoice> & {
   joinedTeams?: TeamPlace[];
 };
 
+/** The price of an invoice online and in cash. */
+export type InvoicePrice = Required<Pick<Invoice, 'amount' | 'amountCash'>>;
+
 /** Fields about the progress of a payment. None of them changes what is owed, or marks the invoice as paid. */
-type PaymentProgress = Partial<
+export type PaymentProgress = Partial<
   Pick<
     StoredInvoice,
     | 'goCardlessStatus'
@@ -68,6 +71,12 @@ type PaymentProgress = Partial<
   >
 >;
 
+type InvoiceTest = (invoice: StoredInvoice) => boolean;
+
+/** The provider’s fees for a card payment: a part of each invoice, and an amount in pence or cents for the payment. */
+const CARD_FEE_RATE = 0.015;
+const FIXED_CARD_FEE = 20;
+
 /** All invoices of a club. Only this class changes them. Everybody else gets copies. */
 export class Ledger {
   private readonly currentInvoices: StoredInvoice[];
@@ -75,7 +84,8 @@ export class Ledger {
   private readonly monthlyInvoices: StoredInvoice[] = [];
   /** Invoices that the club has deleted. */
   private readonly deletedInvoices: StoredInvoice[] = [];
-  private lastEdit = 0;
+  private lastEditedAt = 0;
+  /** `takeChangedUserIds` has already returned the people whose invoices were changed until then. */
   private reportedUntil = Date.now() - 1;
 
   constructor(
@@ -85,35 +95,36 @@ export class Ledger {
     this.currentInvoices = createDemoInvoices(world, club);
   }
 
-  /** All current invoices, without those for cancelled events. */
-  findInvoices(test: (invoice: StoredInvoice) => boolean = () => true): StoredInvoice[] {
+  /** Finds invoices among those that aren’t deleted. Leaves out invoices for cancelled events. */
+  findInvoices(test: InvoiceTest = () => true): StoredInvoice[] {
     return this.findInvoicesEvenIfCancelled(test).filter((invoice) => !isForCancelledEvent(invoice));
   }
 
   /**
-   * Like `findInvoices`, but with invoices for cancelled events. Nobody has to pay these now, but they are due again if the
-   * event takes place after all.
+   * Like `findInvoices`, but with invoices for cancelled events. Nobody has to pay these now, but they are due again if
+   * the event takes place after all.
    */
-  findInvoicesEvenIfCancelled(test: (invoice: StoredInvoice) => boolean): StoredInvoice[] {
+  findInvoicesEvenIfCancelled(test: InvoiceTest): StoredInvoice[] {
     return this.currentInvoices.filter(test).map((invoice) => this.copyWithEvent(invoice));
   }
 
-  /** The invoices that were changed since this time, also deleted ones. */
-  findChangedInvoices(time: number, test: (invoice: StoredInvoice) => boolean): StoredInvoice[] {
+  /** Finds invoices that were changed since a certain time. These may also be deleted ones. */
+  findChangedInvoices(since: number, test: InvoiceTest): StoredInvoice[] {
     return [...this.currentInvoices, ...this.deletedInvoices]
-      .filter((invoice) => invoice.editedTimestamp >= time && test(invoice))
+      .filter((invoice) => invoice.editedTimestamp >= since && test(invoice))
       .map((invoice) => this.copyWithEvent(invoice));
   }
 
-  /** The people whose invoices have changed since the last call. */
+  /** Returns the ids of the people whose invoices have changed since the last call. */
   takeChangedUserIds(): Set<number> {
-    if (this.lastEdit <= this.reportedUntil) return new Set();
-    const written = [...this.undeletedInvoices(), ...this.deletedInvoices].filter(
-      (one) => one.editedTimestamp > this.reportedUntil,
+    if (this.lastEditedAt <= this.reportedUntil) return new Set();
+
+    const changedInvoices = [...this.undeletedInvoices(), ...this.deletedInvoices].filter(
+      (invoice) => invoice.editedTimestamp > this.reportedUntil,
     );
-    this.reportedUntil = this.lastEdit;
+    this.reportedUntil = this.lastEditedAt;
     return new Set(
-      written.flatMap(({ userAccountId, stripeInvoiceItems }) => [
+      changedInvoices.flatMap(({ userAccountId, stripeInvoiceItems }) => [
         userAccountId,
         ...stripeInvoiceItems.map((item) => item.userAccountId),
       ]),
@@ -122,12 +133,16 @@ export class Ledger {
 
   /** How much of an invoice was paid in parts. Amounts that the club has waived don’t count. */
   sumOfPartPayments(invoice: StoredInvoice): number {
-    const asked = [invoice, ...this.deletedPartPaidInstalments(invoice)].filter(
+    const partlyPaidInvoices = [invoice, ...this.deletedPartPaidInstalments(invoice)].filter(
       ({ partPayments }) => partPayments,
     );
-    const ids = asked.map(({ stripeInvoiceId }) => stripeInvoiceId);
-    const parts = ids.length ? this.findInvoices((one) => ids.includes(one.creditedInvoiceId ?? 0)) : [];
-    return sumAmounts(parts.filter(isPaymentReceived).map(({ amount }) => amount));
+    if (!partlyPaidInvoices.length) return 0;
+
+    const invoiceIds = partlyPaidInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    const partPayments = this.findInvoices(
+      (other) => invoiceIds.includes(other.creditedInvoiceId ?? 0) && isPaymentReceived(other),
+    );
+    return sumAmounts(partPayments.map(({ amount }) => amount));
   }
 
   /**
@@ -135,44 +150,52 @@ export class Ledger {
    * plan.
    */
   private deletedPartPaidInstalments(invoice: StoredInvoice): StoredInvoice[] {
-    const gone = this.deletedInvoices.filter((one) => one.partPayments && planId(one) === planId(invoice));
-    const isFirst =
-      gone.length && this.instalmentsOf(invoice)[0]?.stripeInvoiceId === invoice.stripeInvoiceId;
-    return isFirst ? gone : [];
+    const deletedInstalments = this.deletedInvoices.filter(
+      (other) => other.partPayments && planId(other) === planId(invoice),
+    );
+    if (!deletedInstalments.length) return [];
+
+    const [firstInstalment] = this.instalmentsOf(invoice);
+    const isFirst = firstInstalment?.stripeInvoiceId === invoice.stripeInvoiceId;
+    return isFirst ? deletedInstalments : [];
   }
 
+  /** Returns an invoice, or refuses the request if there is none with this id. */
   getInvoice(stripeInvoiceId: number): StoredInvoice {
     return this.copyWithEvent(this.getRecord(stripeInvoiceId));
   }
 
   /** Finds an invoice that isn’t deleted. */
   findInvoice(stripeInvoiceId: number): StoredInvoice | undefined {
-    const invoice = this.undeletedInvoices().find((one) => one.stripeInvoiceId === stripeInvoiceId);
+    const invoice = this.undeletedInvoices().find((other) => other.stripeInvoiceId === stripeInvoiceId);
     return invoice && this.copyWithEvent(invoice);
   }
 
-  /** Finds an invoice, even if it was deleted. */
   findInvoiceOrDeleted(stripeInvoiceId: number): StoredInvoice | undefined {
-    const known = [...this.undeletedInvoices(), ...this.deletedInvoices].find(
-      (one) => one.stripeInvoiceId === stripeInvoiceId,
+    const invoice = [...this.undeletedInvoices(), ...this.deletedInvoices].find(
+      (other) => other.stripeInvoiceId === stripeInvoiceId,
     );
-    return known && this.copyWithEvent(known);
+    return invoice && this.copyWithEvent(invoice);
   }
 
-  /** All instalments of a plan, with the first one first. */
+  /** All instalments of the invoice’s plan, with the first one first. */
   instalmentsOf(invoice: StoredInvoice): StoredInvoice[] {
-    return this.findInvoicesEvenIfCancelled((one) => planId(one) === planId(invoice)).sort(
-      (one, other) => one.stripeInvoiceId - other.stripeInvoiceId,
-    );
+    const instalments = this.findInvoicesEvenIfCancelled((other) => planId(other) === planId(invoice));
+    return instalments.sort((a, b) => a.stripeInvoiceId - b.stripeInvoiceId);
   }
 
-  addInvoices(invoices: StoredInvoice[], { monthly = false } = {}): StoredInvoice[] {
+  /** Adds new invoices. With `onlyMonthly`, only a monthly payment can take them. */
+  addInvoices(invoices: StoredInvoice[], { onlyMonthly = false } = {}): StoredInvoice[] {
     const editedTimestamp = this.nextEditTime();
-    const list = monthly ? this.monthlyInvoices : this.currentInvoices;
-    const added = invoices.map((invoice) => ({ ...invoice, ...roundedTax(invoice), editedTimestamp }));
-    list.push(...added);
+    const newInvoices = invoices.map((invoice) => ({
+      ...invoice,
+      amountVat: roundedTaxOf(invoice),
+      editedTimestamp,
+    }));
+    const list = onlyMonthly ? this.monthlyInvoices : this.currentInvoices;
+    list.push(...newInvoices);
     // Free products count as paid at once.
-    for (const invoice of added.filter(isPaid)) {
+    for (const invoice of newInvoices.filter(isPaid)) {
       this.addToTeams(invoice);
     }
     return invoices.map(({ stripeInvoiceId }) => this.getInvoice(stripeInvoiceId));
@@ -184,21 +207,31 @@ export class Ledger {
     { userId }: Pick<Session, 'userId'>,
   ): StoredInvoice {
     const invoice = this.getRecord(stripeInvoiceId);
-    if (invoice.paidTimestamp < 1 && FIELDS_ENDING_PAYMENT.some((name) => name in fields)) {
+    const endsPayment = FIELDS_ENDING_PAYMENT.some((name) => name in fields);
+    if (invoice.paidTimestamp < 1 && endsPayment) {
       this.cancelPayment(invoice);
     }
-    // Only a changed amount is an amendment. Paying an invoice isn’t.
-    const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
+
     const wasPaid = isPaid(invoice);
     // People who defer a payment have only agreed to that amount. If it becomes higher, it is no longer deferred.
-    const isDearer = deferringUserId(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
-    Object.assign(invoice, isDearer && { goCardlessStatus: null, deferred: 0, deferredById: 0 }, fields);
-    if (wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1) {
+    const isAboveDeferredAmount = deferringUserId(invoice) > 0 && (fields.amount ?? 0) > invoice.amount;
+    if (isAboveDeferredAmount) {
+      Object.assign(invoice, { goCardlessStatus: null, deferred: 0, deferredById: 0 });
+    }
+    Object.assign(invoice, fields);
+
+    const isUnpaidAgain = wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1;
+    if (isUnpaidAgain) {
       this.markAsUnpaid(invoice);
       this.forgetJoinedTeams(invoice);
     }
-    Object.assign(invoice, isAmended && { amendById: userId }, { editedTimestamp: this.nextEditTime() });
-    Object.assign(invoice, roundedTax(invoice));
+    // Only a changed amount is an amendment. Paying an invoice isn’t.
+    const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
+    if (isAmended) {
+      invoice.amendById = userId;
+    }
+    invoice.editedTimestamp = this.nextEditTime();
+    invoice.amountVat = roundedTaxOf(invoice);
     if (!wasPaid && isPaid(invoice)) {
       this.addToTeams(invoice);
     }
@@ -211,25 +244,29 @@ export class Ledger {
     const list = this.monthlyInvoices.includes(invoice) ? this.monthlyInvoices : this.currentInvoices;
     list.splice(list.indexOf(invoice), 1);
     this.deletedInvoices.push(invoice);
+
     // If this was a part payment, the rest of its plan has changed, too.
-    const [left] = this.instalmentsOf(this.findInvoiceOrDeleted(invoice.creditedInvoiceId ?? 0) ?? invoice);
-    if (left) {
-      this.saveProgress(left.stripeInvoiceId, {});
+    const partlyPaidInvoice = this.findInvoiceOrDeleted(invoice.creditedInvoiceId ?? 0);
+    const [firstInstalment] = this.instalmentsOf(partlyPaidInvoice ?? invoice);
+    if (firstInstalment) {
+      this.markAsEdited(firstInstalment.stripeInvoiceId);
     }
   }
 
   /** Restores the deleted instalments of a plan that nobody has paid. They are due today at the earliest. */
-  restoreInstalments(paid: StoredInvoice): StoredInvoice[] {
-    const rest = this.deletedInvoices.filter(
-      (one) => planId(one) === planId(paid) && one.paidTimestamp === -1,
+  restoreInstalments(paidInstalment: StoredInvoice): StoredInvoice[] {
+    const unpaidInstalments = this.deletedInvoices.filter(
+      (invoice) => planId(invoice) === planId(paidInstalment) && invoice.paidTimestamp === -1,
     );
-    for (const invoice of rest) {
-      const paymentDueTimestamp = Math.max(invoice.paymentDueTimestamp, Date.now());
-      const owed = { deletedTimestamp: -1, overdueScanned: false, paymentDueTimestamp };
+    for (const invoice of unpaidInstalments) {
       this.deletedInvoices.splice(this.deletedInvoices.indexOf(invoice), 1);
-      this.currentInvoices.push(Object.assign(invoice, owed, { editedTimestamp: this.nextEditTime() }));
+      this.currentInvoices.push(invoice);
+      invoice.deletedTimestamp = -1;
+      invoice.overdueScanned = 0;
+      invoice.paymentDueTimestamp = Math.max(invoice.paymentDueTimestamp, Date.now());
+      invoice.editedTimestamp = this.nextEditTime();
     }
-    return rest.map((invoice) => this.copyWithEvent(invoice));
+    return unpaidInstalments.map((invoice) => this.copyWithEvent(invoice));
   }
 
   /** Stores the progress of a payment that hasn’t arrived yet. */
@@ -239,18 +276,24 @@ export class Ledger {
     return this.copyWithEvent(invoice);
   }
 
+  /** Makes the apps load an invoice again, although only something that belongs to it has changed. */
+  private markAsEdited(stripeInvoiceId: number): void {
+    this.saveProgress(stripeInvoiceId, {});
+  }
+
   /** Removes an invoice from its monthly statement. A later statement can take it, or it can be paid by hand. */
   removeFromStatement(stripeInvoiceId: number): StoredInvoice {
     const invoice = this.getRecord(stripeInvoiceId);
-    const at = this.monthlyInvoices.indexOf(invoice);
-    if (at >= 0) {
-      this.currentInvoices.push(...this.monthlyInvoices.splice(at, 1));
+    if (this.monthlyInvoices.includes(invoice)) {
+      this.monthlyInvoices.splice(this.monthlyInvoices.indexOf(invoice), 1);
+      this.currentInvoices.push(invoice);
     }
     invoice.autoPayStatementId = 0;
     if (isOpenInvoice(invoice)) {
       this.markAsUnpaid(invoice);
     }
-    return this.saveProgress(stripeInvoiceId, {});
+    invoice.editedTimestamp = this.nextEditTime();
+    return this.copyWithEvent(invoice);
   }
 
   /** Starts a direct debit from somebody’s account, which takes the bank some days. */
@@ -258,17 +301,19 @@ export class Ledger {
     stripeInvoiceId: number,
     goCardlessMandateId: number,
     paidById: number,
-    credited?: StoredInvoice['usedCredits'],
+    usedCredits?: StoredInvoice['usedCredits'],
   ): StoredInvoice {
     const invoice = this.getRecord(stripeInvoiceId);
     this.cancelPayment(invoice);
-    const fields = { paymentType: 'GOCARDLESS', goCardlessStatus: 'PENDING', goCardlessMandateId } as const;
-    const time = this.nextEditTime();
-    Object.assign(invoice, fields, {
+    const startedAt = this.nextEditTime();
+    Object.assign(invoice, {
+      paymentType: 'GOCARDLESS',
+      goCardlessStatus: 'PENDING',
+      goCardlessMandateId,
       paidById,
-      usedCredits: credited,
-      directDebitStartedAt: time,
-      editedTimestamp: time,
+      usedCredits,
+      directDebitStartedAt: startedAt,
+      editedTimestamp: startedAt,
     });
     this.addToTeams(invoice);
     return this.copyWithEvent(invoice);
@@ -277,9 +322,11 @@ export class Ledger {
   /** Marks a direct debit as paid, because the money has arrived. */
   completeDirectDebit(stripeInvoiceId: number, paidTimestamp: number): void {
     const invoice = this.getRecord(stripeInvoiceId);
-    const clubIncome = sumAmounts([invoice.amount, -(invoice.usedCredits?.sum ?? 0)]);
-    const paid = { goCardlessStatus: 'PAID', paidTimestamp, clubIncome };
-    Object.assign(invoice, paid, { editedTimestamp: this.nextEditTime() });
+    const creditAmount = invoice.usedCredits?.sum ?? 0;
+    invoice.goCardlessStatus = 'PAID';
+    invoice.paidTimestamp = paidTimestamp;
+    invoice.clubIncome = sumAmounts([invoice.amount, -creditAmount]);
+    invoice.editedTimestamp = this.nextEditTime();
   }
 
   /**
@@ -287,30 +334,38 @@ export class Ledger {
    * the invoices that are due again.
    */
   cancelDirectDebits(goCardlessMandateId: number): StoredInvoice[] {
-    const due: StoredInvoice[] = [];
+    const invoicesDueAgain: StoredInvoice[] = [];
     for (const invoice of this.undeletedInvoices()) {
-      const isComing = hasBankPayment(invoice) && invoice.paidTimestamp < 1;
-      if (!isComing || invoice.goCardlessMandateId !== goCardlessMandateId) continue;
-      const { creditIds = [] } = invoice.usedCredits ?? {};
-      for (const credit of this.undeletedInvoices().filter((one) =>
-        creditIds.includes(one.stripeInvoiceId),
-      )) {
-        Object.assign(credit, { paidTimestamp: -1, editedTimestamp: this.nextEditTime() });
-      }
-      const before = {
+      const isOnItsWay = hasBankPayment(invoice) && invoice.paidTimestamp < 1;
+      if (!isOnItsWay || invoice.goCardlessMandateId !== goCardlessMandateId) continue;
+
+      this.restoreUsedCredits(invoice);
+      Object.assign(invoice, {
         paymentType: null,
         goCardlessMandateId: 0,
         paidById: 0,
-        usedCredits: undefined,
-      } as const;
-      // A monthly payment may have used another account than a payment by hand.
-      const goCardlessAccountId = invoice.invoiceProducts[0]?.goCardlessAccountId;
-      const failed = { ...before, goCardlessAccountId, goCardlessStatus: 'FAILED' };
-      Object.assign(invoice, failed, { editedTimestamp: this.nextEditTime() });
+        goCardlessStatus: 'FAILED',
+        // A monthly payment may have used another account than a payment by hand.
+        goCardlessAccountId: invoice.invoiceProducts[0]?.goCardlessAccountId,
+        editedTimestamp: this.nextEditTime(),
+      });
       this.forgetJoinedTeams(invoice);
-      due.push(this.copyWithEvent(invoice));
+      invoicesDueAgain.push(this.copyWithEvent(invoice));
     }
-    return due;
+    return invoicesDueAgain;
+  }
+
+  /** Makes the credits that had reduced a payment available again. */
+  private restoreUsedCredits(invoice: StoredInvoice): void {
+    const { creditIds = [] } = invoice.usedCredits ?? {};
+    const credits = this.undeletedInvoices().filter(({ stripeInvoiceId }) =>
+      creditIds.includes(stripeInvoiceId),
+    );
+    for (const credit of credits) {
+      credit.paidTimestamp = -1;
+      credit.editedTimestamp = this.nextEditTime();
+    }
+    invoice.usedCredits = undefined;
   }
 
   /** Marks all invoices of a successful payment as paid. Calling it again changes nothing. */
@@ -319,70 +374,99 @@ export class Ledger {
     const invoices = this.undeletedInvoices().filter(
       ({ stripeTransactionId }) => stripeTransactionId === payment.id,
     );
-    const open = invoices.filter(({ paidTimestamp }) => paidTimestamp < 1);
-    if (open.length) {
-      const { currency, amount } = paymentTotalOf(open);
-      const isSame = payment.payment?.currency === currency && payment.payment.amount === amount;
-      refuseUnless(isSame, 'This payment was for something else. Please ask the treasurer of your club.');
-    }
-    let fixed = 20;
-    let credit = toMinorUnits(sumAmounts(open.filter(isCredit).map(({ amount }) => amount)));
-    const credits = open.filter(isCredit).map(({ stripeInvoiceId }) => stripeInvoiceId);
-    for (const invoice of open) {
-      const isMoney = !isCredit(invoice);
-      // Credits have reduced the payment, and aren’t income for the club.
-      const credited = isMoney ? Math.min(credit, toMinorUnits(invoice.amount)) : 0;
-      const amount = isMoney ? toMinorUnits(invoice.amount) - credited : 0;
-      credit -= credited;
-      // The provider takes a percentage of each invoice, and a fixed fee once.
-      const part = roundToPayableAmount(fromMinorUnits(amount * 0.015 + fixed), invoice.currency);
-      const fee = Math.min(amount, toMinorUnits(part));
-      if (amount) {
-        fixed = 0;
-      }
-      const now = this.nextEditTime();
-      Object.assign(invoice, {
-        ...(credited && { usedCredits: { sum: fromMinorUnits(credited), creditIds: credits } }),
-        paymentType: isMoney ? 'STRIPE' : 'CREDIT',
-        paidTimestamp: now,
-        editedTimestamp: now,
-        paidById: payment.userAccountId,
-        goCardlessStatus: null,
-        stripeChargeError: undefined,
-        stripeFee: fromMinorUnits(fee),
-        clubIncome: fromMinorUnits(amount - fee),
-      });
-      this.addToTeams(invoice);
+    const unpaidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp < 1);
+    if (unpaidInvoices.length) {
+      const { currency, amount } = paymentTotalOf(unpaidInvoices);
+      const isSameAmount = payment.payment?.currency === currency && payment.payment.amount === amount;
+      refuseUnless(
+        isSameAmount,
+        'This payment was for something else. Please ask the treasurer of your club.',
+      );
+      this.markAsPaidByCard(unpaidInvoices, payment.userAccountId);
     }
     return invoices.map((invoice) => this.copyWithEvent(invoice));
   }
 
+  /** Marks the invoices of one card payment as paid. Credits among them have reduced it, and are no income for the club. */
+  private markAsPaidByCard(invoices: readonly StoredInvoice[], payerId: number): void {
+    const credits = invoices.filter(isCredit);
+    const creditIds = credits.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    let unusedCredit = toMinorUnits(sumAmounts(credits.map(({ amount }) => amount)));
+    let fixedFee = FIXED_CARD_FEE;
+
+    for (const invoice of invoices) {
+      if (isCredit(invoice)) {
+        this.markAsPaid(invoice, payerId, { paymentType: 'CREDIT', stripeFee: 0, clubIncome: 0 });
+        continue;
+      }
+
+      const amount = toMinorUnits(invoice.amount);
+      const usedCredit = Math.min(unusedCredit, amount);
+      unusedCredit -= usedCredit;
+      const paidAmount = amount - usedCredit;
+      const exactFee = fromMinorUnits(paidAmount * CARD_FEE_RATE + fixedFee);
+      const fee = Math.min(paidAmount, toMinorUnits(roundToPayableAmount(exactFee, invoice.currency)));
+      if (paidAmount) {
+        fixedFee = 0;
+      }
+      if (usedCredit) {
+        invoice.usedCredits = { sum: fromMinorUnits(usedCredit), creditIds };
+      }
+      this.markAsPaid(invoice, payerId, {
+        paymentType: 'STRIPE',
+        stripeFee: fromMinorUnits(fee),
+        clubIncome: fromMinorUnits(paidAmount - fee),
+      });
+    }
+  }
+
+  private markAsPaid(
+    invoice: StoredInvoice,
+    payerId: number,
+    payment: Pick<StoredInvoice, 'paymentType' | 'stripeFee' | 'clubIncome'>,
+  ): void {
+    const paidAt = this.nextEditTime();
+    Object.assign(invoice, payment, {
+      paidTimestamp: paidAt,
+      editedTimestamp: paidAt,
+      paidById: payerId,
+      goCardlessStatus: null,
+      stripeChargeError: undefined,
+    });
+    this.addToTeams(invoice);
+  }
+
   /** Cancels a payment that still waits for the bank. Throws if the payment has already succeeded. */
   cancelPayment(invoice: Pick<StoredInvoice, 'stripeTransactionId'>): void {
-    if (this.cancelOrSettle(invoice)) throw new Refusal('This has already been paid');
+    const isPaidAlready = this.cancelOrSettle(invoice);
+    refuseUnless(!isPaidAlready, 'This has already been paid');
   }
 
   /** Cancels several payments that are no longer needed. Payments that have already succeeded are stored as paid. */
-  cancelPayments(isMeant: (invoice: StoredInvoice) => boolean): void {
-    for (const one of this.undeletedInvoices()) {
-      if (one.paidTimestamp < 1 && isMeant(one)) {
-        this.cancelOrSettle(one);
+  cancelPayments(isAffected: InvoiceTest): void {
+    for (const invoice of this.undeletedInvoices()) {
+      if (invoice.paidTimestamp < 1 && isAffected(invoice)) {
+        this.cancelOrSettle(invoice);
       }
     }
   }
 
+  /** Cancels a payment that still waits for the bank. If it has already succeeded, stores that and returns true. */
   private cancelOrSettle({ stripeTransactionId = '' }: Pick<StoredInvoice, 'stripeTransactionId'>): boolean {
     const payment = providerOf(this.world).cancelPayment(stripeTransactionId);
     if (!payment) return false;
+
     if (payment.status === 'succeeded') {
       this.settlePayment(payment);
       return true;
     }
     for (const invoice of this.undeletedInvoices()) {
       if (invoice.stripeTransactionId !== stripeTransactionId) continue;
+
       this.markAsUnpaid(invoice);
-      const before = { stripeTransactionId: undefined, stripeChargeError: undefined };
-      Object.assign(invoice, before, { editedTimestamp: this.nextEditTime() });
+      invoice.stripeTransactionId = undefined;
+      invoice.stripeChargeError = undefined;
+      invoice.editedTimestamp = this.nextEditTime();
     }
     return false;
   }
@@ -393,12 +477,15 @@ export class Ledger {
    */
   private markAsUnpaid(invoice: StoredInvoice): void {
     const { autoPayStatementId = 0 } = invoice;
-    const month = autoPayStatementId > 0 && statementsOf(this.world).get(autoPayStatementId);
-    if (month && month.paid > 0) {
+    const statement = autoPayStatementId > 0 ? statementsOf(this.world).get(autoPayStatementId) : undefined;
+    if (statement && statement.paid > 0) {
       invoice.autoPayStatementId = 0;
     }
-    const hasFailed = month && month.failed > month.paid;
-    invoice.goCardlessStatus = hasFailed ? 'FAILED' : deferringUserId(invoice) ? 'DEFERRED' : null;
+    if (statement && statement.failed > statement.paid) {
+      invoice.goCardlessStatus = 'FAILED';
+    } else {
+      invoice.goCardlessStatus = deferringUserId(invoice) ? 'DEFERRED' : null;
+    }
   }
 
   /**
@@ -406,13 +493,13 @@ export class Ledger {
    * one of them is undone or deleted.
    */
   private addToTeams(invoice: StoredInvoice): void {
-    const plan = [...this.undeletedInvoices(), ...this.deletedInvoices].filter(
-      (one) => planId(one) === planId(invoice),
+    const instalments = [...this.undeletedInvoices(), ...this.deletedInvoices].filter(
+      (other) => planId(other) === planId(invoice),
     );
-    const known = plan.flatMap(({ joinedTeams = [] }) => joinedTeams);
-    const places = joinPurchasedTeams(this.world, this.club, invoice, known);
-    if (places.length) {
-      invoice.joinedTeams = [...(invoice.joinedTeams ?? []), ...places];
+    const earlierPlaces = instalments.flatMap(({ joinedTeams = [] }) => joinedTeams);
+    const newPlaces = joinPurchasedTeams(this.world, this.club, invoice, earlierPlaces);
+    if (newPlaces.length) {
+      invoice.joinedTeams = [...(invoice.joinedTeams ?? []), ...newPlaces];
     }
   }
 
@@ -421,10 +508,14 @@ export class Ledger {
    * new payment restores it. Teams from which they were removed before stay remembered, and aren’t joined again.
    */
   private forgetJoinedTeams(invoice: StoredInvoice): void {
-    const plan = this.undeletedInvoices().filter((one) => planId(one) === planId(invoice));
-    if (plan.some((one) => isPaid(one) || hasBankPayment(one))) return;
-    for (const one of plan) {
-      one.joinedTeams = one.joinedTeams?.filter((place) => !isOnTeam(this.world, this.club, place));
+    const instalments = this.undeletedInvoices().filter((other) => planId(other) === planId(invoice));
+    const hasPayment = instalments.some((instalment) => isPaid(instalment) || hasBankPayment(instalment));
+    if (hasPayment) return;
+
+    for (const instalment of instalments) {
+      instalment.joinedTeams = instalment.joinedTeams?.filter(
+        (place) => !isOnTeam(this.world, this.club, place),
+      );
     }
   }
 
@@ -432,67 +523,71 @@ export class Ledger {
     return [...this.currentInvoices, ...this.monthlyInvoices];
   }
 
+  /** Returns the stored invoice itself, and not a copy. */
   private getRecord(stripeInvoiceId: number): StoredInvoice {
-    const invoice = this.undeletedInvoices().find((one) => one.stripeInvoiceId === stripeInvoiceId);
+    const invoice = this.undeletedInvoices().find((other) => other.stripeInvoiceId === stripeInvoiceId);
     refuseUnless(invoice, 'We can’t find this invoice');
     return invoice;
   }
 
   /** A time for the next change. It is later than that of every earlier change, so that they can be told apart. */
   private nextEditTime(): number {
-    this.lastEdit = Math.max(Date.now(), this.lastEdit + 1);
-    return this.lastEdit;
+    this.lastEditedAt = Math.max(Date.now(), this.lastEditedAt + 1);
+    return this.lastEditedAt;
   }
 
   private copyWithEvent(invoice: StoredInvoice): StoredInvoice {
     const event = eventsOf(this.world)(this.club).get(invoice.eventFixtureId);
     // An event’s notes are only for invited people.
-    return { ...invoice, invoiceEvent: event ? { ...told(event), notes: '' } : null };
+    const invoiceEvent = event ? { ...told(event), notes: '' } : null;
+    return { ...invoice, invoiceEvent };
   }
 }
 
-const roundedTax = ({ amountVat = 0, currency }: StoredInvoice) => ({
-  amountVat: roundToPayableAmount(amountVat, currency),
-});
+const roundedTaxOf = ({ amountVat = 0, currency }: StoredInvoice): number =>
+  roundToPayableAmount(amountVat, currency);
 
 /** The total of some invoices, minus the credits among them. */
 export function paymentTotalOf(invoices: readonly StoredInvoice[]): { amount: number; currency: string } {
-  const [currency = '', ...others] = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
-  refuseUnless(!others.length, 'These are in different currencies. Please pay them one by one.');
-  return { amount: sumAmounts(invoices.map((one) => (isCredit(one) ? -one.amount : one.amount))), currency };
+  const currencies = new Set(invoices.map((invoice) => invoice.currency.toLowerCase()));
+  refuseUnless(currencies.size <= 1, 'These are in different currencies. Please pay them one by one.');
+  const [currency = ''] = currencies;
+  const amounts = invoices.map((invoice) => (isCredit(invoice) ? -invoice.amount : invoice.amount));
+  return { amount: sumAmounts(amounts), currency };
 }
 
 /** The ledgers of all clubs. */
 const ledgersOf = areaState((world) => {
   const ledgers = new Map<string, Ledger>();
-  const of = (club: string): Ledger => {
+  const getOrCreate = (club: string): Ledger => {
     const ledger = ledgers.get(club) ?? new Ledger(world, club);
     ledgers.set(club, ledger);
     return ledger;
   };
-  return { ledgers, of };
+  return { ledgers, getOrCreate };
 });
 
-export const ledgerOf = (world: World) => ledgersOf(world).of;
+export const ledgerOf = (world: World) => ledgersOf(world).getOrCreate;
 
 /** The ledgers that somebody has used since the start, by club. */
 export const loadedLedgers = (world: World): ReadonlyMap<string, Ledger> => ledgersOf(world).ledgers;
 
-/** The person who has deferred the payment, or 0. This may be a parent of the person who was asked to pay. */
+/** The id of the person who has deferred the payment, or 0. This may be a parent of the person who was asked to pay. */
 export const deferringUserId = (invoice: StoredInvoice): number =>
   isDeferredInvoice(invoice) ? (invoice.deferredById ?? 0) : 0;
 
 /** Whether an invoice is paid or still due. Refunded ones don’t count. */
-export const isPaidOrOwed = (invoice: StoredInvoice) => isPaid(invoice) || invoice.paidTimestamp === -1;
+export const isPaidOrOwed = (invoice: StoredInvoice): boolean =>
+  isPaid(invoice) || invoice.paidTimestamp === -1;
 
-export const productTypeOf = ({ invoiceProducts }: Pick<StoredInvoice, 'invoiceProducts'>) =>
+/** The type of the first product, which decides what kind of invoice this is. */
+export const productTypeOf = ({ invoiceProducts }: Pick<StoredInvoice, 'invoiceProducts'>): number =>
   invoiceProducts[0]?.stripeProductTypeId ?? 0;
 
 /** Whether an invoice is for this member. The payer may be somebody else, such as a parent. */
-export const isForMember = (
-  { stripeInvoiceItems, userAccountId: payer }: StoredInvoice,
-  userAccountId: number,
-) =>
-  stripeInvoiceItems.length
-    ? stripeInvoiceItems.some((item) => item.userAccountId === userAccountId)
-    : payer === userAccountId;
+export function isForMember(invoice: StoredInvoice, userAccountId: number): boolean {
+  const { stripeInvoiceItems, userAccountId: payerId } = invoice;
+  if (!stripeInvoiceItems.length) return payerId === userAccountId;
+
+  return stripeInvoiceItems.some((item) => item.userAccountId === userAccountId);
+}

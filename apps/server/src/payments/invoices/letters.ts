@@ -22,107 +22,118 @@ const paymentInstructions = {
 };
 
 interface PaymentRequest extends RecipientDetails, Payable {
-  what: string;
+  /** The name of what has to be paid. */
+  title: string;
   /** The name of what this invoice replaces, or an empty text. */
   replacedTitle: string;
   /** The full name of the person who was asked to pay. */
   payer: string;
   /** The event, and what the treasurer has added. */
-  about: string[];
+  details: string[];
   total: string;
-  first: string;
-  instalments: number;
-  due: string;
+  firstAmount: string;
+  instalmentCount: number;
+  /** The day on which the first instalment is due. */
+  dueDate: string;
 }
 
 export const paymentRequestLetter: LetterTemplate<PaymentRequest> = {
-  en: ({ club, what, replacedTitle, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
-    subject: `${club}: ${what}`,
-    text: [
-      isForReader ? what : `${what}, for ${payer}`,
-      ...(replacedTitle ? [`This replaces “${replacedTitle}”.`] : []),
-      ...about,
-      instalments > 1
-        ? `${total} in ${instalments} instalments. The first one, ${first}, is due on ${due}.`
-        : `${total}, due on ${due}.`,
-      paymentInstructions.en(way),
-    ].join('\n\n'),
-  }),
-  es: ({ club, what, replacedTitle, payer, isForReader, about, total, first, instalments, due, ...way }) => ({
-    subject: `${club}: ${what}`,
-    text: [
-      isForReader ? what : `${what}, para ${payer}`,
-      ...(replacedTitle ? [`Sustituye a «${replacedTitle}».`] : []),
-      ...about,
-      instalments > 1
-        ? `${total} en ${instalments} plazos. El primero, de ${first}, vence el ${due}.`
-        : `${total}, vence el ${due}.`,
-      paymentInstructions.es(way),
-    ].join('\n\n'),
-  }),
+  en: (request) => {
+    const { club, title, replacedTitle, payer, isForReader, details } = request;
+    const { total, firstAmount, instalmentCount, dueDate } = request;
+    const paragraphs = [
+      isForReader ? title : `${title}, for ${payer}`,
+      replacedTitle ? `This replaces “${replacedTitle}”.` : '',
+      ...details,
+      instalmentCount > 1
+        ? `${total} in ${instalmentCount} instalments. The first one, ${firstAmount}, is due on ${dueDate}.`
+        : `${total}, due on ${dueDate}.`,
+      paymentInstructions.en(request),
+    ];
+    return { subject: `${club}: ${title}`, text: joinParagraphs(paragraphs) };
+  },
+  es: (request) => {
+    const { club, title, replacedTitle, payer, isForReader, details } = request;
+    const { total, firstAmount, instalmentCount, dueDate } = request;
+    const paragraphs = [
+      isForReader ? title : `${title}, para ${payer}`,
+      replacedTitle ? `Sustituye a «${replacedTitle}».` : '',
+      ...details,
+      instalmentCount > 1
+        ? `${total} en ${instalmentCount} plazos. El primero, de ${firstAmount}, vence el ${dueDate}.`
+        : `${total}, vence el ${dueDate}.`,
+      paymentInstructions.es(request),
+    ];
+    return { subject: `${club}: ${title}`, text: joinParagraphs(paragraphs) };
+  },
 };
+
+/** Joins the paragraphs of a letter, without empty ones. */
+const joinParagraphs = (paragraphs: readonly string[]) => paragraphs.filter(Boolean).join('\n\n');
 
 interface PaymentReminder extends RecipientDetails, Payable {
   payer: string;
-  bills: { what: string; amount: string; due: string }[];
+  invoices: { title: string; amount: string; dueDate: string }[];
   /** Set if there are several invoices. */
   total?: string;
 }
 
 export const paymentReminderLetter: LetterTemplate<PaymentReminder> = {
-  en: ({ club, name, payer, isForReader, bills, total, ...way }) => ({
-    subject: `${club}: A payment is due`,
-    text: [
+  en: (reminder) => {
+    const { club, name, payer, isForReader, invoices, total } = reminder;
+    const paragraphs = [
       `Hello ${name},`,
       isForReader ? 'You still have to pay:' : `You still have to pay for ${payer}:`,
-      bills.map(({ what, amount, due }) => `${what}: ${amount}, due on ${due}`).join('\n'),
-      ...(total ? [`${total} in total.`] : []),
-      paymentInstructions.en(way),
-    ].join('\n\n'),
-  }),
-  es: ({ club, name, payer, isForReader, bills, total, ...way }) => ({
-    subject: `${club}: Hay un pago pendiente`,
-    text: [
+      invoices.map(({ title, amount, dueDate }) => `${title}: ${amount}, due on ${dueDate}`).join('\n'),
+      total ? `${total} in total.` : '',
+      paymentInstructions.en(reminder),
+    ];
+    return { subject: `${club}: A payment is due`, text: joinParagraphs(paragraphs) };
+  },
+  es: (reminder) => {
+    const { club, name, payer, isForReader, invoices, total } = reminder;
+    const paragraphs = [
       `Hola, ${name}:`,
       isForReader ? 'Tienes pendiente de pago:' : `Tienes pendiente de pago, para ${payer}:`,
-      bills.map(({ what, amount, due }) => `${what}: ${amount}, vence el ${due}`).join('\n'),
-      ...(total ? [`${total} en total.`] : []),
-      paymentInstructions.es(way),
-    ].join('\n\n'),
-  }),
+      invoices.map(({ title, amount, dueDate }) => `${title}: ${amount}, vence el ${dueDate}`).join('\n'),
+      total ? `${total} en total.` : '',
+      paymentInstructions.es(reminder),
+    ];
+    return { subject: `${club}: Hay un pago pendiente`, text: joinParagraphs(paragraphs) };
+  },
 };
 
 interface NeededRefund extends RecipientDetails {
   /** The person whom the club hasn’t accepted. */
   member: string;
-  bills: { what: string; amount: string; reference: string }[];
+  invoices: { title: string; amount: string; reference: string }[];
   total: string;
 }
 
 /** Tells treasurers that somebody has paid, but won’t join the club. */
 export const refundNeededLetter: LetterTemplate<NeededRefund> = {
-  en: ({ club, name, member, bills, total }) => ({
+  en: ({ club, name, member, invoices, total }) => ({
     subject: `${club}: ${member} isn’t joining, but ${total} has been paid`,
-    text: [
+    text: joinParagraphs([
       `Hello ${name},`,
       `${member} isn’t joining the club, but this has already been paid:`,
-      listInvoices(bills),
+      listInvoices(invoices),
       'Please refund the money, unless you’ve agreed something else.',
-    ].join('\n\n'),
+    ]),
   }),
-  es: ({ club, name, member, bills, total }) => ({
+  es: ({ club, name, member, invoices, total }) => ({
     subject: `${club}: ${member} no entra en el club, pero ya se han pagado ${total}`,
-    text: [
+    text: joinParagraphs([
       `Hola, ${name}:`,
       `${member} no entra en el club, pero esto ya se ha pagado:`,
-      listInvoices(bills),
+      listInvoices(invoices),
       'Devuelve el dinero, si no habéis acordado otra cosa.',
-    ].join('\n\n'),
+    ]),
   }),
 };
 
-const listInvoices = (bills: NeededRefund['bills']) =>
-  bills.map(({ what, amount, reference }) => `${what}: ${amount} (${reference})`).join('\n');
+const listInvoices = (invoices: NeededRefund['invoices']) =>
+  invoices.map(({ title, amount, reference }) => `${title}: ${amount} (${reference})`).join('\n');
 
 type PaymentType = NonNullable<Invoice['paymentType']>;
 
@@ -148,30 +159,38 @@ const paymentTypeTexts: Record<'en' | 'es', Record<PaymentType, string>> = {
 interface Receipt extends RecipientDetails {
   payer: string;
   reference: string;
-  what: string;
+  title: string;
   amount: string;
-  /** Empty if the invoice isn’t paid. */
-  day: string;
-  way: PaymentType | null;
+  /** The day of the payment. Empty if the invoice isn’t paid. */
+  paidOn: string;
+  paymentType: PaymentType | null;
 }
 
 export const receiptLetter: LetterTemplate<Receipt> = {
-  en: ({ club, name, payer, isForReader, reference, what, amount, day, way }) => ({
-    subject: `${club}: Your receipt`,
-    text: [
-      `Hello ${name},`,
-      [`${what}${isForReader ? '' : `, for ${payer}`}`, amount, `Reference: ${reference}`].join('\n'),
-      day ? `Paid on ${day}${way ? `, ${paymentTypeTexts.en[way]}` : ''}. Thank you!` : 'Not paid yet.',
-    ].join('\n\n'),
-  }),
-  es: ({ club, name, payer, isForReader, reference, what, amount, day, way }) => ({
-    subject: `${club}: Tu recibo`,
-    text: [
-      `Hola, ${name}:`,
-      [`${what}${isForReader ? '' : `, para ${payer}`}`, amount, `Referencia: ${reference}`].join('\n'),
-      day ? `Pagado el ${day}${way ? `, ${paymentTypeTexts.es[way]}` : ''}. ¡Gracias!` : 'Aún sin pagar.',
-    ].join('\n\n'),
-  }),
+  en: ({ club, name, payer, isForReader, reference, title, amount, paidOn, paymentType }) => {
+    const titleWithPayer = isForReader ? title : `${title}, for ${payer}`;
+    const howPaid = paymentType ? `, ${paymentTypeTexts.en[paymentType]}` : '';
+    return {
+      subject: `${club}: Your receipt`,
+      text: joinParagraphs([
+        `Hello ${name},`,
+        [titleWithPayer, amount, `Reference: ${reference}`].join('\n'),
+        paidOn ? `Paid on ${paidOn}${howPaid}. Thank you!` : 'Not paid yet.',
+      ]),
+    };
+  },
+  es: ({ club, name, payer, isForReader, reference, title, amount, paidOn, paymentType }) => {
+    const titleWithPayer = isForReader ? title : `${title}, para ${payer}`;
+    const howPaid = paymentType ? `, ${paymentTypeTexts.es[paymentType]}` : '';
+    return {
+      subject: `${club}: Tu recibo`,
+      text: joinParagraphs([
+        `Hola, ${name}:`,
+        [titleWithPayer, amount, `Referencia: ${reference}`].join('\n'),
+        paidOn ? `Pagado el ${paidOn}${howPaid}. ¡Gracias!` : 'Aún sin pagar.',
+      ]),
+    };
+  },
 };
 
 interface RegistrationForm extends RecipientDetails {
@@ -183,22 +202,22 @@ interface RegistrationForm extends RecipientDetails {
 export const registrationFormLetter: LetterTemplate<RegistrationForm> = {
   en: ({ club, name, member, isForReader, link }) => ({
     subject: `${club}: Your registration form`,
-    text: [
+    text: joinParagraphs([
       `Hello ${name},`,
       isForReader
         ? `${club} still needs some details from you. It only takes a few minutes.`
         : `${club} still needs some details about ${member}. It only takes a few minutes.`,
       `Open the form: ${link}`,
-    ].join('\n\n'),
+    ]),
   }),
   es: ({ club, name, member, isForReader, link }) => ({
     subject: `${club}: Tu formulario de inscripción`,
-    text: [
+    text: joinParagraphs([
       `Hola, ${name}:`,
       isForReader
         ? `A ${club} todavía le faltan algunos datos tuyos. Solo te llevará unos minutos.`
         : `A ${club} todavía le faltan algunos datos de ${member}. Solo te llevará unos minutos.`,
       `Abre el formulario: ${link}`,
-    ].join('\n\n'),
+    ]),
   }),
 };

@@ -16,85 +16,111 @@ import { canRequestPayment, canSeePayments, formerChildrenOf } from './rights';
 import { invoiceName, paymentsLink } from './telling';
 
 type TemplateMailRequest = WithUntrustedIds<TemplateMail>;
-type SendLetter = (reader: Recipient) => boolean;
+/** Sends the letter to somebody. Returns false if it couldn’t be sent. */
+type SendLetter = (recipient: Recipient) => boolean;
+type LetterCreator = (mail: TemplateMailRequest, memberId: number, session: Session) => SendLetter;
 
 /**
  * Creates the text of each email template. The emails come in the club’s name, so they only contain what the server can
  * check.
  */
-const letterCreators: Record<
-  string,
-  (mail: TemplateMailRequest, member: number, session: Session) => SendLetter
-> = {
-  [Environment.receiptTemplate]: ({ dataMap }, member, session) => {
-    const [invoice] = ledgerOf(session.world)(session.club).findInvoices(
-      ({ reference, userAccountId }) => reference === dataMap['reference'] && userAccountId === member,
-    );
-    refuseUnless(invoice && canSeePayments(session, member), 'We can’t find this invoice');
-    const { reference, currency, paidTimestamp, paymentType: way } = invoice;
-    const wording = LocaleFormatter.of(session.clubRecord);
-    const receipt = {
-      payer: fullNameOf(member, session),
-      reference,
-      what: invoiceName(invoice),
-      way,
-      amount: wording.money(chargedAmount(invoice), currency),
-      day: paidTimestamp > 0 ? wording.day(paidTimestamp) : '',
-    };
-    return (reader) => reader.send(receiptLetter, receipt);
-  },
-
-  [Environment.registrationLinkTemplate]: ({ dataMap }, member, session) => {
-    const { world, club } = session;
-    const given = parseRegistrationLink(String(dataMap['theLink']));
-    const pass = given && world.passFor(given.userHash);
-    const isTheirs = pass?.purpose === 'registration' && pass.userAccountId === member;
-    refuseUnless(isTheirs && pass.club === club, 'This link leads elsewhere');
-    const name = fullNameOf(member, session);
-    return (reader) =>
-      reader.send(registrationFormLetter, { member: name, link: formOf(session, member, reader.id) });
-  },
-
-  [Environment.paymentOverdueTemplate]: (_, member, session) => {
-    const { world, club, clubRecord } = session;
-    refuseUnless(canSeePayments(session, member), 'Only people who collect money for the club can do this');
-    const monthly = monthlyPaymentRules(world, club);
-    const owed = ledgerOf(world)(club)
-      // Leave out what is taken automatically, because nobody has to do anything about it.
-      .findInvoices(
-        (one) => isOwed(one) && !deferralStatus(one, clubRecord, false).isDeferred && !monthly?.willTake(one),
-      )
-      .sort((one, other) => one.paymentDueTimestamp - other.paymentDueTimestamp);
-    const own = owed.filter((one) => one.userAccountId === member || isForMember(one, member));
-    const left = formerChildrenOf([member], session);
-    const isOfChild = ({ userAccountId: id }: StoredInvoice) =>
-      left.includes(id) || !!world.membership(club, id)?.guardianIds.includes(member);
-    // If a member owes nothing themselves, remind them of what their children owe.
-    const open = own.length ? own : owed.filter(isOfChild);
-    const late = open.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < Date.now());
-    const asked = late.length ? late : open;
-    const [first] = asked;
-    refuseUnless(first, 'There is nothing to pay');
-    const wording = LocaleFormatter.of(clubRecord);
-    const due = {
-      payer: fullNameOf(member, session),
-      bills: asked.map((invoice) => ({
-        what: [
-          invoiceName(invoice),
-          ...(own.length ? [] : [fullNameOf(invoice.userAccountId, session)]),
-        ].join(', '),
-        amount: wording.money(amountDue(invoice), invoice.currency),
-        due: wording.day(invoice.paymentDueTimestamp),
-      })),
-      ...(asked.length > 1 && {
-        total: wording.money(sumAmounts(asked.map(amountDue)), first.currency),
-      }),
-      canPayInApp: asked.some((invoice) => isPayableInApp(invoice, clubRecord)),
-      link: paymentsLink(session),
-    };
-    return (reader) => reader.send(paymentReminderLetter, due);
-  },
+const letterCreators: Record<string, LetterCreator> = {
+  [Environment.receiptTemplate]: createReceipt,
+  [Environment.registrationLinkTemplate]: createRegistrationInvitation,
+  [Environment.paymentOverdueTemplate]: createPaymentReminder,
 };
+
+function createReceipt({ dataMap }: TemplateMailRequest, memberId: number, session: Session): SendLetter {
+  const [invoice] = ledgerOf(session.world)(session.club).findInvoices(
+    ({ reference, userAccountId }) => reference === dataMap['reference'] && userAccountId === memberId,
+  );
+  refuseUnless(invoice && canSeePayments(session, memberId), 'We can’t find this invoice');
+  const { reference, currency, paidTimestamp, paymentType } = invoice;
+  const formatter = LocaleFormatter.of(session.clubRecord);
+  const receipt = {
+    payer: fullNameOf(memberId, session),
+    reference,
+    title: invoiceName(invoice),
+    paymentType,
+    amount: formatter.money(chargedAmount(invoice), currency),
+    paidOn: paidTimestamp > 0 ? formatter.day(paidTimestamp) : '',
+  };
+  return (recipient) => recipient.send(receiptLetter, receipt);
+}
+
+function createRegistrationInvitation(
+  { dataMap }: TemplateMailRequest,
+  memberId: number,
+  session: Session,
+): SendLetter {
+  const { world, club } = session;
+  const link = parseRegistrationLink(String(dataMap['theLink']));
+  const pass = link && world.passFor(link.userHash);
+  const isForMembersForm = pass?.purpose === 'registration' && pass.userAccountId === memberId;
+  refuseUnless(isForMembersForm && pass.club === club, 'This link leads elsewhere');
+  const member = fullNameOf(memberId, session);
+  // Each reader gets a link of their own.
+  return (recipient) =>
+    recipient.send(registrationFormLetter, { member, link: formOf(session, memberId, recipient.id) });
+}
+
+function createPaymentReminder(_: TemplateMailRequest, memberId: number, session: Session): SendLetter {
+  const { clubRecord } = session;
+  const canRemind = canSeePayments(session, memberId);
+  refuseUnless(canRemind, 'Only people who collect money for the club can do this');
+  const { invoices, isForChildren } = findInvoicesToRemindOf(memberId, session);
+  const [firstInvoice] = invoices;
+  refuseUnless(firstInvoice, 'There is nothing to pay');
+
+  const formatter = LocaleFormatter.of(clubRecord);
+  const titleOf = (invoice: StoredInvoice) => {
+    const title = invoiceName(invoice);
+    return isForChildren ? `${title}, ${fullNameOf(invoice.userAccountId, session)}` : title;
+  };
+  const total = formatter.money(sumAmounts(invoices.map(amountDue)), firstInvoice.currency);
+  const reminder = {
+    payer: fullNameOf(memberId, session),
+    invoices: invoices.map((invoice) => ({
+      title: titleOf(invoice),
+      amount: formatter.money(amountDue(invoice), invoice.currency),
+      dueDate: formatter.day(invoice.paymentDueTimestamp),
+    })),
+    total: invoices.length > 1 ? total : undefined,
+    canPayInApp: invoices.some((invoice) => isPayableInApp(invoice, clubRecord)),
+    link: paymentsLink(session),
+  };
+  return (recipient) => recipient.send(paymentReminderLetter, reminder);
+}
+
+/**
+ * Finds what a member has to pay, or else what their children owe. If some of it is late, returns only that. Leaves out
+ * what is taken automatically, because nobody has to do anything about it.
+ */
+function findInvoicesToRemindOf(
+  memberId: number,
+  session: Session,
+): { invoices: StoredInvoice[]; isForChildren: boolean } {
+  const { world, club, clubRecord } = session;
+  const monthlyRules = monthlyPaymentRules(world, club);
+  const isTakenAutomatically = (invoice: StoredInvoice) =>
+    deferralStatus(invoice, clubRecord, false).isDeferred || !!monthlyRules?.willTake(invoice);
+  const owedInvoices = ledgerOf(world)(club)
+    .findInvoices((invoice) => isOwed(invoice) && !isTakenAutomatically(invoice))
+    .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);
+  const ownInvoices = owedInvoices.filter(
+    (invoice) => invoice.userAccountId === memberId || isForMember(invoice, memberId),
+  );
+
+  const formerChildren = formerChildrenOf([memberId], session);
+  const isOfChild = ({ userAccountId }: StoredInvoice) => {
+    const guardianIds = world.membership(club, userAccountId)?.guardianIds ?? [];
+    return formerChildren.includes(userAccountId) || guardianIds.includes(memberId);
+  };
+  const isForChildren = !ownInvoices.length;
+  const invoices = isForChildren ? owedInvoices.filter(isOfChild) : ownInvoices;
+  const lateInvoices = invoices.filter(({ paymentDueTimestamp }) => paymentDueTimestamp < Date.now());
+  return { invoices: lateInvoices.length ? lateInvoices : invoices, isForChildren };
+}
 
 export const isTemplateMail = (mail: { templateId: string }): mail is TemplateMailRequest =>
   Object.hasOwn(letterCreators, mail.templateId);
@@ -102,25 +128,29 @@ export const isTemplateMail = (mail: { templateId: string }): mail is TemplateMa
 /** Sends an email to a member, or to their guardians. */
 export function sendTemplateMail(mail: TemplateMailRequest, session: Session): object {
   const { world, club, userId } = session;
-  const template = letterCreators[mail.templateId];
-  refuseUnless(template, 'We can’t find this mail');
-  const address = mail.email.trim().toLowerCase();
-  const isAsked = (id: number) => world.personIn(club, id)?.email.toLowerCase() === address;
-  const { targetUserAccountId: named } = mail;
-  const { userAccountId: member } =
-    world
-      .members(club)
-      .find(({ userAccountId: id }) =>
-        isMissingId(named) ? address && isAsked(id) : matchesId(named, id),
-      ) ?? {};
+  const createLetter = letterCreators[mail.templateId];
+  refuseUnless(createLetter, 'We can’t find this mail');
+  const requestedEmail = mail.email.trim().toLowerCase();
+  const hasRequestedEmail = (id: number) => world.personIn(club, id)?.email.toLowerCase() === requestedEmail;
+  const isRequestedMember = (id: number) =>
+    isMissingId(mail.targetUserAccountId)
+      ? !!requestedEmail && hasRequestedEmail(id)
+      : matchesId(mail.targetUserAccountId, id);
+  const member = world.members(club).find(({ userAccountId }) => isRequestedMember(userAccountId));
   refuseUnless(member, 'This person isn’t in the club');
-  const mayWrite = canRequestPayment(session, member) || session.isAdminOrTeamManager || member === userId;
-  refuseUnless(mayWrite, 'Only people who collect money for the club can do this');
-  const write = template(mail, member, session);
+
+  const memberId = member.userAccountId;
+  const canWrite =
+    canRequestPayment(session, memberId) || session.isAdminOrTeamManager || memberId === userId;
+  refuseUnless(canWrite, 'Only people who collect money for the club can do this');
+  const sendLetter = createLetter(mail, memberId, session);
   // People who have never opened the club can still be asked for their details.
   const invites = mail.templateId === Environment.registrationLinkTemplate;
-  const readers = recipientsOf(session, [member], { invites }).filter(({ id }) => !address || isAsked(id));
-  refuseUnless(readers.map(write).some(Boolean), 'No email linked to account');
+  const recipients = recipientsOf(session, [memberId], { invites }).filter(
+    ({ id }) => !requestedEmail || hasRequestedEmail(id),
+  );
+  const results = recipients.map(sendLetter);
+  refuseUnless(results.some(Boolean), 'No email linked to account');
   return {};
 }
 

@@ -3,7 +3,7 @@ import { sumAmounts } from '@common/money';
 import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
-import { event as eventDoor } from '../../events/record-access';
+import { event as openEvent } from '../../events/record-access';
 import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { isMissingId } from '../../record-access';
 import { isValidTimestamp, stringOrEmpty } from '../../values';
@@ -16,6 +16,7 @@ import { refuseIfSoldOut } from './places';
 import { canChargeAtEvent, canRequestPayment } from './rights';
 import { sendPaymentRequest } from './telling';
 
+/** A request for new invoices, from the app or from other code on the server. */
 type InvoiceRequest = Omit<
   CreateInvoicesRequest,
   'targetUserAccountId' | 'eventFixtureId' | 'invoiceItems' | 'userTeams'
@@ -27,39 +28,36 @@ type InvoiceRequest = Omit<
 };
 
 /**
- * Creates invoices for a member, one for each instalment. `isEventManager` means that the caller has already checked the right
- * to charge people at this event. `replaced` are the invoices that the new ones replace.
+ * Creates invoices for a member, one for each instalment. `isEventManager` means that the caller has already checked
+ * the right to charge people at this event. `replaced` are the invoices that the new ones replace.
  */
 export function createInvoices(
-  wish: InvoiceRequest,
+  request: InvoiceRequest,
   session: Session,
   { isEventManager = false, replaced = [] }: { isEventManager?: boolean; replaced?: readonly number[] } = {},
 ): StoredInvoice[] {
-  const { world, club } = session;
-  const { eventFixtureId: named, sendNotification } = wish;
-  const { userAccountId: payer } = openPayer(session, wish.targetUserAccountId, 'see');
-  const event = isMissingId(named) ? undefined : eventDoor(session, named, 'see');
-  const people = wish.invoiceItems.map(({ userAccountId: id }) =>
-    isMissingId(id) ? payer : openPayer(session, id, 'see').userAccountId,
+  const { userAccountId: payerId } = openPayer(session, request.targetUserAccountId, 'see');
+  const hasEvent = !isMissingId(request.eventFixtureId);
+  const event = hasEvent ? openEvent(session, request.eventFixtureId, 'see') : undefined;
+  const buyerIds = request.invoiceItems.map(({ userAccountId }) =>
+    isMissingId(userAccountId) ? payerId : openPayer(session, userAccountId, 'see').userAccountId,
   );
-  const isByEvent = isEventManager || (!!event && canChargeAtEvent(event, payer, people, session));
-  const lines = checkAndPriceItems(
-    wish.invoiceItems,
-    { payer, event, isEventManager: isByEvent, replaced },
-    session,
-  );
+  const canCharge = isEventManager || (!!event && canChargeAtEvent(event, payerId, buyerIds, session));
+  const sale = { payer: payerId, event, isEventManager: canCharge, replaced };
+  const lines = checkAndPriceItems(request.invoiceItems, sale, session);
   if (event) {
     refuseIfSoldOut(event, lines, session);
   }
-  const { eventFixtureId = -1 } = event ?? {};
 
-  const userTeams = checkRequestedTeams(wish.userTeams, session);
-  const asked = createInstalments({ ...wish, payer, eventFixtureId }, lines, session);
-  const ledger = ledgerOf(world)(club);
+  const teams = checkRequestedTeams(request.userTeams, session);
+  const instalments = createInstalments(request, payerId, event?.eventFixtureId ?? -1, lines, session);
+  const ledger = ledgerOf(session.world)(session.club);
   // If the replaced invoices had put somebody on a team and they were removed since, they stay off.
   const joinedTeams = replaced.flatMap((id) => ledger.getInvoice(id).joinedTeams ?? []);
-  const invoices = ledger.addInvoices(asked.map((one) => ({ ...one, ...userTeams, joinedTeams })));
-  if (sendNotification) {
+  const invoices = ledger.addInvoices(
+    instalments.map((instalment) => ({ ...instalment, ...teams, joinedTeams })),
+  );
+  if (request.sendNotification) {
     sendPaymentRequest(invoices, session);
   }
   return invoices;
@@ -67,39 +65,52 @@ export function createInvoices(
 
 /** Creates one invoice for each instalment, with consecutive ids. */
 function createInstalments(
-  wish: InvoiceRequest & { payer: number; eventFixtureId: number },
+  request: InvoiceRequest,
+  payerId: number,
+  eventFixtureId: number,
   lines: [SaleLine, ...SaleLine[]],
   session: Session,
 ): StoredInvoice[] {
-  const { eventFixtureId, description, payer: userAccountId } = wish;
+  const { world, clubRecord } = session;
   const [{ product }] = lines;
-  const count = Math.max(
-    ...lines.map(({ stripeInvoiceProduct: { instalmentCount = 1 } }) => instalmentCount),
-  );
-  const ids = Array.from({ length: count }, () => nextInvoiceId(session.world));
-  // Only people who may request payments can choose the due date. Buyers can’t.
-  const paymentDueDate = canRequestPayment(session, userAccountId) ? wish.paymentDueDate : -1;
-  refuseUnless(isValidTimestamp(paymentDueDate), 'This isn’t a valid date');
-  // An invoice is due today at the earliest, so that nobody is late at once.
-  const first =
-    paymentDueDate > 0 ? paymentDueDate : Math.max(product.paymentDueDateTimestamp ?? -1, Date.now());
-  const items = lines.map(({ userAccountId: id, notes, stripeInvoiceProduct }) => ({
-    userAccountId: id,
+  const instalmentCounts = lines.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct.instalmentCount ?? 1);
+  const invoiceIds = Array.from({ length: Math.max(...instalmentCounts) }, () => nextInvoiceId(world));
+  const firstDueDate = findFirstDueDate(request, payerId, product, session);
+  const items = lines.map(({ userAccountId, notes, stripeInvoiceProduct }) => ({
+    userAccountId,
     notes,
     stripeInvoiceProduct,
   }));
-  return ids.map((stripeInvoiceId, at) => ({
+  return invoiceIds.map((stripeInvoiceId, index) => ({
     ...createBlankInvoice(session, stripeInvoiceId),
-    userAccountId,
+    userAccountId: payerId,
     eventFixtureId,
-    description: stringOrEmpty(description),
+    description: stringOrEmpty(request.description),
     clubSeasonId: product.clubSeasonId,
     notes: joinItemNotes(lines),
-    ...instalmentFields(items, userAccountId, at),
-    paymentDueTimestamp: instalmentDueDate(product, first, at, session.clubRecord.timezone),
-    firstInstalmentInvoiceId: at ? (ids[0] ?? 0) : 0,
-    ...receivingAccounts(product, session.clubRecord),
+    ...instalmentFields(items, payerId, index),
+    paymentDueTimestamp: instalmentDueDate(product, firstDueDate, index, clubRecord.timezone),
+    // 0 for the first instalment itself.
+    firstInstalmentInvoiceId: index > 0 ? (invoiceIds[0] ?? 0) : 0,
+    ...receivingAccounts(product, clubRecord),
   }));
+}
+
+/**
+ * The due date of a new invoice. Only people who may request payments can choose it. Otherwise, it is the date of the
+ * product, but not before today, so that nobody is late at once.
+ */
+function findFirstDueDate(
+  { paymentDueDate }: InvoiceRequest,
+  payerId: number,
+  product: Product,
+  session: Session,
+): number {
+  const requestedDate = canRequestPayment(session, payerId) ? paymentDueDate : -1;
+  refuseUnless(isValidTimestamp(requestedDate), 'This isn’t a valid date');
+  if (requestedDate > 0) return requestedDate;
+
+  return Math.max(product.paymentDueDateTimestamp ?? -1, Date.now());
 }
 
 /**
@@ -107,23 +118,25 @@ function createInstalments(
  * because they may have the same name.
  */
 function joinItemNotes(lines: readonly SaleLine[]): string {
-  const said = new Map(
-    lines.map(({ userAccountId, notes }, at) => [`${userAccountId > 0 ? '' : at} ${notes}`, notes]),
-  );
-  return [...said.values()].filter(Boolean).join(', ');
+  const notesByPerson = new Map<string, string | undefined>();
+  for (const [index, { userAccountId, notes }] of lines.entries()) {
+    const isGuest = userAccountId <= 0;
+    notesByPerson.set(`${isGuest ? index : ''} ${notes}`, notes);
+  }
+  return [...notesByPerson.values()].filter(Boolean).join(', ');
 }
 
-export const nextInvoiceId = (world: World) => 900_000 + world.nextId('invoice');
+export const nextInvoiceId = (world: World): number => 900_000 + world.nextId('invoice');
 
 export function createBlankInvoice(
   { userId, clubRecord }: Pick<Session, 'userId' | 'clubRecord'>,
-  id: number,
+  stripeInvoiceId: number,
 ): StoredInvoice {
-  const time = Date.now();
+  const now = Date.now();
   // All fields are written out, because thousands of these are created for the demo, and this is fastest.
   return {
-    stripeInvoiceId: id,
-    reference: `M${id}`,
+    stripeInvoiceId,
+    reference: `M${stripeInvoiceId}`,
     userAccountId: 0,
     creatorId: userId,
     description: '',
@@ -135,9 +148,9 @@ export function createBlankInvoice(
     goCardlessStatus: null,
     paidTimestamp: -1,
     refundedTimestamp: -1,
-    paymentDueTimestamp: time,
-    createdTimestamp: time,
-    editedTimestamp: time,
+    paymentDueTimestamp: now,
+    createdTimestamp: now,
+    editedTimestamp: now,
     clubSeasonId: -1,
     eventFixtureId: -1,
     firstInstalmentInvoiceId: 0,
@@ -151,80 +164,99 @@ export function createBlankInvoice(
   };
 }
 
-/** The amounts and items of one instalment. If it is free, it counts as paid by the payer. */
+/** The price of one instalment online. The first one may have another price than the others. */
+function onlinePriceOf(product: InvoiceProduct, instalmentIndex: number): number {
+  const isFirst = instalmentIndex === 0;
+  return isFirst ? product.cost : (product.instalmentCost ?? 0);
+}
+
+/** The price of one instalment in cash. Usually, it is the same as online. */
+function cashPriceOf(product: InvoiceProduct, instalmentIndex: number): number {
+  const isFirst = instalmentIndex === 0;
+  const cashPrice = isFirst ? product.costCash : product.instalmentCostCash;
+  return cashPrice ?? onlinePriceOf(product, instalmentIndex);
+}
+
+/** The amounts and items of one instalment, counted from 0. If it is free, it counts as paid by the payer. */
 export function instalmentFields(
   items: InvoiceItem[],
-  payer: number,
-  instalment: number,
+  payerId: number,
+  instalmentIndex: number,
 ): Partial<StoredInvoice> {
-  const prices = items
-    .map(({ stripeInvoiceProduct }) => stripeInvoiceProduct)
-    .filter(({ instalmentCount = 1 }) => instalment < instalmentCount);
-  const online = ({ cost, instalmentCost = 0 }: InvoiceProduct) => (instalment ? instalmentCost : cost);
-  const cash = (price: InvoiceProduct) =>
-    (instalment ? price.instalmentCostCash : price.costCash) ?? online(price);
-  const amount = sumAmounts(prices.map(online));
-  const amountCash = sumAmounts(prices.map(cash));
-  return {
-    amount,
-    amountCash,
-    amountVat: sumAmounts(prices.map((price) => includedTax(online(price), price.vat))),
-    invoiceProducts: [...new Map(prices.map((one) => [one.stripeInvoiceProductId, one])).values()],
-    stripeInvoiceItems: items.filter(({ stripeInvoiceProduct }) => prices.includes(stripeInvoiceProduct)),
-    ...(!amount &&
-      !amountCash &&
-      ({ paymentType: 'CREDIT', paidTimestamp: Date.now(), paidById: payer } as const)),
+  const instalmentItems = items.filter(
+    ({ stripeInvoiceProduct }) => instalmentIndex < (stripeInvoiceProduct.instalmentCount ?? 1),
+  );
+  const products = instalmentItems.map(({ stripeInvoiceProduct }) => stripeInvoiceProduct);
+  const taxes = products.map((product) => includedTax(onlinePriceOf(product, instalmentIndex), product.vat));
+  const productsByPriceId = new Map(products.map((product) => [product.stripeInvoiceProductId, product]));
+  const fields: Partial<StoredInvoice> = {
+    amount: sumAmounts(products.map((product) => onlinePriceOf(product, instalmentIndex))),
+    amountCash: sumAmounts(products.map((product) => cashPriceOf(product, instalmentIndex))),
+    amountVat: sumAmounts(taxes),
+    invoiceProducts: [...productsByPriceId.values()],
+    stripeInvoiceItems: instalmentItems,
   };
+  const isFree = !fields.amount && !fields.amountCash;
+  if (!isFree) return fields;
+
+  return { ...fields, paymentType: 'CREDIT', paidTimestamp: Date.now(), paidById: payerId };
 }
 
 /**
- * Calculates new due dates for the open instalments of a plan, after its product has changed. `first` is the date of
- * the first one. The others follow the last paid one. If somebody is late, only one instalment is due today, and not
- * all.
+ * Calculates new due dates for the open instalments of a plan, after its product has changed. `firstDate` is the date
+ * of the first one. The others follow the last paid one. If somebody is late, only one instalment is due today, and not
+ * all. Returns the dates by invoice id.
  */
 export function newDueDates(
   product: Product,
-  plan: readonly StoredInvoice[],
-  first: number,
-  zone: string | undefined,
+  instalments: readonly StoredInvoice[],
+  firstDate: number,
+  timezone: string | undefined,
 ): Map<number, number> {
-  let [since, before] = [0, first];
-  const days = plan.map((invoice, at) => {
-    const instalment = instalmentNumber(invoice) - 1;
-    if (!at) {
-      since = instalment;
+  const dates = new Map<number, number>();
+  // Each date is counted from that of an earlier instalment: the first one, the last paid one, or one that was late.
+  let countedFrom = { index: 0, date: firstDate };
+  for (const [position, instalment] of instalments.entries()) {
+    const index = instalmentNumber(instalment) - 1;
+    const isFirst = position === 0;
+    if (isFirst) {
+      countedFrom = { index, date: firstDate };
     }
-    const isAsked = invoice.paidTimestamp === -1;
-    const due = isAsked
-      ? instalmentDueDate(product, before, instalment, zone, since)
-      : invoice.paymentDueTimestamp;
-    const day = isAsked && at ? Math.max(due, Date.now()) : due;
-    // The next instalments are counted from this one.
-    if (!isAsked || day > due) {
-      [since, before] = [instalment, day];
+
+    const isUnpaid = instalment.paidTimestamp === -1;
+    if (isUnpaid) {
+      const plannedDate = instalmentDueDate(product, countedFrom.date, index, timezone, countedFrom.index);
+      const date = isFirst ? plannedDate : Math.max(plannedDate, Date.now());
+      if (date > plannedDate) {
+        countedFrom = { index, date };
+      }
+      dates.set(instalment.stripeInvoiceId, date);
+    } else {
+      countedFrom = { index, date: instalment.paymentDueTimestamp };
+      dates.set(instalment.stripeInvoiceId, instalment.paymentDueTimestamp);
     }
-    return [invoice.stripeInvoiceId, day] as const;
-  });
-  return new Map(days);
+  }
+  return dates;
 }
 
 /**
- * The due date of an instalment: the day that the club has fixed, or a certain time after the first one. If a month is
- * too short for the day, it is the month’s last day. `since` is the instalment that is due on `first`.
+ * The due date of an instalment: the day that the club has fixed, or a certain time after an earlier instalment, which
+ * is due on `earlierDate`. If a month is too short for the day, it is the month’s last day.
  */
 function instalmentDueDate(
   product: Product,
-  first: number,
-  instalment: number,
-  zone: string | undefined,
-  since = 0,
+  earlierDate: number,
+  instalmentIndex: number,
+  timezone: string | undefined,
+  earlierIndex = 0,
 ): number {
   const { instalmentPeriod, instalmentPeriodType, displayOptions } = product;
-  const fixed = displayOptions?.fixedInstalmentDates?.[instalment];
-  if (fixed) return Math.max(fixed, Date.now());
+  const fixedDate = displayOptions?.fixedInstalmentDates?.[instalmentIndex];
+  if (fixedDate) return Math.max(fixedDate, Date.now());
 
   const unit = instalmentPeriodType.toLowerCase() as Lowercase<typeof instalmentPeriodType>;
-  const ahead = { [unit]: Math.max(1, instalmentPeriod) * (instalment - since) };
+  const periodCount = instalmentIndex - earlierIndex;
+  const timeBetween = { [unit]: Math.max(1, instalmentPeriod) * periodCount };
   // Use the club’s time zone, so that the day stays the same there.
-  return DateTime.fromMillis(first, { zone }).plus(ahead).toMillis();
+  return DateTime.fromMillis(earlierDate, { zone: timezone }).plus(timeBetween).toMillis();
 }

@@ -15,31 +15,32 @@ import type { Session } from '../../handlers';
 import { LocaleFormatter, safeName, sendLetter } from '../../letters';
 import { shopOf } from '../products/shop';
 import { withdrawInvoice } from './changing';
-import { type StoredInvoice, ledgerOf } from './ledger';
+import { ledgerOf, type StoredInvoice } from './ledger';
 import { refundNeededLetter } from './letters';
 import { invoiceName, pushInvoiceChanges } from './telling';
 
-const unusablePurchasesOf = (
+/** The invoices of somebody who doesn’t join the club, for things that only members can use. */
+function unusablePurchasesOf(
   userAccountId: number,
   { world, club }: Pick<Session, 'world' | 'club'>,
-): StoredInvoice[] =>
-  unusablePurchases(
-    ledgerOf(world)(club).findInvoicesEvenIfCancelled((one) => isOnlyFor(one, userAccountId)),
-    userAccountId,
-    [...shopOf(world)(club).seasons.values()],
+): StoredInvoice[] {
+  const ownInvoices = ledgerOf(world)(club).findInvoicesEvenIfCancelled((invoice) =>
+    isOnlyFor(invoice, userAccountId),
   );
+  const seasons = [...shopOf(world)(club).seasons.values()];
+  return unusablePurchases(ownInvoices, userAccountId, seasons);
+}
 
 /** Deletes the open invoices of somebody who isn’t accepted into the club, for things that only members can use. */
 function withdrawOpenInvoices(userAccountId: number, session: Session): void {
   const { world, club } = session;
   // If their bank has just confirmed a payment, the invoice counts as paid.
-  const ids = new Set(
-    unusablePurchasesOf(userAccountId, session).map(({ stripeInvoiceId }) => stripeInvoiceId),
-  );
-  ledgerOf(world)(club).cancelPayments(({ stripeInvoiceId }) => ids.has(stripeInvoiceId));
-  for (const one of unusablePurchasesOf(userAccountId, session)) {
-    if (isOpenInvoice(one) && !isCredit(one)) {
-      withdrawInvoice(one, session);
+  const purchases = unusablePurchasesOf(userAccountId, session);
+  const invoiceIds = new Set(purchases.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  ledgerOf(world)(club).cancelPayments(({ stripeInvoiceId }) => invoiceIds.has(stripeInvoiceId));
+  for (const invoice of unusablePurchasesOf(userAccountId, session)) {
+    if (isOpenInvoice(invoice) && !isCredit(invoice)) {
+      withdrawInvoice(invoice, session);
     }
   }
   pushInvoiceChanges(session);
@@ -51,32 +52,32 @@ function withdrawOpenInvoices(userAccountId: number, session: Session): void {
  */
 export function withdrawPaymentRequests(userAccountId: number, session: Session): void {
   withdrawOpenInvoices(userAccountId, session);
-  const { world, club, clubRecord } = session;
-  const paid = unusablePurchasesOf(userAccountId, session).filter(isRefundable);
-  const [first] = paid;
-  if (!first) return;
+  const refundableInvoices = unusablePurchasesOf(userAccountId, session).filter(isRefundable);
+  if (refundableInvoices.length) {
+    askForRefund(userAccountId, refundableInvoices, session);
+  }
+}
 
-  const wording = LocaleFormatter.of(clubRecord);
-  const keepers = world
+/** Sends the club’s treasurers a letter about the invoices that they should refund. */
+function askForRefund(userAccountId: number, paidInvoices: StoredInvoice[], session: Session): void {
+  const { world, club, clubRecord } = session;
+  const treasurers = world
     .members(club)
-    .filter(
-      (one) =>
-        (one.isAdministrator || one.isTreasurer) && session.forMember(one.userAccountId).canManagePayments,
-    );
-  sendLetter(
-    session,
-    keepers.map((one) => one.userAccountId),
-    refundNeededLetter,
-    {
-      member: safeName(fullName(world.personIn(club, userAccountId) ?? {})),
-      bills: paid.map((one) => ({
-        what: invoiceName(one),
-        reference: one.reference,
-        amount: wording.money(chargedAmount(one), one.currency),
-      })),
-      total: wording.money(sumAmounts(paid.map(chargedAmount)), first.currency),
-    },
-  );
+    .filter(({ isAdministrator, isTreasurer }) => isAdministrator || isTreasurer)
+    .filter((member) => session.forMember(member.userAccountId).canManagePayments);
+  const formatter = LocaleFormatter.of(clubRecord);
+  const currency = paidInvoices[0]?.currency ?? clubRecord.currency;
+  const refund = {
+    member: safeName(fullName(world.personIn(club, userAccountId) ?? {})),
+    invoices: paidInvoices.map((invoice) => ({
+      title: invoiceName(invoice),
+      reference: invoice.reference,
+      amount: formatter.money(chargedAmount(invoice), invoice.currency),
+    })),
+    total: formatter.money(sumAmounts(paidInvoices.map(chargedAmount)), currency),
+  };
+  const treasurerIds = treasurers.map((treasurer) => treasurer.userAccountId);
+  sendLetter(session, treasurerIds, refundNeededLetter, refund);
 }
 
 /** How long a treasurer can correct a payment before an invoice is deleted. */
@@ -85,8 +86,10 @@ const CORRECTION_MS = MINUTE_MS;
 /** Whether the club has declined this person, or removed them from the waiting room. */
 function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
   const member = world.membership(club, userAccountId);
-  const left = directoryOf(world).left.get(club)?.get(userAccountId);
-  return member ? isDeclined(world, member) : !!left && isWaiting(left);
+  if (member) return isDeclined(world, member);
+
+  const formerMember = directoryOf(world).left.get(club)?.get(userAccountId);
+  return !!formerMember && isWaiting(formerMember);
 }
 
 /**
@@ -94,10 +97,14 @@ function wasDeclined({ world, club }: Session, userAccountId: number): boolean {
  * a minute.
  */
 export function withdrawIfDeclined(invoice: StoredInvoice, session: Session): void {
-  const [{ userAccountId: id = 0 } = {}] = invoice.stripeInvoiceItems;
-  const buyer = id > 0 ? id : invoice.userAccountId;
-  const end = () => void (wasDeclined(session, buyer) && withdrawOpenInvoices(buyer, session));
-  if (wasDeclined(session, buyer)) {
-    runLater(CORRECTION_MS, end);
-  }
+  const firstPersonId = invoice.stripeInvoiceItems[0]?.userAccountId ?? 0;
+  const buyerId = firstPersonId > 0 ? firstPersonId : invoice.userAccountId;
+  if (!wasDeclined(session, buyerId)) return;
+
+  runLater(CORRECTION_MS, () => {
+    // The club may have accepted the person meanwhile.
+    if (wasDeclined(session, buyerId)) {
+      withdrawOpenInvoices(buyerId, session);
+    }
+  });
 }

@@ -3,19 +3,21 @@ import { runInBackground } from '../../background';
 import { recipientsOf } from '../../letters';
 import type { World } from '../../world';
 import { monthlyPaymentRules } from '../accounts/monthly-payment';
-import { type StoredInvoice, ledgerOf, loadedLedgers } from './ledger';
+import { ledgerOf, loadedLedgers, type StoredInvoice } from './ledger';
 
 /** Finds payments that have become late, or that no monthly payment takes any more, and reminds people of them. */
 export function remindOfOverdueInvoices(world: World, since: number, now: number): void {
   for (const [club, ledger] of loadedLedgers(world)) {
     runInBackground(() => {
-      const monthly = monthlyPaymentRules(world, club);
-      const isNew = (one: StoredInvoice) =>
-        !isPastDue(one, since) || !!one.awaitsMonthlyPayment || !!monthly?.willTake(one);
-      remindOfInvoices(
-        ledger.findInvoices((one) => isPastDue(one, now) && isOwed(one) && isNew(one)),
-        { world, club },
+      const monthlyRules = monthlyPaymentRules(world, club);
+      const isNewlyLate = (invoice: StoredInvoice) => {
+        const wasLateBefore = isPastDue(invoice, since);
+        return !wasLateBefore || !!invoice.awaitsMonthlyPayment || !!monthlyRules?.willTake(invoice);
+      };
+      const lateInvoices = ledger.findInvoices(
+        (invoice) => isPastDue(invoice, now) && isOwed(invoice) && isNewlyLate(invoice),
       );
+      remindOfInvoices(lateInvoices, { world, club });
     });
   }
 }
@@ -28,26 +30,34 @@ export function remindOfInvoices(
   invoices: StoredInvoice[],
   { world, club }: { world: World; club: string },
 ): void {
-  const monthly = monthlyPaymentRules(world, club);
+  const monthlyRules = monthlyPaymentRules(world, club);
+  const ledger = ledgerOf(world)(club);
   for (const invoice of invoices.filter(isOwed)) {
-    const { stripeInvoiceId, overdueScanned = 0, userAccountId, currency } = invoice;
-    const ledger = ledgerOf(world)(club);
-    if (monthly?.willTake(invoice)) {
+    const { stripeInvoiceId, overdueScanned = 0 } = invoice;
+    if (monthlyRules?.willTake(invoice)) {
       if (!invoice.awaitsMonthlyPayment) {
         ledger.saveProgress(stripeInvoiceId, { awaitsMonthlyPayment: true });
       }
-      continue;
-    }
-    // The club allows them to pay this later.
-    if (isPaymentExpected(invoice)) {
+    } else if (isPaymentExpected(invoice)) {
+      // The club allows people to pay this later.
       ledger.saveProgress(stripeInvoiceId, { awaitsMonthlyPayment: false });
-      continue;
+    } else {
+      const progress = { overdueScanned: overdueScanned + 1, awaitsMonthlyPayment: false };
+      ledger.saveProgress(stripeInvoiceId, progress);
+      notifyOfOverdueInvoice(invoice, { world, club });
     }
-    ledger.saveProgress(stripeInvoiceId, { overdueScanned: overdueScanned + 1, awaitsMonthlyPayment: false });
-    const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
-    // The club itself is the sender, and not a person.
-    for (const reader of recipientsOf({ world, club, userId: 0 }, [userAccountId])) {
-      reader.notify('overdue', { contentType: 'StripeInvoice', stripeInvoice });
-    }
+  }
+}
+
+function notifyOfOverdueInvoice(
+  invoice: StoredInvoice,
+  { world, club }: { world: World; club: string },
+): void {
+  const { stripeInvoiceId, currency, userAccountId } = invoice;
+  const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
+  // The club itself is the sender, and not a person.
+  const sender = { world, club, userId: 0 };
+  for (const recipient of recipientsOf(sender, [userAccountId])) {
+    recipient.notify('overdue', { contentType: 'StripeInvoice', stripeInvoice });
   }
 }

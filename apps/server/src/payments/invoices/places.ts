@@ -23,102 +23,144 @@ type ClubContext = Pick<Session, 'world' | 'club'>;
 const isTicket = ({ stripeInvoiceProduct }: InvoiceItem) =>
   stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket;
 
-const countTickets = (invoices: readonly StoredInvoice[]) =>
-  invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems.filter(isTicket)).length;
+const countTickets = (invoices: readonly StoredInvoice[]): number =>
+  invoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems).filter(isTicket).length;
 
 /** The number of places that are paid with these invoices, or reserved for a payment. */
-export const countTakenPlaces = (invoices: readonly StoredInvoice[], at: ClubContext): number =>
-  countTickets(firstInstalments(invoices).filter((invoice) => isPlaceTaken(invoice, at)));
+export function countTakenPlaces(invoices: readonly StoredInvoice[], context: ClubContext): number {
+  // Each ticket is on all instalments of its plan, but takes only one place.
+  const invoicesWithPlace = firstInstalments(invoices).filter((invoice) => isPlaceTaken(invoice, context));
+  return countTickets(invoicesWithPlace);
+}
 
-export const countPlacesTakenAt = (eventFixtureId: number, at: ClubContext): number =>
-  countTakenPlaces(invoicesForEvent(eventFixtureId, at), at);
+export const countPlacesTakenAt = (eventFixtureId: number, context: ClubContext): number =>
+  countTakenPlaces(invoicesForEvent(eventFixtureId, context), context);
 
+/** Whether an invoice for a ticket reserves a place. Unpaid invoices don’t. */
 function isPlaceTaken(invoice: StoredInvoice, { world }: ClubContext): boolean {
-  // The money was refunded, or moved to another invoice.
-  if (invoice.refundedTimestamp > -1) return false;
+  const isRefundedOrMoved = invoice.refundedTimestamp > -1;
+  if (isRefundedOrMoved) return false;
+
   // A deferred payment keeps the place, even if the card is later refused. The person can then pay in another way.
   if (isPaid(invoice) || isPaymentInProgress(invoice) || isDeferredInvoice(invoice)) return true;
+
   const payment = providerOf(world).findIntent(invoice.stripeTransactionId ?? '');
-  const isAsked = payment?.status === 'requires_action' && payment.startedAt > Date.now() - RESERVATION_MS;
-  return isAsked || payment?.status === 'succeeded';
+  if (!payment) return false;
+
+  const isNew = payment.startedAt > Date.now() - RESERVATION_MS;
+  const waitsForBank = payment.status === 'requires_action' && isNew;
+  return waitsForBank || payment.status === 'succeeded';
 }
 
 /** The places that were sold for an event. */
 export interface SoldPlaces {
   takenCount: number;
-  /** When each person has paid or started to pay, or 0 if they still owe the price. */
+  /** When each person has paid or started to pay, by their id, or 0 if they still owe the price. */
   paymentTimes: Map<number, number>;
 }
+
+type PlacesByEvent = Map<number, SoldPlaces>;
 
 /**
  * The sold places of all events, by event id. With `countsPasses`, passes that are valid for an event count as paid
  * places. Without it, people who leave a team aren’t kept on the list by a pass.
  */
-export function soldPlacesByEvent(at: ClubContext, countsPasses = false): Map<number, SoldPlaces> {
-  const { world, club } = at;
-  const found = new Map<number, SoldPlaces>();
-  const salesOf = (eventFixtureId: number): SoldPlaces => {
-    const event = found.get(eventFixtureId) ?? { takenCount: 0, paymentTimes: new Map<number, number>() };
-    found.set(eventFixtureId, event);
-    return event;
-  };
-  const passes: StoredInvoice[] = [];
-  const isPass = (invoice: StoredInvoice) => countsPasses && productTypeOf(invoice) === ProductType.Pass;
-  const sold = ledgerOf(world)(club).findInvoices((one) => one.eventFixtureId > 0 || isPass(one));
-  const first = new Set(firstInstalments(sold));
-  for (const invoice of sold) {
-    if (isPass(invoice)) {
-      passes.push(invoice);
-    }
+export function soldPlacesByEvent(context: ClubContext, countsPasses = false): PlacesByEvent {
+  const { world, club } = context;
+  const placesByEvent: PlacesByEvent = new Map();
+  const isPass = (invoice: StoredInvoice) => productTypeOf(invoice) === ProductType.Pass;
+  const invoices = ledgerOf(world)(club).findInvoices(
+    (invoice) => invoice.eventFixtureId > 0 || (countsPasses && isPass(invoice)),
+  );
+  const firstInvoices = new Set(firstInstalments(invoices));
+  for (const invoice of invoices) {
     if (invoice.eventFixtureId < 1) continue;
-    const event = salesOf(invoice.eventFixtureId);
-    if (first.has(invoice) && isPlaceTaken(invoice, at)) {
-      event.takenCount += countTickets([invoice]);
+
+    const places = findOrCreatePlaces(placesByEvent, invoice.eventFixtureId);
+    if (firstInvoices.has(invoice) && isPlaceTaken(invoice, context)) {
+      places.takenCount += countTickets([invoice]);
     }
-    // These don’t pay for a place: fines, refunded payments, and credits, which only cover a part.
-    if (productTypeOf(invoice) === ProductType.Fine || isCredit(invoice) || invoice.refundedTimestamp > -1)
-      continue;
-    addPaymentTimes(event, invoice);
+    if (paysForPlace(invoice)) {
+      addPaymentTimes(places, invoice);
+    }
   }
-  const held = passes.filter((invoice) => paymentTimeOf(invoice) && invoice.refundedTimestamp === -1);
-  const selling = held.length ? [...eventsOf(world)(club).values()] : [];
-  for (const { eventFixtureId, stripeProductIds } of selling) {
+  if (countsPasses) {
+    addPasses(placesByEvent, invoices.filter(isPass), context);
+  }
+  return placesByEvent;
+}
+
+function findOrCreatePlaces(placesByEvent: PlacesByEvent, eventFixtureId: number): SoldPlaces {
+  const places = placesByEvent.get(eventFixtureId) ?? {
+    takenCount: 0,
+    paymentTimes: new Map<number, number>(),
+  };
+  placesByEvent.set(eventFixtureId, places);
+  return places;
+}
+
+/** Fines and refunded payments don’t pay for a place. Neither do credits, which only cover a part of the price. */
+function paysForPlace(invoice: StoredInvoice): boolean {
+  const isFine = productTypeOf(invoice) === ProductType.Fine;
+  const isRefunded = invoice.refundedTimestamp > -1;
+  return !isFine && !isCredit(invoice) && !isRefunded;
+}
+
+/** Adds the owners of paid passes to all events that sell these passes, wherever they have bought them. */
+function addPasses(
+  placesByEvent: PlacesByEvent,
+  passes: readonly StoredInvoice[],
+  { world, club }: ClubContext,
+): void {
+  const paidPasses = passes.filter((pass) => paymentTimeOf(pass) && pass.refundedTimestamp === -1);
+  if (!paidPasses.length) return;
+
+  for (const { eventFixtureId, stripeProductIds } of eventsOf(world)(club).values()) {
     if (!stripeProductIds?.length) continue;
-    // A pass is valid for every event that sells it, wherever it was bought.
-    const good = shopOf(world)(club).idsWithConcessions(stripeProductIds);
-    const valid = held.filter(({ invoiceProducts: [line] }) => line && good.has(line.stripeProductId));
-    for (const invoice of valid) {
-      addPaymentTimes(salesOf(eventFixtureId), invoice);
+
+    const productIds = shopOf(world)(club).idsWithConcessions(stripeProductIds);
+    for (const pass of paidPasses) {
+      const [product] = pass.invoiceProducts;
+      if (product && productIds.has(product.stripeProductId)) {
+        addPaymentTimes(findOrCreatePlaces(placesByEvent, eventFixtureId), pass);
+      }
     }
   }
-  return found;
 }
 
 /** When an invoice was paid, or 0 if it is still owed. */
 function paymentTimeOf(invoice: StoredInvoice): number {
   const { paidTimestamp, createdTimestamp } = invoice;
   if (paidTimestamp > -1) return paidTimestamp;
+
   return isPaymentExpected(invoice) ? createdTimestamp : 0;
 }
 
+/** Notes for each person on an invoice when it was paid. If somebody has several invoices, the latest payment counts. */
 function addPaymentTimes({ paymentTimes }: SoldPlaces, invoice: StoredInvoice): void {
-  const { stripeInvoiceItems: items, userAccountId: payer } = invoice;
-  const people = items.length ? items.map(({ userAccountId: id }) => (id > 0 ? id : payer)) : [payer];
-  for (const id of people) {
-    paymentTimes.set(id, Math.max(paymentTimeOf(invoice), paymentTimes.get(id) ?? 0));
+  const { stripeInvoiceItems, userAccountId: payerId } = invoice;
+  const buyerIds = stripeInvoiceItems.map(({ userAccountId }) =>
+    userAccountId > 0 ? userAccountId : payerId,
+  );
+  const personIds = buyerIds.length ? buyerIds : [payerId];
+  for (const id of personIds) {
+    const earlierTime = paymentTimes.get(id) ?? 0;
+    paymentTimes.set(id, Math.max(paymentTimeOf(invoice), earlierTime));
   }
 }
 
-const invoicesForEvent = (eventFixtureId: number, { world, club }: ClubContext) =>
+const invoicesForEvent = (eventFixtureId: number, { world, club }: ClubContext): StoredInvoice[] =>
   ledgerOf(world)(club).findInvoices((invoice) => invoice.eventFixtureId === eventFixtureId);
 
 /** Refuses to sell more tickets than there are places. Unpaid invoices don’t reserve a place. */
-export function refuseIfSoldOut(event: KeptEvent, lines: readonly InvoiceItem[], at: ClubContext): void {
+export function refuseIfSoldOut(event: KeptEvent, items: readonly InvoiceItem[], context: ClubContext): void {
   const { eventFixtureId, spacesAvailable = 0 } = event;
-  const wanted = lines.filter(isTicket).length;
-  if (!wanted || spacesAvailable < 1) return;
-  const taken = countPlacesTakenAt(eventFixtureId, at);
-  refuseUnless(taken + wanted <= spacesAvailable, 'There aren’t enough places left');
+  const ticketCount = items.filter(isTicket).length;
+  const hasLimit = spacesAvailable > 0;
+  if (!ticketCount || !hasLimit) return;
+
+  const takenCount = countPlacesTakenAt(eventFixtureId, context);
+  refuseUnless(takenCount + ticketCount <= spacesAvailable, 'There aren’t enough places left');
 }
 
 /**
@@ -127,25 +169,30 @@ export function refuseIfSoldOut(event: KeptEvent, lines: readonly InvoiceItem[],
  */
 export function reservePlaces(
   invoices: readonly StoredInvoice[],
-  at: ClubContext,
+  context: ClubContext,
   /** Whether the club already has the money, so that it can’t be refused. */
   { isMoneyReceived = false } = {},
 ): void {
-  const { world, club } = at;
-  const paying = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
-  for (const id of new Set(invoices.map(({ eventFixtureId }) => eventFixtureId))) {
-    const { spacesAvailable = 0 } = eventsOf(world)(club).get(id) ?? {};
+  const { world, club } = context;
+  const paidIds = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  const isBeingPaid = ({ stripeInvoiceId }: StoredInvoice) => paidIds.has(stripeInvoiceId);
+  const eventIds = new Set(invoices.map(({ eventFixtureId }) => eventFixtureId));
+  for (const eventId of eventIds) {
+    const { spacesAvailable = 0 } = eventsOf(world)(club).get(eventId) ?? {};
     if (spacesAvailable < 1) continue;
-    const sold = firstInstalments(invoicesForEvent(id, at));
-    const taken = sold.filter((invoice) => isPlaceTaken(invoice, at));
-    const others = sold.filter((invoice) => !taken.includes(invoice));
-    const isPaying = ({ stripeInvoiceId }: StoredInvoice) => paying.has(stripeInvoiceId);
-    const wanted = countTickets(others.filter(isPaying));
-    if (!wanted) continue;
-    const isLeft = countTickets(taken) + wanted <= spacesAvailable;
-    refuseUnless(isMoneyReceived || isLeft, 'There aren’t enough places left');
-    const late = others.filter((one) => !isPaying(one) && one.paidTimestamp === -1);
-    for (const invoice of late) {
+
+    const eventInvoices = firstInstalments(invoicesForEvent(eventId, context));
+    const withPlace = eventInvoices.filter((invoice) => isPlaceTaken(invoice, context));
+    const withoutPlace = eventInvoices.filter((invoice) => !withPlace.includes(invoice));
+    const neededCount = countTickets(withoutPlace.filter(isBeingPaid));
+    if (!neededCount) continue;
+
+    const hasEnoughPlaces = countTickets(withPlace) + neededCount <= spacesAvailable;
+    refuseUnless(isMoneyReceived || hasEnoughPlaces, 'There aren’t enough places left');
+    const otherUnpaidInvoices = withoutPlace.filter(
+      (invoice) => !isBeingPaid(invoice) && invoice.paidTimestamp === -1,
+    );
+    for (const invoice of otherUnpaidInvoices) {
       ledgerOf(world)(club).cancelPayment(invoice);
     }
   }

@@ -12,7 +12,7 @@ import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { EventFeeSummary, InvoiceFilter, InvoicesMethods } from '@common/wire/payments/invoices';
-import { team } from '../../contacts/record-access';
+import { team as openTeam } from '../../contacts/record-access';
 import { withThoseBelow } from '../../events/state';
 import { EventView } from '../../events/view';
 import {
@@ -36,166 +36,181 @@ import {
   visibleInvoicesFor,
 } from './rights';
 
+type InvoiceTest = (invoice: StoredInvoice) => boolean;
+
 export const reportHandlers: Handlers<InvoicesMethods> = {
-  invoiceReport: (filter, session) => ({
-    stripeInvoices: visibleInvoicesFor(session)(findReportedInvoices(filter, session)),
-  }),
-  deferredCollections: (filter, session) => ({
-    stripeInvoices: visibleInvoicesFor(session)(findReportedInvoices(filter, session)).filter(
-      ({ deferred = 0 }) => deferred > 0,
-    ),
-  }),
+  invoiceReport: (filter, session) => {
+    const invoices = findReportedInvoices(filter, session);
+    return { stripeInvoices: visibleInvoicesFor(session)(invoices) };
+  },
+  deferredCollections: (filter, session) => {
+    const deferredInvoices = findReportedInvoices(filter, session).filter(({ deferred = 0 }) => deferred > 0);
+    return { stripeInvoices: visibleInvoicesFor(session)(deferredInvoices) };
+  },
 
   getOutstandingFees: ({ clubSeasonId }, session) => {
-    const monthly = monthlyPaymentRules(session.world, session.club);
-    const isTaken = (invoice: StoredInvoice) => !!monthly?.willTake(invoice);
-    const standing = findReportedInvoices({ clubSeasonId }, session).filter(
-      (invoice) => invoice.refundedTimestamp === -1,
+    const monthlyRules = monthlyPaymentRules(session.world, session.club);
+    const isPaidMonthly = (invoice: StoredInvoice) => !!monthlyRules?.willTake(invoice);
+    const isDeferred = (invoice: StoredInvoice) =>
+      !isPaidMonthly(invoice) && deferralStatus(invoice, session.clubRecord, false).isDeferred;
+
+    const invoicesAndCredits = findReportedInvoices({ clubSeasonId }, session).filter(
+      ({ refundedTimestamp }) => refundedTimestamp === -1,
     );
-    const asked = standing.filter((invoice) => !isCredit(invoice));
-    const open = asked.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp <= Date.now());
-    const putOff = open.filter(
-      (invoice) => !isTaken(invoice) && deferralStatus(invoice, session.clubRecord, false).isDeferred,
+    const invoices = invoicesAndCredits.filter((invoice) => !isCredit(invoice));
+    const dueInvoices = invoices.filter(
+      (invoice) => isOwed(invoice) && invoice.paymentDueTimestamp <= Date.now(),
     );
     // Part payments count as paid, even if the rest was waived.
-    const parts = standing.filter((invoice) => isCredit(invoice) && isPaymentReceived(invoice));
+    const partPayments = invoicesAndCredits.filter(
+      (invoice) => isCredit(invoice) && isPaymentReceived(invoice),
+    );
     return {
-      due: totalCharged(open),
-      paid: totalCharged([...asked.filter(isPaid), ...parts]),
-      caughtByAutoPay: totalCharged(open.filter(isTaken)),
-      caughtByDeferred: totalCharged(putOff),
+      due: totalCharged(dueInvoices),
+      paid: totalCharged([...invoices.filter(isPaid), ...partPayments]),
+      caughtByAutoPay: totalCharged(dueInvoices.filter(isPaidMonthly)),
+      caughtByDeferred: totalCharged(dueInvoices.filter(isDeferred)),
     };
   },
 
   getMembershipInvoiceReport: allow('waiting', (filter, session) => {
     const { clubSeasonId, syncTimestamp = -1, userAccountIds } = filter;
-    const isSeen = createMembersFilter(session);
-    const isTheirs = createMemberFilter(userAccountIds);
-    const isAsked = (invoice: StoredInvoice) =>
+    const isVisible = createMembersFilter(session);
+    const isForRequestedMembers = createMemberFilter(userAccountIds);
+    const isRequested = (invoice: StoredInvoice) =>
       matchesId(clubSeasonId, invoice.clubSeasonId) &&
       productTypeOf(invoice) === ProductType.Membership &&
-      isTheirs(invoice) &&
-      isSeen(invoice);
+      isForRequestedMembers(invoice) &&
+      isVisible(invoice);
     const ledger = ledgerOf(session.world)(session.club);
-    const found =
-      syncTimestamp > 0 ? ledger.findChangedInvoices(syncTimestamp, isAsked) : ledger.findInvoices(isAsked);
-    return { stripeInvoices: visibleInvoicesFor(session)(found) };
+    const wantsOnlyChanges = syncTimestamp > 0;
+    const memberships = wantsOnlyChanges
+      ? ledger.findChangedInvoices(syncTimestamp, isRequested)
+      : ledger.findInvoices(isRequested);
+    return { stripeInvoices: visibleInvoicesFor(session)(memberships) };
   }),
 
-  getEventInvoiceSummary: ({ eventFixtureId: named }, session) => {
-    const view = new EventView(session);
-    const event = view.find(named);
-    const { eventFixtureId } = event;
+  getEventInvoiceSummary: (request, session) => {
+    const { eventFixtureId } = new EventView(session).find(request.eventFixtureId);
     // If the event is for a whole section, managers of one team only see what their own members owe.
-    const isTold = createVisibilityFilter(session);
+    const isVisible = createVisibilityFilter(session);
     const invoices = ledgerOf(session.world)(session.club).findInvoices(
       (invoice) =>
-        invoice.eventFixtureId === eventFixtureId && isRequestOrPayment(invoice) && isTold(invoice),
+        invoice.eventFixtureId === eventFixtureId && isRequestOrPayment(invoice) && isVisible(invoice),
     );
-    // Refunded invoices are in this list, but don’t count as paid.
-    const paid = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
-    const owing = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
-    const payers = (list: StoredInvoice[]) => [...new Set(list.map(({ userAccountId }) => userAccountId))];
-    const asked = invoices.filter((invoice) => isPaidOrOwed(invoice) && !isSettledByCredit(invoice));
-    const summary = {
-      paidUserAccountIds: payers(paid.filter((invoice) => isPaid(invoice) && !isCredit(invoice))),
-      paidInvoices: visibleInvoicesFor(session)(paid),
-      owingUserAccountIds: payers(owing),
-      owingInvoices: visibleInvoicesFor(session)(owing),
-      totalInvoiced: totalCharged(asked),
-      totalFinesInvoiced: totalCharged(asked.filter(isFine)),
-      totalPending: totalCharged(owing.filter(isPaymentInProgress)),
-      spacesTaken: countPlacesTakenAt(eventFixtureId, session),
-    };
-    return { eventFixtureId, summary: invoices.length || summary.spacesTaken ? [summary] : [] };
+    const spacesTaken = countPlacesTakenAt(eventFixtureId, session);
+    if (!invoices.length && !spacesTaken) return { eventFixtureId, summary: [] };
+
+    return { eventFixtureId, summary: [{ ...summariseInvoices(invoices, session), spacesTaken }] };
   },
 
   treasurerMatchFeeSummary: (filter, session) => {
-    return {
-      summary: createFeeSummaries(
-        { ...filter, eventTypes: ['Fixture'] },
-        session,
-        createReportFilter(session),
-      ),
-    };
+    const isVisible = createReportFilter(session);
+    const summary = createFeeSummaries({ ...filter, eventTypes: ['Fixture'] }, session, isVisible);
+    return { summary };
   },
   treasurerTicketSummary: ({ eventType, ...filter }, session) => {
-    const isShown = createReportFilter(session);
-    return {
-      summary: createFeeSummaries({ ...filter, eventTypes: ticketEventTypes(eventType) }, session, isShown),
-    };
+    const isVisible = createReportFilter(session);
+    const eventTypes = ticketEventTypes(eventType);
+    return { summary: createFeeSummaries({ ...filter, eventTypes }, session, isVisible) };
   },
-  managerMatchFeeSummary: (filter, session) => ({
-    summary: createFeeSummaries(
-      { ...openManagedTeams(filter, session), eventTypes: ['Fixture'] },
-      session,
-      createVisibilityFilter(session),
-    ),
-  }),
-  managerTicketSummary: ({ eventType, ...filter }, session) => ({
-    summary: createFeeSummaries(
-      { ...openManagedTeams(filter, session), eventTypes: ticketEventTypes(eventType) },
-      session,
-      createVisibilityFilter(session),
-    ),
-  }),
+  managerMatchFeeSummary: ({ contactLabelIds, clubSeasonId }, session) => {
+    refuseUnlessManager(contactLabelIds, session);
+    const filter: FeeFilter = { contactLabelIds, clubSeasonId, eventTypes: ['Fixture'] };
+    return { summary: createFeeSummaries(filter, session, createVisibilityFilter(session)) };
+  },
+  managerTicketSummary: ({ contactLabelIds, clubSeasonId, eventType }, session) => {
+    refuseUnlessManager(contactLabelIds, session);
+    const filter = { contactLabelIds, clubSeasonId, eventTypes: ticketEventTypes(eventType) };
+    return { summary: createFeeSummaries(filter, session, createVisibilityFilter(session)) };
+  },
 };
 
-const ticketEventTypes = (eventType?: EventType): EventType[] =>
-  eventType ? [eventType] : ['Training', 'Social'];
+/** The types of events that sell tickets, or only the requested one. */
+const ticketEventTypes = (requestedType?: EventType): EventType[] =>
+  requestedType ? [requestedType] : ['Training', 'Social'];
 
-function openManagedTeams(filter: Pick<FeeFilter, 'clubSeasonId' | 'contactLabelIds'>, session: Session) {
-  const { contactLabelIds = [], clubSeasonId } = filter;
-  const teams = contactLabelIds.map((id) => team(session, id, 'see').teamId);
-  const isAllowed = teams.every((id) => canCollectForTeam(session, id));
-  refuseUnless(isAllowed && teams.length, 'Only managers of the team can see this');
-  return { contactLabelIds, clubSeasonId };
+/** Refuses the request unless the person collects money from all of these teams. */
+function refuseUnlessManager(requestedTeamIds: readonly UntrustedId[] = [], session: Session): void {
+  const teamIds = requestedTeamIds.map((id) => openTeam(session, id, 'see').teamId);
+  const canCollect = teamIds.every((teamId) => canCollectForTeam(session, teamId));
+  refuseUnless(canCollect && teamIds.length, 'Only managers of the team can see this');
 }
 
+/** What people owe and have paid for an event. */
+function summariseInvoices(invoices: StoredInvoice[], session: Session) {
+  const toVisibleInvoices = visibleInvoicesFor(session);
+  // Refunded invoices are in this list, but don’t count as paid.
+  const paidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp > -1);
+  const unpaidInvoices = invoices.filter(({ paidTimestamp }) => paidTimestamp === -1);
+  const stillPaidInvoices = paidInvoices.filter((invoice) => isPaid(invoice) && !isCredit(invoice));
+  const chargedInvoices = invoices.filter((invoice) => isPaidOrOwed(invoice) && !isSettledByCredit(invoice));
+  return {
+    paidUserAccountIds: payerIdsOf(stillPaidInvoices),
+    paidInvoices: toVisibleInvoices(paidInvoices),
+    owingUserAccountIds: payerIdsOf(unpaidInvoices),
+    owingInvoices: toVisibleInvoices(unpaidInvoices),
+    totalInvoiced: totalCharged(chargedInvoices),
+    totalFinesInvoiced: totalCharged(chargedInvoices.filter(isFine)),
+    totalPending: totalCharged(unpaidInvoices.filter(isPaymentInProgress)),
+  };
+}
+
+const payerIdsOf = (invoices: readonly StoredInvoice[]): number[] => [
+  ...new Set(invoices.map(({ userAccountId }) => userAccountId)),
+];
+
 function findReportedInvoices(filter: WithUntrustedIds<InvoiceFilter>, session: Session): StoredInvoice[] {
-  const isShown = createReportFilter(session);
-  const isTheirs = createMemberFilter(filter.userAccountIds);
-  const { clubSeasonId, startDate = -1, endDate = -1, stripeProductTypeIds: kinds = [] } = filter;
-  const time =
-    reportedTimes[filter.invoiceSearchField?.toUpperCase() ?? 'CREATED'] ?? reportedTimes['CREATED']!;
-  return ledgerOf(session.world)(session.club).findInvoices((invoice) => {
-    const at = time(invoice);
-    return (
+  const isVisible = createReportFilter(session);
+  const isForRequestedMembers = createMemberFilter(filter.userAccountIds);
+  const { clubSeasonId, startDate = -1, endDate = -1, stripeProductTypeIds: types = [] } = filter;
+  const hasRequestedType = (invoice: StoredInvoice) =>
+    !types.length || types.some((type) => matchesId(type, productTypeOf(invoice)));
+  const timeOf = findReportedTime(filter.invoiceSearchField);
+  const isInPeriod = (invoice: StoredInvoice) => {
+    const time = timeOf(invoice);
+    return time > 0 && (startDate === -1 || time >= startDate) && (endDate === -1 || time <= endDate);
+  };
+  return ledgerOf(session.world)(session.club).findInvoices(
+    (invoice) =>
       isInRequestedSeason(clubSeasonId, invoice) &&
       (!filter.onlyOpen || invoice.paidTimestamp === -1) &&
-      (!kinds.length || kinds.some((kind) => matchesId(kind, productTypeOf(invoice)))) &&
-      isShown(invoice) &&
-      isTheirs(invoice) &&
-      at > 0 &&
-      (startDate === -1 || at >= startDate) &&
-      (endDate === -1 || at <= endDate)
-    );
-  });
+      hasRequestedType(invoice) &&
+      isVisible(invoice) &&
+      isForRequestedMembers(invoice) &&
+      isInPeriod(invoice),
+  );
 }
 
 /**
  * Returns a test for invoices that these members pay or that are for them. Without members, it accepts all invoices.
  */
-function createMemberFilter(
-  members: readonly UntrustedId[] | undefined,
-): (invoice: StoredInvoice) => boolean {
-  if (!members) return () => true;
-  const isOne = matchesAnyId(members);
+function createMemberFilter(memberIds: readonly UntrustedId[] | undefined): InvoiceTest {
+  if (!memberIds) return () => true;
+
+  const isRequested = matchesAnyId(memberIds);
   return ({ userAccountId, stripeInvoiceItems }) =>
-    isOne(userAccountId) || stripeInvoiceItems.some((item) => isOne(item.userAccountId));
+    isRequested(userAccountId) || stripeInvoiceItems.some((item) => isRequested(item.userAccountId));
 }
 
-const reportedTimes: Record<string, (invoice: StoredInvoice) => number> = {
-  CREATED: ({ createdTimestamp }) => createdTimestamp,
-  PAID: ({ paidTimestamp }) => paidTimestamp,
-  DUE: ({ paymentDueTimestamp }) => paymentDueTimestamp,
-};
+/** Returns a function that reads the time by which a report is filtered: when invoices were created, paid or due. */
+function findReportedTime(searchField: string | undefined): (invoice: StoredInvoice) => number {
+  switch (searchField?.toUpperCase()) {
+    case 'PAID':
+      return ({ paidTimestamp }) => paidTimestamp;
+    case 'DUE':
+      return ({ paymentDueTimestamp }) => paymentDueTimestamp;
+    default:
+      return ({ createdTimestamp }) => createdTimestamp;
+  }
+}
 
 /** Whether an invoice asks for money or documents a payment. Credits that only waive an amount don’t count. */
 const isRequestOrPayment = (invoice: StoredInvoice) => !isCredit(invoice) || isPaymentReceived(invoice);
 
 const isFine = (invoice: StoredInvoice) => productTypeOf(invoice) === ProductType.Fine;
-const totalCharged = (invoices: StoredInvoice[]) => sumAmounts(invoices.map(chargedAmount));
+
+const totalCharged = (invoices: StoredInvoice[]): number => sumAmounts(invoices.map(chargedAmount));
 
 interface FeeFilter {
   clubSeasonId: UntrustedId;
@@ -205,86 +220,104 @@ interface FeeFilter {
   endDate?: number;
 }
 
-/** One row for each event and team with invoices, with the latest event first. */
-function createFeeSummaries(
-  filter: FeeFilter,
-  session: Session,
-  isShown: (invoice: StoredInvoice) => boolean = () => true,
-): EventFeeSummary[] {
+/** The invoices of one team for an event. */
+interface TeamFees {
+  event: EventFixture;
+  teamId: number;
+  invoices: StoredInvoice[];
+}
+
+/** One summary for each event and team with invoices, with the latest event first. */
+function createFeeSummaries(filter: FeeFilter, session: Session, isVisible: InvoiceTest): EventFeeSummary[] {
   const { clubSeasonId, contactLabelIds = [], eventTypes, startDate = -1, endDate = -1 } = filter;
-  const teams = contactLabelIds.map((id) => team(session, id, 'see').teamId);
-  const teamOf = createTeamFinder(session, new Set(withThoseBelow(session, teams)));
-  const rows = new Map<string, { event: EventFixture; teamId: number; invoices: StoredInvoice[] }>();
-  const found = ledgerOf(session.world)(session.club).findInvoices(
+  const requestedTeamIds = contactLabelIds.map((id) => openTeam(session, id, 'see').teamId);
+  const findTeamId = createTeamFinder(session, new Set(withThoseBelow(session, requestedTeamIds)));
+  const isRequestedEvent = (event: EventFixture) =>
+    eventTypes.includes(event.eventType) &&
+    (startDate === -1 || event.startDate >= startDate) &&
+    (endDate === -1 || event.startDate <= endDate);
+  const invoices = ledgerOf(session.world)(session.club).findInvoices(
     (invoice) =>
       invoice.eventFixtureId > 0 &&
       isRequestOrPayment(invoice) &&
       isPaidOrOwed(invoice) &&
-      isShown(invoice) &&
+      isVisible(invoice) &&
       isInRequestedSeason(clubSeasonId, invoice),
   );
-  for (const invoice of found) {
+
+  const feesByEventAndTeam = new Map<string, TeamFees>();
+  for (const invoice of invoices) {
     const event = invoice.invoiceEvent;
-    if (!event || !eventTypes.includes(event.eventType)) continue;
-    if ((startDate !== -1 && event.startDate < startDate) || (endDate !== -1 && event.startDate > endDate))
-      continue;
-    const teamId = teamOf(invoice, event);
+    if (!event || !isRequestedEvent(event)) continue;
+
+    const teamId = findTeamId(invoice, event);
     if (teamId === undefined) continue;
+
     const key = `${event.eventFixtureId} ${teamId}`;
-    const row = rows.get(key) ?? { event, teamId, invoices: [] };
-    row.invoices.push(invoice);
-    rows.set(key, row);
+    const teamFees = feesByEventAndTeam.get(key) ?? { event, teamId, invoices: [] };
+    teamFees.invoices.push(invoice);
+    feesByEventAndTeam.set(key, teamFees);
   }
-  const sold = soldPlacesByEvent(session);
-  const monthly = monthlyPaymentRules(session.world, session.club);
-  return [...rows.values()]
-    .sort((a, b) => b.event.startDate - a.event.startDate)
-    .map(({ event, teamId, invoices }) => {
-      const spacesTaken = sold.get(event.eventFixtureId)?.takenCount ?? 0;
-      return createFeeSummary({ ...event, spacesTaken }, teamId, invoices, session, monthly);
-    });
+
+  const soldPlaces = soldPlacesByEvent(session);
+  const monthlyRules = monthlyPaymentRules(session.world, session.club);
+  const latestFirst = [...feesByEventAndTeam.values()].sort((a, b) => b.event.startDate - a.event.startDate);
+  return latestFirst.map((teamFees) => {
+    const { event } = teamFees;
+    const spacesTaken = soldPlaces.get(event.eventFixtureId)?.takenCount ?? 0;
+    return createFeeSummary({ ...teamFees, event: { ...event, spacesTaken } }, session, monthlyRules);
+  });
 }
 
 /**
  * Returns a function that finds the team of an invoice for an event: the invited team on which the payer is. If a
  * section was invited and the report is about some of its teams, the invoice belongs to one of these.
  */
-function createTeamFinder(session: Session, asked: ReadonlySet<number>) {
+function createTeamFinder(session: Session, reportedTeamIds: ReadonlySet<number>) {
   const { world, club } = session;
-  const below = new Map<number, ReadonlySet<number>>();
-  const withinOf = (label: number) => {
-    const known = below.get(label) ?? new Set(withThoseBelow(session, [label]));
-    below.set(label, known);
-    return known;
+  const teamsByLabel = new Map<number, ReadonlySet<number>>();
+  const isInLabel = (teamId: number, labelId: number): boolean => {
+    const teamsBelow = teamsByLabel.get(labelId) ?? new Set(withThoseBelow(session, [labelId]));
+    teamsByLabel.set(labelId, teamsBelow);
+    return teamsBelow.has(teamId);
   };
-  return ({ userAccountId }: StoredInvoice, { contactLabelIds }: EventFixture): number | undefined => {
-    const teams = (world.membership(club, userAccountId)?.roles ?? []).map(({ teamId }) => teamId);
-    const own =
-      contactLabelIds.find((id) => teams.includes(id)) ??
-      contactLabelIds.find((id) => teams.some((team) => withinOf(id).has(team))) ??
-      contactLabelIds[0] ??
-      0;
-    if (!asked.size || asked.has(own)) return own;
-    return teams.find((team) => asked.has(team) && contactLabelIds.some((id) => withinOf(id).has(team)));
+
+  return ({ userAccountId }: StoredInvoice, event: EventFixture): number | undefined => {
+    const invitedLabelIds = event.contactLabelIds;
+    const payersTeamIds = (world.membership(club, userAccountId)?.roles ?? []).map(({ teamId }) => teamId);
+    const payersLabelId =
+      invitedLabelIds.find((labelId) => payersTeamIds.includes(labelId)) ??
+      invitedLabelIds.find((labelId) => payersTeamIds.some((teamId) => isInLabel(teamId, labelId)));
+    const invitedLabelId = payersLabelId ?? invitedLabelIds[0] ?? 0;
+    const isReported = !reportedTeamIds.size || reportedTeamIds.has(invitedLabelId);
+    if (isReported) return invitedLabelId;
+
+    return payersTeamIds.find(
+      (teamId) =>
+        reportedTeamIds.has(teamId) && invitedLabelIds.some((labelId) => isInLabel(teamId, labelId)),
+    );
   };
 }
 
 function createFeeSummary(
-  event: EventFixture,
-  teamId: number,
-  invoices: StoredInvoice[],
+  { event, teamId, invoices }: TeamFees,
   session: Session,
-  monthly: MonthlyPaymentRules | undefined,
+  monthlyRules: MonthlyPaymentRules | undefined,
 ): EventFeeSummary {
   // Invoices that were settled by a credit reserve a place, but are neither paid nor owed.
-  const asked = invoices.filter((invoice) => !isSettledByCredit(invoice));
-  const fines = asked.filter(isFine);
-  const paid = asked.filter(isPaymentReceived);
-  const owing = asked.filter((invoice) => !isPaid(invoice));
-  const isAuthed = (invoice: StoredInvoice) => isPaid(invoice) || isPaymentInProgress(invoice);
-  const isOut = (invoice: StoredInvoice) => !isAuthed(invoice);
-  const taken = (...types: StoredInvoice['paymentType'][]) =>
-    totalCharged(paid.filter(({ paymentType }) => types.includes(paymentType)));
+  const chargedInvoices = invoices.filter((invoice) => !isSettledByCredit(invoice));
+  const fines = chargedInvoices.filter(isFine);
+  const receivedPayments = chargedInvoices.filter(isPaymentReceived);
+  const unpaidInvoices = chargedInvoices.filter((invoice) => !isPaid(invoice));
+  const isPaidOrPending = (invoice: StoredInvoice) => isPaid(invoice) || isPaymentInProgress(invoice);
+  const isNotPaidYet = (invoice: StoredInvoice) => !isPaidOrPending(invoice);
+  const totalPaidBy = (...types: StoredInvoice['paymentType'][]) =>
+    totalCharged(receivedPayments.filter(({ paymentType }) => types.includes(paymentType)));
+  // The treasurer can write to the payers of these invoices. Those whose bank is paying or whose monthly payment will
+  // take it need no reminder.
+  const invoicesToRemindOf = unpaidInvoices.filter(
+    (invoice) => isNotPaidYet(invoice) && !monthlyRules?.willTake(invoice),
+  );
   return {
     event,
     contactLabel: {
@@ -293,24 +326,20 @@ function createFeeSummary(
       archiveSeasonId: 0,
     },
     currency: session.clubRecord.currency,
-    totalInvoiced: totalCharged(asked),
+    totalInvoiced: totalCharged(chargedInvoices),
     totalFinesInvoiced: totalCharged(fines),
-    totalPaid: totalCharged(paid),
-    totalAuthed: totalCharged(asked.filter(isAuthed)),
-    totalUnAuthed: totalCharged(asked.filter(isOut)),
-    totalOwing: totalCharged(owing),
-    totalCashCollected: taken('CASH'),
-    totalStripeCollected: taken('STRIPE', 'POS'),
-    totalGoCardlessCollected: taken('GOCARDLESS'),
-    totalBACSCollected: taken('BACS'),
+    totalPaid: totalCharged(receivedPayments),
+    totalAuthed: totalCharged(chargedInvoices.filter(isPaidOrPending)),
+    totalUnAuthed: totalCharged(chargedInvoices.filter(isNotPaidYet)),
+    totalOwing: totalCharged(unpaidInvoices),
+    totalCashCollected: totalPaidBy('CASH'),
+    totalStripeCollected: totalPaidBy('STRIPE', 'POS'),
+    totalGoCardlessCollected: totalPaidBy('GOCARDLESS'),
+    totalBACSCollected: totalPaidBy('BACS'),
     finesTotal: totalCharged(fines),
-    finesAuthed: totalCharged(fines.filter(isAuthed)),
-    finesUnAuthed: totalCharged(fines.filter(isOut)),
+    finesAuthed: totalCharged(fines.filter(isPaidOrPending)),
+    finesUnAuthed: totalCharged(fines.filter(isNotPaidYet)),
     spacesTaken: countTakenPlaces(invoices, session),
-    // The treasurer can write to these people. Those whose bank is paying or whose monthly payment will take it need no
-    // reminder.
-    owingUserAccountIds: [
-      ...new Set(owing.flatMap((one) => (isOut(one) && !monthly?.willTake(one) ? one.userAccountId : []))),
-    ],
+    owingUserAccountIds: payerIdsOf(invoicesToRemindOf),
   };
 }

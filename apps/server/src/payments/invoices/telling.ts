@@ -9,67 +9,83 @@ import type { Session } from '../../handlers';
 import { LocaleFormatter, recipientsOf } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
-import { type StoredInvoice, loadedLedgers, productTypeOf } from './ledger';
+import { loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
 import { paymentRequestLetter } from './letters';
 
 /**
- * Sends a payment request by email and as a notification, for children to their parents. `replacedTitle` is the name of what
- * the new request replaces.
+ * Sends a payment request by email and as a notification, for children to their parents. `replacedTitle` is the name of
+ * what the new request replaces.
  */
 export function sendPaymentRequest(
-  invoices: readonly StoredInvoice[],
+  instalments: readonly StoredInvoice[],
   session: Session,
   replacedTitle = '',
 ): void {
   const { world, club, clubRecord, userId } = session;
-  const [first] = invoices;
-  const payer = first && world.personIn(club, first.userAccountId);
-  if (!first || !payer || first.paidTimestamp > -1) return;
+  const [firstInstalment] = instalments;
+  const payer = firstInstalment && world.personIn(club, firstInstalment.userAccountId);
+  if (!firstInstalment || !payer || firstInstalment.paidTimestamp > -1) return;
 
-  const wording = LocaleFormatter.of(clubRecord);
-  const money = (amount: number) => wording.money(amount, first.currency);
-  const event = eventsOf(world)(club).get(first.eventFixtureId ?? -1);
-  const named = event && eventNames[wording.language](event.title);
-  const bill = {
-    what: invoiceName(first),
-    replacedTitle: replacedTitle === invoiceName(first) ? '' : replacedTitle,
+  const formatter = LocaleFormatter.of(clubRecord);
+  const title = invoiceName(firstInstalment);
+  const { stripeInvoiceId, currency } = firstInstalment;
+  const request = {
+    title,
+    replacedTitle: replacedTitle === title ? '' : replacedTitle,
     payer: fullName(payer),
-    about: [
-      ...(event ? [`${named}, ${wording.day(event.startDate, 'weekday')}`] : []),
-      // What the club has called the fine.
-      ...(productTypeOf(first) === ProductType.Fine && !invoiceName(first).includes(first.description)
-        ? [first.description]
-        : []),
-      ...(first.notes ? [first.notes] : []),
-    ],
-    total: money(sumAmounts(invoices.map(amountDue))),
-    first: money(amountDue(first)),
-    instalments: invoices.length,
-    due: wording.day(first.paymentDueTimestamp),
-    canPayInApp: isPayableInApp(first, clubRecord),
+    details: detailsOf(firstInstalment, session, formatter),
+    total: formatter.money(sumAmounts(instalments.map(amountDue)), currency),
+    firstAmount: formatter.money(amountDue(firstInstalment), currency),
+    instalmentCount: instalments.length,
+    dueDate: formatter.day(firstInstalment.paymentDueTimestamp),
+    canPayInApp: isPayableInApp(firstInstalment, clubRecord),
     link: paymentsLink(session),
   };
-  const { stripeInvoiceId, currency } = first;
-  const stripeInvoice = { stripeInvoiceId, amount: amountDue(first), currency, paidTimestamp: -1 };
-  for (const reader of recipientsOf(session, [payer.userAccountId])) {
-    if (reader.id === userId) continue;
-    reader.send(paymentRequestLetter, bill);
-    reader.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
+  const stripeInvoice = {
+    stripeInvoiceId,
+    amount: amountDue(firstInstalment),
+    currency,
+    paidTimestamp: -1,
+  };
+  for (const recipient of recipientsOf(session, [payer.userAccountId])) {
+    const isSender = recipient.id === userId;
+    if (!isSender) {
+      recipient.send(paymentRequestLetter, request);
+      recipient.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
+    }
   }
+}
+
+/** What a payment request says besides the name of the product: the event, the reason for a fine, and the notes. */
+function detailsOf(invoice: StoredInvoice, { world, club }: Session, formatter: LocaleFormatter): string[] {
+  const details: string[] = [];
+  const event = eventsOf(world)(club).get(invoice.eventFixtureId);
+  if (event) {
+    const eventName = eventNames[formatter.language](event.title);
+    details.push(`${eventName}, ${formatter.day(event.startDate, 'weekday')}`);
+  }
+  const isFine = productTypeOf(invoice) === ProductType.Fine;
+  if (isFine && !invoiceName(invoice).includes(invoice.description)) {
+    details.push(invoice.description);
+  }
+  if (invoice.notes) {
+    details.push(invoice.notes);
+  }
+  return details;
 }
 
 /** Tells a member that an automatic payment was taken, or that it failed. */
 export function notifyOfAutomaticPayment(
   userAccountId: number,
-  bill: { stripeInvoiceId?: number; amount: number; paidTimestamp: number },
+  payment: { stripeInvoiceId?: number; amount: number; paidTimestamp: number },
   { world, club, clubRecord }: Session,
 ): void {
-  const stripeInvoice = { ...bill, currency: clubRecord.currency };
-  for (const reader of recipientsOf({ world, club, userId: 0 }, [userAccountId])) {
-    reader.notify(bill.paidTimestamp > 0 ? 'created' : 'overdue', {
-      contentType: 'StripeInvoice',
-      stripeInvoice,
-    });
+  const stripeInvoice = { ...payment, currency: clubRecord.currency };
+  const kind = payment.paidTimestamp > 0 ? 'created' : 'overdue';
+  // The club itself is the sender, and not a person.
+  const sender = { world, club, userId: 0 };
+  for (const recipient of recipientsOf(sender, [userAccountId])) {
+    recipient.notify(kind, { contentType: 'StripeInvoice', stripeInvoice });
   }
 }
 
@@ -86,8 +102,8 @@ export const invoiceName = (invoice: StoredInvoice): string => invoiceTitle(invo
 export function pushInvoiceChanges(session: Session): void {
   const { world, club } = session;
   const ledger = loadedLedgers(world).get(club);
-  const people = ledger?.takeChangedUserIds();
-  if (!ledger || !people?.size) return;
+  const changedUserIds = ledger?.takeChangedUserIds();
+  if (!ledger || !changedUserIds?.size) return;
 
   const isStillOwed = (id: number) => {
     const invoice = ledger.findInvoice(id);
@@ -95,19 +111,30 @@ export function pushInvoiceChanges(session: Session): void {
   };
   notificationsOf(world).takeBackOverdue(club, isStillOwed);
   notificationsOf(world).readPaymentRequests(isStillOwed, session);
-  const collects = ({ isAdministrator, isTreasurer, roles }: Member) =>
-    isAdministrator ||
-    isTreasurer ||
-    roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
-  const readers = world.members(club).flatMap((member) => {
+
+  const memberIds = world.members(club).flatMap((member) => {
     const { userAccountId, guardianIds } = member;
-    if (people.has(userAccountId)) return [userAccountId, ...guardianIds];
-    return collects(member) ? userAccountId : [];
+    if (changedUserIds.has(userAccountId)) return [userAccountId, ...guardianIds];
+    return mayCollectMoney(member) ? userAccountId : [];
   });
-  const left = directoryOf(world).left.get(club);
-  const others = [...people].filter((id) => !world.membership(club, id));
-  const parents = others.flatMap((id) =>
-    guardianIdsOf(left?.get(id) ?? {}, session.clubRecord.addressBookId),
+  const formerGuardianIds = guardiansOfFormerMembers(changedUserIds, session);
+  session.push('invoicesChanged', {}, [...memberIds, ...formerGuardianIds]);
+}
+
+/** Whether somebody probably collects money for the club, so that their app shows other members’ invoices. */
+function mayCollectMoney({ isAdministrator, isTreasurer, roles }: Member): boolean {
+  const isManagerOrTreasurer = roles.some(({ isManager, name }) => isManager || /treasurer/i.test(name));
+  return isAdministrator || isTreasurer || isManagerOrTreasurer;
+}
+
+/** Finds the guardians of people who have left the club, because they may still have to pay for them. */
+function guardiansOfFormerMembers(
+  userIds: ReadonlySet<number>,
+  { world, club, clubRecord }: Session,
+): number[] {
+  const formerMembers = directoryOf(world).left.get(club);
+  const formerMemberIds = [...userIds].filter((id) => !world.membership(club, id));
+  return formerMemberIds.flatMap((id) =>
+    guardianIdsOf(formerMembers?.get(id) ?? {}, clubRecord.addressBookId),
   );
-  session.push('invoicesChanged', {}, [...readers, ...parents]);
 }

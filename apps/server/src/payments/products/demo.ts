@@ -29,33 +29,36 @@ function createProductType(
   key: ProductTypeRecord['key'],
   title: string,
   description: string,
-) {
+): ProductTypeRecord {
   return { stripeProductTypeId, key, title, description };
 }
 
-/** Makes up the products of a demo club. The ticket for the winter ball has to be the first one. */
-export function createDemoProducts(world: World, club: string, [now, before]: ClubSeason[]): Product[] {
-  const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
-  if (!teams.length || !now) return [];
+/** Creates products with consecutive ids. */
+class DemoProducts {
+  readonly products: Product[] = [];
 
-  const isJunior = ({ name }: { name: string }) => /Under|Year|Mini/.test(name);
-  const juniors = teams.filter(isJunior).map(({ teamId }) => teamId);
-  const adults = teams.filter((team) => !isJunior(team)).map(({ teamId }) => teamId);
-  const currency = world.clubs.get(club)?.currency.toLowerCase() ?? 'gbp';
-  const products: Product[] = [];
-  const add = (kind: ProductType, title: string, cost: number, fields: Partial<Product> = {}) => {
-    const stripeProductId = products.length + 1;
-    products.push({
+  constructor(
+    private readonly season: ClubSeason,
+    private readonly currency: string,
+  ) {}
+
+  private get nextProductId(): number {
+    return this.products.length + 1;
+  }
+
+  add(type: ProductType, title: string, cost: number, fields: Partial<Product> = {}): void {
+    const stripeProductId = this.nextProductId;
+    this.products.push({
       stripeProductId,
-      stripeProductTypeId: kind,
+      stripeProductTypeId: type,
       title,
       displayName: null,
       description: '',
-      currency,
+      currency: this.currency,
       vat: 0,
       cost,
       costCash: cost,
-      clubSeasonId: now.clubSeasonId,
+      clubSeasonId: this.season.clubSeasonId,
       instalmentCount: 1,
       instalmentCost: 0,
       instalmentPeriod: -1,
@@ -67,85 +70,133 @@ export function createDemoProducts(world: World, club: string, [now, before]: Cl
       boughtContactLabelIds: [],
       concessionaryProducts: [],
       displayOptions: null,
-      autoPay: kind !== ProductType.Ticket,
+      autoPay: type !== ProductType.Ticket,
       clubMedias: [],
       currentStripeInvoiceProductId: 10_000 + stripeProductId,
-      createdTimestamp: now.startTimestamp,
+      createdTimestamp: this.season.startTimestamp,
       deletedTimestamp: -1,
       ...fields,
     });
-  };
-  /** Creates other sizes or lower prices for the next product. */
-  const options = (costs: Record<string, number>): { concessionaryProducts: Concession[] } => {
-    const baseProductId = products.length + 1;
-    const concessionaryProducts = Object.entries(costs).map(([concessionType, cost], at) => {
-      const stripeProductId = 1000 * (at + 1) + baseProductId;
-      const price = { cost, costCash: cost, currentStripeInvoiceProductId: 10_000 + stripeProductId };
-      const concession = { stripeConcessionId: concessionIds[concessionType] ?? 9, concessionType };
-      const row = { stripeProductId, baseProductId, title: concessionType, ...price, deletedTimestamp: -1 };
-      return { ...row, concession };
-    });
-    return { concessionaryProducts };
-  };
-  const required = { requiredByTeams: true, requiredDueDate: now.startTimestamp + 45 * DAY_MS };
-  const photo = (kind: SceneKind) => ({ clubMedias: [productPhoto(world, club, kind)] });
-  const sold = { displayOptions: { paymentPage: true, newsfeed: true, checkout: true } };
-  add(ProductType.Ticket, 'Winter ball ticket', 25, { canDefer: true });
-  add(ProductType.MatchFee, 'Match fee', 8, options({ Student: 4 }));
-  if (juniors.length) {
-    add(ProductType.MatchFee, 'Junior match fee', 3, { contactLabelIds: juniors });
   }
-  add(ProductType.Ticket, 'Social evening', 12, options({ 'Under 16': 6 }));
-  add(ProductType.Ticket, 'Training session', 5);
-  add(ProductType.Pass, '10-session training pass', 40, {
-    displayOptions: { newsfeed: true, membershipOptions: true },
-  });
-  add(ProductType.Fine, 'Late for kick-off', 2);
-  add(ProductType.Fine, 'Red card', 15);
-  const forAdults = { contactLabelIds: adults, ...required };
-  add(ProductType.Membership, 'Adult membership', 180, { ...options({ Student: 90 }), ...forAdults });
-  add(ProductType.Membership, 'Junior membership', 95, { contactLabelIds: juniors, ...required });
-  if (before) {
-    add(ProductType.MatchFee, 'Match fee', 7, { clubSeasonId: before.clubSeasonId });
+
+  /** Adds a product that is also sold in other sizes or at lower prices. `prices` has their names and prices. */
+  addWithConcessions(
+    type: ProductType,
+    title: string,
+    cost: number,
+    prices: Record<string, number>,
+    fields: Partial<Product> = {},
+  ): void {
+    const baseProductId = this.nextProductId;
+    const concessionaryProducts = Object.entries(prices).map(([name, price], index) =>
+      createDemoConcession(baseProductId, index, name, price),
+    );
+    this.add(type, title, cost, { concessionaryProducts, ...fields });
   }
-  add(ProductType.Pass, '5-session training pass', 22, {
-    displayOptions: { newsfeed: true, membershipOptions: true },
-  });
-  const hoodie = products.length + 1;
-  add(ProductType.Merchandise, 'Club hoodie', 32, {
-    ...photo('lineUp'),
-    ...options({ Small: 32, Large: 32 }),
-    displayOptions: {
-      ...sold.displayOptions,
-      selectionPrompt: 'Size',
-      displayOrder: [1000 + hoodie, hoodie, 2000 + hoodie],
-    },
-    displayName: 'Medium',
-    vat: 0.2,
-    description: 'Warm, and in our colours.',
-  });
-  add(ProductType.Merchandise, 'Water bottle', 6.5, { ...sold, ...photo('training'), vat: 0.2 });
-  add(ProductType.Donation, 'New floodlights', 10, {
-    ...sold,
-    ...photo('ground'),
-    description: 'So that we can train in the winter.',
-  });
-  const instalments = { instalmentCount: 3, instalmentCost: 60, instalmentCostCash: 60, instalmentPeriod: 1 };
-  add(ProductType.Membership, 'Adult membership in instalments', 60, {
-    contactLabelIds: adults,
-    ...instalments,
-  });
-  return products;
 }
 
-const concessionIds: Record<string, number> = { Student: 1, 'Under 16': 2, Small: 3, Large: 4 };
+function createDemoConcession(baseProductId: number, index: number, name: string, cost: number): Concession {
+  const stripeProductId = concessionProductId(baseProductId, index);
+  return {
+    stripeProductId,
+    baseProductId,
+    title: name,
+    cost,
+    costCash: cost,
+    currentStripeInvoiceProductId: 10_000 + stripeProductId,
+    deletedTimestamp: -1,
+    concession: { stripeConcessionId: concessionTypeIds[name] ?? 9, concessionType: name },
+  };
+}
 
-function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
+const concessionProductId = (baseProductId: number, index: number): number =>
+  1000 * (index + 1) + baseProductId;
+
+const concessionTypeIds: Record<string, number> = { Student: 1, 'Under 16': 2, Small: 3, Large: 4 };
+
+/** Makes up the products of a demo club. The ticket for the winter ball has to be the first one. */
+export function createDemoProducts(
+  world: World,
+  club: string,
+  [currentSeason, previousSeason]: ClubSeason[],
+): Product[] {
+  const teams = world.teamsOf(club).filter(({ kind }) => kind === 'team');
+  if (!teams.length || !currentSeason) return [];
+
+  const isJuniorTeam = ({ name }: { name: string }) => /Under|Year|Mini/.test(name);
+  const juniorTeamIds = teams.filter(isJuniorTeam).map(({ teamId }) => teamId);
+  const adultTeamIds = teams.filter((team) => !isJuniorTeam(team)).map(({ teamId }) => teamId);
+  const currency = world.clubs.get(club)?.currency.toLowerCase() ?? 'gbp';
+  const demo = new DemoProducts(currentSeason, currency);
+  const { Ticket, MatchFee, Pass, Fine, Membership } = ProductType;
+  const required = { requiredByTeams: true, requiredDueDate: currentSeason.startTimestamp + 45 * DAY_MS };
+  const passOptions = { displayOptions: { newsfeed: true, membershipOptions: true } };
+
+  demo.add(Ticket, 'Winter ball ticket', 25, { canDefer: true });
+  demo.addWithConcessions(MatchFee, 'Match fee', 8, { Student: 4 });
+  if (juniorTeamIds.length) {
+    demo.add(MatchFee, 'Junior match fee', 3, { contactLabelIds: juniorTeamIds });
+  }
+  demo.addWithConcessions(Ticket, 'Social evening', 12, { 'Under 16': 6 });
+  demo.add(Ticket, 'Training session', 5);
+  demo.add(Pass, '10-session training pass', 40, passOptions);
+  demo.add(Fine, 'Late for kick-off', 2);
+  demo.add(Fine, 'Red card', 15);
+  const forAdults = { contactLabelIds: adultTeamIds, ...required };
+  demo.addWithConcessions(Membership, 'Adult membership', 180, { Student: 90 }, forAdults);
+  demo.add(Membership, 'Junior membership', 95, { contactLabelIds: juniorTeamIds, ...required });
+  if (previousSeason) {
+    demo.add(MatchFee, 'Match fee', 7, { clubSeasonId: previousSeason.clubSeasonId });
+  }
+  demo.add(Pass, '5-session training pass', 22, passOptions);
+  addDemoMerchandise(demo, world, club);
+  demo.add(Membership, 'Adult membership in instalments', 60, {
+    contactLabelIds: adultTeamIds,
+    instalmentCount: 3,
+    instalmentCost: 60,
+    instalmentCostCash: 60,
+    instalmentPeriod: 1,
+  });
+  return demo.products;
+}
+
+/** Adds what members can buy in the shop, with pictures. */
+function addDemoMerchandise(demo: DemoProducts, world: World, club: string): void {
+  const displayOptions = { paymentPage: true, newsfeed: true, checkout: true };
+  const hoodieId = demo.products.length + 1;
+  const smallHoodieId = concessionProductId(hoodieId, 0);
+  const largeHoodieId = concessionProductId(hoodieId, 1);
+  const hoodieSizes = { Small: 32, Large: 32 };
+  demo.addWithConcessions(ProductType.Merchandise, 'Club hoodie', 32, hoodieSizes, {
+    displayName: 'Medium',
+    description: 'Warm, and in our colours.',
+    vat: 0.2,
+    clubMedias: [createProductPhoto(world, club, 'lineUp')],
+    displayOptions: {
+      ...displayOptions,
+      selectionPrompt: 'Size',
+      displayOrder: [smallHoodieId, hoodieId, largeHoodieId],
+    },
+  });
+  demo.add(ProductType.Merchandise, 'Water bottle', 6.5, {
+    vat: 0.2,
+    clubMedias: [createProductPhoto(world, club, 'training')],
+    displayOptions,
+  });
+  demo.add(ProductType.Donation, 'New floodlights', 10, {
+    description: 'So that we can train in the winter.',
+    clubMedias: [createProductPhoto(world, club, 'ground')],
+    displayOptions,
+  });
+}
+
+function createProductPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
   const { dravoVoucherId, branding } = world.clubs.get(club)!;
   const colours: [string, string] = [branding.bgColor ?? '#7b1e3e', branding.highlight ?? '#8fcbec'];
   const folder = `clubs/${dravoVoucherId}/media/product-${kind}`;
   const path = `${folder}/originals/original.jpg`;
-  storageOf(world).saveWhenNeeded(path, () => new FileResponse('image/svg+xml', drawScene(kind, 7, colours)));
+  const drawPhoto = () => new FileResponse('image/svg+xml', drawScene(kind, 7, colours));
+  storageOf(world).saveWhenNeeded(path, drawPhoto);
   return createMedia(world, {
     dravoVoucherId,
     mediaDirectory: folder,
@@ -167,23 +218,19 @@ function productPhoto(world: World, club: string, kind: SceneKind): ClubMedia {
 /** Groups the demo’s passes, so that they are sold as one product in several sizes. */
 export function createDemoGroups(products: Product[]): ProductGroup[] {
   const passes = products.filter(({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Pass);
-  const [first] = passes;
-  if (!first || passes.length < 2) return [];
+  const [firstPass] = passes;
+  if (!firstPass || passes.length < 2) return [];
 
-  const linkedProducts = passes.map(({ stripeProductId, title }) => ({
-    stripeProductId,
-    groupDisplayName: title,
-  }));
-  const heading = 'Training passes';
-  const description = 'Cheaper than paying each time, and valid for the whole season.';
-  return [
-    {
-      productGroupId: 1,
-      clubSeasonId: first.clubSeasonId,
-      heading,
-      description,
-      linkedProducts,
-      clubMedia: null,
-    },
-  ];
+  const group = {
+    productGroupId: 1,
+    clubSeasonId: firstPass.clubSeasonId,
+    heading: 'Training passes',
+    description: 'Cheaper than paying each time, and valid for the whole season.',
+    linkedProducts: passes.map(({ stripeProductId, title }) => ({
+      stripeProductId,
+      groupDisplayName: title,
+    })),
+    clubMedia: null,
+  };
+  return [group];
 }

@@ -17,6 +17,7 @@ import { openPayer, openPrice } from '../record-access';
 import { createInvoiceProduct, isExistingProduct, productName, shopOf } from './shop';
 
 const TYPES_WITH_FREE_AMOUNT: number[] = [ProductType.Fine, ProductType.Donation];
+/** People can buy these even if the club has declined them, or for a team of somebody else in their family. */
 const TYPES_FOR_EVERYBODY: number[] = [ProductType.Merchandise, ProductType.Donation];
 const TYPES_SOLD_AT_EVENTS: number[] = [
   ProductType.MatchFee,
@@ -24,8 +25,9 @@ const TYPES_SOLD_AT_EVENTS: number[] = [
   ProductType.Pass,
   ProductType.Fine,
 ];
-
 const TYPES_CHARGED_AT_MATCHES: number[] = [ProductType.MatchFee, ProductType.Fine];
+
+const MAX_NOTES_LENGTH = 2000;
 
 /** An item of a sale with its current product and price. */
 export interface SaleLine extends InvoiceItem {
@@ -49,7 +51,7 @@ type SellingEvent = Pick<
   Partial<Pick<EventFixture, 'publishOptions' | 'eventType'>>;
 
 interface Sale {
-  /** The person who pays. */
+  /** The id of the person who pays. */
   payer: number;
   /** The event at which the item is sold. */
   event?: SellingEvent;
@@ -57,7 +59,7 @@ interface Sale {
   clubSeasonId?: number;
   /** Whether a manager of the event is charging invited people. */
   isEventManager?: boolean;
-  /** The invoices that this sale replaces. */
+  /** The ids of the invoices that this sale replaces. */
   replaced?: readonly number[];
 }
 
@@ -70,33 +72,37 @@ export function checkAndPriceItems(
   sale: Sale,
   session: Session,
 ): [SaleLine, ...SaleLine[]] {
-  const [first, ...others] = items.map((item) => createSaleLine(item, session));
-  refuseUnless(first, 'There is nothing to pay');
-  const lines: [SaleLine, ...SaleLine[]] = [first, ...others];
-  const isFree = lines.every(({ product, price }) => !product.treasurerProduct && !price.treasurerProduct);
-  refuseUnless(session.canManagePayments || isFree, 'Only treasurers can assign this');
+  const [firstLine, ...otherLines] = items.map((item) => createSaleLine(item, session));
+  refuseUnless(firstLine, 'There is nothing to pay');
+  const lines: [SaleLine, ...SaleLine[]] = [firstLine, ...otherLines];
+  const isOnlyForTreasurers = lines.some(
+    ({ product, price }) => product.treasurerProduct || price.treasurerProduct,
+  );
+  refuseUnless(session.canManagePayments || !isOnlyForTreasurers, 'Only treasurers can assign this');
+
   const { payer, event, clubSeasonId, isEventManager = false } = sale;
-  const people = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
-  const isMembers = canRequestPaymentFor(session, payer, people);
-  const isAsked = isEventManager || isMembers;
-  if (!isAsked) {
-    refuseUnless(session.canActFor(payer), 'You can’t ask this member to pay');
-  }
+  const buyerIds = lines.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payer));
+  const canChargeMembers = canRequestPaymentFor(session, payer, buyerIds);
+  const canCharge = isEventManager || canChargeMembers;
+  refuseUnless(canCharge || session.canActFor(payer), 'You can’t ask this member to pay');
+  // Managers of an event may only charge people from other teams for certain things.
+  const guestEvent = isEventManager && !canChargeMembers ? event : undefined;
+
   for (const line of lines) {
-    const isSame = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
-    refuseUnless(session.canManagePayments || isSame, 'This belongs to another season');
+    const isSameSeason = clubSeasonId === undefined || line.product.clubSeasonId === clubSeasonId;
+    refuseUnless(session.canManagePayments || isSameSeason, 'This belongs to another season');
     if (event) {
-      refuseUnlessSoldAtEvent(line, event, isAsked);
+      refuseUnlessSoldAtEvent(line, event, canCharge);
     }
-    if (event && isEventManager && !isMembers) {
-      refuseUnfairGuestCharge(line, event);
+    if (guestEvent) {
+      refuseUnfairGuestCharge(line, guestEvent);
     }
-    if (!isAsked) {
+    if (!canCharge) {
       refuseUnlessCanBuy(line, { event, clubSeasonId }, session);
     }
   }
-  if (event && isEventManager && !isMembers) {
-    refuseTooManyFines(lines, { ...sale, event }, session);
+  if (guestEvent) {
+    refuseTooManyFines(lines, { ...sale, event: guestEvent }, session);
   }
   return lines;
 }
@@ -106,84 +112,93 @@ const MAX_FINES_PER_GUEST = 5;
 
 function refuseTooManyFines(
   lines: readonly SaleLine[],
-  { payer, event: { eventFixtureId }, replaced = [] }: Sale & { event: SellingEvent },
+  { payer, event, replaced = [] }: Sale & { event: SellingEvent },
   { world, club }: Session,
 ): void {
-  const finesIn = (items: readonly InvoiceItem[]) =>
-    items.filter(({ stripeInvoiceProduct: one }) => one.stripeProductTypeId === ProductType.Fine).length;
-  const known = ledgerOf(world)(club).findInvoices(
-    (one) =>
-      one.eventFixtureId === eventFixtureId &&
-      one.userAccountId === payer &&
-      !replaced.includes(one.stripeInvoiceId),
+  const newFineCount = countFines(lines);
+  if (!newFineCount) return;
+
+  const otherInvoices = ledgerOf(world)(club).findInvoices(
+    (invoice) =>
+      invoice.eventFixtureId === event.eventFixtureId &&
+      invoice.userAccountId === payer &&
+      !replaced.includes(invoice.stripeInvoiceId),
   );
-  const fines = finesIn([...lines, ...known.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems)]);
-  refuseUnless(!finesIn(lines) || fines <= MAX_FINES_PER_GUEST, 'That’s too many fines for one event');
+  const otherItems = otherInvoices.flatMap(({ stripeInvoiceItems }) => stripeInvoiceItems);
+  const fineCount = newFineCount + countFines(otherItems);
+  refuseUnless(fineCount <= MAX_FINES_PER_GUEST, 'That’s too many fines for one event');
 }
 
-function createSaleLine(
-  { stripeInvoiceProductId, userAccountId: named, notes, amount }: RequestedItem,
-  session: Session,
-): SaleLine {
-  const found = openPrice(session, stripeInvoiceProductId, 'see');
-  const price = found.concession ?? found.product;
+const countFines = (items: readonly InvoiceItem[]): number =>
+  items.filter(({ stripeInvoiceProduct }) => stripeInvoiceProduct.stripeProductTypeId === ProductType.Fine)
+    .length;
+
+/** Finds the current price of an item, and the person who gets it. For a fine or donation, the amount can be chosen. */
+function createSaleLine(item: RequestedItem, session: Session): SaleLine {
+  const { product, concession } = openPrice(session, item.stripeInvoiceProductId, 'see');
+  const price = concession ?? product;
+  const isOnSale = isExistingProduct(product) && isExistingProduct(price);
   // Name the product, because there may be several in the basket.
-  refuseUnless(
-    isExistingProduct(found.product) && isExistingProduct(price),
-    `“${productName(found.product, found.concession)}” isn’t on sale at the moment`,
-  );
-  const userAccountId = isMissingId(named) ? 0 : openPayer(session, named, 'see').userAccountId;
-  const stripeInvoiceProduct = createInvoiceProduct(found.product, found.concession);
-  if (TYPES_WITH_FREE_AMOUNT.includes(found.product.stripeProductTypeId)) {
-    const asked = amount || stripeInvoiceProduct.cost;
-    refuseUnless(isValidPrice(asked) && asked > 0, 'Please enter an amount');
-    Object.assign(stripeInvoiceProduct, { cost: asked, costCash: asked });
+  refuseUnless(isOnSale, `“${productName(product, concession)}” isn’t on sale at the moment`);
+  const isGuest = isMissingId(item.userAccountId);
+  const userAccountId = isGuest ? 0 : openPayer(session, item.userAccountId, 'see').userAccountId;
+  const stripeInvoiceProduct = createInvoiceProduct(product, concession);
+  if (TYPES_WITH_FREE_AMOUNT.includes(product.stripeProductTypeId)) {
+    const amount = item.amount || stripeInvoiceProduct.cost;
+    refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
+    stripeInvoiceProduct.cost = amount;
+    stripeInvoiceProduct.costCash = amount;
   }
-  const text = String(notes ?? '').slice(0, 2000);
-  return { userAccountId, notes: text, stripeInvoiceProduct, product: found.product, price };
+  const notes = String(item.notes ?? '').slice(0, MAX_NOTES_LENGTH);
+  return { userAccountId, notes, stripeInvoiceProduct, product, price };
 }
 
 /**
  * Refuses an item that can’t be sold at this event. Members can only buy what the event offers. Managers can charge for
  * everything that is sold at events.
  */
-function refuseUnlessSoldAtEvent({ product }: SaleLine, event: SellingEvent, isAsked: boolean): void {
+function refuseUnlessSoldAtEvent({ product }: SaleLine, event: SellingEvent, canCharge: boolean): void {
+  const { stripeProductId, stripeProductTypeId } = product;
   refuseUnless(isExistingEvent(event), 'This event has been deleted');
-  const isOff = isCancelled(event) && isTicketOrFee(product.stripeProductTypeId);
-  refuseUnless(!isOff, 'The event was cancelled, so there’s nothing to pay');
-  refuseUnless(TYPES_SOLD_AT_EVENTS.includes(product.stripeProductTypeId), 'This isn’t sold at events');
-  const isSold = event.stripeProductIds?.includes(product.stripeProductId);
-  refuseUnless(isAsked || isSold, 'This isn’t sold at this event');
+  const isForCancelledEvent = isCancelled(event) && isTicketOrFee(stripeProductTypeId);
+  refuseUnless(!isForCancelledEvent, 'The event was cancelled, so there’s nothing to pay');
+  refuseUnless(TYPES_SOLD_AT_EVENTS.includes(stripeProductTypeId), 'This isn’t sold at events');
+  const isOffered = event.stripeProductIds?.includes(stripeProductId);
+  refuseUnless(canCharge || isOffered, 'This isn’t sold at this event');
 }
 
 /**
  * Refuses an item that a guest from another team can’t be charged for. Guests only pay for what the event sells, or at
  * a match for fees and fines, and always at the club’s price.
  */
-function refuseUnfairGuestCharge(
-  { product, price, stripeInvoiceProduct }: SaleLine,
-  event: SellingEvent,
-): void {
-  const { stripeProductId, stripeProductTypeId } = product;
-  const isPlayers = event.eventType === 'Fixture' && TYPES_CHARGED_AT_MATCHES.includes(stripeProductTypeId);
-  const isSold = isPlayers || event.stripeProductIds?.includes(stripeProductId);
-  refuseUnless(isSold, 'This isn’t sold at this event');
+function refuseUnfairGuestCharge(line: SaleLine, event: SellingEvent): void {
+  const { product, price, stripeInvoiceProduct } = line;
+  const isMatch = event.eventType === 'Fixture';
+  const isChargedToPlayers = isMatch && TYPES_CHARGED_AT_MATCHES.includes(product.stripeProductTypeId);
+  const isOffered = event.stripeProductIds?.includes(product.stripeProductId);
+  refuseUnless(isChargedToPlayers || isOffered, 'This isn’t sold at this event');
   refuseUnless(stripeInvoiceProduct.cost === price.cost, 'People from other teams pay the club’s price');
 }
 
 /** Whether members may buy tickets for guests, who can also be other members. */
-const canBuyForGuests = ({ product }: SaleLine, event?: SellingEvent): boolean =>
-  !!event?.publishOptions?.allowGuests && product.stripeProductTypeId === ProductType.Ticket;
+function canBuyForGuests({ product }: SaleLine, event?: SellingEvent): boolean {
+  const allowsGuests = !!event?.publishOptions?.allowGuests;
+  return allowsGuests && product.stripeProductTypeId === ProductType.Ticket;
+}
 
 /** Whether a pass of an earlier season is still sold because of a future event. Newer passes replace it. */
 function isPassForUpcomingEvent(product: Product, { world, club }: Session): boolean {
   if (product.stripeProductTypeId !== ProductType.Pass) return false;
+
   const { products } = shopOf(world)(club);
-  const sells = ({ stripeProductIds = [] }: SellingEvent) =>
-    stripeProductIds.includes(product.stripeProductId) &&
-    withoutPreviousPasses(stripeProductIds.flatMap((id) => products.get(id) ?? [])).includes(product);
+  const sellsPass = ({ stripeProductIds = [] }: SellingEvent) => {
+    if (!stripeProductIds.includes(product.stripeProductId)) return false;
+
+    const soldProducts = stripeProductIds.flatMap((id) => products.get(id) ?? []);
+    return withoutPreviousPasses(soldProducts).includes(product);
+  };
   return [...eventsOf(world)(club).values()].some(
-    (event) => isExistingEvent(event) && isUpcoming(event) && sells(event),
+    (event) => isExistingEvent(event) && isUpcoming(event) && sellsPass(event),
   );
 }
 
@@ -193,43 +208,68 @@ function refuseUnlessCanBuy(
   { event, clubSeasonId }: Pick<Sale, 'event' | 'clubSeasonId'>,
   session: Session,
 ): void {
-  const { product, userAccountId } = line;
-  const { world, club } = session;
-  const { stripeProductTypeId, contactLabelIds, displayOptions } = product;
-  refuseUnless(stripeProductTypeId !== ProductType.Fine, 'You can’t ask this member to pay');
-  const shop = shopOf(world)(club);
-  const season = shop.getSeason(product.clubSeasonId);
-  const isRunning = !isArchivedSeason(season) || shop.currentSeason(false) === season;
-  const isOpen = season.live && (isRunning || !!event || isPassForUpcomingEvent(product, session));
-  const isSold = isOnSale(product) && (isOpen || season.clubSeasonId === clubSeasonId);
-  refuseUnless(isSold, `“${product.title}” isn’t on sale at the moment`);
-  const isGuest = canBuyForGuests(line, event);
-  if (userAccountId <= 0 || (isGuest && !session.canActFor(userAccountId))) return;
+  const { product, userAccountId: buyerId } = line;
+  refuseUnless(product.stripeProductTypeId !== ProductType.Fine, 'You can’t ask this member to pay');
+  const canBuyNow = isSoldNow(product, { event, clubSeasonId }, session);
+  refuseUnless(canBuyNow, `“${product.title}” isn’t on sale at the moment`);
+  const canBeGuest = canBuyForGuests(line, event);
+  const isOwnFamily = session.canActFor(buyerId);
+  const isGuest = buyerId <= 0 || (canBeGuest && !isOwnFamily);
+  if (isGuest) return;
 
-  refuseUnless(session.canActFor(userAccountId), 'You can’t buy this for another member');
-  const teams = new Set(withThoseBelow({ world, club }, contactLabelIds));
-  const isOn = ({ roles, waiting }: Member) =>
-    teams.has(waiting?.teamId ?? 0) ||
-    // Guardians are only on the team for their children.
-    roles.some(({ name, teamId }) => name !== 'Guardian' && teams.has(teamId));
-  const buyer = world.membership(club, userAccountId);
+  refuseUnless(isOwnFamily, 'You can’t buy this for another member');
+  refuseUnlessMeantFor(buyerId, product, canBeGuest, session);
+  refuseIfTooYoung(buyerId, product, session);
+}
+
+/** Whether members can buy a product at the moment. `clubSeasonId` is the season of an invoice that they change. */
+function isSoldNow(
+  product: Product,
+  { event, clubSeasonId }: Pick<Sale, 'event' | 'clubSeasonId'>,
+  session: Session,
+): boolean {
+  const shop = shopOf(session.world)(session.club);
+  const season = shop.getSeason(product.clubSeasonId);
+  const isCurrentSeason = !isArchivedSeason(season) || shop.currentSeason(false) === season;
+  const isSeasonOpen =
+    season.live && (isCurrentSeason || !!event || isPassForUpcomingEvent(product, session));
+  return isOnSale(product) && (isSeasonOpen || season.clubSeasonId === clubSeasonId);
+}
+
+/** Refuses a product that is for other teams, or only for people whom the club has accepted. */
+function refuseUnlessMeantFor(
+  buyerId: number,
+  product: Product,
+  canBeGuest: boolean,
+  session: Session,
+): void {
+  const { world, club } = session;
+  const buyer = world.membership(club, buyerId);
+  const wasDeclined = isDeclined(world, buyer);
   // People whom the club has declined can’t use most products, so they can’t buy them. Guests of members and buyers of
   // merchandise don’t have to be accepted.
-  const isOut = isDeclined(world, buyer);
-  const mayHave = !isOut || isGuest || TYPES_FOR_EVERYBODY.includes(stripeProductTypeId);
-  refuseUnless(mayHave, 'The club has declined this person’s request');
-  const isForFamily = TYPES_FOR_EVERYBODY.includes(stripeProductTypeId);
-  const isMeant =
-    !teams.size ||
-    (isOut && isGuest) ||
-    (!!buyer && isOn(buyer)) ||
-    // Families can also buy merchandise for the team of one of their members.
-    (isForFamily && world.members(club).some((one) => session.canActFor(one.userAccountId) && isOn(one)));
-  refuseUnless(isMeant, 'This is for other teams');
-  const age = ageOf(world.personIn(club, userAccountId)?.dob);
-  const minimumAge = displayOptions?.minimumAge ?? -1;
-  refuseUnless(
-    minimumAge < 1 || age === 'Unknown' || age >= minimumAge,
-    `This is for people aged ${minimumAge} or over`,
-  );
+  const isForEverybody = TYPES_FOR_EVERYBODY.includes(product.stripeProductTypeId);
+  const canHaveProduct = !wasDeclined || canBeGuest || isForEverybody;
+  refuseUnless(canHaveProduct, 'The club has declined this person’s request');
+
+  const teamIds = new Set(withThoseBelow({ world, club }, product.contactLabelIds));
+  const isOnTeam = ({ roles, waiting }: Member) => {
+    // Guardians are only on the team for their children.
+    const ownRoles = roles.filter(({ name }) => name !== 'Guardian');
+    return teamIds.has(waiting?.teamId ?? 0) || ownRoles.some(({ teamId }) => teamIds.has(teamId));
+  };
+  const isForAllTeams = !teamIds.size;
+  const isDeclinedGuest = wasDeclined && canBeGuest;
+  if (isForAllTeams || isDeclinedGuest || (buyer && isOnTeam(buyer))) return;
+
+  // Families can also buy merchandise for the team of one of their members.
+  const family = world.members(club).filter(({ userAccountId }) => session.canActFor(userAccountId));
+  refuseUnless(isForEverybody && family.some(isOnTeam), 'This is for other teams');
+}
+
+function refuseIfTooYoung(buyerId: number, product: Product, { world, club }: Session): void {
+  const minimumAge = product.displayOptions?.minimumAge ?? -1;
+  const age = ageOf(world.personIn(club, buyerId)?.dob);
+  const isOldEnough = minimumAge < 1 || age === 'Unknown' || age >= minimumAge;
+  refuseUnless(isOldEnough, `This is for people aged ${minimumAge} or over`);
 }

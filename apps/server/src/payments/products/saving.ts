@@ -1,7 +1,14 @@
 import { MAX_INSTALMENTS } from '@common/invoices';
 import { isValidPrice } from '@common/money';
 import type { ClubMedia } from '@common/wire/media';
-import type { Concession, Price, Product, SentConcession, SentProduct } from '@common/wire/payments/products';
+import type {
+  Concession,
+  ConcessionType,
+  Price,
+  Product,
+  SentConcession,
+  SentProduct,
+} from '@common/wire/payments/products';
 import { productWriters } from '@common/writers';
 import {
   type HandlerRequest,
@@ -27,86 +34,124 @@ import {
 } from './shop';
 
 const INSTALMENT_PERIODS: Product['instalmentPeriodType'][] = ['DAYS', 'WEEKS', 'MONTHS', 'YEARS'];
+/** Instalments must be fewer than this many days, weeks, months or years apart. */
+const INSTALMENT_PERIOD_LIMIT = 400;
 
 /** The app recognises this error by the text of the database. */
 const TITLE_TAKEN_MESSAGE = 'duplicate key value violates unique constraint "stripe_product_title_sk"';
 
 export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, session: Session): Product {
-  const { stripeProduct: sent, concessions, clubMediaIds } = request;
+  const { stripeProduct: sentProduct, concessions: sentConcessions, clubMediaIds } = request;
   const shop = shopOf(session.world)(session.club);
-  const known = isMissingId(sent.stripeProductId)
-    ? undefined
-    : openProduct(session, sent.stripeProductId, 'see');
-  refuseUnless(!known || isExistingProduct(known), 'This product was deleted');
-  // Somebody else may have changed the price since the person opened the product.
-  const isSeen =
-    !known ||
-    isMissingId(sent.currentStripeInvoiceProductId) ||
-    matchesId(sent.currentStripeInvoiceProductId, known.currentStripeInvoiceProductId);
-  refuseUnless(isSeen, `Somebody has just changed “${known?.title}”. Please check it again.`);
-  const before = known ?? createBlankProduct(shop);
-  const product: Product = { ...before, ...editableFields(sent), title: (sent.title ?? before.title).trim() };
-  product.costCash = sent.costCash ?? (known ? before.costCash : product.cost);
-  refuseUnless(product.title, 'A product needs a title');
-  refuseUnless(
-    productTypes.some(({ stripeProductTypeId }) => stripeProductTypeId === product.stripeProductTypeId),
-    'We can’t find this kind of product',
-  );
-  shop.getSeason(product.clubSeasonId);
-  const { title, clubSeasonId, instalmentCount, vat } = product;
-  refuseUnless(!shop.findByTitle(title, clubSeasonId, before.stripeProductId), TITLE_TAKEN_MESSAGE);
-  refuseUnless(vat >= 0 && vat < 1, 'The rate of the tax is wrong');
-  const isPlan =
-    Number.isInteger(instalmentCount) && instalmentCount > 0 && instalmentCount <= MAX_INSTALMENTS;
-  refuseUnless(isPlan, 'The number of instalments is wrong');
-  const { availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp = -1 } = product;
-  const times = [availableFromTimestamp, availableUntilTimestamp, paymentDueDateTimestamp];
-  const days = product.displayOptions?.fixedInstalmentDates ?? [];
-  const isPeriod =
-    product.instalmentPeriod < 400 && INSTALMENT_PERIODS.includes(product.instalmentPeriodType);
-  refuseUnless([...times, ...days].every(isValidTimestamp) && isPeriod, 'This isn’t a valid date');
-  const named = [...before.contactLabelIds, ...(before.boughtContactLabelIds ?? [])];
-  // Deleted teams stay in the list. If it became empty, the product would be for everybody.
-  const teams = new Set([...shop.world.teamsOf(shop.club).map(({ teamId }) => teamId), ...named]);
-  const labelIds = [...product.contactLabelIds, ...(product.boughtContactLabelIds ?? [])];
-  refuseUnless(
-    labelIds.every((id) => teams.has(id)),
-    'We can’t find this team',
-  );
-  checkPrices(product);
-  checkReceivingAccounts(shop, product, before);
-  // All memberships that a season requires have the same due date.
+  const existingProduct = findExistingProduct(sentProduct, session);
+  const previousProduct = existingProduct ?? createBlankProduct(shop);
+  const product: Product = { ...previousProduct, ...editableFields(sentProduct) };
+  product.title = (sentProduct.title ?? previousProduct.title).trim();
+  // A new product has the same price in cash, unless the club has set another one.
+  const defaultCashPrice = existingProduct ? existingProduct.costCash : product.cost;
+  product.costCash = sentProduct.costCash ?? defaultCashPrice;
+  checkProduct(product, previousProduct, shop);
   if (isRequiredMembership(product) && !hasRequiredDueDate(product)) {
-    const others = shop
-      .productsOfSeason(clubSeasonId)
-      .filter((other) => isExistingProduct(other) && isRequiredMembership(other));
-    product.requiredDueDate = others.find(hasRequiredDueDate)?.requiredDueDate;
+    product.requiredDueDate = findSharedDueDate(product, shop);
   }
 
-  product.stripeProductId = known?.stripeProductId ?? shop.nextProductId();
-  const rows = concessions.map((row) => createConcession(session, product, row));
-  const listed = new Set(rows.map(({ stripeProductId }) => stripeProductId));
-  const others = before.concessionaryProducts.filter(({ stripeProductId }) => !listed.has(stripeProductId));
-  product.concessionaryProducts = [...others, ...rows];
+  product.stripeProductId = existingProduct?.stripeProductId ?? shop.nextProductId();
+  const changedConcessions = sentConcessions.map((sent) => createConcession(session, product, sent));
+  const changedIds = new Set(changedConcessions.map(({ stripeProductId }) => stripeProductId));
+  const otherConcessions = previousProduct.concessionaryProducts.filter(
+    ({ stripeProductId }) => !changedIds.has(stripeProductId),
+  );
+  product.concessionaryProducts = [...otherConcessions, ...changedConcessions];
   product.clubMedias = findLibraryPictures(clubMediaIds, session);
-  renewChangedPriceIds(shop, product, known);
+  renewChangedPriceIds(shop, product, existingProduct);
   shop.products.set(product.stripeProductId, product);
   return product;
 }
 
+/** Finds the stored product, unless it is a new one. Refuses changes to a deleted product or an outdated price. */
+function findExistingProduct(
+  { stripeProductId, currentStripeInvoiceProductId }: WithUntrustedIds<SentProduct>,
+  session: Session,
+): Product | undefined {
+  if (isMissingId(stripeProductId)) return undefined;
+
+  const product = openProduct(session, stripeProductId, 'see');
+  refuseUnless(isExistingProduct(product), 'This product was deleted');
+  // Somebody else may have changed the price since the person opened the product.
+  const hasSeenPrice =
+    isMissingId(currentStripeInvoiceProductId) ||
+    matchesId(currentStripeInvoiceProductId, product.currentStripeInvoiceProductId);
+  refuseUnless(hasSeenPrice, `Somebody has just changed “${product.title}”. Please check it again.`);
+  return product;
+}
+
+/** Refuses a product with invalid fields. */
+function checkProduct(product: Product, previousProduct: Product, shop: Shop): void {
+  const { title, clubSeasonId, stripeProductTypeId, vat } = product;
+  refuseUnless(title, 'A product needs a title');
+  const hasKnownType = productTypes.some((type) => type.stripeProductTypeId === stripeProductTypeId);
+  refuseUnless(hasKnownType, 'We can’t find this kind of product');
+  // This refuses a season that doesn’t exist.
+  shop.getSeason(clubSeasonId);
+  const isTitleTaken = shop.findByTitle(title, clubSeasonId, previousProduct.stripeProductId);
+  refuseUnless(!isTitleTaken, TITLE_TAKEN_MESSAGE);
+  refuseUnless(vat >= 0 && vat < 1, 'The rate of the tax is wrong');
+  checkInstalments(product);
+  checkTeams(product, previousProduct, shop);
+  checkPrices(product);
+  checkReceivingAccounts(shop, product, previousProduct);
+}
+
+function checkInstalments(product: Product): void {
+  const { instalmentCount, instalmentPeriod, instalmentPeriodType, displayOptions } = product;
+  const isValidCount =
+    Number.isInteger(instalmentCount) && instalmentCount > 0 && instalmentCount <= MAX_INSTALMENTS;
+  refuseUnless(isValidCount, 'The number of instalments is wrong');
+  const dates = [
+    product.availableFromTimestamp,
+    product.availableUntilTimestamp,
+    product.paymentDueDateTimestamp ?? -1,
+    ...(displayOptions?.fixedInstalmentDates ?? []),
+  ];
+  const isValidPeriod =
+    instalmentPeriod < INSTALMENT_PERIOD_LIMIT && INSTALMENT_PERIODS.includes(instalmentPeriodType);
+  refuseUnless(dates.every(isValidTimestamp) && isValidPeriod, 'This isn’t a valid date');
+}
+
+/** Refuses teams that the club doesn’t have. */
+function checkTeams(product: Product, previousProduct: Product, shop: Shop): void {
+  const teamIdsOf = ({ contactLabelIds, boughtContactLabelIds = [] }: Product) => [
+    ...contactLabelIds,
+    ...boughtContactLabelIds,
+  ];
+  const existingIds = shop.world.teamsOf(shop.club).map(({ teamId }) => teamId);
+  // Deleted teams stay in the list. If it became empty, the product would be for everybody.
+  const allowedIds = new Set([...existingIds, ...teamIdsOf(previousProduct)]);
+  const hasOnlyAllowedTeams = teamIdsOf(product).every((id) => allowedIds.has(id));
+  refuseUnless(hasOnlyAllowedTeams, 'We can’t find this team');
+}
+
 const hasRequiredDueDate = ({ requiredDueDate = -1 }: Product) => requiredDueDate > 0;
+
+/** Finds the due date of the season’s other required memberships. All of them have the same one. */
+function findSharedDueDate({ clubSeasonId }: Product, shop: Shop): number | undefined {
+  const membership = shop
+    .productsOfSeason(clubSeasonId)
+    .find((other) => isExistingProduct(other) && isRequiredMembership(other) && hasRequiredDueDate(other));
+  return membership?.requiredDueDate;
+}
 
 /** Finds pictures in the club’s library. */
 export function findLibraryPictures(
-  ids: readonly UntrustedId[],
+  requestedIds: readonly UntrustedId[],
   { world, clubRecord }: Session,
 ): ClubMedia[] {
-  const own = [...mediaOf(world).values()].filter(
+  const clubPictures = [...mediaOf(world).values()].filter(
     ({ dravoVoucherId }) => dravoVoucherId === clubRecord.dravoVoucherId,
   );
-  return ids.flatMap((id, orderIndex) => {
-    const item = own.find(({ clubMediaId }) => matchesId(id, clubMediaId));
-    return item ? { ...item, orderIndex } : [];
+  return requestedIds.flatMap((id, orderIndex) => {
+    const picture = clubPictures.find(({ clubMediaId }) => matchesId(id, clubMediaId));
+    return picture ? { ...picture, orderIndex } : [];
   });
 }
 
@@ -114,21 +159,22 @@ export function findLibraryPictures(
  * Checks the accounts that receive the money. They must belong to the club, and can only be changed if the previous
  * account no longer exists.
  */
-function checkReceivingAccounts(shop: Shop, product: Product, before: Product): void {
+function checkReceivingAccounts(shop: Shop, product: Product, previousProduct: Product): void {
   const { cardAccounts, debitAccounts } = clubAccountsOf(shop.world).ofClub(shop.club);
-  const live = {
-    stripeConnectedAccountId: cardAccounts.flatMap((one) =>
-      one.deletedTimestamp === -1 ? one.stripeConnectedAccountId : [],
-    ),
-    goCardlessAccountId: debitAccounts.flatMap((one) =>
-      one.deleted < 1 && one.active ? one.goCardlessAccountId : [],
-    ),
+  const activeCardAccounts = cardAccounts.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
+  const activeDebitAccounts = debitAccounts.filter(({ deleted, active }) => deleted < 1 && active);
+  const activeIds = {
+    stripeConnectedAccountId: activeCardAccounts.map((account) => account.stripeConnectedAccountId),
+    goCardlessAccountId: activeDebitAccounts.map((account) => account.goCardlessAccountId),
   };
-  for (const kind of ['stripeConnectedAccountId', 'goCardlessAccountId'] as const) {
-    const [wanted = 0, known = 0] = [product[kind], before[kind]];
-    if (wanted === known) continue;
-    refuseUnless(!live[kind].includes(known), 'You can’t change this account while it’s still active');
-    refuseUnless(!wanted || live[kind].includes(wanted), 'The club has no such account');
+  for (const field of ['stripeConnectedAccountId', 'goCardlessAccountId'] as const) {
+    const newId = product[field] ?? 0;
+    const previousId = previousProduct[field] ?? 0;
+    if (newId === previousId) continue;
+
+    const canChange = !activeIds[field].includes(previousId);
+    refuseUnless(canChange, 'You can’t change this account while it’s still active');
+    refuseUnless(!newId || activeIds[field].includes(newId), 'The club has no such account');
   }
 }
 
@@ -162,51 +208,66 @@ function createBlankProduct(shop: Shop): Product {
 }
 
 /** Selects the fields that people may change. The server sets all others. */
-function editableFields({ displayname, ...sent }: WithUntrustedIds<SentProduct>): Partial<Product> {
-  const fields = { ...sent, displayName: displayname?.trim() || null } as Partial<Product>;
+function editableFields({ displayname, ...sentFields }: WithUntrustedIds<SentProduct>): Partial<Product> {
+  const fields = { ...sentFields, displayName: displayname?.trim() || null } as Partial<Product>;
   // The caller has already checked that the person may edit products.
-  const own = allowedChanges(fields, productWriters, () => true);
-  return Object.fromEntries(Object.entries(own).filter(([, value]) => value !== undefined));
+  const mayEdit = () => true;
+  const allowedFields = allowedChanges(fields, productWriters, mayEdit);
+  const definedFields = Object.entries(allowedFields).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(definedFields);
 }
 
+/** Creates a lower price or a size of a product from what the app has sent. Missing fields keep their values. */
 function createConcession(
   session: Session,
   product: Product,
   sent: WithUntrustedIds<SentConcession>,
 ): Concession {
   const shop = shopOf(session.world)(session.club);
-  const known = product.concessionaryProducts.find(({ stripeProductId }) =>
+  const existing = product.concessionaryProducts.find(({ stripeProductId }) =>
     matchesId(sent.stripeProductId, stripeProductId),
   );
-  refuseUnless(known || isMissingId(sent.stripeProductId), 'We can’t find this concession');
-  // If the club has deleted the type of this price, the app only knows its name. The price keeps it.
-  const { stripeConcessionId: typeId, concessionType: type = '' } = sent;
-  const isSame =
-    known &&
-    (matchesId(typeId, known.concession.stripeConcessionId) ||
-      [known.concession.concessionType, ''].includes(type.trim()));
-  const concession = isSame ? known.concession : findOrCreateConcessionType(session, sent);
-  const { cost = known?.cost ?? product.cost, displayname } = sent;
-  const row: Concession = {
-    stripeProductId: known?.stripeProductId ?? shop.nextProductId(),
+  refuseUnless(existing || isMissingId(sent.stripeProductId), 'We can’t find this concession');
+  const type = findConcessionType(session, sent, existing);
+  const cost = sent.cost ?? existing?.cost ?? product.cost;
+  const instalmentCashPrice = sent.instalmentCostCash ?? sent.instalmentCost;
+  const concession: Concession = {
+    stripeProductId: existing?.stripeProductId ?? shop.nextProductId(),
     baseProductId: product.stripeProductId,
-    title: concession.concessionType,
-    displayName: displayname?.trim() || null,
-    description: sent.description ?? known?.description ?? '',
-    accountsReference: sent.accountsReference ?? known?.accountsReference,
+    title: type.concessionType,
+    displayName: sent.displayname?.trim() || null,
+    description: sent.description ?? existing?.description ?? '',
+    accountsReference: sent.accountsReference ?? existing?.accountsReference,
     cost,
-    costCash: sent.costCash ?? known?.costCash ?? cost,
-    instalmentCost: sent.instalmentCost ?? known?.instalmentCost ?? 0,
-    instalmentCostCash: sent.instalmentCostCash ?? sent.instalmentCost ?? known?.instalmentCostCash ?? 0,
-    treasurerProduct: sent.treasurerProduct ?? known?.treasurerProduct ?? false,
-    boughtContactLabelIds: existingTeamIds(sent.boughtContactLabelIds, shop) ?? known?.boughtContactLabelIds,
-    displayOptions: sent.displayOptions ?? known?.displayOptions ?? null,
-    currentStripeInvoiceProductId: known?.currentStripeInvoiceProductId ?? -1,
-    deletedTimestamp: known?.deletedTimestamp ?? -1,
-    concession,
+    costCash: sent.costCash ?? existing?.costCash ?? cost,
+    instalmentCost: sent.instalmentCost ?? existing?.instalmentCost ?? 0,
+    instalmentCostCash: instalmentCashPrice ?? existing?.instalmentCostCash ?? 0,
+    treasurerProduct: sent.treasurerProduct ?? existing?.treasurerProduct ?? false,
+    boughtContactLabelIds:
+      existingTeamIds(sent.boughtContactLabelIds, shop) ?? existing?.boughtContactLabelIds,
+    displayOptions: sent.displayOptions ?? existing?.displayOptions ?? null,
+    currentStripeInvoiceProductId: existing?.currentStripeInvoiceProductId ?? -1,
+    deletedTimestamp: existing?.deletedTimestamp ?? -1,
+    concession: type,
   };
-  checkPrices(row);
-  return row;
+  checkPrices(concession);
+  return concession;
+}
+
+/** Returns the type that a price already has, or finds or creates another one if the person has changed it. */
+function findConcessionType(
+  session: Session,
+  sent: WithUntrustedIds<SentConcession>,
+  existing: Concession | undefined,
+): Concession['concession'] {
+  if (!existing) return findOrCreateConcessionType(session, sent);
+
+  const { stripeConcessionId, concessionType } = existing.concession;
+  const sentName = sent.concessionType?.trim() ?? '';
+  // If the club has deleted the type of this price, the app only knows its name. The price keeps it.
+  const hasSameName = sentName === '' || sentName === concessionType;
+  const isSameType = matchesId(sent.stripeConcessionId, stripeConcessionId) || hasSameName;
+  return isSameType ? existing.concession : findOrCreateConcessionType(session, sent);
 }
 
 /**
@@ -214,31 +275,38 @@ function createConcession(
  */
 function findOrCreateConcessionType(
   session: Session,
-  { stripeConcessionId, concessionType }: WithUntrustedIds<SentConcession>,
-) {
+  sent: WithUntrustedIds<SentConcession>,
+): Concession['concession'] {
   const shop = shopOf(session.world)(session.club);
-  const name = concessionType?.trim();
-  const known = isMissingId(stripeConcessionId)
-    ? [...shop.concessions.values()].find(
-        (type) => type.concessionType === name && !((type.deleted ?? -1) > 0),
-      )
-    : openConcessionType(session, stripeConcessionId, 'see');
-  if (known) return { stripeConcessionId: known.stripeConcessionId, concessionType: known.concessionType };
+  const name = sent.concessionType?.trim();
+  const hasSameName = ({ concessionType, deleted = -1 }: ConcessionType) =>
+    concessionType === name && deleted <= 0;
+  const existingType = isMissingId(sent.stripeConcessionId)
+    ? [...shop.concessions.values()].find(hasSameName)
+    : openConcessionType(session, sent.stripeConcessionId, 'see');
+  if (existingType) {
+    const { stripeConcessionId, concessionType } = existingType;
+    return { stripeConcessionId, concessionType };
+  }
 
   refuseUnless(name, 'A concession needs a name');
-  const added = { stripeConcessionId: 100 + shop.world.nextId('stripeConcession'), concessionType: name };
-  shop.concessions.set(added.stripeConcessionId, { ...added, deleted: -1 });
-  return added;
+  const newType = { stripeConcessionId: 100 + shop.world.nextId('stripeConcession'), concessionType: name };
+  shop.concessions.set(newType.stripeConcessionId, { ...newType, deleted: -1 });
+  return newType;
 }
 
-const existingTeamIds = (
-  ids: readonly UntrustedId[] | undefined,
+/** Returns those of the requested teams that the club has, or undefined if the request contains no list. */
+function existingTeamIds(
+  requestedIds: readonly UntrustedId[] | undefined,
   { world, club }: Shop,
-): number[] | undefined =>
-  ids && world.teamsOf(club).flatMap(({ teamId }) => (ids.some((id) => matchesId(id, teamId)) ? teamId : []));
+): number[] | undefined {
+  if (!requestedIds) return undefined;
 
-function checkPrices(price: Price) {
-  const { cost, costCash, instalmentCost = 0, instalmentCostCash = 0 } = price;
+  const teamIds = world.teamsOf(club).map(({ teamId }) => teamId);
+  return teamIds.filter((teamId) => requestedIds.some((id) => matchesId(id, teamId)));
+}
+
+function checkPrices({ cost, costCash, instalmentCost = 0, instalmentCostCash = 0 }: Price): void {
   refuseUnless(
     [cost, costCash, instalmentCost, instalmentCostCash].every(isValidPrice),
     'Invalid value for Cost: please enter an amount of 0 or more, with two decimals at most',
@@ -246,25 +314,41 @@ function checkPrices(price: Price) {
 }
 
 /** Gives changed prices a new id. Existing invoices keep the old one. */
-function renewChangedPriceIds(shop: Shop, product: Product, known: Product | undefined) {
-  const said = (of: Product | undefined, row?: Concession) =>
-    of && JSON.stringify({ ...createInvoiceProduct(of, row), stripeInvoiceProductId: 0 });
-  const renewed = (of: Product | undefined, row?: Concession) => {
-    const { currentStripeInvoiceProductId: id = -1 } = row ?? of ?? {};
-    if (of && id > 0) {
-      shop.formerPriceTitles.set(id, productName(of, row));
-    }
-    return shop.nextPriceId();
-  };
-  const isSame = said(known) === said(product);
-  if (!isSame) {
-    product.currentStripeInvoiceProductId = renewed(known);
+function renewChangedPriceIds(shop: Shop, product: Product, previousProduct: Product | undefined): void {
+  const hasSamePrice = !!previousProduct && isSamePrice([previousProduct], [product]);
+  if (!hasSamePrice) {
+    rememberFormerPrice(shop, previousProduct);
+    product.currentStripeInvoiceProductId = shop.nextPriceId();
   }
-  product.concessionaryProducts = product.concessionaryProducts.map((row) => {
-    const old = known?.concessionaryProducts.find(
-      ({ stripeProductId }) => stripeProductId === row.stripeProductId,
+  product.concessionaryProducts = product.concessionaryProducts.map((concession) => {
+    const previousConcession = previousProduct?.concessionaryProducts.find(
+      ({ stripeProductId }) => stripeProductId === concession.stripeProductId,
     );
-    const stays = old && said(known, old) === said(product, row);
-    return stays ? row : { ...row, currentStripeInvoiceProductId: renewed(old && known, old) };
+    if (previousProduct && previousConcession) {
+      const isSame = isSamePrice([previousProduct, previousConcession], [product, concession]);
+      if (isSame) return concession;
+
+      rememberFormerPrice(shop, previousProduct, previousConcession);
+    }
+    return { ...concession, currentStripeInvoiceProductId: shop.nextPriceId() };
   });
+}
+
+type ProductPrice = [product: Product, concession?: Concession];
+
+/** Whether invoices for both prices would contain the same, apart from the id of the price. */
+function isSamePrice(price: ProductPrice, otherPrice: ProductPrice): boolean {
+  const contentOf = ([product, concession]: ProductPrice) =>
+    JSON.stringify({ ...createInvoiceProduct(product, concession), stripeInvoiceProductId: 0 });
+  return contentOf(price) === contentOf(otherPrice);
+}
+
+/** Remembers the name of a price, to tell people who still have it in their basket that it has changed. */
+function rememberFormerPrice(shop: Shop, product: Product | undefined, concession?: Concession): void {
+  if (!product) return;
+
+  const { currentStripeInvoiceProductId: priceId } = concession ?? product;
+  if (priceId > 0) {
+    shop.formerPriceTitles.set(priceId, productName(product, concession));
+  }
 }

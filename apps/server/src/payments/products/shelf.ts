@@ -5,8 +5,14 @@ import { shopOf } from './shop';
 /** All products of a club, also deleted ones. Each lower price or size is a product of its own here. */
 export const productsAndConcessionsOf =
   (world: World) =>
-  (club: string): Product[] =>
-    [...shopOf(world)(club).products.values()].flatMap((product) => [
-      product,
-      ...product.concessionaryProducts.map((row) => ({ ...product, ...row, concessionaryProducts: [] })),
-    ]);
+  (club: string): Product[] => {
+    const products = [...shopOf(world)(club).products.values()];
+    return products.flatMap((product) => {
+      const concessions = product.concessionaryProducts.map((concession) => ({
+        ...product,
+        ...concession,
+        concessionaryProducts: [],
+      }));
+      return [product, ...concessions];
+    });
+  };

@@ -15,6 +15,9 @@ import { areaState, type World } from '../../world';
 import { createDemoGroups, createDemoProducts } from './demo';
 import { createDemoSeasons } from './seasons';
 
+/** Stands for all seasons where the id of one is expected. */
+export const ALL_SEASONS = -1;
+
 /** The products and seasons of a club. Stored records are replaced and never changed. */
 export class Shop {
   readonly seasons = new Map<number, ClubSeason>();
@@ -29,14 +32,18 @@ export class Shop {
     readonly club: string,
   ) {
     const isDemo = world.isDemo(club);
-    // Every product needs a season, so new clubs begin with the current one.
-    const seasons = createDemoSeasons(world, club).slice(0, isDemo ? 2 : 1);
-    for (const season of seasons) {
+    // Every product needs a season, so new clubs begin with the current one. Demo clubs also have the one before.
+    const seasonCount = isDemo ? 2 : 1;
+    for (const season of createDemoSeasons(world, club).slice(0, seasonCount)) {
       this.seasons.set(season.clubSeasonId, season);
     }
-    if (!isDemo) return;
+    if (isDemo) {
+      this.addDemoProducts();
+    }
+  }
 
-    for (const product of createDemoProducts(world, club, [...this.seasons.values()])) {
+  private addDemoProducts(): void {
+    for (const product of createDemoProducts(this.world, this.club, [...this.seasons.values()])) {
       this.products.set(product.stripeProductId, product);
       for (const { concession } of product.concessionaryProducts) {
         this.concessions.set(concession.stripeConcessionId, { ...concession, deleted: -1 });
@@ -52,24 +59,28 @@ export class Shop {
    * it is the next one. `includesDrafts` includes seasons that aren’t live yet.
    */
   currentSeason(includesDrafts: boolean): ClubSeason | undefined {
-    const seen = [...this.seasons.values()].filter(({ live }) => live || includesDrafts);
-    const open = seen.filter((season) => !isArchivedSeason(season));
-    const live = open.filter((season) => season.live);
-    const running = live.filter(
-      ({ startTimestamp, endTimestamp, clubSeasonId }) =>
-        startTimestamp <= Date.now() &&
-        (endTimestamp === -1 || endTimestamp >= Date.now()) &&
-        this.productsOfSeason(clubSeasonId).some(isExistingProduct),
+    const now = Date.now();
+    const isRunning = ({ startTimestamp, endTimestamp }: ClubSeason) =>
+      startTimestamp <= now && (endTimestamp === -1 || endTimestamp >= now);
+    const hasProducts = ({ clubSeasonId }: ClubSeason) =>
+      this.productsOfSeason(clubSeasonId).some(isExistingProduct);
+
+    const visibleSeasons = [...this.seasons.values()].filter(({ live }) => live || includesDrafts);
+    const openSeasons = visibleSeasons.filter((season) => !isArchivedSeason(season));
+    const liveSeasons = openSeasons.filter(({ live }) => live);
+    const runningSeasons = liveSeasons.filter((season) => isRunning(season) && hasProducts(season));
+    const bestSeasons = [runningSeasons, liveSeasons, openSeasons, visibleSeasons].find(
+      (seasons) => seasons.length > 0,
     );
-    const [best = []] = [running, live, open, seen].filter(({ length }) => length);
-    return [...best].sort((a, b) => b.startTimestamp - a.startTimestamp)[0];
+    const [latestSeason] = [...(bestSeasons ?? [])].sort((a, b) => b.startTimestamp - a.startTimestamp);
+    return latestSeason;
   }
 
   /** The ids of all pictures from the club’s library that its products use. */
   get pictureIds(): Set<number> {
-    const products = [...this.products.values()].flatMap(({ clubMedias = [] }) => clubMedias);
-    const groups = [...this.groups.values()].flatMap(({ clubMedia }) => clubMedia ?? []);
-    return new Set([...products, ...groups].map(({ clubMediaId }) => clubMediaId));
+    const productPictures = [...this.products.values()].flatMap(({ clubMedias = [] }) => clubMedias);
+    const groupPictures = [...this.groups.values()].flatMap(({ clubMedia }) => clubMedia ?? []);
+    return new Set([...productPictures, ...groupPictures].map(({ clubMediaId }) => clubMediaId));
   }
 
   getSeason(clubSeasonId: number): ClubSeason {
@@ -78,70 +89,69 @@ export class Shop {
     return season;
   }
 
-  /** The products of a season, also deleted ones. With -1, returns those of all seasons. */
+  /** The products of a season or of `ALL_SEASONS`, also deleted ones. */
   productsOfSeason(clubSeasonId: number): Product[] {
-    return [...this.products.values()].filter(
-      (product) => clubSeasonId === -1 || product.clubSeasonId === clubSeasonId,
-    );
+    const products = [...this.products.values()];
+    if (clubSeasonId === ALL_SEASONS) return products;
+
+    return products.filter((product) => product.clubSeasonId === clubSeasonId);
   }
 
+  /** Finds a product by its title, without regard to upper and lower case. */
   findByTitle(
     title: string,
     clubSeasonId: number,
     excludedProductId = -1,
     products: readonly Product[] = this.productsOfSeason(clubSeasonId),
   ): Product | undefined {
-    const same = (text: string) => text.trim().toLowerCase() === title.trim().toLowerCase();
+    const normalise = (text: string) => text.trim().toLowerCase();
     return products.find(
       (product) =>
         product.clubSeasonId === clubSeasonId &&
         isExistingProduct(product) &&
         product.stripeProductId !== excludedProductId &&
-        same(product.title),
+        normalise(product.title) === normalise(title),
     );
   }
 
-  /** Finds the product with a current price. */
+  /** Finds the product with a current price. If the price is a lower one, also returns its `concession`. */
   findByPriceId(priceId: number): { product: Product; concession?: Concession } | undefined {
+    const hasPrice = ({ currentStripeInvoiceProductId }: Product | Concession) =>
+      currentStripeInvoiceProductId === priceId;
     for (const product of this.products.values()) {
-      const concession = product.concessionaryProducts.find(
-        ({ currentStripeInvoiceProductId }) => currentStripeInvoiceProductId === priceId,
-      );
-      if (concession || product.currentStripeInvoiceProductId === priceId) return { product, concession };
+      const concession = product.concessionaryProducts.find(hasPrice);
+      if (concession || hasPrice(product)) return { product, concession };
     }
-    const former = this.formerPriceTitles.get(priceId);
+    const formerTitle = this.formerPriceTitles.get(priceId);
     // Name the product, because there may be several in the basket.
-    refuseUnless(!former, `Somebody has just changed “${former}”. Please check it again.`);
+    refuseUnless(!formerTitle, `Somebody has just changed “${formerTitle}”. Please check it again.`);
     return undefined;
   }
 
   /** The ids of these products and of all their lower prices and sizes. */
   idsWithConcessions(stripeProductIds: readonly number[]): Set<number> {
-    const found = stripeProductIds.flatMap((id) => this.products.get(id)?.concessionaryProducts ?? []);
-    return new Set([...stripeProductIds, ...found.map(({ stripeProductId }) => stripeProductId)]);
+    const concessions = stripeProductIds.flatMap((id) => this.products.get(id)?.concessionaryProducts ?? []);
+    return new Set([...stripeProductIds, ...concessions.map(({ stripeProductId }) => stripeProductId)]);
   }
 
   /** Finds the product that was sold under this id, which may also be the id of a lower price or a size. */
-  findSoldProduct(stripeProductId: number): Product | undefined {
-    return (
-      this.products.get(stripeProductId) ??
-      this.productsOfSeason(-1).find((one) =>
-        this.idsWithConcessions([one.stripeProductId]).has(stripeProductId),
-      )
-    );
+  findSoldProduct(soldId: number): Product | undefined {
+    const hasConcession = ({ concessionaryProducts }: Product) =>
+      concessionaryProducts.some(({ stripeProductId }) => stripeProductId === soldId);
+    return this.products.get(soldId) ?? [...this.products.values()].find(hasConcession);
   }
 
   /** The memberships that each team requires. A membership without teams is required for all teams. */
   requiredMemberships(clubSeasonId: number): RequiredProduct[] {
     const teams = this.world.teamsOf(this.club).filter(({ kind }) => kind === 'team');
-    return this.productsOfSeason(clubSeasonId)
-      .filter((product) => isExistingProduct(product) && isRequiredMembership(product))
-      .flatMap(({ stripeProductId, contactLabelIds, requiredDueDate = -1 }) =>
-        (contactLabelIds.length
-          ? withThoseBelow(this, contactLabelIds)
-          : teams.map(({ teamId }) => teamId)
-        ).map((contactLabelId) => ({ contactLabelId, stripeProductId, requiredDueDate })),
-      );
+    const allTeamIds = teams.map(({ teamId }) => teamId);
+    const memberships = this.productsOfSeason(clubSeasonId).filter(
+      (product) => isExistingProduct(product) && isRequiredMembership(product),
+    );
+    return memberships.flatMap(({ stripeProductId, contactLabelIds, requiredDueDate = -1 }) => {
+      const teamIds = contactLabelIds.length ? withThoseBelow(this, contactLabelIds) : allTeamIds;
+      return teamIds.map((contactLabelId) => ({ contactLabelId, stripeProductId, requiredDueDate }));
+    });
   }
 
   /** New ids start above those of the demo data. */
@@ -149,15 +159,18 @@ export class Shop {
   nextPriceId = () => 20_000 + this.world.nextId('stripeInvoiceProduct');
 }
 
-export const isExistingProduct = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>) =>
+/** Whether a product, a lower price or a size isn’t deleted. */
+export const isExistingProduct = ({ deletedTimestamp }: Pick<Product, 'deletedTimestamp'>): boolean =>
   deletedTimestamp === -1;
 
-export const isRequiredMembership = ({ stripeProductTypeId, requiredByTeams }: Product) =>
+export const isRequiredMembership = ({ stripeProductTypeId, requiredByTeams }: Product): boolean =>
   stripeProductTypeId === ProductType.Membership && !!requiredByTeams;
 
 /** The name of a product with its size or lower price. */
-export const productName = (product: Product, concession?: Concession) =>
-  product.title + (concession ? ` (${concession.displayName || concession.title})` : '');
+export function productName(product: Product, concession?: Concession): string {
+  if (!concession) return product.title;
+  return `${product.title} (${concession.displayName || concession.title})`;
+}
 
 /** A copy of the current price for an invoice, so that later changes don’t affect it. */
 export function createInvoiceProduct(product: Product, concession?: Concession): InvoiceProduct {
@@ -166,7 +179,7 @@ export function createInvoiceProduct(product: Product, concession?: Concession):
   const instalmentCost = price.instalmentCost ?? product.instalmentCost;
   const instalmentCostCash = price.instalmentCostCash ?? product.instalmentCostCash;
   // A lower price may have no instalments.
-  const instalmentCount = instalmentCost || instalmentCostCash ? product.instalmentCount : 1;
+  const hasInstalments = !!instalmentCost || !!instalmentCostCash;
   return {
     stripeInvoiceProductId: price.currentStripeInvoiceProductId,
     stripeProductId: price.stripeProductId,
@@ -178,7 +191,7 @@ export function createInvoiceProduct(product: Product, concession?: Concession):
     costCash: price.costCash,
     vat,
     concession: concession?.concession ?? null,
-    instalmentCount,
+    instalmentCount: hasInstalments ? product.instalmentCount : 1,
     instalmentPeriod,
     instalmentPeriodType,
     autoPay: !!autoPay,
