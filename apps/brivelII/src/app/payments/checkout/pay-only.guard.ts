@@ -15,18 +15,19 @@ export const payOnlyGuard: CanActivateFn = ({ queryParamMap }, { url }) => {
   const router = inject(Router);
   return combineLatest([account.isAuthenticated, account.observeNativeStorage()]).pipe(
     take(1),
-    map(([isAuthenticated, stored]) => {
+    map(([isAuthenticated, storedLogin]) => {
       if (account.justRegistered) return true;
 
       const club = queryParamMap.get('clubCode');
-      // Before they sign in, people see which club has sent the invoice.
-      if (!isAuthenticated && !stored) {
-        return (
-          !club ||
-          router.createUrlTree([signedOutPage(platform, url)], { queryParams: { club, returnUrl: url } })
-        );
+      const isSignedOut = !isAuthenticated && !storedLogin;
+      if (isSignedOut) {
+        if (!club) return true;
+        // Before they sign in, people see which club has sent the invoice.
+        const queryParams = { club, returnUrl: url };
+        return router.createUrlTree([signedOutPage(platform, url)], { queryParams });
       }
-      if (!isAuthenticated || account.rememberMe) return router.parseUrl(`/app${url}`);
+      const opensInApp = !isAuthenticated || account.rememberMe;
+      if (opensInApp) return router.parseUrl(`/app${url}`);
 
       const { userAccountId, userHash } = account.getCurrentUser();
       const lastClub = club ?? account.clubService.getCurrentClub().club;

@@ -39,11 +39,10 @@ export class MandatesComponent implements OnInit {
   protected readonly mandates = signal<GoCardlessMandate[] | undefined>(undefined);
   protected readonly hasFailedLoading = signal(false);
   /** Whether these are the user's own direct debits. Nobody else can sign them. */
-  protected readonly isForCurrentUser = computed(
-    () =>
-      (this.targetUserAccountId() ?? this.currentUser().userAccountId) ===
-      this.account.getCurrentUser().userAccountId,
-  );
+  protected readonly isForCurrentUser = computed(() => {
+    const ownerId = this.targetUserAccountId() ?? this.currentUser().userAccountId;
+    return ownerId === this.account.getCurrentUser().userAccountId;
+  });
 
   protected readonly refreshTask = new Task(() => this.loadMandates(true));
 
@@ -69,21 +68,32 @@ export class MandatesComponent implements OnInit {
   }
 
   protected async refreshMandates(): Promise<void> {
-    const countActive = () => this.mandates()?.filter(({ status }) => status === 'ACTIVE').length ?? 0;
-    const before = countActive();
+    const previousCount = this.countActiveMandates();
     await this.refreshTask.run();
-    if (this.isForCurrentUser() && countActive() > before) {
+    const hasNewMandate = this.countActiveMandates() > previousCount;
+    if (hasNewMandate && this.isForCurrentUser()) {
       await this.autoPayPayment.offerNewMethod('GOCARDLESS');
     }
   }
 
+  private countActiveMandates(): number {
+    const mandates = this.mandates() ?? [];
+    return mandates.filter(({ status }) => status === 'ACTIVE').length;
+  }
+
   protected async mandateOptions(mandate: GoCardlessMandate): Promise<void> {
-    if (!this.isForCurrentUser() || mandate.cancelled !== -1) return;
+    const isCancelled = mandate.cancelled !== -1;
+    if (isCancelled || !this.isForCurrentUser()) return;
 
     const name = mandate.title || mandate.mandate || this.language.text('payments.details.noReference');
     const remove = { text: 'payments.details.deleteMandate', role: 'destructive' } as const;
-    if (!(await this.sheets.ask(name, { remove }))) return;
+    const choice = await this.sheets.ask(name, { remove });
+    if (choice === 'remove') {
+      await this.deleteMandate(mandate);
+    }
+  }
 
+  private async deleteMandate({ goCardlessMandateId }: GoCardlessMandate): Promise<void> {
     const question = this.language.text('payments.details.deleteMandateQuestion');
     const isSure = await this.alerts.confirm(
       'payments.details.deleteMandate',
@@ -91,19 +101,23 @@ export class MandatesComponent implements OnInit {
       'payments.details.delete',
     );
     if (!isSure) return;
-    if (!(await this.debits.deleteGoCardlessMandate(mandate.goCardlessMandateId))) return;
-    await Promise.all([this.loadMandates(false), this.autoPayPayment.reloadPayments()]);
+
+    const deletedMandate = await this.debits.deleteGoCardlessMandate(goCardlessMandateId);
+    if (deletedMandate) {
+      await Promise.all([this.loadMandates(false), this.autoPayPayment.reloadPayments()]);
+    }
   }
 
   protected getStatusClass({ status }: GoCardlessMandate): 'active' | 'ended' | 'soft' {
     if (status === 'ACTIVE') return 'active';
-    return status === 'CANCELLED' || status === 'EXPIRED' ? 'ended' : 'soft';
+    const hasEnded = status === 'CANCELLED' || status === 'EXPIRED';
+    return hasEnded ? 'ended' : 'soft';
   }
 
   protected async loadMandates(updateStatus: boolean): Promise<void> {
     this.hasFailedLoading.set(false);
-    const target = this.targetUserAccountId() ?? this.currentUser().userAccountId;
-    const mandates = await this.debits.getMandateDetails(target, updateStatus);
+    const ownerId = this.targetUserAccountId() ?? this.currentUser().userAccountId;
+    const mandates = await this.debits.getMandateDetails(ownerId, updateStatus);
     this.hasFailedLoading.set(!mandates);
     if (mandates) {
       this.mandates.set(mandates);

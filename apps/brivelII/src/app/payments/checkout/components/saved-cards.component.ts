@@ -46,8 +46,8 @@ export class SavedCardsComponent implements OnInit {
 
   protected async loadCards(): Promise<void> {
     this.hasFailedLoading.set(false);
-    const { userAccountId } = this.currentUser();
-    const cards = await this.cardAccounts.getAccountDetails(this.targetUserAccountId() ?? userAccountId);
+    const ownerId = this.targetUserAccountId() ?? this.currentUser().userAccountId;
+    const cards = await this.cardAccounts.getAccountDetails(ownerId);
     this.hasFailedLoading.set(!cards);
     if (cards) {
       this.stripeCards.set(cards);
@@ -55,21 +55,29 @@ export class SavedCardsComponent implements OnInit {
   }
 
   protected async addCard(): Promise<void> {
-    if (!(await this.cardAccounts.addNewStripeAccount())) return;
+    const customer = await this.cardAccounts.addNewStripeAccount();
+    const isAdded = !!customer;
+    if (!isAdded) return;
+
     await this.loadCards();
     await this.autoPayPayment.offerNewMethod('STRIPE');
   }
 
   protected async cardMenu(card: StripeCard): Promise<void> {
-    const way = await this.sheets.ask(cardName(card), {
+    const choice = await this.sheets.ask(cardName(card), {
       default: card.defaultCard ? undefined : 'payments.details.makeDefault',
       remove: { text: 'payments.details.deleteCard', role: 'destructive' },
     });
-    if (way === 'default') {
-      await this.showChangedCards(this.cardAccounts.makeDefaultStripeCard(card.stripeCardId));
+    if (choice === 'default') {
+      const reply = await this.cardAccounts.makeDefaultStripeCard(card.stripeCardId);
+      this.showChangedCards(reply);
     }
-    if (way !== 'remove') return;
+    if (choice === 'remove') {
+      await this.deleteCard(card);
+    }
+  }
 
+  private async deleteCard(card: StripeCard): Promise<void> {
     const question = this.language.text('payments.details.deleteCardQuestion', { card: cardName(card) });
     const isSure = await this.alerts.confirm(
       'payments.details.deleteCard',
@@ -78,18 +86,19 @@ export class SavedCardsComponent implements OnInit {
     );
     if (!isSure) return;
 
-    await this.showChangedCards(this.cardAccounts.deleteStripeCard(card.stripeCardId));
+    const reply = await this.cardAccounts.deleteStripeCard(card.stripeCardId);
+    this.showChangedCards(reply);
     await this.autoPayPayment.reloadPayments();
   }
 
   protected addBrandWithoutPicture(brand: string): void {
-    this.brandsWithoutPicture.update((known) => [...known, brand]);
+    this.brandsWithoutPicture.update((brands) => [...brands, brand]);
   }
 
-  private async showChangedCards(answer: Promise<{ stripeCards: StripeCard[] } | false>): Promise<void> {
-    const changed = await answer;
-    if (changed) {
-      this.stripeCards.set(changed.stripeCards);
+  /** Does nothing if the request for the change has failed. */
+  private showChangedCards(reply: { stripeCards: StripeCard[] } | false): void {
+    if (reply) {
+      this.stripeCards.set(reply.stripeCards);
     }
   }
 }

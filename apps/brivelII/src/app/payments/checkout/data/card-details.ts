@@ -1,33 +1,48 @@
 import type { CardDetails } from '@common/card-provider';
 import type { StripeCard } from '@common/wire/payments/checkout';
 
+const MAX_CARD_NUMBER_LENGTH = 19;
+
 /** Formats a card number as "4242 4242 4242 4242". */
 export function formatCardNumber(text: string): string {
-  const digits = text.replace(/\D/g, '').slice(0, 19);
-  return digits.replace(/(\d{4})(?=\d)/g, '$1 ');
+  const digits = text.replace(/\D/g, '').slice(0, MAX_CARD_NUMBER_LENGTH);
+  const fourDigitsBeforeAnother = /(\d{4})(?=\d)/g;
+  return digits.replace(fourDigitsBeforeAnother, '$1 ');
 }
 
-/** Formats an expiry date as "04/29" while it is typed. `before` is the text before the last change. */
-export function formatTypedExpiry(text: string, before = ''): string {
+/** Formats an expiry date as "04/29" while it is typed. `previousText` is the text before the last change. */
+export function formatTypedExpiry(text: string, previousText = ''): string {
   // Adds the zero that people leave out before the month.
-  const whole = text.replace(/^([2-9]|1(?=\/))/, '0$1').replace(/\D/g, '');
-  const digits = whole.length > 4 ? whole.slice(0, 2) + whole.slice(4, 6) : whole;
+  const textWithFullMonth = text.replace(/^([2-9]|1(?=\/))/, '0$1');
+  const digits = textWithFullMonth.replace(/\D/g, '');
+  const month = digits.slice(0, 2);
+  const hasFourDigitYear = digits.length > 4;
+  const year = hasFourDigitYear ? digits.slice(4, 6) : digits.slice(2);
+
   // The slash isn't added again while the user deletes it.
-  const isDeleting = text.length < before.length;
-  if (digits.length < 2 || (digits.length === 2 && isDeleting)) return digits;
-  return `${digits.slice(0, 2)}/${digits.slice(2)}`;
+  const isDeletingSlash = !year && text.length < previousText.length;
+  const hasSlash = month.length === 2 && !isDeletingSlash;
+  return hasSlash ? `${month}/${year}` : month;
 }
 
 /** Reads an expiry date such as "04/29". An invalid month or year becomes 0. */
 export function parseExpiry(text: string): Pick<CardDetails, 'expMonth' | 'expYear'> {
-  const [, month, year] = /^(\d\d)\/(\d\d)$/.exec(text) ?? [];
-  return { expMonth: Number(month ?? 0), expYear: year ? 2000 + Number(year) : 0 };
+  const match = /^(\d\d)\/(\d\d)$/.exec(text);
+  if (!match) return { expMonth: 0, expYear: 0 };
+
+  const [, month, year] = match;
+  return { expMonth: Number(month), expYear: 2000 + Number(year) };
 }
 
 /** Whether a saved card has expired. A card with the date "04/2029" is valid until the end of that month. */
 export function hasExpired(expiry: string, now = new Date()): boolean {
-  const [, month, year] = /^(\d\d?)\/(\d{4})$/.exec(expiry) ?? [];
-  return !!month && new Date(Number(year), Number(month)) <= now;
+  const match = /^(\d\d?)\/(\d{4})$/.exec(expiry);
+  if (!match) return false;
+
+  const [, month, year] = match;
+  // Months count from 0 here, so this is the beginning of the month after the last valid one.
+  const invalidFrom = new Date(Number(year), Number(month));
+  return invalidFrom <= now;
 }
 
 export const cardName = ({ cardType, lastFourDigits }: StripeCard): string =>
@@ -36,23 +51,34 @@ export const cardName = ({ cardType, lastFourDigits }: StripeCard): string =>
 export type InvalidCardField = 'cvc' | 'number' | 'expiry';
 
 /** Finds mistakes in the card's details before they are sent to the payment provider. */
-export function findInvalidCardFields(
-  { number, expMonth, expYear, cvc }: CardDetails,
-  now = new Date(),
-): InvalidCardField[] {
-  const isMonth = expMonth >= 1 && expMonth <= 12;
-  return [
-    ...(/^\d{3,4}$/.test(cvc) ? [] : (['cvc'] as const)),
-    ...(/^\d{12,19}$/.test(number) && hasValidCheckDigit(number) ? [] : (['number'] as const)),
-    ...(isMonth && new Date(expYear, expMonth) > now ? [] : (['expiry'] as const)),
-  ];
+export function findInvalidCardFields(card: CardDetails, now = new Date()): InvalidCardField[] {
+  const isNumberValid = /^\d{12,19}$/.test(card.number) && hasValidCheckDigit(card.number);
+  const isMonthValid = card.expMonth >= 1 && card.expMonth <= 12;
+  // Months count from 0 here, so this is the beginning of the month after the last valid one.
+  const invalidFrom = new Date(card.expYear, card.expMonth);
+  const isExpiryValid = isMonthValid && invalidFrom > now;
+
+  const invalidFields: InvalidCardField[] = [];
+  if (!/^\d{3,4}$/.test(card.cvc)) {
+    invalidFields.push('cvc');
+  }
+  if (!isNumberValid) {
+    invalidFields.push('number');
+  }
+  if (!isExpiryValid) {
+    invalidFields.push('expiry');
+  }
+  return invalidFields;
 }
 
 /** Checks the last digit of a card number, which is calculated from the other digits. This finds most typing errors. */
-function hasValidCheckDigit(number: string): boolean {
-  const sum = [...number].reverse().reduce((total, sign, index) => {
-    const value = Number(sign) * (index % 2 ? 2 : 1);
-    return total + (value > 9 ? value - 9 : value);
+function hasValidCheckDigit(cardNumber: string): boolean {
+  const digitsFromTheEnd = [...cardNumber].reverse().map(Number);
+  const sum = digitsFromTheEnd.reduce((total, digit, index) => {
+    const isDoubled = index % 2 === 1;
+    const value = isDoubled ? digit * 2 : digit;
+    const sumOfItsDigits = value > 9 ? value - 9 : value;
+    return total + sumOfItsDigits;
   }, 0);
   return sum % 10 === 0;
 }

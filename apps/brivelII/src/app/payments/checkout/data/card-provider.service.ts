@@ -32,15 +32,17 @@ export class CardProviderService {
     key: string,
     clientSecret: string,
     owner: CardBillingDetails,
-    paying?: PaymentToConfirm,
+    payment?: PaymentToConfirm,
   ): Promise<CardOutcome> {
     const save = async (card: CardDetails, billing: CardBillingDetails) => {
       const { status, error } = await this.confirmIntent({ key, clientSecret, billing, card });
       if (status === 'unknown') throw new Error('The provider did not answer');
-      return status === 'completed' ? undefined : (error ?? 'cardEntry.notTaken');
+      if (status === 'completed') return undefined;
+      return error ?? 'cardEntry.notTaken';
     };
-    const saved = await this.modals.open(cardEntry, { billing: owner, payment: paying, save });
-    return { status: saved === undefined ? 'canceled' : saved ? 'completed' : 'unknown' };
+    const isSaved = await this.modals.open(cardEntry, { billing: owner, payment, save });
+    if (isSaved === undefined) return { status: 'canceled' };
+    return { status: isSaved ? 'completed' : 'unknown' };
   }
 
   /** Pays with a saved card. The bank may ask the owner to confirm the payment. */
@@ -51,7 +53,8 @@ export class CardProviderService {
   /** Checks the result of an earlier request whose answer got lost. */
   async checkIntent({ key, clientSecret }: IntentRequest): Promise<CardOutcome> {
     try {
-      return toCardOutcome(await this.postToProvider<IntentState>('retrieve', { key, clientSecret }));
+      const state = await this.postToProvider<IntentState>('retrieve', { key, clientSecret });
+      return toCardOutcome(state);
     } catch {
       return { status: 'unknown' };
     }
@@ -61,7 +64,7 @@ export class CardProviderService {
   async createToken(
     key: string,
     billing: CardBillingDetails,
-    paying?: PaymentToConfirm,
+    payment?: PaymentToConfirm,
   ): Promise<CardToken | undefined> {
     let token: CardToken | undefined;
     const save = async (card: CardDetails) => {
@@ -70,7 +73,8 @@ export class CardProviderService {
       token = answer;
       return undefined;
     };
-    return (await this.modals.open(cardEntry, { billing, payment: paying, save })) ? token : undefined;
+    const isSaved = await this.modals.open(cardEntry, { billing, payment, save });
+    return isSaved ? token : undefined;
   }
 
   private async confirmIntent(intent: IntentRequest): Promise<CardOutcome> {
@@ -84,8 +88,9 @@ export class CardProviderService {
     if (state.status !== 'requires_action' || !state.challenge) return toCardOutcome(state);
 
     const { key, clientSecret } = intent;
-    const question = { intent: { key, clientSecret }, address: state.challenge };
-    return (await this.modals.open(bankCheck, question)) ?? this.checkIntent(intent);
+    const inputs = { intent: { key, clientSecret }, address: state.challenge };
+    const outcome = await this.modals.open(bankCheck, inputs);
+    return outcome ?? this.checkIntent(intent);
   }
 
   private postToProvider<Answer>(action: string, body: Partial<IntentRequest>): Promise<Answer> {

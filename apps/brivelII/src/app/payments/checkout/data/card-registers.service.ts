@@ -13,7 +13,8 @@ export class CardRegistersService {
   async userCardRegisters(targetUserAccountId: number): Promise<CardSetup[] | false> {
     const request = { targetUserAccountId, livemode: this.stripeKeys.checkLiveMode() };
     try {
-      return (await this.wss.request('userCardRegisters', request)).setupIntents ?? false;
+      const { setupIntents } = await this.wss.request('userCardRegisters', request);
+      return setupIntents ?? false;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn(`userCardRegisters failed ${error.message}`);

@@ -67,18 +67,23 @@ export class MakePaymentsService {
   private readonly invoiceIdsInProgress = new Set<number>();
 
   /** Pays the invoices. Returns false if nothing was paid, which shows a message. */
-  async pay(invoices: Invoice[], way: PaymentOptions = {}): Promise<PaymentOutcome | false> {
-    const ids = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
-    if (this.refuseIfInProgress(ids)) return false;
-    for (const id of ids) {
+  async pay(invoices: Invoice[], options: PaymentOptions = {}): Promise<PaymentOutcome | false> {
+    const invoiceIds = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    if (this.refuseIfInProgress(invoiceIds)) return false;
+
+    for (const id of invoiceIds) {
       this.invoiceIdsInProgress.add(id);
     }
     try {
-      if (await this.warnIfAlreadyPaid(ids)) return emptyOutcome;
+      const isAlreadyPaid = await this.warnIfAlreadyPaid(invoiceIds);
+      if (isAlreadyPaid) return emptyOutcome;
+
       // Offline, the payment isn't kept to be sent later, because the member may pay in cash meanwhile.
-      return !(await this.offlineCheck.checkNow()).offline && (await this.sendPayment(invoices, way));
+      const { offline } = await this.offlineCheck.checkNow();
+      if (offline) return false;
+      return await this.sendPayment(invoices, options);
     } finally {
-      for (const id of ids) {
+      for (const id of invoiceIds) {
         this.invoiceIdsInProgress.delete(id);
       }
     }
@@ -90,72 +95,73 @@ export class MakePaymentsService {
    * the other parent has paid it.
    */
   async confirmWithUser(
-    shown: Invoice[],
-    ask: (invoices: Invoice[], shown: Invoice[]) => Promise<boolean>,
+    shownInvoices: Invoice[],
+    askUser: (invoices: Invoice[], shownInvoices: Invoice[]) => Promise<boolean>,
   ): Promise<Invoice[] | false> {
-    if (this.refuseIfInProgress(shown.map(({ stripeInvoiceId }) => stripeInvoiceId))) return false;
+    const invoiceIds = shownInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
+    if (this.refuseIfInProgress(invoiceIds)) return false;
 
-    const invoices = await this.getLatestInvoices(shown);
-    if (!invoices || !(await ask(invoices, shown))) return false;
+    const invoices = await this.getLatestInvoices(shownInvoices);
+    if (!invoices) return false;
 
-    const now = await this.getLatestInvoices(invoices);
-    const isSame = now && now.every(({ amount }, at) => amount === invoices[at]?.amount);
-    return isSame ? now : now && this.confirmWithUser(invoices, ask);
+    const isConfirmed = await askUser(invoices, shownInvoices);
+    if (!isConfirmed) return false;
+
+    const latestInvoices = await this.getLatestInvoices(invoices);
+    if (!latestInvoices) return false;
+
+    const areAmountsSame = latestInvoices.every(({ amount }, index) => amount === invoices[index]?.amount);
+    return areAmountsSame ? latestInvoices : this.confirmWithUser(invoices, askUser);
   }
 
   /**
    * Returns true and shows a message if one of the invoices is already being paid. Several screens can offer the same
    * payment.
    */
-  private refuseIfInProgress(ids: number[]): boolean {
-    const isBeingPaid = ids.some((id) => this.invoiceIdsInProgress.has(id));
-    if (isBeingPaid) {
+  private refuseIfInProgress(invoiceIds: number[]): boolean {
+    const isInProgress = invoiceIds.some((id) => this.invoiceIdsInProgress.has(id));
+    if (isInProgress) {
       void this.toasts.presentToast('checkout.underWay');
     }
-    return isBeingPaid;
+    return isInProgress;
   }
 
+  /** Returns the latest version of the invoices. If one is no longer due, it shows a message and returns false. */
   private async getLatestInvoices(invoices: Invoice[]): Promise<Invoice[] | false> {
-    const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
-    const due = await withTimeout(this.invoices.getPaymentsDue(payers, true), SETTLING_TIME_MS);
+    const dueInvoices = await withTimeout(
+      this.invoices.getPaymentsDue(getPayerIds(invoices), true),
+      SETTLING_TIME_MS,
+    );
     // If the latest version can't be loaded, the payment continues. The server checks it in any case.
-    if (!due) return invoices;
+    if (!dueInvoices) return invoices;
 
-    const latest = invoices.flatMap((invoice) => {
-      const now = due.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
-      if (!now && isOnMonthlyStatement(invoice)) return invoice;
-      if (!now || hasBankPayment(now)) return [];
-      // The invoice may now be for another membership, or somebody may have deferred it on another device.
-      const { amount, invoiceProducts, goCardlessStatus, deferredById } = now;
-      return { ...invoice, amount, invoiceProducts, goCardlessStatus, deferredById };
-    });
-    if (latest.length === invoices.length) return latest;
+    const latestInvoices = invoices.flatMap((invoice) => getLatestVersion(invoice, dueInvoices) ?? []);
+    const areAllDue = latestInvoices.length === invoices.length;
+    if (areAllDue) return latestInvoices;
 
     this.invoices.refreshInvoices();
-    const isOnItsWay = due.some(
-      (now) => hasBankPayment(now) && invoices.some((one) => one.stripeInvoiceId === now.stripeInvoiceId),
+    const invoiceIds = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    const isBankPaying = dueInvoices.some(
+      (dueInvoice) => hasBankPayment(dueInvoice) && invoiceIds.has(dueInvoice.stripeInvoiceId),
     );
-    void this.toasts.presentError(REFUSAL_TOAST_ID, isOnItsWay ? 'checkout.underWay' : 'checkout.settled');
+    void this.toasts.presentError(REFUSAL_TOAST_ID, isBankPaying ? 'checkout.underWay' : 'checkout.settled');
     return false;
   }
 
-  private async sendPayment(invoices: Invoice[], way: PaymentOptions): Promise<PaymentOutcome | false> {
+  private async sendPayment(invoices: Invoice[], options: PaymentOptions): Promise<PaymentOutcome | false> {
     void this.toasts.dismiss(REFUSAL_TOAST_ID);
+    // The payment belongs to this club, even if the user changes to another one before the answer arrives.
     const { club } = this.account.clubService.getCurrentClub();
-    const stripeInvoiceIds = invoices.map(({ stripeInvoiceId }) => stripeInvoiceId);
-    const amounts = invoices.map(({ amount }) => amount);
-    const livemode = this.stripeKeys.checkLiveMode();
-    const request = { stripeInvoiceIds, amounts, livemode, ...way };
     let outcome: PaymentOutcome | false;
     try {
-      // The payment belongs to this club, even if the user changes to another one before the answer arrives.
-      const answer = this.wss.request('makePayments', request, { club, timeLimit: SEND_TIMEOUT_MS });
-      const first = await firstValueFrom(race(answer, this.watchUntilPaid(invoices, club)));
-      outcome = 'needsReload' in first ? first : await this.completePayment(invoices, first);
+      outcome = await this.requestPayment(invoices, options, club);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      // The club may have withdrawn the invoice while the user was about to pay.
-      if (error.reason === 'refused' && !(await this.getLatestInvoices(invoices))) return false;
+      if (error.reason === 'refused') {
+        // The club may have withdrawn the invoice while the user was about to pay.
+        const latestInvoices = await this.getLatestInvoices(invoices);
+        if (!latestInvoices) return false;
+      }
       if (error.reason !== 'lost') return this.showRefusal(error);
       outcome = await this.checkAfterLostAnswer(invoices, club);
     }
@@ -166,55 +172,87 @@ export class MakePaymentsService {
     return outcome;
   }
 
+  /** Also ends if the answer is missing, but the invoices have been paid. */
+  private async requestPayment(
+    invoices: Invoice[],
+    options: PaymentOptions,
+    club: string,
+  ): Promise<PaymentOutcome | false> {
+    const request = {
+      stripeInvoiceIds: invoices.map(({ stripeInvoiceId }) => stripeInvoiceId),
+      amounts: invoices.map(({ amount }) => amount),
+      livemode: this.stripeKeys.checkLiveMode(),
+      ...options,
+    };
+    const reply = this.wss.request('makePayments', request, { club, timeLimit: SEND_TIMEOUT_MS });
+    const outcomeWithoutReply = this.watchUntilPaid(invoices, club);
+    const result = await firstValueFrom(race(reply, outcomeWithoutReply));
+    return 'needsReload' in result ? result : this.completePayment(invoices, result);
+  }
+
   /**
    * Returns true and shows a message if the bank has already accepted a payment for one of the invoices, but the server
    * doesn't know it yet.
    */
-  private async warnIfAlreadyPaid(ids: number[]): Promise<boolean> {
-    const kept = await firstValueFrom(this.wss.persistedQueue);
-    const isAgreed = kept.some(
-      ({ wsSendData: { method, stripeInvoiceIds } }) =>
-        method === 'confirmPaidViaClient' && ids.some((id) => (stripeInvoiceIds as number[]).includes(id)),
-    );
-    if (isAgreed) {
+  private async warnIfAlreadyPaid(invoiceIds: number[]): Promise<boolean> {
+    const queuedRequests = await firstValueFrom(this.wss.persistedQueue);
+    const isAlreadyPaid = queuedRequests.some(({ wsSendData: { method, stripeInvoiceIds } }) => {
+      if (method !== 'confirmPaidViaClient') return false;
+      const paidIds = stripeInvoiceIds as number[];
+      return invoiceIds.some((id) => paidIds.includes(id));
+    });
+    if (isAlreadyPaid) {
       await this.alerts.showMessage(undefined, 'checkout.paidButUnknown');
     }
-    return isAgreed;
+    return isAlreadyPaid;
   }
 
   private async completePayment(
     invoices: Invoice[],
-    answer: Reply<'makePayments'>,
+    reply: Reply<'makePayments'>,
   ): Promise<PaymentOutcome | false> {
-    const { paymentsMade, responseMessage, deferredInvoices = [], deferredBalances = [] } = answer;
-    const deferred = { deferredInvoices, deferredBalances };
-    if (!responseMessage?.includes(REQUIRES_ACTION)) {
-      // The server has answered, but nothing was paid.
-      if (!paymentsMade.length && !deferredInvoices.length) {
-        return this.showRefusal(new RequestError(responseMessage || 'checkout.tryAgain'));
-      }
-      return { paymentsMade, ...deferred, needsReload: false };
-    }
+    const { paymentsMade, responseMessage, deferredInvoices = [], deferredBalances = [] } = reply;
+    const needsBankConfirmation = responseMessage?.includes(REQUIRES_ACTION);
+    if (needsBankConfirmation) return this.completePaymentWithBank(invoices, reply);
 
-    const waiting = paymentsMade.at(-1);
-    const done = paymentsMade.slice(0, -1);
-    const settled = new Set([...done, ...deferredInvoices].map(({ stripeInvoiceId }) => stripeInvoiceId));
-    const open = invoices.filter(({ stripeInvoiceId }) => !settled.has(stripeInvoiceId));
-    const confirmed = waiting && (await this.confirmWithBank(open, waiting));
-    if (!confirmed && !done.length && !deferredInvoices.length) return false;
+    const isNothingPaid = !paymentsMade.length && !deferredInvoices.length;
+    if (isNothingPaid) return this.showRefusal(new RequestError(responseMessage || 'checkout.tryAgain'));
+    return { paymentsMade, deferredInvoices, deferredBalances, needsReload: false };
+  }
+
+  /** Lets the user confirm the last of the payments with their bank. All others are complete already. */
+  private async completePaymentWithBank(
+    invoices: Invoice[],
+    reply: Reply<'makePayments'>,
+  ): Promise<PaymentOutcome | false> {
+    const { paymentsMade, deferredInvoices = [], deferredBalances = [] } = reply;
+    const completedPayments = paymentsMade.slice(0, -1);
+    const unconfirmedPayment = paymentsMade.at(-1);
+    const settledInvoices = [...completedPayments, ...deferredInvoices];
+    const settledIds = new Set(settledInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+    const openInvoices = invoices.filter(({ stripeInvoiceId }) => !settledIds.has(stripeInvoiceId));
+
+    let confirmedInvoices: Invoice[] | undefined;
+    if (unconfirmedPayment) {
+      confirmedInvoices = await this.confirmWithBank(openInvoices, unconfirmedPayment);
+    }
+    if (!confirmedInvoices && !settledInvoices.length) return false;
+
+    const isAnyInProgress = !!confirmedInvoices?.some(({ paidTimestamp }) => paidTimestamp <= 0);
     return {
-      paymentsMade: [...done, ...(confirmed || [])],
-      ...deferred,
-      needsReload: !confirmed?.length || confirmed.some(({ paidTimestamp }) => paidTimestamp <= 0),
-      isSuccessShown: !!confirmed,
+      paymentsMade: [...completedPayments, ...(confirmedInvoices ?? [])],
+      deferredInvoices,
+      deferredBalances,
+      needsReload: !confirmedInvoices?.length || isAnyInProgress,
+      isSuccessShown: !!confirmedInvoices,
     };
   }
 
   private async confirmWithBank(
     invoices: Invoice[],
-    waiting: Invoice & { stripeCustomerId?: string },
+    unconfirmedPayment: Invoice & { stripeCustomerId?: string },
   ): Promise<Invoice[] | undefined> {
-    const { stripeConnectedAccountId = 0, stripeCustomerId = '', stripeTransactionId } = waiting;
+    const { stripeConnectedAccountId = 0, stripeCustomerId = '', stripeTransactionId } = unconfirmedPayment;
     try {
       return await this.cards.confirmPaymentIntent(
         invoices,
@@ -231,48 +269,59 @@ export class MakePaymentsService {
 
   /** Emits once all of the invoices have been paid. */
   private watchUntilPaid(invoices: Invoice[], club: string): Observable<PaymentOutcome> {
+    const areAllPaid = (settledInvoices?: Invoice[]) => {
+      // A payment in progress doesn't count, because the bank may still refuse it.
+      const paidInvoices = settledInvoices?.filter(({ inProgress }) => !inProgress);
+      return paidInvoices?.length === invoices.length;
+    };
     return timer(PAYMENT_CHECK_INTERVAL_MS, PAYMENT_CHECK_INTERVAL_MS).pipe(
       exhaustMap(() => this.findSettledInvoices(invoices, club)),
-      // A payment in progress doesn't count, because the bank may still refuse it.
-      filter((taken) => taken?.filter(({ inProgress }) => !inProgress).length === invoices.length),
-      map((taken = []) => createOutcome(taken)),
+      filter(areAllPaid),
+      map((settledInvoices = []) => createOutcome(settledInvoices)),
     );
   }
 
   /** Checks whether the invoices were paid after the answer got lost. */
   private async checkAfterLostAnswer(invoices: Invoice[], club: string): Promise<PaymentOutcome | false> {
     await wait(SETTLING_TIME_MS);
-    const taken = await this.findSettledInvoices(invoices, club);
-    if (!taken) {
+    const settledInvoices = await this.findSettledInvoices(invoices, club);
+    if (!settledInvoices) {
       await this.alerts.showMessage(undefined, 'checkout.unsure');
-    } else if (!taken.length) {
-      await this.alerts.showMessage(undefined, 'checkout.notPaid');
+      return createOutcome([]);
     }
-    return !taken || taken.length ? createOutcome(taken ?? []) : false;
+    if (!settledInvoices.length) {
+      await this.alerts.showMessage(undefined, 'checkout.notPaid');
+      return false;
+    }
+    return createOutcome(settledInvoices);
   }
 
   /**
-   * Returns those invoices that are no longer due, because they have been paid. Returns undefined if that can't be
-   * found out.
+   * Returns those invoices that are no longer due, because they have been paid or deferred. Returns undefined if the app
+   * can't find this out.
    */
   private async findSettledInvoices(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
-    const payers = [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
     // The ids are sent as a list, because a list can include a child who has left the club.
-    const list = await withTimeout(
-      this.invoices.getPaymentsDue(payers),
+    const dueInvoices = await withTimeout(
+      this.invoices.getPaymentsDue(getPayerIds(invoices)),
       PAYMENT_CHECK_TIMEOUT_MS,
       false as const,
     );
     // If the user has changed to another club, the list is for that club.
-    if (!list || this.account.clubService.getCurrentClub().club !== club) return undefined;
+    const isOtherClub = this.account.clubService.getCurrentClub().club !== club;
+    if (!dueInvoices || isOtherClub) return undefined;
 
-    const due = new Map(list.map((invoice) => [invoice.stripeInvoiceId, invoice]));
-    if (invoices.some((one) => isOnMonthlyStatement(one) && !due.has(one.stripeInvoiceId))) return undefined;
+    const dueInvoicesById = new Map(dueInvoices.map((invoice) => [invoice.stripeInvoiceId, invoice]));
+    const isAnyUnknown = invoices.some(
+      (invoice) => isOnMonthlyStatement(invoice) && !dueInvoicesById.has(invoice.stripeInvoiceId),
+    );
+    if (isAnyUnknown) return undefined;
+
     return invoices.flatMap((invoice) => {
-      const now = due.get(invoice.stripeInvoiceId);
+      const dueInvoice = dueInvoicesById.get(invoice.stripeInvoiceId);
       // Removes the old status, which may say that the payment was deferred.
-      const paid = { ...invoice, paidTimestamp: Date.now(), goCardlessStatus: null };
-      return isNoLongerDue(invoice, now) ? (now ?? paid) : [];
+      const paidInvoice = { ...invoice, paidTimestamp: Date.now(), goCardlessStatus: null };
+      return isNoLongerDue(invoice, dueInvoice) ? (dueInvoice ?? paidInvoice) : [];
     });
   }
 
@@ -284,16 +333,30 @@ export class MakePaymentsService {
   }
 }
 
+const getPayerIds = (invoices: Invoice[]) => [...new Set(invoices.map(({ userAccountId }) => userAccountId))];
+
+/** Returns the invoice with its latest amount and status, or undefined if it no longer has to be paid. */
+function getLatestVersion(invoice: Invoice, dueInvoices: Invoice[]): Invoice | undefined {
+  const dueInvoice = dueInvoices.find(({ stripeInvoiceId }) => stripeInvoiceId === invoice.stripeInvoiceId);
+  if (!dueInvoice) return isOnMonthlyStatement(invoice) ? invoice : undefined;
+  if (hasBankPayment(dueInvoice)) return undefined;
+
+  // The invoice may now be for another membership, or somebody may have deferred it on another device.
+  const { amount, invoiceProducts, goCardlessStatus, deferredById } = dueInvoice;
+  return { ...invoice, amount, invoiceProducts, goCardlessStatus, deferredById };
+}
+
 /** Whether the invoice is part of a monthly payment. Such invoices aren't in the list of payments due. */
 const isOnMonthlyStatement = ({ autoPayStatementId = 0 }: Invoice) => autoPayStatementId > 0;
 
-const createOutcome = (taken: Invoice[]): PaymentOutcome => ({
+const createOutcome = (settledInvoices: Invoice[]): PaymentOutcome => ({
   ...emptyOutcome,
-  paymentsMade: taken.filter((one) => !isDeferredInvoice(one)),
-  deferredInvoices: taken.filter(isDeferredInvoice),
+  paymentsMade: settledInvoices.filter((invoice) => !isDeferredInvoice(invoice)),
+  deferredInvoices: settledInvoices.filter(isDeferredInvoice),
 });
 
 /** Whether the invoice is no longer due: it was paid, is being paid, or has been deferred. */
-function isNoLongerDue(before: Invoice, now?: Invoice): boolean {
-  return !now || isPaymentInProgress(now) || (isDeferredInvoice(now) && !isDeferredInvoice(before));
+function isNoLongerDue(invoice: Invoice, dueInvoice?: Invoice): boolean {
+  if (!dueInvoice || isPaymentInProgress(dueInvoice)) return true;
+  return isDeferredInvoice(dueInvoice) && !isDeferredInvoice(invoice);
 }

@@ -54,12 +54,16 @@ export class StripeMkIIService {
   async createPaymentFlow(
     clientSecret: string,
     billing: CardBillingDetails,
-    paying?: PaymentToConfirm,
+    payment?: PaymentToConfirm,
   ): Promise<'saved' | 'canceled' | false> {
     const { publishableKey } = this.stripeKeys.getKeys();
-    const { status } = await this.provider.saveCard(publishableKey, clientSecret, billing, paying);
-    if (status === 'unknown') return (await this.retrieveSetupIntent(clientSecret, 'saved')) ?? false;
-    return status === 'completed' ? 'saved' : status === 'canceled' && status;
+    const { status } = await this.provider.saveCard(publishableKey, clientSecret, billing, payment);
+    if (status === 'unknown') {
+      const result = await this.retrieveSetupIntent<'saved'>(clientSecret, 'saved');
+      return result ?? false;
+    }
+    if (status === 'completed') return 'saved';
+    return status === 'canceled' ? 'canceled' : false;
   }
 
   /** Lets the user check whether the card was saved after the provider's answer got lost. */
@@ -68,22 +72,21 @@ export class StripeMkIIService {
     success: Success,
     attempt = 0,
   ): Promise<Success | undefined> {
-    const triesAgain = await this.alerts.confirm(
+    const isTryingAgain = await this.alerts.confirm(
       'checkout.apologies',
       'checkout.cardNetworkError',
       'checkout.retry',
       'Cancel',
       { backdropDismiss: false },
     );
-    if (!triesAgain) return undefined;
+    if (!isTryingAgain) return undefined;
 
-    const { status } = await this.provider.checkIntent({
-      key: this.stripeKeys.getKeys().publishableKey,
-      clientSecret,
-    });
+    const { publishableKey: key } = this.stripeKeys.getKeys();
+    const { status } = await this.provider.checkIntent({ key, clientSecret });
     console.info('The provider says of the card', status);
     if (status === 'completed') return success;
-    return attempt > MAX_RETRIES ? undefined : this.retrieveSetupIntent(clientSecret, success, attempt + 1);
+    if (attempt > MAX_RETRIES) return undefined;
+    return this.retrieveSetupIntent(clientSecret, success, attempt + 1);
   }
 
   /** Makes a saved card the one that the member pays with, and shows the result. */
@@ -106,11 +109,10 @@ export class StripeMkIIService {
       if (!(error instanceof RequestError)) throw error;
       return { stripeCustomer: undefined };
     });
-    if (stripeCustomer && quietly) return stripeCustomer;
-    if (stripeCustomer) {
-      void this.toasts.presentToast('checkout.saved');
-    } else {
+    if (!stripeCustomer) {
       void this.toasts.presentToast('checkout.tryAgain', 'checkout.authenticationError');
+    } else if (!quietly) {
+      void this.toasts.presentToast('checkout.saved');
     }
     return stripeCustomer;
   }
@@ -134,22 +136,24 @@ export class StripeMkIIService {
   async payInvoice({ stripeInvoiceId }: Invoice): Promise<Invoice[]> {
     const request = { livemode: false, stripeInvoiceIds: [stripeInvoiceId] };
     const { paymentsMade, responseMessage } = await this.wss.request('makePayments', request);
-    if (!responseMessage?.includes(REQUIRES_ACTION)) {
+    const needsBankConfirmation = responseMessage?.includes(REQUIRES_ACTION);
+    if (!needsBankConfirmation) {
       void this.toasts.presentToast('checkout.paid');
       return paymentsMade;
     }
 
-    const waiting = paymentsMade.at(-1);
-    if (!waiting) return [];
+    const unconfirmedPayment = paymentsMade.at(-1);
+    if (!unconfirmedPayment) return [];
 
-    const { stripeConnectedAccountId = 0, stripeCustomerId = '', stripeTransactionId } = waiting;
-    const paid = await this.confirmPaymentIntent(
-      [waiting],
+    const { stripeConnectedAccountId = 0, stripeCustomerId = '', stripeTransactionId } = unconfirmedPayment;
+    const confirmedInvoices = await this.confirmPaymentIntent(
+      [unconfirmedPayment],
       stripeConnectedAccountId,
       stripeCustomerId,
       stripeTransactionId,
     );
-    return [...paymentsMade.slice(0, -1), ...(paid ?? [])];
+    const completedPayments = paymentsMade.slice(0, -1);
+    return [...completedPayments, ...(confirmedInvoices ?? [])];
   }
 
   /**
@@ -168,28 +172,32 @@ export class StripeMkIIService {
 
     const intent = await this.getPaymentIntent(stripeTransactionId, stripeConnectedAccountId);
     const { status } = await this.confirmWithBank(intent);
-    if (status !== 'completed' && status !== 'unknown') return undefined;
+    const isConfirmed = status === 'completed';
+    const isUnknown = status === 'unknown';
+    if (!isConfirmed && !isUnknown) return undefined;
 
     // If the bank's answer got lost, the server asks the payment provider.
-    const paid = await this.confirmPaidViaClient(
+    const paidInvoices = await this.confirmPaidViaClient(
       intent.paymentIntentId,
       stripeConnectedAccountId,
       stripeCustomerId,
       invoices,
-      status === 'completed',
+      isConfirmed,
     );
-    if (!paid?.length) return paid;
+    if (!paidInvoices?.length) return paidInvoices;
 
     // The payment is complete, so an error in the next steps doesn't matter.
-    this.reloadMembers(paid).catch((error: unknown) => console.warn('The members stay as they were', error));
+    this.reloadMembers(paidInvoices).catch((error: unknown) =>
+      console.warn('The members stay as they were', error),
+    );
     void this.paymentDone();
-    return paid;
+    return paidInvoices;
   }
 
   getPaymentIntent(intentId: string, stripeConnectedAccountId: number): Promise<PaymentIntentInfo> {
-    const account = { intentId, stripeConnectedAccountId };
     return this.wss.request('getPaymentIntent', {
-      ...account,
+      intentId,
+      stripeConnectedAccountId,
       livemode: this.livemode,
       ...createSentTimeField(),
     });
@@ -231,10 +239,13 @@ export class StripeMkIIService {
       return stripeInvoices ?? invoices;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
+      if (isSure) {
+        void this.toasts.presentToastWithOptions('checkout.paidButUnknown');
+        return invoices;
+      }
       const isRefused = error.reason === 'refused';
-      const text = isSure ? 'checkout.paidButUnknown' : isRefused ? 'checkout.notPaid' : 'checkout.unsure';
-      void this.toasts.presentToastWithOptions(text);
-      return isSure ? invoices : isRefused ? undefined : [];
+      void this.toasts.presentToastWithOptions(isRefused ? 'checkout.notPaid' : 'checkout.unsure');
+      return isRefused ? undefined : [];
     }
   }
 
@@ -247,8 +258,8 @@ export class StripeMkIIService {
 
   /** Shows a tick for a moment. */
   async paymentDone(text = this.language.text('checkout.paymentCompleted')): Promise<void> {
-    const shown = wait(SUCCESS_DURATION_MS);
-    await this.loader.withLoader(() => shown, undefined, {
+    const waiting = wait(SUCCESS_DURATION_MS);
+    await this.loader.withLoader(() => waiting, undefined, {
       offline: true,
       spinner: null,
       translucent: true,
@@ -263,33 +274,33 @@ export class StripeMkIIService {
 
   private async confirmWithBank(intent: PaymentIntentInfo): Promise<CardOutcome> {
     const { clientSecret, paymentMethodId, accountId: account } = intent;
-    const key = this.stripeKeys.getKeys().publishableKey;
+    const { publishableKey: key } = this.stripeKeys.getKeys();
     let outcome: CardOutcome;
     try {
       outcome = await this.provider.confirmPayment({ key, clientSecret, paymentMethodId, account });
     } catch (error) {
-      this.recordEvent('confirmPaymentIntentCatch', error instanceof Error ? error.message : undefined);
+      const message = error instanceof Error ? error.message : undefined;
+      this.recordEvent('confirmPaymentIntentCatch', message);
       outcome = { status: 'unknown' };
     }
     if (outcome.status === 'completed') return outcome;
 
     this.recordEvent('confirmPaymentIntentError', outcome.error);
-    if (outcome.status === 'unknown') return outcome;
-
-    await this.alerts.showMessage(
-      'checkout.error',
-      outcome.error ?? 'checkout.failedAuthentication',
-      'validate.okButton',
-    );
+    if (outcome.status !== 'unknown') {
+      const message = outcome.error ?? 'checkout.failedAuthentication';
+      await this.alerts.showMessage('checkout.error', message, 'validate.okButton');
+    }
     return outcome;
   }
 
   /** Loads the members again, because they have joined teams with their payment. */
-  private async reloadMembers(paid: Invoice[]): Promise<void> {
-    const members = paid.flatMap(({ userTeams = [] }) => userTeams.map(({ userAccountId }) => userAccountId));
-    for (const userAccountId of new Set(members)) {
-      const contacts = await this.addressBook.getMissingContact(userAccountId, true);
-      if (contacts.length) {
+  private async reloadMembers(paidInvoices: Invoice[]): Promise<void> {
+    const joinedTeams = paidInvoices.flatMap(({ userTeams = [] }) => userTeams);
+    const memberIds = new Set(joinedTeams.map(({ userAccountId }) => userAccountId));
+    for (const memberId of memberIds) {
+      const forceReload = true;
+      const members = await this.addressBook.getMissingContact(memberId, forceReload);
+      if (members.length) {
         void this.toasts.presentToast('checkout.userUpdated');
       }
     }

@@ -48,9 +48,12 @@ export class TestCardsService {
   }
 
   getTestCardLastFour(digits: string): TestCard | undefined {
+    if (!digits) return undefined;
+
     return cards.find(({ card: { cardNumber } }) => {
-      const at = cardNumber.indexOf(digits);
-      return !!digits && at > -1 && at === cardNumber.length - digits.length;
+      const firstIndex = cardNumber.indexOf(digits);
+      const lastPossibleIndex = cardNumber.length - digits.length;
+      return firstIndex > -1 && firstIndex === lastPossibleIndex;
     });
   }
 }

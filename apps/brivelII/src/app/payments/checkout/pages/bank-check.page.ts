@@ -45,18 +45,19 @@ export class BankCheckPage extends ModalScreen<CardOutcome> {
 
   constructor() {
     super();
-    const page = inject(DestroyRef);
-    let timer = setTimeout(() => void look(), CHECK_INTERVAL_MS);
-    const look = async () => {
+    const destroyRef = inject(DestroyRef);
+    let timer = setTimeout(() => void checkResult(), CHECK_INTERVAL_MS);
+    const checkResult = async () => {
       const outcome = await this.provider.checkIntent(this.intent());
-      if (outcome.status === 'completed' || outcome.error) {
-        await this.close(outcome);
-      }
+      const hasResult = outcome.status === 'completed' || !!outcome.error;
       // The user may have closed the page while the provider answered.
-      else if (!page.destroyed) {
-        timer = setTimeout(() => void look(), CHECK_INTERVAL_MS);
+      const isPageOpen = !destroyRef.destroyed;
+      if (hasResult) {
+        await this.close(outcome);
+      } else if (isPageOpen) {
+        timer = setTimeout(() => void checkResult(), CHECK_INTERVAL_MS);
       }
     };
-    page.onDestroy(() => clearTimeout(timer));
+    destroyRef.onDestroy(() => clearTimeout(timer));
   }
 }

@@ -48,11 +48,11 @@ export class CardEntryPage extends ModalScreen<boolean> {
   protected readonly saveCard = new Task(async () => {
     this.hasTriedToSave.set(true);
     if (this.invalidFields().length) return;
+
     try {
-      const refusal = await this.save()(this.card(), {
-        ...this.billing(),
-        userName: this.name().trim(),
-      });
+      const save = this.save();
+      const billing = { ...this.billing(), userName: this.name().trim() };
+      const refusal = await save(this.card(), billing);
       if (refusal) {
         this.refusal.set(refusal);
       } else {
@@ -68,12 +68,13 @@ export class CardEntryPage extends ModalScreen<boolean> {
    * Formats the number or the date while it is typed. Ionic's input only shows the result if its value is set directly.
    */
   protected formatTypedText(field: 'number' | 'expiry', event: Event): void {
-    const entry = event.target as HTMLIonInputElement;
-    const text = String(entry.value ?? '');
-    const grouped = field === 'number' ? formatCardNumber(text) : formatTypedExpiry(text, this.expiry());
-    this[field].set(grouped);
-    if (grouped !== text) {
-      entry.value = grouped;
+    const inputElement = event.target as HTMLIonInputElement;
+    const text = String(inputElement.value ?? '');
+    const formattedText =
+      field === 'number' ? formatCardNumber(text) : formatTypedExpiry(text, this.expiry());
+    this[field].set(formattedText);
+    if (formattedText !== text) {
+      inputElement.value = formattedText;
     }
   }
 }

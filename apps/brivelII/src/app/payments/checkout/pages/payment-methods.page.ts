@@ -9,6 +9,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -47,23 +48,19 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
 
   private readonly signedInUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   private readonly targetMember = toSignal(
-    toObservable(this.targetUserAccountId).pipe(
-      switchMap(async (id) =>
-        id
-          ? (this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0])
-          : undefined,
-      ),
-    ),
+    toObservable(this.targetUserAccountId).pipe(switchMap((memberId) => this.findMember(memberId))),
   );
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   protected readonly currentUser = computed(() => {
-    const user = (this.targetUserAccountId() && this.targetMember()) || this.signedInUser();
+    const targetMember = this.targetUserAccountId() ? this.targetMember() : undefined;
+    const user = targetMember ?? this.signedInUser();
     return user.userAccountId > 0 ? user : undefined;
   });
   protected readonly showNoAppPayments = computed(() => {
     // 0 means that the club has no such account, and -1 that the accounts aren't loaded yet.
     const { club, stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.currentClub();
-    return !!club && stripeConnectedAccountId === 0 && goCardlessAccountId === 0;
+    const hasNoAccount = stripeConnectedAccountId === 0 && goCardlessAccountId === 0;
+    return !!club && hasNoAccount;
   });
 
   protected async openAccounts(): Promise<void> {
@@ -72,5 +69,15 @@ export class PaymentMethodsComponent extends ModalScreen<void> {
 
   protected async returnToPayments(): Promise<void> {
     await this.navigation.navigateBack('/app/payments');
+  }
+
+  private async findMember(memberId: number | undefined): Promise<Contact | undefined> {
+    if (!memberId) return undefined;
+
+    const storedMember = this.addressBook.getContactSync(memberId);
+    if (storedMember) return storedMember;
+
+    const [loadedMember] = await this.addressBook.getMissingContact(memberId);
+    return loadedMember;
   }
 }

@@ -128,11 +128,10 @@ export class ContactInvoiceComponent {
   );
   protected readonly isCashOnly = computed(() => !this.isPaid() && isCashOnly(this.invoice()));
   protected readonly statusTextKey = computed(() => paymentStatusKey(this.invoice()));
-  protected readonly season = computed(
-    () =>
-      this.invoice().season ??
-      this.clubSeasons().find(({ clubSeasonId }) => clubSeasonId === this.invoice().clubSeasonId),
-  );
+  protected readonly season = computed(() => {
+    const { season, clubSeasonId } = this.invoice();
+    return season ?? this.clubSeasons().find((clubSeason) => clubSeason.clubSeasonId === clubSeasonId);
+  });
   /**
    * Whether the invoice belongs to another season. The card then names the season, because memberships often have the
    * same name every year.
@@ -140,13 +139,15 @@ export class ContactInvoiceComponent {
   protected readonly isOfAnotherSeason = computed(() => {
     const { startTimestamp = 0, endTimestamp = -1, archived = -1 } = this.season() ?? {};
     const now = Date.now();
-    return startTimestamp > now || (endTimestamp > 0 && endTimestamp < now) || isArchivedSeason({ archived });
+    const hasNotBegun = startTimestamp > now;
+    const hasEnded = endTimestamp > 0 && endTimestamp < now;
+    return hasNotBegun || hasEnded || isArchivedSeason({ archived });
   });
-  protected readonly dueDateFormat = computed(() =>
-    new Date(this.invoice().paymentDueTimestamp).getFullYear() === new Date().getFullYear()
-      ? 'd MMM'
-      : 'd MMM yyyy',
-  );
+  protected readonly dueDateFormat = computed(() => {
+    const dueYear = new Date(this.invoice().paymentDueTimestamp).getFullYear();
+    const isThisYear = dueYear === new Date().getFullYear();
+    return isThisYear ? 'd MMM' : 'd MMM yyyy';
+  });
   /** Hides the payment button after a payment, until the list has been loaded again. */
   private readonly hasJustPaid = linkedSignal({ source: this.invoice, computation: () => false });
   protected readonly isBusy = computed(
@@ -169,22 +170,21 @@ export class ContactInvoiceComponent {
   protected readonly isOverdue = computed(() => isPastDue(this.invoice()) && this.canBePaidNow());
   protected readonly instalment = computed(() => {
     const count = this.product()?.instalmentCount ?? 1;
-    return count > 1 && { number: instalmentNumber(this.invoice()), count };
+    const hasInstalments = count > 1;
+    return hasInstalments ? { number: instalmentNumber(this.invoice()), count } : undefined;
   });
-  protected readonly totalOfAllInstalments = computed(() => {
-    return sumAmounts(invoiceLines(this.invoice()).map(planTotal));
-  });
+  protected readonly totalOfAllInstalments = computed(() =>
+    sumAmounts(invoiceLines(this.invoice()).map(planTotal)),
+  );
   /** The quantity and the price of one item, if the invoice is for several items at the same price. */
   protected readonly quantityAndPrice = computed(() => {
     const { firstInstalmentInvoiceId, stripeInvoiceItems: items } = this.invoice();
+    const hasSeveralAtSamePrice = items.length > 1 && hasSinglePrice(this.invoice());
+    if (!hasSeveralAtSamePrice) return undefined;
+
     const { cost = 0, instalmentCost = cost } = items[0]?.stripeInvoiceProduct ?? {};
-    return (
-      items.length > 1 &&
-      hasSinglePrice(this.invoice()) && {
-        count: items.length,
-        cost: firstInstalmentInvoiceId ? instalmentCost : cost,
-      }
-    );
+    const isLaterInstalment = !!firstInstalmentInvoiceId;
+    return { count: items.length, cost: isLaterInstalment ? instalmentCost : cost };
   });
   protected readonly title = computed(() => {
     const product = this.product();
@@ -192,13 +192,17 @@ export class ContactInvoiceComponent {
   });
   protected readonly selectedOption = computed(() => {
     const product = this.product();
-    return product && hasSinglePrice(this.invoice()) ? getSelectedOption(product) : '';
+    if (!product || !hasSinglePrice(this.invoice())) return '';
+    return getSelectedOption(product);
   });
   protected readonly description = computed(() => {
-    const { description } = this.invoice();
-    const says = typesWithDescription.includes(this.productType() ?? 0);
-    const isEvents = description === this.invoice().invoiceEvent?.title;
-    return says && !isEvents && !this.product()?.title.includes(description) ? description : '';
+    const { description, invoiceEvent } = this.invoice();
+    const canHaveDescription = typesWithDescription.includes(this.productType() ?? 0);
+    const isEventTitle = description === invoiceEvent?.title;
+    if (!canHaveDescription || isEventTitle) return '';
+
+    const isPartOfProductTitle = this.product()?.title.includes(description);
+    return isPartOfProductTitle ? '' : description;
   });
   /** Whether the amount was changed. The card then shows who changed it. */
   protected readonly isAmended = computed(() => (this.invoice().amendedAmountTimestamp ?? -1) > 1);
@@ -207,32 +211,33 @@ export class ContactInvoiceComponent {
     return !this.isPaid() && amountCash > 0 && amountCash !== amount;
   });
   protected readonly eventContactLabels = computed(() => {
-    const labels = this.contactLabels();
-    return (this.invoice().invoiceEvent?.contactLabelIds ?? []).flatMap(
-      (id) => labels.find((label) => label.contactLabelId === id && isLive(label)) ?? [],
+    const currentTeams = this.contactLabels().filter((team) => isLive(team));
+    const eventTeamIds = this.invoice().invoiceEvent?.contactLabelIds ?? [];
+    return eventTeamIds.flatMap(
+      (teamId) => currentTeams.find(({ contactLabelId }) => contactLabelId === teamId) ?? [],
     );
   });
 
   protected readonly targetUser = computed(() => {
-    this.members();
-    const { addressBookId } = this.currentClub();
-    const { userAccountId: me, dependants: own } = this.currentUser();
-    const target = this.targetUserAccountId() || 0;
-    const dependants = target ? this.addressBook.getContactSync(target)?.dependants : own;
-    const hasDependants = relativeIds(dependants, addressBookId).length > 0;
-    const id = memberShownOnInvoice(this.invoice(), {
-      target,
-      me,
-      hasDependants,
+    const currentUser = this.currentUser();
+    const targetId = this.targetUserAccountId() || 0;
+    const listedMember = targetId ? this.findMember(targetId) : currentUser;
+    const dependantIds = relativeIds(listedMember?.dependants, this.currentClub().addressBookId);
+    const shownMemberId = memberShownOnInvoice(this.invoice(), {
+      target: targetId,
+      me: currentUser.userAccountId,
+      hasDependants: dependantIds.length > 0,
       adminView: this.adminView(),
     });
-    return id === undefined ? undefined : this.addressBook.getContactSync(id);
+    return this.findMember(shownMemberId);
   });
   protected readonly shownMembers = computed(() => {
     const { showRelative, guestsPaidFor } = this.invoice();
     if (guestsPaidFor?.length) return guestsPaidFor.flatMap(({ user }) => user?.contact ?? []);
-    if (this.productType() === ProductType.Donation && !showRelative) return [];
-    return [this.targetUser() ?? showRelative?.contact].flatMap((contact) => contact ?? []);
+
+    const isOwnDonation = this.productType() === ProductType.Donation && !showRelative;
+    const member = this.targetUser() ?? showRelative?.contact;
+    return member && !isOwnDonation ? [member] : [];
   });
   protected readonly guestNames = computed(() => {
     const { guestsPaidFor, stripeInvoiceItems } = this.invoice();
@@ -240,19 +245,21 @@ export class ContactInvoiceComponent {
     return stripeInvoiceItems[0]?.notes ?? '';
   });
   protected readonly amendedBy = computed(() => {
-    const contact = this.findMember(this.invoice().amendById);
-    return contact && fullName(contact);
+    const editor = this.findMember(this.invoice().amendById);
+    return editor ? fullName(editor) : undefined;
   });
   protected readonly createdBy = computed(() => {
-    const { creatorId, userAccountId } = this.invoice();
-    return creatorId === userAccountId ? undefined : this.findMember(creatorId);
+    const { creatorId, userAccountId: payerId } = this.invoice();
+    const isCreatedByPayer = creatorId === payerId;
+    return isCreatedByPayer ? undefined : this.findMember(creatorId);
   });
 
   /** Whether the invoice still has to be paid. A deferred payment only counts if it couldn't be collected. */
   private readonly isStillOwed = computed(() => {
     const { goCardlessStatus, failNotes } = this.invoice();
-    const isWaiting = goCardlessStatus === 'DEFERRED' && !failNotes && isPaymentExpected(this.invoice());
-    return isOwed(this.invoice()) && !isWaiting;
+    const isDeferred = goCardlessStatus === 'DEFERRED' && isPaymentExpected(this.invoice());
+    const hasCollectionFailed = !!failNotes;
+    return isOwed(this.invoice()) && (!isDeferred || hasCollectionFailed);
   });
   private readonly canBePaidNow = computed(() => this.isStillOwed() && !this.invoice().firstInvoiceNotPaid);
   private readonly mustBePaidByUser = computed(
@@ -270,13 +277,14 @@ export class ContactInvoiceComponent {
   /** Whether the member has to pay the club directly, because it has no account for payments in the app. */
   protected readonly mustPayClubDirectly = computed(() => this.mustBePaidByUser() && !this.canPayInApp());
   private readonly isForAnotherMember = computed(() => {
-    const target = this.targetUserAccountId() || 0;
-    return target > 0 && target !== this.currentUser().userAccountId;
+    const targetId = this.targetUserAccountId() || 0;
+    return targetId > 0 && targetId !== this.currentUser().userAccountId;
   });
   protected readonly showsPayButton = computed(() => {
     const { overdueScanned = 0, goCardlessStatus } = this.invoice();
-    const hasFailed = overdueScanned > 0 && goCardlessStatus === 'FAILED';
-    return this.canPayInApp() && !this.inAutoPayHistory() && (!this.showSmallPay() || hasFailed);
+    const hasCollectionFailed = overdueScanned > 0 && goCardlessStatus === 'FAILED';
+    const isPaidFromMenu = this.showSmallPay() && !hasCollectionFailed;
+    return this.canPayInApp() && !this.inAutoPayHistory() && !isPaidFromMenu;
   });
   /**
    * Whether the member can replace this membership with another one, or change its price. This is only possible before
@@ -284,15 +292,13 @@ export class ContactInvoiceComponent {
    */
   protected readonly canChooseAnotherMembership = computed(() => {
     const season = this.season();
-    return (
-      this.mustBePaidByUser() &&
-      !this.inUpcoming() &&
-      this.productType() === ProductType.Membership &&
-      !this.invoice().firstInstalmentInvoiceId &&
-      // Members can only choose a membership of the current season. If this invoice is for an earlier one, they would
-      // owe both.
-      !(season && isArchivedSeason(season))
-    );
+    const isMembership = this.productType() === ProductType.Membership;
+    const isLaterInstalment = !!this.invoice().firstInstalmentInvoiceId;
+    // Members can only choose a membership of the current season. If this invoice is for an earlier one, they would owe
+    // both.
+    const isOfPastSeason = !!season && isArchivedSeason(season);
+    const isReplaceable = isMembership && !isLaterInstalment && !isOfPastSeason;
+    return isReplaceable && this.mustBePaidByUser() && !this.inUpcoming();
   });
   protected readonly showsEditButton = computed(
     () => this.isStillOwed() && (this.showEdit() || this.adminView()) && !this.selectable(),
@@ -304,13 +310,11 @@ export class ContactInvoiceComponent {
       canWithdrawOrder(this.invoice(), this.currentUser().userAccountId),
   );
   /** Whether the card has a button that opens a menu. A tap on the card itself shows the invoice. */
-  protected readonly hasMenu = computed(
-    () =>
-      !this.adminView() &&
-      !this.selectable() &&
-      !this.forConfirmPayments() &&
-      ((this.showSmallPay() && this.canPayInApp()) || this.canDelete()),
-  );
+  protected readonly hasMenu = computed(() => {
+    if (this.adminView() || this.selectable() || this.forConfirmPayments()) return false;
+    return this.canPayFromMenu() || this.canDelete();
+  });
+  private readonly canPayFromMenu = computed(() => this.showSmallPay() && this.canPayInApp());
 
   /** Treasurers can open paid invoices, for example to undo a payment that was recorded by mistake. */
   protected readonly hasTreasurerMenu = computed(
@@ -324,12 +328,17 @@ export class ContactInvoiceComponent {
   protected readonly pay = new Task(async () => {
     if (!this.canPayInApp()) return;
 
-    const extras = await this.loadCheckoutProducts();
+    const checkoutProducts = await this.loadCheckoutProducts();
     const invoice = await this.joinedTeams.addJoinedTeams(this.invoice());
     if (!invoice) return;
-    if (extras.length) return this.popConfirmPayment(invoice, extras);
 
-    this.hasJustPaid.set(!!(await this.paymentUtils.payNow(invoice, true)));
+    if (checkoutProducts.length) {
+      await this.popConfirmPayment(invoice, checkoutProducts);
+      return;
+    }
+    const needsReload = true;
+    const isPaid = await this.paymentUtils.payNow(invoice, needsReload);
+    this.hasJustPaid.set(!!isPaid);
     // The list is also loaded after a failed payment, because the invoice may have changed.
     this.reload.emit();
   });
@@ -349,58 +358,75 @@ export class ContactInvoiceComponent {
 
   /** Shows the invoice. Treasurers get a menu with everything that they can do with it. */
   protected async edit(): Promise<void> {
-    if (this.selectable()) return this.select.emit(this.invoice().stripeInvoiceId);
-    if (!this.adminView() && !this.showEdit()) return this.infoModal();
-    if (await this.menu.openMenu(this.invoice())) {
+    if (this.selectable()) {
+      this.select.emit(this.invoice().stripeInvoiceId);
+      return;
+    }
+    const canEdit = this.adminView() || this.showEdit();
+    if (!canEdit) {
+      await this.infoModal();
+      return;
+    }
+    const hasChanged = await this.menu.openMenu(this.invoice());
+    if (hasChanged) {
       this.reload.emit();
     }
   }
 
   protected async openMenu(): Promise<void> {
-    const way = await this.sheets.ask(undefined, {
-      pay: this.showSmallPay() && this.canPayInApp() ? 'payments.payNow' : undefined,
+    const noHeader = undefined;
+    const choice = await this.sheets.ask(noHeader, {
+      pay: this.canPayFromMenu() ? 'payments.payNow' : undefined,
       show: 'invoiceMenu.show',
       delete: this.canDelete() ? { text: 'teamPayments.delete', role: 'destructive' } : undefined,
     });
-    if (way === 'pay') {
+    if (choice === 'pay') {
       await this.pay.run();
     }
-    if (way === 'show') {
+    if (choice === 'show') {
       await this.infoModal();
     }
-    if (way === 'delete' && (await this.options.deleteInvoice(this.invoice()))) {
+    if (choice === 'delete') {
+      await this.deleteInvoice();
+    }
+  }
+
+  private async deleteInvoice(): Promise<void> {
+    const isDeleted = await this.options.deleteInvoice(this.invoice());
+    if (isDeleted) {
       this.reload.emit();
     }
   }
 
   private async popConfirmPayment(invoiceToPay: Invoice, checkoutProducts: Product[]): Promise<void> {
-    const look = this.resolution.isMobileResolution ? {} : sidePanel;
-    const paid = await this.modals.open(
-      confirmPayments,
-      {
-        invoiceToPay,
-        checkoutProducts,
-        currentUser: this.currentUser(),
-        currentClub: this.currentClub(),
-        contactLabels: this.contactLabels(),
-        willRequireReload: true,
-      },
-      { ...look, backdropDismiss: false },
-    );
-    this.hasJustPaid.set(!!paid);
+    const inputs = {
+      invoiceToPay,
+      checkoutProducts,
+      currentUser: this.currentUser(),
+      currentClub: this.currentClub(),
+      contactLabels: this.contactLabels(),
+      willRequireReload: true,
+    };
+    const modalStyle = this.resolution.isMobileResolution ? {} : sidePanel;
+    const result = await this.modals.open(confirmPayments, inputs, { ...modalStyle, backdropDismiss: false });
+    this.hasJustPaid.set(!!result);
     // The list is also loaded after a failed payment, because the invoice may have changed.
     this.reload.emit();
   }
 
   /** Loads the products that the club offers together with this membership. */
   private async loadCheckoutProducts(): Promise<Product[]> {
-    const { firstInstalmentInvoiceId = 0, stripeInvoiceItems, clubSeasonId, userAccountId } = this.invoice();
-    const line = stripeInvoiceItems[0]?.stripeInvoiceProduct;
-    if (this.productType() !== ProductType.Membership || firstInstalmentInvoiceId || !line) return [];
+    const { firstInstalmentInvoiceId, stripeInvoiceItems, clubSeasonId, userAccountId } = this.invoice();
+    const invoiceProduct = stripeInvoiceItems[0]?.stripeInvoiceProduct;
+    const isMembership = this.productType() === ProductType.Membership;
+    const isLaterInstalment = !!firstInstalmentInvoiceId;
+    if (!invoiceProduct || !isMembership || isLaterInstalment) return [];
+
     const buyer = { userAccountId, contactLabels: this.contactLabels() };
-    return this.paymentUtils.checkForCheckoutProducts(line, clubSeasonId, buyer);
+    return this.paymentUtils.checkForCheckoutProducts(invoiceProduct, clubSeasonId, buyer);
   }
 
+  /** Reads the signal `members`, so that whatever is computed from the result is updated when the members change. */
   private findMember(userAccountId: number | undefined): Contact | undefined {
     this.members();
     return userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;

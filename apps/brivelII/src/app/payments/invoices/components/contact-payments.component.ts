@@ -21,7 +21,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
 import { PaymentLinksService } from '../data/payment-links.service';
-import { donationFine, paymentTools } from '../invoices.screens';
+import { donationFine, type PaymentTool, paymentTools } from '../invoices.screens';
 import { AutoPayStatementsComponent } from './payment-history.component';
 import { PaymentsDueComponent } from './payments-due.component';
 
@@ -111,27 +111,39 @@ export class ContactPaymentsComponent {
   protected readonly hasDeferredPayments = signal(false);
   private readonly autoPayCheck = resource({
     params: shallowEqualComputed(() => ({ club: this.currentClub(), member: this.userAccount() })),
-    loader: async ({ params: { club, member } }) =>
-      (await this.autoPay.checkClubAutoPay(club)) && this.autoPay.isPaidMonthly(member),
+    loader: async ({ params: { club, member } }) => {
+      const hasClubAutoPay = await this.autoPay.checkClubAutoPay(club);
+      return hasClubAutoPay && this.autoPay.isPaidMonthly(member);
+    },
   });
   protected readonly userHasAutoPay = computed(
     () => this.autoPayCheck.hasValue() && this.autoPayCheck.value(),
   );
-  protected readonly sections = computed<PaymentsSection[]>(() => [
-    'paymentsDue',
-    ...(this.hasDeferredPayments() ? (['deferredPayments'] as const) : []),
-    ...(this.userHasAutoPay() ? (['autoPay'] as const) : []),
-    'paymentsHistory',
-  ]);
+  protected readonly sections = computed(() => {
+    const sections: PaymentsSection[] = ['paymentsDue'];
+    if (this.hasDeferredPayments()) {
+      sections.push('deferredPayments');
+    }
+    if (this.userHasAutoPay()) {
+      sections.push('autoPay');
+    }
+    sections.push('paymentsHistory');
+    return sections;
+  });
   protected readonly availableTools = computed(() => {
-    const isFromCentre = this.adminSource() === 'paymentsCenter';
     if (!this.rights().clubAdmin) return [];
-    return [
-      'chase' as const,
-      ...(isFromCentre && (this.currentClub().goCardlessAccountId ?? 0) > 0 ? (['methods'] as const) : []),
-      ...(isFromCentre && this.userHasAutoPay() ? (['credit'] as const) : []),
-      'fine' as const,
-    ];
+
+    const isInPaymentsCenter = this.adminSource() === 'paymentsCenter';
+    const hasDebitAccount = (this.currentClub().goCardlessAccountId ?? 0) > 0;
+    const tools: PaymentTool[] = ['chase'];
+    if (isInPaymentsCenter && hasDebitAccount) {
+      tools.push('methods');
+    }
+    if (isInPaymentsCenter && this.userHasAutoPay()) {
+      tools.push('credit');
+    }
+    tools.push('fine');
+    return tools;
   });
 
   protected segmentChanged(section: unknown): void {
@@ -146,21 +158,18 @@ export class ContactPaymentsComponent {
   }
 
   protected async openTools(event: Event): Promise<void> {
-    const choice = await this.modals.open(
-      paymentTools,
-      { tools: this.availableTools() },
-      { openedBy: event },
-    );
-    if (choice === 'chase') {
+    const inputs = { tools: this.availableTools() };
+    const tool = await this.modals.open(paymentTools, inputs, { openedBy: event });
+    if (tool === 'chase') {
       await this.sendPaymentLink();
     }
-    if (choice === 'methods') {
+    if (tool === 'methods') {
       await this.openPaymentDetails();
     }
-    if (choice === 'credit') {
+    if (tool === 'credit') {
       await this.assignCreditNote();
     }
-    if (choice === 'fine') {
+    if (tool === 'fine') {
       await this.assignFine();
     }
   }
@@ -168,24 +177,31 @@ export class ContactPaymentsComponent {
   /** Emails a link with which the member can pay, even if they don't use the app. */
   private async sendPaymentLink(): Promise<void> {
     const member = this.userAccount();
-    const due = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
-    if (!due) return;
+    const invoices = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
+    if (!invoices) return;
 
-    const isDue = (invoice: Invoice) =>
-      isOwed(invoice) &&
-      invoice.paymentDueTimestamp <= Date.now() &&
-      !this.deferred.isDeferredByMember(invoice, this.currentClub());
-    if (!due.some(isDue)) return this.toasts.presentToast('payments.nothingDue');
+    const hasPaymentDue = invoices.some((invoice) => this.isDueNow(invoice));
+    if (!hasPaymentDue) {
+      await this.toasts.presentToast('payments.nothingDue');
+      return;
+    }
 
     const question = this.language.text('contactPayments.chaseAsk', { name: member.firstName });
-    if (!(await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send'))) return;
+    const isSure = await this.alerts.confirm('contactPayments.tool.chase', question, 'contactPayments.send');
+    if (!isSure) return;
 
-    const sent = await this.links.sendPaymentLink(member);
-    if (sent === undefined) {
+    const isSent = await this.links.sendPaymentLink(member);
+    const hasNoEmail = isSent === undefined;
+    if (hasNoEmail) {
       void this.toasts.presentToast('contactPayments.noEmail');
-    } else if (sent) {
+    } else if (isSent) {
       void this.toasts.presentToast('contactPayments.sent');
     }
+  }
+
+  private isDueNow(invoice: Invoice): boolean {
+    const isDateReached = invoice.paymentDueTimestamp <= Date.now();
+    return isOwed(invoice) && isDateReached && !this.deferred.isDeferredByMember(invoice, this.currentClub());
   }
 
   private async openPaymentDetails(): Promise<void> {
@@ -200,19 +216,25 @@ export class ContactPaymentsComponent {
    * Gives the member a credit for any future payment. A credit for one invoice is given in the menu of that invoice.
    */
   private async assignCreditNote(): Promise<void> {
-    if (!(await this.options.giveCredit(this.userAccount(), this.currentUser()))) return;
+    const isGiven = await this.options.giveCredit(this.userAccount(), this.currentUser());
+    if (!isGiven) return;
+
     void this.toasts.presentToast('contactPayments.credited');
     this.currentSection.set('paymentsDue');
   }
 
   private async assignFine(): Promise<void> {
-    const all = await this.cps.getCurrentClubSeasonProducts();
-    if (!all) return;
-    const products = all.filter(
+    const products = await this.cps.getCurrentClubSeasonProducts();
+    if (!products) return;
+
+    const fines = products.filter(
       ({ stripeProductTypeId, deletedTimestamp }) =>
         stripeProductTypeId === ProductType.Fine && deletedTimestamp === -1,
     );
-    if (!products.length) return void this.toasts.presentToast('contactPayments.noFines');
-    await this.modals.open(donationFine, { products, eventUser: this.userAccount() }, sidePanel);
+    if (fines.length) {
+      await this.modals.open(donationFine, { products: fines, eventUser: this.userAccount() }, sidePanel);
+    } else {
+      void this.toasts.presentToast('contactPayments.noFines');
+    }
   }
 }

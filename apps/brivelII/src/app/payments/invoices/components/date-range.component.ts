@@ -67,12 +67,13 @@ export class DateRangeComponent {
 
   protected changeDates(start: string, end: string): void {
     if (!start || !end) return;
+
     this.typedDates.set({ start, end });
     // The earlier date is always the first day.
-    const [first, last] = [start, end].sort() as [string, string];
+    const [firstDay, lastDay] = [start, end].sort() as [string, string];
     this.rangeChange.emit({
-      startDate: this.dates.fromISO(first).startOf('day').toMillis(),
-      endDate: this.dates.fromISO(last).endOf('day').toMillis(),
+      startDate: this.dates.fromISO(firstDay).startOf('day').toMillis(),
+      endDate: this.dates.fromISO(lastDay).endOf('day').toMillis(),
     });
   }
 

@@ -81,25 +81,21 @@ export class MembershipOptionsComponent {
   private readonly seasonProductGroups = signal<ProductGroup[]>([]);
   protected readonly passesToPromote = signal<Product[]>([]);
   protected readonly productGroupPassesToPromote = signal<ProductGroup[]>([]);
-  private readonly allPassesToPromote = computed(() => [
-    ...this.passesToPromote(),
-    ...this.productGroupPassesToPromote().flatMap(({ linkedProducts }) =>
-      linkedProducts.flatMap(({ product }) => product ?? []),
-    ),
-  ]);
+  private readonly allPassesToPromote = computed(() => {
+    const groupLinks = this.productGroupPassesToPromote().flatMap(({ linkedProducts }) => linkedProducts);
+    const groupPasses = groupLinks.flatMap(({ product }) => product ?? []);
+    return [...this.passesToPromote(), ...groupPasses];
+  });
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   /** The user and their children. The memberships are only loaded again if one of these people has changed. */
   private readonly family = computed(
     () => {
       const { userAccountId, dependants } = this.currentUser();
       this.members();
-      const ids = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
-      return ids.map((id) => this.addressBook.getContactSync(id)).filter((contact) => !!contact);
+      const memberIds = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
+      return memberIds.map((id) => this.addressBook.getContactSync(id)).filter((member) => !!member);
     },
-    {
-      equal: (one, other) =>
-        one.length === other.length && one.every((contact, at) => isSameVersion(contact, other[at])),
-    },
+    { equal: areMembersUnchanged },
   );
   private loadCount = 0;
 
@@ -126,20 +122,23 @@ export class MembershipOptionsComponent {
 
   /** Loads the memberships and passes again. */
   async refresh(): Promise<void> {
-    const look = ++this.loadCount;
+    this.loadCount++;
+    const loadNumber = this.loadCount;
     const { club } = this.currentClub();
-    const [needed] = await Promise.all([
+    const [neededMemberships] = await Promise.all([
       this.membershipsNeeded.getMembershipsNeeded(this.family()),
-      this.loadPasses(look),
+      this.loadPasses(loadNumber),
     ]);
-    if (look !== this.loadCount || club !== this.currentClub().club) return;
+    const isOutdated = loadNumber !== this.loadCount || club !== this.currentClub().club;
+    if (isOutdated) return;
 
-    this.hasFailed.set(!needed);
-    if (!needed) return;
+    this.hasFailed.set(!neededMemberships);
+    if (!neededMemberships) return;
 
-    this.peopleNeedingMembership.set(needed.people);
-    this.hasPaidMembershipInvoices.emit(needed.hasMembership);
-    this.hasMembershipsDue.emit(needed.people.length);
+    const { people, hasMembership } = neededMemberships;
+    this.peopleNeedingMembership.set(people);
+    this.hasPaidMembershipInvoices.emit(hasMembership);
+    this.hasMembershipsDue.emit(people.length);
   }
 
   protected async showMembershipProductList(
@@ -147,14 +146,15 @@ export class MembershipOptionsComponent {
     person?: PersonNeedingMembership,
     group?: ProductGroup,
   ): Promise<void> {
-    const [only, ...others] = person?.productsRequired ?? [];
-    const way = `${this.getPathPrefix()}payments/membership/${userAccountId}`;
-    if (only && !others.length) {
-      await this.navigation.navigateForward(`${way}/${only.stripeProductId}`);
+    const listPath = `${this.getPathPrefix()}payments/membership/${userAccountId}`;
+    const products = person?.productsRequired ?? [];
+    const onlyProduct = products.length === 1 ? products[0] : undefined;
+    if (onlyProduct) {
+      await this.navigation.navigateForward(`${listPath}/${onlyProduct.stripeProductId}`);
       return;
     }
     this.cps.personNeedingProduct.next(this.getPersonNeedingProduct(person, group));
-    await this.navigation.navigateForward(way);
+    await this.navigation.navigateForward(listPath);
   }
 
   protected async openPass({ stripeProductId }: Product): Promise<void> {
@@ -162,61 +162,71 @@ export class MembershipOptionsComponent {
   }
 
   /** Returns the product group that contains all memberships that the person can choose from, if there is one. */
-  protected findGroupWithAllOptions({
-    productsRequired = [],
-  }: PersonNeedingMembership): ProductGroup | undefined {
-    const folded = removeMatchingProducts(this.seasonProductGroups(), productsRequired, { trim: true });
-    return folded.matchedGroups.length === 1 && !folded.newProductList.length
-      ? folded.matchedGroups[0]
-      : undefined;
+  protected findGroupWithAllOptions(person: PersonNeedingMembership): ProductGroup | undefined {
+    const options = person.productsRequired ?? [];
+    const { matchedGroups, newProductList: optionsWithoutGroup } = removeMatchingProducts(
+      this.seasonProductGroups(),
+      options,
+      { trim: true },
+    );
+    const areAllInOneGroup = matchedGroups.length === 1 && !optionsWithoutGroup.length;
+    return areAllInOneGroup ? matchedGroups[0] : undefined;
   }
 
   protected getPictureUrl(media: ClubMedia | null | undefined): string | undefined {
-    return media && media.totalStorageSize > 0 ? getProductPictureUrl([media]) : undefined;
+    const hasPicture = !!media && media.totalStorageSize > 0;
+    return hasPicture ? getProductPictureUrl([media]) : undefined;
   }
 
   /** Whether the list names the person who needs the membership. The name is left out if only the user needs one. */
-  protected isNameShown({ id }: PersonNeedingMembership): boolean {
-    return this.peopleNeedingMembership().length > 1 || id !== this.currentUser().userAccountId;
+  protected isNameShown(person: PersonNeedingMembership): boolean {
+    const isUser = person.id === this.currentUser().userAccountId;
+    return !isUser || this.peopleNeedingMembership().length > 1;
   }
 
+  /** Returns the person who needs a membership, or the user if they want to buy a pass of the group. */
   private getPersonNeedingProduct(person?: PersonNeedingMembership, group?: ProductGroup) {
     if (person) {
       const { id, contact, productsRequired } = person;
       return productsRequired ? { id, contact, productsRequired } : undefined;
     }
-
-    const contact = group && this.family()[0];
-    if (!contact) return undefined;
-
-    const ids = new Set(group.linkedProducts.map(({ stripeProductId }) => stripeProductId));
-    const productsRequired = this.allPassesToPromote().filter(({ stripeProductId }) =>
-      ids.has(stripeProductId),
-    );
-    return { id: contact.userAccountId, contact, productsRequired };
+    return group ? this.getBuyerOfPass(group) : undefined;
   }
 
-  private async loadPasses(look: number): Promise<void> {
-    const [self] = this.family();
-    const season = self && (await this.cps.getCurrentClubSeason());
+  private getBuyerOfPass(group: ProductGroup) {
+    const [user] = this.family();
+    if (!user) return undefined;
+
+    const groupProductIds = new Set(group.linkedProducts.map(({ stripeProductId }) => stripeProductId));
+    const groupPasses = this.allPassesToPromote().filter((pass) => groupProductIds.has(pass.stripeProductId));
+    return { id: user.userAccountId, contact: user, productsRequired: groupPasses };
+  }
+
+  private async loadPasses(loadNumber: number): Promise<void> {
+    const [user] = this.family();
+    if (!user) return;
+
+    const season = await this.cps.getCurrentClubSeason();
     if (!season) return;
 
-    const [products, answer] = await Promise.all([
-      this.paymentUtils.getProductsToDisplay(self, 'membershipOptions'),
+    const [products, groupsReply] = await Promise.all([
+      this.paymentUtils.getProductsToDisplay(user, 'membershipOptions'),
       this.groups.getClubProductGroups(season.clubSeasonId),
     ]);
-    if (look !== this.loadCount) return;
+    const isOutdated = loadNumber !== this.loadCount;
+    if (isOutdated) return;
 
-    this.seasonProductGroups.set((answer && answer.productGroups) || []);
+    this.seasonProductGroups.set(groupsReply ? groupsReply.productGroups : []);
     const passes = products.filter(
       (product) => product.stripeProductTypeId === ProductType.Pass && isOnSale(product),
     );
-    const folded = removeMatchingProducts(this.seasonProductGroups(), passes, {
-      trim: true,
-      onlyPasses: true,
-    });
-    this.passesToPromote.set(folded.newProductList);
-    this.productGroupPassesToPromote.set(folded.matchedGroups);
+    const { matchedGroups, newProductList: passesWithoutGroup } = removeMatchingProducts(
+      this.seasonProductGroups(),
+      passes,
+      { trim: true, onlyPasses: true },
+    );
+    this.passesToPromote.set(passesWithoutGroup);
+    this.productGroupPassesToPromote.set(matchedGroups);
   }
 
   /** People who have just joined a club pay before they enter the app. There, URLs don't begin with `/app`. */
@@ -228,5 +238,12 @@ export class MembershipOptionsComponent {
 /** Several changes within this time only cause one reload. */
 const RELOAD_DELAY_MS = 300;
 
-const isSameVersion = (one: Contact, other?: Contact) =>
-  one.userAccountId === other?.userAccountId && one.lastEditedTimestamp === other.lastEditedTimestamp;
+/** Whether both lists contain the same members, and none of them has been edited. */
+function areMembersUnchanged(previousMembers: Contact[], currentMembers: Contact[]): boolean {
+  const isUnchanged = (previous: Contact, index: number) => {
+    const current = currentMembers[index];
+    const isSamePerson = previous.userAccountId === current?.userAccountId;
+    return isSamePerson && previous.lastEditedTimestamp === current?.lastEditedTimestamp;
+  };
+  return previousMembers.length === currentMembers.length && previousMembers.every(isUnchanged);
+}

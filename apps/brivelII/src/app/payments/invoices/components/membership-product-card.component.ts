@@ -129,16 +129,15 @@ export class MembershipProductCardComponent {
   protected readonly priceCount = computed(() => 1 + this.concessions().length);
   /** The lowest price, with all instalments added up. The amount of one instalment would look too cheap. */
   protected readonly lowestTotal = computed(() => {
-    const { cost, instalmentCost, instalmentCount } = this.product();
-    return Math.min(
-      ...[{ cost, instalmentCost }, ...this.concessions()].map((price) =>
-        planTotal({
-          cost: price.cost,
-          instalmentCost: price.instalmentCost ?? instalmentCost,
-          instalmentCount,
-        }),
-      ),
+    const product = this.product();
+    const totals = [product, ...this.concessions()].map((price) =>
+      planTotal({
+        cost: price.cost,
+        instalmentCost: price.instalmentCost ?? product.instalmentCost,
+        instalmentCount: product.instalmentCount,
+      }),
     );
+    return Math.min(...totals);
   });
   protected readonly paymentPlan = computed(() => {
     const product = this.product();
@@ -150,8 +149,10 @@ export class MembershipProductCardComponent {
     this.getTeamNames(this.product().boughtContactLabelIds ?? []),
   );
 
-  private getTeamNames(ids: readonly number[]): string[] {
-    const labels = this.contactLabels();
-    return ids.flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? []);
+  private getTeamNames(teamIds: readonly number[]): string[] {
+    const teams = this.contactLabels();
+    return teamIds.flatMap(
+      (teamId) => teams.find(({ contactLabelId }) => contactLabelId === teamId)?.name ?? [],
+    );
   }
 }

@@ -78,14 +78,14 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
 
   /** Whether the amount due can be paid in the app. */
   protected readonly canPayDueInApp = computed(() => {
-    const due = this.existingMembership()?.dueInvoice;
-    return !!due && isPayableInApp(due, this.currentClub());
+    const dueInvoice = this.existingMembership()?.dueInvoice;
+    return !!dueInvoice && isPayableInApp(dueInvoice, this.currentClub());
   });
 
   /** The amount to pay. It can differ from the current price, because the price has changed or a part has been paid. */
   protected readonly amountToPay = computed(() => {
-    const due = this.existingMembership()?.dueInvoice;
-    return due ? amountDue(due) : this.product().cost;
+    const dueInvoice = this.existingMembership()?.dueInvoice;
+    return dueInvoice ? amountDue(dueInvoice) : this.product().cost;
   });
 
   readonly payNow = output<MembershipOption>();
@@ -105,10 +105,11 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   private readonly selectedTeamIds = linkedSignal(
     computed(() => this.product().selectedContactLabelIds ?? noTeamIds),
   );
-  protected readonly selectedTeams = computed(
-    () =>
-      this.joinLabelOptions()?.filter((label) => this.selectedTeamIds().includes(label.contactLabelId)) ?? [],
-  );
+  protected readonly selectedTeams = computed(() => {
+    const selectedIds = this.selectedTeamIds();
+    const teams = this.joinLabelOptions() ?? [];
+    return teams.filter(({ contactLabelId }) => selectedIds.includes(contactLabelId));
+  });
   protected readonly isValidSelection = computed(() =>
     isAllowedTeamCount(this.selectedTeams().length, this.choiceRule()),
   );
@@ -123,25 +124,26 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   protected readonly readFullDescription = signal(false);
   protected readonly shownDescription = computed(() => {
     const { description = '' } = this.product();
-    const isLong = description.length > SHORT_DESCRIPTION_LENGTH && !this.readFullDescription();
-    return {
-      text: isLong ? `${description.slice(0, SHORT_DESCRIPTION_LENGTH)}... ` : linkText(description),
-      isLong,
-    };
+    const isShortened = description.length > SHORT_DESCRIPTION_LENGTH && !this.readFullDescription();
+    const text = isShortened
+      ? `${description.slice(0, SHORT_DESCRIPTION_LENGTH)}... `
+      : linkText(description);
+    return { text, isShortened };
   });
 
   protected isSelected({ contactLabelId }: ContactLabel): boolean {
     return this.selectedTeams().some((label) => label.contactLabelId === contactLabelId);
   }
 
-  protected checkboxChange(label: ContactLabel, isChosen: boolean): void {
-    const others = this.selectedTeams().filter(
-      ({ contactLabelId }) => contactLabelId !== label.contactLabelId,
+  protected checkboxChange(team: ContactLabel, isChecked: boolean): void {
+    const otherTeams = this.selectedTeams().filter(
+      ({ contactLabelId }) => contactLabelId !== team.contactLabelId,
     );
-    const kept = this.choiceRule().selectMultiple ? others : isChosen ? [] : others;
-    this.selectedTeamIds.set(
-      (isChosen ? [...kept, label] : kept).map(({ contactLabelId }) => contactLabelId),
-    );
+    let newSelection = otherTeams;
+    if (isChecked) {
+      newSelection = this.choiceRule().selectMultiple ? [...otherTeams, team] : [team];
+    }
+    this.selectedTeamIds.set(newSelection.map(({ contactLabelId }) => contactLabelId));
     this.updateSelectedTeamIds.emit({
       selectedTeamIds: joinedTeamIds(this.selectedTeams(), this.choiceRule()),
       disableButtonInfo: !this.isValidSelection(),
@@ -149,21 +151,27 @@ export class MembershipProductComponent extends ModalScreen<MembershipOption> {
   }
 
   protected async buyOption(): Promise<void> {
-    const bought = this.product().boughtContactLabelIds;
-    const only =
-      bought.length === 1
-        ? this.contactLabels().filter(({ contactLabelId }) => contactLabelId === bought[0])
-        : this.selectedTeams();
-    const ids = joinedTeamIds(only, this.choiceRule());
-    const selectedContactLabelIds = ids.length || bought.length !== 1 ? ids : bought;
-    const product = {
-      ...this.product(),
-      ...(selectedContactLabelIds.length && { selectedContactLabelIds }),
-    };
+    const product = { ...this.product() };
+    const teamIds = this.getTeamIdsToJoin();
+    if (teamIds.length) {
+      product.selectedContactLabelIds = teamIds;
+    }
     if (this.inModal()) {
       await this.close(product);
     } else {
       this.payNow.emit(product);
     }
+  }
+
+  /** Returns the only team of the product, or the teams that the buyer has selected. */
+  private getTeamIdsToJoin(): number[] {
+    const { boughtContactLabelIds } = this.product();
+    const hasOnlyOneTeam = boughtContactLabelIds.length === 1;
+    if (!hasOnlyOneTeam) return joinedTeamIds(this.selectedTeams(), this.choiceRule());
+
+    const [onlyTeamId] = boughtContactLabelIds;
+    const onlyTeam = this.contactLabels().filter(({ contactLabelId }) => contactLabelId === onlyTeamId);
+    const teamIds = joinedTeamIds(onlyTeam, this.choiceRule());
+    return teamIds.length ? teamIds : boughtContactLabelIds;
   }
 }

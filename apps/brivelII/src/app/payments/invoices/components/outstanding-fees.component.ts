@@ -170,7 +170,8 @@ export class OutstandingFeesComponent implements OnInit {
   }
 
   protected async openMembersWhoOwe(): Promise<void> {
-    const device = this.resolution.isMobileResolution ? '' : 'md/';
-    await this.navigation.navigateForward(`/app/teamPayments/${device}individuals/-1`);
+    const wideScreenPrefix = this.resolution.isMobileResolution ? '' : 'md/';
+    const wholeClubId = -1;
+    await this.navigation.navigateForward(`/app/teamPayments/${wideScreenPrefix}individuals/${wholeClubId}`);
   }
 }

@@ -126,15 +126,15 @@ export class AutoPayStatementsComponent {
    */
   protected readonly invoices = computed(() => {
     // Only statements that are shown count. Coaches don't get any, so their list includes all invoices.
-    const listedStatements = new Set(
+    const shownStatementIds = new Set(
       this.autoPayHistory().map(({ statement }) => statement.autoPayStatementId),
     );
-    return this.allInvoices().filter(
-      (invoice) =>
-        (this.selectable() || !listedStatements.has(invoice.autoPayStatementId ?? 0)) &&
-        !(this.hideCreditNotes() && this.isCredit(invoice)) &&
-        (!this.selectable() || this.isPaidByMember(invoice)),
-    );
+    return this.allInvoices().filter((invoice) => {
+      const isHiddenCredit = this.hideCreditNotes() && this.isCredit(invoice);
+      if (isHiddenCredit) return false;
+      if (this.selectable()) return this.isPaidByMember(invoice);
+      return !shownStatementIds.has(invoice.autoPayStatementId ?? 0);
+    });
   });
   protected readonly autoPayHistory = signal<MemberStatement[]>([]);
   protected readonly failedAutoPay = signal<MemberStatement[]>([]);
@@ -142,21 +142,20 @@ export class AutoPayStatementsComponent {
   protected readonly autoPayOutstanding = signal<NextStatement[]>([]);
   private readonly allDeferred = signal<DeferredPayments[]>([]);
   /** The deferred payments of this member. For a child, these are payments that a parent has deferred. */
-  protected readonly sortedDeferred = computed(() =>
-    this.allDeferred().filter((balance) =>
-      [balance, ...balance.invoices].some(({ userAccountId }) => userAccountId === this.targetId()),
-    ),
-  );
+  protected readonly sortedDeferred = computed(() => {
+    const isOfMember = ({ userAccountId }: { userAccountId: number }) => userAccountId === this.targetId();
+    return this.allDeferred().filter((balance) => isOfMember(balance) || balance.invoices.some(isOfMember));
+  });
 
   protected readonly isForCurrentUser = computed(() => this.targetId() === this.currentUser().userAccountId);
-  protected readonly hasDependentStatement = computed(() =>
-    [
-      ...[...this.autoPayHistory(), ...this.failedAutoPay(), ...this.autoPayPending()].map(
-        ({ statement }) => statement.userAccountId,
-      ),
+  protected readonly hasDependentStatement = computed(() => {
+    const statements = [...this.autoPayHistory(), ...this.failedAutoPay(), ...this.autoPayPending()];
+    const memberIds = [
+      ...statements.map(({ statement }) => statement.userAccountId),
       ...this.autoPayOutstanding().map(({ user }) => user.userAccountId),
-    ].some((id) => id !== this.targetId()),
-  );
+    ];
+    return memberIds.some((memberId) => memberId !== this.targetId());
+  });
   private readonly targetId = computed(() => this.targetUserAccountId() || this.currentUser().userAccountId);
   private loadCount = 0;
 
@@ -183,29 +182,36 @@ export class AutoPayStatementsComponent {
   }
 
   async setUp(force = false): Promise<void> {
-    const load = ++this.loadCount;
-    const isLatest = () => load === this.loadCount;
-    const target = this.targetId();
+    this.loadCount++;
+    const loadNumber = this.loadCount;
+    const isLatest = () => loadNumber === this.loadCount;
+    const targetId = this.targetId();
     // The old list stays visible until the new one has loaded.
     if (!force || this.hasFailedLoading()) {
       this.loading.set(true);
     }
     this.hasFailedLoading.set(false);
+
     const seasons = await this.cps.getAllClubSeasons({ remembered: true });
     if (isLatest()) {
       this.clubSeasons.set(seasons || []);
     }
-    const isLoaded = await {
-      history: () => this.loadHistory(target, isLatest),
-      autoPay: () => this.loadAutoPay(target, isLatest, force),
-      deferred: () => this.loadDeferred(target, isLatest),
-    }
-      [this.listType()]()
-      .catch(returnFalseIfRefused);
+    const isLoaded = await this.loadList(targetId, isLatest, force).catch(returnFalseIfRefused);
     if (!isLatest()) return;
 
     this.loading.set(false);
     this.hasFailedLoading.set(!isLoaded);
+  }
+
+  private loadList(targetId: number, isLatest: () => boolean, force: boolean): Promise<boolean> {
+    switch (this.listType()) {
+      case 'history':
+        return this.loadHistory(targetId, isLatest);
+      case 'autoPay':
+        return this.loadAutoPay(targetId, isLatest, force);
+      case 'deferred':
+        return this.loadDeferred(targetId, isLatest);
+    }
   }
 
   /** Whether the member has paid the invoice themselves, and the money wasn't refunded. */
@@ -223,20 +229,23 @@ export class AutoPayStatementsComponent {
 
   /** Whether a failed statement was settled, because everything in it was paid in another way or cancelled. */
   protected isSettled(statement: AutoPayStatement): boolean {
-    return hasFailed(statement) && statement.stripeInvoices.length > 0 && !hasUncollectedInvoices(statement);
+    const hasInvoices = statement.stripeInvoices.length > 0;
+    return hasFailed(statement) && hasInvoices && !hasUncollectedInvoices(statement);
   }
 
   /** The invoices of a statement, without those that were removed from it. */
   protected getInvoices({ stripeInvoices }: AutoPayStatement): Invoice[] {
-    return stripeInvoices.filter((line) => !isRemovedFromStatement(line));
+    return stripeInvoices.filter((invoice) => !isRemovedFromStatement(invoice));
   }
 
   protected toggleExpanded(key: string): void {
-    const next = new Set(this.expanded());
-    if (!next.delete(key)) {
-      next.add(key);
+    const expandedKeys = new Set(this.expanded());
+    if (expandedKeys.has(key)) {
+      expandedKeys.delete(key);
+    } else {
+      expandedKeys.add(key);
     }
-    this.expanded.set(next);
+    this.expanded.set(expandedKeys);
   }
 
   protected setSelected(id: number): void {
@@ -252,46 +261,55 @@ export class AutoPayStatementsComponent {
 
   /** Tries again to collect a payment. The button is disabled meanwhile, so that nobody pays twice. */
   protected async retryPayment(statement: AutoPayStatement): Promise<void> {
-    if (this.retriedStatementId()) return;
+    const isRetrying = !!this.retriedStatementId();
+    if (isRetrying) return;
+
     this.retriedStatementId.set(statement.autoPayStatementId);
     try {
-      const amount = this.money.format(statement.invoiceTotal / 100, this.currentClub().currency);
-      const isSure = await this.alerts.confirm(
-        this.language.text('autoPay.retry.title', { amount }),
-        'autoPay.retry.question',
-        'autoPay.retry.yes',
-      );
-      if (!isSure) return;
-      const answer = await this.autoPay.reTryPayment(statement);
-      if (!answer) return await this.setUp(true);
-      if (answer.paid === statement.paid) {
-        void this.alerts.showMessage(
-          'autoPay.retry.failed',
-          'autoPay.retry.later',
-          'payments.goCardlessService.ok',
-        );
-        return;
+      const isSure = await this.confirmRetry(statement);
+      if (isSure) {
+        await this.collectAgain(statement);
       }
-      this.updateStatement(answer);
-      this.clubInvoices.refreshInvoices();
     } finally {
       this.retriedStatementId.set(0);
     }
   }
 
+  private confirmRetry({ invoiceTotal }: AutoPayStatement): Promise<boolean> {
+    const amount = this.money.format(invoiceTotal / 100, this.currentClub().currency);
+    const title = this.language.text('autoPay.retry.title', { amount });
+    return this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes');
+  }
+
+  private async collectAgain(statement: AutoPayStatement): Promise<void> {
+    const retriedStatement = await this.autoPay.reTryPayment(statement);
+    if (!retriedStatement) {
+      await this.setUp(true);
+      return;
+    }
+    const hasFailedAgain = retriedStatement.paid === statement.paid;
+    if (hasFailedAgain) {
+      void this.alerts.showMessage(
+        'autoPay.retry.failed',
+        'autoPay.retry.later',
+        'payments.goCardlessService.ok',
+      );
+      return;
+    }
+    this.updateStatement(retriedStatement);
+    this.clubInvoices.refreshInvoices();
+  }
+
   protected async openDispute(statement: AutoPayStatement): Promise<void> {
-    const result = await this.modals.open(
-      autoPayDispute,
-      {
-        statement,
-        currentClub: this.currentClub(),
-        currentUser: this.currentUser(),
-        contactLabels: this.contactLabels() ?? [],
-        clubSeasons: this.clubSeasons(),
-        targetUserAccountId: this.targetId(),
-      },
-      { ...sidePanel, hasPageStack: true },
-    );
+    const inputs = {
+      statement,
+      currentClub: this.currentClub(),
+      currentUser: this.currentUser(),
+      contactLabels: this.contactLabels() ?? [],
+      clubSeasons: this.clubSeasons(),
+      targetUserAccountId: this.targetId(),
+    };
+    const result = await this.modals.open(autoPayDispute, inputs, { ...sidePanel, hasPageStack: true });
     if (result === 'reload') {
       await this.setUp(true);
     } else if (result) {
@@ -301,8 +319,8 @@ export class AutoPayStatementsComponent {
 
   /** When the deferred payments will be collected. If an instalment is due earlier, everything is collected with it. */
   protected getCollectionDate({ dueDate, nextInstalment }: DeferredPayments): number {
-    const times = [dueDate, nextInstalment].filter((time) => time > 0);
-    return times.length ? Math.min(...times) : 0;
+    const possibleDates = [dueDate, nextInstalment].filter((date) => date > 0);
+    return possibleDates.length ? Math.min(...possibleDates) : 0;
   }
 
   protected async showDeferredInfo(event: Event): Promise<void> {
@@ -316,60 +334,60 @@ export class AutoPayStatementsComponent {
 
   /** Opens a chat with the officer who answers questions about monthly payments. */
   protected async openChatWithOfficer(): Promise<void> {
-    const treasurer = await this.history.getAutoPayOfficerId(this.currentClub());
-    if (treasurer) {
-      await this.chatOpener.findAndOpenStandardChat(treasurer);
+    const officerId = await this.history.getAutoPayOfficerId(this.currentClub());
+    if (officerId) {
+      await this.chatOpener.findAndOpenStandardChat(officerId);
     } else {
       await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
     }
   }
 
-  private updateStatement(changed: AutoPayStatement): void {
-    const renewed = (list: MemberStatement[]) =>
-      list.map((one) =>
-        one.statement.autoPayStatementId === changed.autoPayStatementId
-          ? { ...one, statement: { ...one.statement, ...changed } }
-          : one,
-      );
-    for (const list of [this.failedAutoPay, this.autoPayPending, this.autoPayHistory]) {
-      list.update(renewed);
+  private updateStatement(changedStatement: AutoPayStatement): void {
+    const updateEntry = (entry: MemberStatement) => {
+      const isChanged = entry.statement.autoPayStatementId === changedStatement.autoPayStatementId;
+      return isChanged ? { ...entry, statement: { ...entry.statement, ...changedStatement } } : entry;
+    };
+    for (const statements of [this.failedAutoPay, this.autoPayPending, this.autoPayHistory]) {
+      statements.update((entries) => entries.map(updateEntry));
     }
   }
 
-  private async loadHistory(target: number, isLatest: () => boolean): Promise<boolean> {
-    const [answer, statements] = await Promise.all([
-      this.history.getPaidAndPendingInvoices(target),
-      this.history.getPastStatements(target),
+  private async loadHistory(targetId: number, isLatest: () => boolean): Promise<boolean> {
+    const [loadedInvoices, statements] = await Promise.all([
+      this.history.getPaidAndPendingInvoices(targetId),
+      this.history.getPastStatements(targetId),
     ]);
-    if (!isLatest() || !answer) return false;
+    if (!isLatest() || !loadedInvoices) return false;
 
-    this.allInvoices.set(answer.invoices);
-    this.pendingInvoices.set(answer.pendingInvoices);
+    this.allInvoices.set(loadedInvoices.invoices);
+    this.pendingInvoices.set(loadedInvoices.pendingInvoices);
     this.autoPayHistory.set(statements);
     return true;
   }
 
-  private async loadAutoPay(target: number, isLatest: () => boolean, force: boolean): Promise<boolean> {
-    const [summary, open] = await Promise.all([
-      this.paymentUtils.getPaymentsDue(target, { force }),
-      this.history.getOpenStatements(target),
+  private async loadAutoPay(targetId: number, isLatest: () => boolean, force: boolean): Promise<boolean> {
+    const [paymentsDue, openStatements] = await Promise.all([
+      this.paymentUtils.getPaymentsDue(targetId, { force }),
+      this.history.getOpenStatements(targetId),
     ]);
-    if (!isLatest() || !summary) return false;
+    if (!isLatest() || !paymentsDue) return false;
 
-    const pending = open.autoPayPending.map(({ statement }) => statement);
-    const outstanding = await this.history.getNextStatements(summary, pending);
+    const { failedAutoPay, autoPayPending } = openStatements;
+    const pendingStatements = autoPayPending.map(({ statement }) => statement);
+    const nextStatements = await this.history.getNextStatements(paymentsDue, pendingStatements);
     if (!isLatest()) return false;
 
-    this.failedAutoPay.set(open.failedAutoPay);
-    this.autoPayPending.set(open.autoPayPending);
-    this.autoPayOutstanding.set(outstanding);
+    this.failedAutoPay.set(failedAutoPay);
+    this.autoPayPending.set(autoPayPending);
+    this.autoPayOutstanding.set(nextStatements);
     return true;
   }
 
-  private async loadDeferred(target: number, isLatest: () => boolean): Promise<boolean> {
-    const putOff = await this.history.getDeferredPayments(target);
-    if (!isLatest() || !putOff) return false;
-    this.allDeferred.set(putOff);
+  private async loadDeferred(targetId: number, isLatest: () => boolean): Promise<boolean> {
+    const deferredPayments = await this.history.getDeferredPayments(targetId);
+    if (!isLatest() || !deferredPayments) return false;
+
+    this.allDeferred.set(deferredPayments);
     return true;
   }
 }

@@ -75,7 +75,7 @@ export class PaymentsDueComponent {
   protected readonly upcomingInvoices = computed(() => this.summary()?.upcomingInvoices ?? []);
   private readonly listOwnerKey = computed(() => {
     const { club } = this.currentClub();
-    return club && `${club} ${this.targetUserAccountId() || 0}`;
+    return club ? `${club} ${this.targetUserAccountId() || 0}` : '';
   });
   /** The invoices that the member still has to pay. Payments in progress, deferred and monthly payments don't count. */
   private readonly openInvoices = computed(() =>
@@ -89,8 +89,8 @@ export class PaymentsDueComponent {
   protected readonly openTotal = computed(() => sumAmounts(this.openInvoices().map(amountDue)));
   protected readonly payerNames = computed(() => {
     this.members();
-    const ids = new Set(this.openInvoices().map(({ userAccountId }) => userAccountId));
-    return [...ids].flatMap((id) => this.addressBook.getContactSync(id)?.firstName ?? []);
+    const payerIds = new Set(this.openInvoices().map(({ userAccountId }) => userAccountId));
+    return [...payerIds].flatMap((payerId) => this.addressBook.getContactSync(payerId)?.firstName ?? []);
   });
   /** Whether the list of invoices is shown. It is hidden if the monthly payment will include all of them. */
   protected readonly hasDueInvoicesToShow = computed(() =>
@@ -102,22 +102,21 @@ export class PaymentsDueComponent {
   );
   /** The names of the invoices that can't be paid in the app. */
   protected readonly namesOfUnpayableInvoices = computed(() => {
-    const left = this.openInvoices().filter((invoice) => !this.payableInvoices().includes(invoice));
-    return [...new Set(left.map(getInvoiceName))].join(', ');
+    const payableInvoices = this.payableInvoices();
+    const unpayableInvoices = this.openInvoices().filter((invoice) => !payableInvoices.includes(invoice));
+    const names = new Set(unpayableInvoices.map(getInvoiceName));
+    return [...names].join(', ');
   });
   protected readonly payableTotal = computed(() =>
     sumAmounts(this.payableInvoices().map(({ amount }) => amount)),
   );
   /** The types of payment with which all invoices can be paid at once. */
   private readonly commonPaymentMethods = computed(() => {
-    const open = this.payableInvoices();
-    // If a product is for several teams, the member first has to choose theirs.
-    const needsTeams = open.some(
-      ({ userTeams, invoiceProducts: [line] }) =>
-        !userTeams?.length && (line?.boughtContactLabelIds?.length ?? 0) > 1,
-    );
-    if (open.length < 2 || needsTeams) return { card: false, debit: false };
-    const accounts = open.map((invoice) => receivingAccounts(invoice, this.currentClub()));
+    const invoices = this.payableInvoices();
+    const canPayTogether = invoices.length > 1 && !invoices.some(needsTeamChoice);
+    if (!canPayTogether) return { card: false, debit: false };
+
+    const accounts = invoices.map((invoice) => receivingAccounts(invoice, this.currentClub()));
     return {
       card: isSameAccount(accounts.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId)),
       debit: isSameAccount(accounts.map(({ goCardlessAccountId }) => goCardlessAccountId)),
@@ -127,24 +126,27 @@ export class PaymentsDueComponent {
     () => this.commonPaymentMethods().card || this.commonPaymentMethods().debit,
   );
   protected readonly canPay = computed(() => {
-    const target = this.targetUserAccountId() || 0;
-    return !this.adminView() && (!target || target === this.currentUser().userAccountId);
+    const targetId = this.targetUserAccountId() || 0;
+    const isForCurrentUser = !targetId || targetId === this.currentUser().userAccountId;
+    return isForCurrentUser && !this.adminView();
   });
 
   /** Pays all invoices together. */
   protected readonly payMultiple = new Task(async () => {
     if (!this.canPayAllAtOnce() || !this.canPay()) return;
 
-    const [invoices, { card, debit }] = [this.payableInvoices(), this.commonPaymentMethods()];
-    const way = await this.paymentUtils.askForPaymentMethod(card, debit);
-    if (!way) return;
+    const invoices = this.payableInvoices();
+    const { card, debit } = this.commonPaymentMethods();
+    const method = await this.paymentUtils.askForPaymentMethod(card, debit);
+    if (!method) return;
 
-    const isPaid = await this.paymentUtils.payInvoices(way, invoices, true);
-    const reading = this.getPayments(true);
+    const needsReload = true;
+    const isPaid = await this.paymentUtils.payInvoices(method, invoices, needsReload);
+    const reloading = this.getPayments(true);
     // After a failed payment, the button doesn't wait for the list. Otherwise, it would look as if a payment was in
     // progress.
     if (isPaid) {
-      await reading;
+      await reloading;
     }
   });
 
@@ -169,13 +171,14 @@ export class PaymentsDueComponent {
 
   /** Loads the list. Use `force` after a payment. */
   async getPayments(force = false): Promise<void> {
-    const look = ++this.loadCount;
-    const whose = this.listOwnerKey();
+    this.loadCount++;
+    const loadNumber = this.loadCount;
+    const listOwnerKey = this.listOwnerKey();
     this.hasFailed.set(false);
     const summary = await this.paymentUtils.getPaymentsDue(this.targetUserAccountId() || 0, { force });
-    // The list has been requested again meanwhile, or the user has opened another member, so this answer is out of
-    // date.
-    if (look !== this.loadCount || whose !== this.listOwnerKey()) return;
+    // The list may have been requested again meanwhile, or the user may have opened another member.
+    const isOutdated = loadNumber !== this.loadCount || listOwnerKey !== this.listOwnerKey();
+    if (isOutdated) return;
 
     this.hasFailed.set(!summary);
     if (!summary) return;
@@ -184,13 +187,19 @@ export class PaymentsDueComponent {
     // Emits even if the number is the same, because other components wait for it.
     this.hasPaymentsDue.emit(this.openInvoiceCount());
     this.checkDeferredPayments.emit(summary.outstandingDeferredPayments);
+    this.reloadClubIfNotPayable();
+  }
+
+  /**
+   * Loads the club again if some invoices can't be paid in the app. It may have connected its first account since the
+   * app was started.
+   */
+  private reloadClubIfNotPayable(): void {
     const club = this.currentClub();
-    // Loads the club again if some invoices can't be paid in the app. It may have connected its first account since the
-    // app was started.
-    if (
-      this.canPay() &&
-      this.openInvoices().some((invoice) => !isCashOnly(invoice) && !isPayableInApp(invoice, club))
-    ) {
+    const hasUnpayableInvoice = this.openInvoices().some(
+      (invoice) => !isCashOnly(invoice) && !isPayableInApp(invoice, club),
+    );
+    if (this.canPay() && hasUnpayableInvoice) {
       void this.account.getLatestDravoVoucher(club.club, { hideError: true });
     }
   }
@@ -207,4 +216,12 @@ export class PaymentsDueComponent {
 /** Several changes within this time only cause one reload. */
 const RELOAD_DELAY_MS = 300;
 
-const isSameAccount = (accounts: number[]) => new Set(accounts).size === 1 && !!accounts[0];
+/** Whether the member first has to choose their teams, because the product is for several. */
+function needsTeamChoice({ userTeams, invoiceProducts }: Invoice): boolean {
+  const hasChosenTeams = !!userTeams?.length;
+  const teamCount = invoiceProducts[0]?.boughtContactLabelIds?.length ?? 0;
+  return !hasChosenTeams && teamCount > 1;
+}
+
+/** Whether all ids are the same. An id of 0 stands for no account. */
+const isSameAccount = (accountIds: number[]) => new Set(accountIds).size === 1 && !!accountIds[0];

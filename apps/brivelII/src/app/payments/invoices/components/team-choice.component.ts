@@ -56,9 +56,10 @@ export class TeamChoiceComponent {
   protected readonly isTreasurer = this.teamPayments.isTreasurer;
 
   protected async changeTeam(value: unknown): Promise<void> {
-    const id = Number(value);
-    if (id !== this.contactLabelId()) {
-      await this.teamPayments.changeTeam(this.feeKind(), id);
+    const selectedTeamId = Number(value);
+    const isChanged = selectedTeamId !== this.contactLabelId();
+    if (isChanged) {
+      await this.teamPayments.changeTeam(this.feeKind(), selectedTeamId);
     }
   }
 }
