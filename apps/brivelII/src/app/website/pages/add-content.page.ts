@@ -6,7 +6,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { BlockKindsComponent } from '../components/block-kinds.component';
 import { type BlockType, blockTypes } from '../data/blocks';
 
-/** Lets the person choose a new block for a page, or its tags. */
+/** Lets the person choose which type of block to add to a page. */
 @Component({
   selector: 'app-add-content-popover',
   imports: [ionic, BlockKindsComponent, TranslatePipe],
@@ -41,8 +41,9 @@ export class AddContentPopoverComponent extends ModalScreen<{ contentType: Block
    * The types of blocks to choose from. Articles always show their tags, so only information pages offer them as a
    * block.
    */
-  protected readonly blockKinds = computed(() => [
-    ...blockTypes.filter((type) => type !== 'FAQs' || this.hasBot()),
-    ...(this.layout() === 'Information' ? ['TAGS' as const] : []),
-  ]);
+  protected readonly blockKinds = computed((): (BlockType | 'TAGS')[] => {
+    const kinds = blockTypes.filter((type) => type !== 'FAQs' || this.hasBot());
+    const isInformationPage = this.layout() === 'Information';
+    return isInformationPage ? [...kinds, 'TAGS'] : kinds;
+  });
 }

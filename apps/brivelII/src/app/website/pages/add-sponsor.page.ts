@@ -27,6 +27,9 @@ import { storedImage } from '../data/web-images.service';
 
 type SponsorType = 'Headline' | 'Secondary';
 
+const LOGO_WIDTH = 480;
+const LOGO_HEIGHT = 360;
+
 /** Edits a sponsor: the logo, the name and the link. */
 @Component({
   selector: 'app-add-sponsor',
@@ -78,17 +81,19 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
     this.changeSponsor({ targetPage: page, externalDestination });
   }
 
-  protected async chooseLogo(dropped?: FileList): Promise<void> {
+  protected async chooseLogo(droppedFiles?: FileList): Promise<void> {
     const { dravoVoucherId } = this.clubs.getCurrentClub();
-    const result = await this.cropper.getImage(
-      dropped ? { files: dropped } : this.fileField(),
+    const croppedImage = await this.cropper.getImage(
+      droppedFiles ? { files: droppedFiles } : this.fileField(),
       dravoVoucherId,
       'website.sponsorPage.logo',
-      480,
-      360,
+      LOGO_WIDTH,
+      LOGO_HEIGHT,
       'qsiteSponsorLogo',
     );
-    const sponsorImage = result && result !== 'removeImage' ? storedImage(result.data) : undefined;
+    if (!croppedImage || croppedImage === 'removeImage') return;
+
+    const sponsorImage = storedImage(croppedImage.data);
     if (sponsorImage) {
       this.changeSponsor({ sponsorImage });
     }
@@ -103,10 +108,16 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
 
   /** Saves the sponsor. If this fails, the form stays open. */
   protected readonly submitDetails = new Task(async () => {
+    const hasSwitchedClubs = this.clubs.getCurrentClub().club !== this.clubWhenOpened;
     // Don't save the sponsor if the person has switched to another club, for example by tapping a notification.
-    if (this.clubs.getCurrentClub().club !== this.clubWhenOpened) return this.close();
+    if (hasSwitchedClubs) {
+      await this.close();
+      return;
+    }
+
     const sponsor = this.sponsorDetails();
-    if (await this.sponsors.saveSponsor(sponsor, this.sponsorData())) {
+    const isSaved = await this.sponsors.saveSponsor(sponsor, this.sponsorData());
+    if (isSaved) {
       await this.close(sponsor);
     }
   });

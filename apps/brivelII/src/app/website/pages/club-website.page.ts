@@ -87,24 +87,27 @@ export class ClubWebsitePage {
 
   private readonly managementUrl = `/app/manage${this.isPhone ? '' : '/md'}`;
 
-  /** Shows an explanation if the person isn't allowed to set up the club. */
-  private explainMissingRights(): boolean {
-    if (this.rights.rights().canSetUpClub) return false;
-    void this.alerts.showMessage('website.landing.notYours', 'website.landing.notYoursMore');
-    return true;
+  /** Returns whether the person may set up the club. If not, a message explains this. */
+  private checkRights(): boolean {
+    const { canSetUpClub } = this.rights.rights();
+    if (!canSetUpClub) {
+      void this.alerts.showMessage('website.landing.notYours', 'website.landing.notYoursMore');
+    }
+    return canSetUpClub;
   }
 
   protected async startAssignWebmaster(): Promise<void> {
-    if (this.explainMissingRights()) return;
-    const way = await this.alerts.ask('website.landing.assignHeader', 'website.landing.assignContinue', {
+    if (!this.checkRights()) return;
+
+    const answer = await this.alerts.ask('website.landing.assignHeader', 'website.landing.assignContinue', {
       cancel: 'Cancel',
-      me: 'website.landing.assignMe',
-      go: 'Continue',
+      becomeWebmaster: 'website.landing.assignMe',
+      chooseMember: 'Continue',
     });
-    if (way === 'go') {
+    if (answer === 'chooseMember') {
       await this.navigation.navigateForward(`${this.managementUrl}/clubRoles`);
     }
-    if (way === 'me') {
+    if (answer === 'becomeWebmaster') {
       await this.becomeWebmaster.run();
     }
   }
@@ -113,17 +116,14 @@ export class ClubWebsitePage {
     const { address, userAccountId } = this.account.getCurrentUser();
     if (!address) return;
 
-    const { addressId, addressBookId } = address;
-    const updateFields = { address: { isWebmaster: true } };
-    const saved = await this.loader.withLoader(() =>
-      this.addressBook.updateProfileFields({
-        addressId,
-        addressBookId,
-        targetUserAccountId: userAccountId,
-        updateFields,
-      }),
-    );
-    if (!saved) return;
+    const changes = {
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { address: { isWebmaster: true } },
+    };
+    const isSaved = await this.loader.withLoader(() => this.addressBook.updateProfileFields(changes));
+    if (!isSaved) return;
 
     // Wait for the new right, because only webmasters can open the next page.
     await firstValueFrom(this.rights.rightsChanges.pipe(filter(({ isWebmaster }) => isWebmaster)));
@@ -131,23 +131,30 @@ export class ClubWebsitePage {
   });
 
   protected async startSponsors(): Promise<void> {
-    if (!this.isPhone) return this.offerToOpen('sponsors', '/app/manage/sponsors');
-    void this.alerts.showMessage('website.landing.addSponsors', 'website.landing.onDesktop');
+    if (this.isPhone) {
+      void this.alerts.showMessage('website.landing.addSponsors', 'website.landing.onDesktop');
+    } else {
+      await this.offerToOpen('sponsors', '/app/manage/sponsors');
+    }
   }
 
   protected async startMatchReports(): Promise<void> {
-    if (this.explainMissingRights()) return;
-    return this.offerToOpen('reports', `${this.managementUrl}/editClubDetails`);
+    if (this.checkRights()) {
+      await this.offerToOpen('reports', `${this.managementUrl}/editClubDetails`);
+    }
   }
 
   protected async play(): Promise<void> {
     await this.moreInfo.previewVideo(Environment.websiteFilm, 'vimeo');
   }
 
-  private async offerToOpen(step: string, page: string): Promise<void> {
-    const [header, message] = [`website.landing.${step}Header`, `website.landing.${step}Continue`];
-    if (await this.alerts.confirm(header, message, 'Continue')) {
-      await this.navigation.navigateForward(page);
+  /** Explains the next step to a website, and opens its page if the person wants to continue. */
+  private async offerToOpen(step: 'sponsors' | 'reports', pageUrl: string): Promise<void> {
+    const header = `website.landing.${step}Header`;
+    const explanation = `website.landing.${step}Continue`;
+    const wantsToContinue = await this.alerts.confirm(header, explanation, 'Continue');
+    if (wantsToContinue) {
+      await this.navigation.navigateForward(pageUrl);
     }
   }
 }

@@ -157,8 +157,8 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
   readonly contactList = input.required<BlockContact[]>();
 
-  /** `memberOf()` reads this signal, so that names and pictures appear as soon as more members are loaded. */
-  private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
+  /** `memberOf()` reads this signal, so that names and pictures appear as soon as the members are loaded. */
+  private readonly updateOnNewMembers = toSignal(this.addressBook.viewAddressBook);
   protected readonly contacts = linkedSignal(() => this.contactList());
   protected readonly hasChanges = computed(() => this.contacts() !== this.contactList());
   protected readonly selectedContact = signal<BlockContact | undefined>(undefined);
@@ -173,34 +173,35 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   }
 
   protected async leaveContact(): Promise<void> {
-    const isChanged = this.selectedContact() !== this.contactWhenOpened;
-    if (!isChanged || (await this.alerts.confirmDiscard())) {
+    const hasChanged = this.selectedContact() !== this.contactWhenOpened;
+    if (!hasChanged || (await this.alerts.confirmDiscard())) {
       this.selectedContact.set(undefined);
     }
   }
 
-  protected openContact(entry: BlockContact): void {
-    this.contactWhenOpened = entry;
-    this.selectedContact.set(entry);
+  protected openContact(contact: BlockContact): void {
+    this.contactWhenOpened = contact;
+    this.selectedContact.set(contact);
   }
 
   protected memberOf({ userAccountId }: BlockContact) {
-    this.loadedMembers();
+    this.updateOnNewMembers();
     return this.addressBook.getContactSync(userAccountId);
   }
 
-  protected nameOf(entry: BlockContact): string {
-    const contact = this.memberOf(entry);
-    return contact ? fullName(contact) : '';
+  protected nameOf(contact: BlockContact): string {
+    const member = this.memberOf(contact);
+    return member ? fullName(member) : '';
   }
 
   protected async addContact(): Promise<void> {
-    const known = new Set(this.contacts().map(({ userAccountId }) => userAccountId));
-    const members = (await this.everybody.loadAllMembers()).filter((one) => !known.has(one.userAccountId));
-    const chosen = await this.modals.open(selectContact, { members });
-    if (!chosen || chosen === 'none') return;
+    const idsInList = new Set(this.contacts().map(({ userAccountId }) => userAccountId));
+    const allMembers = await this.everybody.loadAllMembers();
+    const members = allMembers.filter(({ userAccountId }) => !idsInList.has(userAccountId));
+    const selectedMember = await this.modals.open(selectContact, { members });
+    if (!selectedMember || selectedMember === 'none') return;
 
-    const { userAccountId, address } = chosen;
+    const { userAccountId, address } = selectedMember;
     const title = address.clubAccesses?.title ?? '';
     this.openContact({ userAccountId, title, useProfileImage: true, canMessage: false });
   }
@@ -208,13 +209,15 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   /**
    * Adds a contact to the list, or updates it there. The website uses an encrypted id, which doesn't reveal the member.
    */
-  protected async saveContact(entry: BlockContact): Promise<void> {
-    const encryptId = await this.emails.getEmbedEncryptedId(entry.userAccountId);
-    const kept: BlockContact = { ...entry, encryptId };
-    const isThis = ({ userAccountId }: BlockContact) => userAccountId === entry.userAccountId;
-    this.contacts.update((contacts) =>
-      contacts.some(isThis) ? contacts.map((other) => (isThis(other) ? kept : other)) : [...contacts, kept],
-    );
+  protected async saveContact(contact: BlockContact): Promise<void> {
+    const encryptId = await this.emails.getEmbedEncryptedId(contact.userAccountId);
+    const savedContact: BlockContact = { ...contact, encryptId };
+    const isSameMember = ({ userAccountId }: BlockContact) => userAccountId === contact.userAccountId;
+    this.contacts.update((contacts) => {
+      const isInList = contacts.some(isSameMember);
+      if (!isInList) return [...contacts, savedContact];
+      return contacts.map((other) => (isSameMember(other) ? savedContact : other));
+    });
     this.selectedContact.set(undefined);
   }
 

@@ -47,9 +47,12 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
     this.scrollToArticle(this.currentIndex(), 'instant');
   }
 
-  protected replaceArticle(content: SitePage): void {
-    this.articles.update((items) =>
-      items.map((item) => (item.content.sitesPageId === content.sitesPageId ? { ...item, content } : item)),
+  protected replaceArticle(updatedPage: SitePage): void {
+    this.articles.update((articles) =>
+      articles.map((article) => {
+        const isUpdated = article.content.sitesPageId === updatedPage.sitesPageId;
+        return isUpdated ? { ...article, content: updatedPage } : article;
+      }),
     );
   }
 
@@ -59,9 +62,9 @@ export class ContentReaderModalComponent extends ModalScreen<void> implements Vi
   }
 
   protected updateCurrentIndex(): void {
-    const { scrollLeft, clientWidth } = this.slides().nativeElement;
-    if (clientWidth) {
-      this.currentIndex.set(Math.round(scrollLeft / clientWidth));
+    const { scrollLeft, clientWidth: slideWidth } = this.slides().nativeElement;
+    if (slideWidth > 0) {
+      this.currentIndex.set(Math.round(scrollLeft / slideWidth));
     }
   }
 }

@@ -41,6 +41,10 @@ import { pageEditor, selectTemplate, siteImageLibrary } from '../website.screens
 
 /** The types of pages whose text is written in the page editor. */
 const textTemplates = ['Information', 'News article'];
+/** If the name of a page has at least this length, it also becomes a tag for the page's pictures. */
+const MIN_TAG_LENGTH = 5;
+/** The browser sets the cursor when the mouse button is released, so the title is selected after this time. */
+const CLICK_DURATION_MS = 150;
 
 /** Edits the name, address and type of a page. */
 @Component({
@@ -77,7 +81,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   private readonly pages = toSignal(this.webPages.getViewAllPages());
   private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly labelService = inject(ContactLabelService);
-  private readonly labels = toSignal(this.labelService.currentContactLabels);
+  private readonly contactLabels = toSignal(this.labelService.currentContactLabels);
   protected readonly page = linkedSignal<SitePage>(
     () =>
       this.pageData() ?? {
@@ -108,33 +112,34 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     return !page.url || isTaken(page, this.pages() ?? [], this.pageData());
   });
   protected readonly canFinish = computed(() => {
-    const { pageName, title, template } = this.page();
-    const isNamed = !!pageName.trim() && (this.isNew() || !!title.trim());
-    const isAddressed = !this.urlInvalid() || (this.isDev && !!this.page().url && this.isLastStep());
-    return isNamed && !!template && !!this.pages() && isAddressed;
+    const { pageName, title, template, url } = this.page();
+    const hasName = !!pageName.trim();
+    // The name of a new page becomes its title if the person enters none.
+    const hasTitle = this.isNew() || !!title.trim();
+    const canKeepInvalidUrl = this.isDev && !!url && this.isLastStep();
+    const hasUsableUrl = !this.urlInvalid() || canKeepInvalidUrl;
+    const arePagesLoaded = !!this.pages();
+    return hasName && hasTitle && hasUsableUrl && !!template && arePagesLoaded;
   });
   protected readonly headerImage = computed(() => {
-    const source = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
-    return source && toSafeImageUrl(source);
+    const imageUrl = this.page().bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
+    return imageUrl ? toSafeImageUrl(imageUrl) : undefined;
   });
   /** The selected teams or sections, grouped by section. Teams without a section form their own group. */
   protected readonly selectedTeamGroups = computed(() => {
-    const { template, data } = this.page();
-    const ids = template === 'Calendar' ? data.teamIds : template === 'News index' ? data.newsSectionIds : [];
-    const labels = this.labels();
-    if (!ids?.length || !labels) return [];
+    const labels = this.contactLabels();
+    const selectedIds = this.selectedLabelIds();
+    if (!selectedIds.length || !labels) return [];
 
-    const chosen = this.labelService
+    const selectedLabels = this.labelService
       .flattenLabelTree(false, false, labels)
-      .filter((label) => isLive(label) && ids.includes(label.contactLabelId));
-    const sectionOf = ({ parentSectionContactLabelId: id }: ContactLabel) =>
-      template === 'Calendar' ? labels.find(({ contactLabelId }) => contactLabelId === id)?.name : undefined;
+      .filter((label) => isLive(label) && selectedIds.includes(label.contactLabelId));
     const groups: { section: string | undefined; names: string[] }[] = [];
-    for (const label of chosen) {
-      const section = sectionOf(label);
-      const last = groups.at(-1);
-      if (last && last.section === section) {
-        last.names.push(label.name);
+    for (const label of selectedLabels) {
+      const section = this.sectionNameOf(label, labels);
+      const previousGroup = groups.at(-1);
+      if (previousGroup && previousGroup.section === section) {
+        previousGroup.names.push(label.name);
       } else {
         groups.push({ section, names: [label.name] });
       }
@@ -150,25 +155,26 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   });
   /** All venues of the club. They are only loaded for contact pages that show some of them. */
   protected readonly venues = resource({
-    params: shallowEqualComputed(
-      () => (this.page().template === 'Contact' && !!this.page().data.locations?.length) || undefined,
-    ),
+    params: shallowEqualComputed(() => {
+      const { template, data } = this.page();
+      const showsVenues = template === 'Contact' && !!data.locations?.length;
+      return showsVenues ? true : undefined;
+    }),
     loader: () => this.events.getEventFixtureAddresses(),
   });
   /** The most important settings of the template in one line, such as the venues and phone number of a contact page. */
   protected readonly templateDetails = computed(() => {
     const { template, data } = this.page();
-    const known = (this.venues.hasValue() && this.venues.value()) || [];
-    const names = data.locations?.flatMap(
-      (id) => known.find(({ addressId }) => addressId === id)?.venueName ?? [],
-    );
     const { competitionIdentifier, nvPlayCustomerId } = data as Record<string, string | undefined>;
-    const all: Record<string, (string | undefined)[]> = {
-      Contact: [...(names ?? []), data.phoneNumber],
-      Competition: [competitionIdentifier],
-      NVPlay: [nvPlayCustomerId],
-    };
-    return (all[template] ?? []).filter(Boolean).join(' · ');
+    let details: (string | undefined)[] = [];
+    if (template === 'Contact') {
+      details = [...this.selectedVenueNames(), data.phoneNumber];
+    } else if (template === 'Competition') {
+      details = [competitionIdentifier];
+    } else if (template === 'NVPlay') {
+      details = [nvPlayCustomerId];
+    }
+    return details.filter(Boolean).join(' · ');
   });
   protected readonly eventTypes = computed(() => {
     const { template, data } = this.page();
@@ -179,6 +185,32 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
 
   ngOnInit(): void {
     this.parentFolder = folderOf(this.pageData()?.url ?? '');
+  }
+
+  /** The ids of the teams in a calendar, or of the sections in a list of news. */
+  private selectedLabelIds(): number[] {
+    const { template, data } = this.page();
+    if (template === 'Calendar') return data.teamIds ?? [];
+    if (template === 'News index') return data.newsSectionIds ?? [];
+    return [];
+  }
+
+  /** The name of the section above a team. Lists of news only have sections, which belong to no other section. */
+  private sectionNameOf(team: ContactLabel, labels: readonly ContactLabel[]): string | undefined {
+    if (this.page().template !== 'Calendar') return undefined;
+    const section = labels.find(({ contactLabelId }) => contactLabelId === team.parentSectionContactLabelId);
+    return section?.name;
+  }
+
+  private selectedVenueNames(): string[] {
+    const allVenues = this.venues.hasValue() ? this.venues.value() : undefined;
+    if (!allVenues) return [];
+
+    const selectedIds = this.page().data.locations ?? [];
+    return selectedIds.flatMap((selectedId) => {
+      const venue = allVenues.find(({ addressId }) => addressId === selectedId);
+      return venue?.venueName ?? [];
+    });
   }
 
   protected changePage(changes: Partial<SitePage>): void {
@@ -194,21 +226,26 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   /** Updates the address of a new page while the person types its name. */
   protected changeName(pageName: string): void {
     const { template, url } = this.page();
-    this.changePage({ pageName, url: this.isNew() ? addressOf(pageName, template, this.parentFolder) : url });
+    const newUrl = this.isNew() ? addressOf(pageName, template, this.parentFolder) : url;
+    this.changePage({ pageName, url: newUrl });
   }
 
   /** Cleans up the name and updates the address. Some pages have a fixed address. */
-  protected normaliseName(name = this.page().pageName): void {
+  protected normaliseName(typedName = this.page().pageName): void {
     if (this.isHome()) return;
-    const pageName = this.generalUtils.toTitleCase(name.trim());
+
     const { title, template, url } = this.page();
-    const isFixed = this.isNotFound() || !!this.pageData()?.data.eventFixtureId;
-    this.changePage({
+    const pageName = this.generalUtils.toTitleCase(typedName.trim());
+    const isEventReport = !!this.pageData()?.data.eventFixtureId;
+    const hasFixedUrl = this.isNotFound() || isEventReport;
+    const changes: Partial<SitePage> = {
       pageName,
-      url: isFixed ? url : addressOf(pageName, template, this.parentFolder),
-      // Use the name as the title if there is none.
-      ...(!title.trim() && { title: pageName }),
-    });
+      url: hasFixedUrl ? url : addressOf(pageName, template, this.parentFolder),
+    };
+    if (!title.trim()) {
+      changes.title = pageName;
+    }
+    this.changePage(changes);
   }
 
   protected async warnChange(): Promise<void> {
@@ -219,21 +256,24 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
 
   /** Selects the title if it is still the same as the name, so that typing replaces it. */
   protected selectCopiedTitle({ target }: Event): void {
-    // Wait, because the browser sets the cursor when the mouse button is released.
     setTimeout(async () => {
       const { pageName, title } = this.page();
-      const field = await (target as HTMLIonInputElement).getInputElement();
-      if (this.isNew() && title && title === pageName && document.activeElement === field) {
-        field.select();
+      const titleField = await (target as HTMLIonInputElement).getInputElement();
+      const isCopyOfName = this.isNew() && !!title && title === pageName;
+      const hasFocus = document.activeElement === titleField;
+      if (isCopyOfName && hasFocus) {
+        titleField.select();
       }
-    }, 150);
+    }, CLICK_DURATION_MS);
   }
 
   /** Corrects the case of a pasted title, because it is often in capitals. */
   protected changeTitle({ detail }: CustomEvent<{ value?: string | null; event?: Event }>): void {
-    const value = detail.value ?? '';
-    const isPasted = (detail.event as InputEvent | undefined)?.inputType === 'insertFromPaste';
-    this.changePage({ title: isPasted ? this.generalUtils.toTitleCase(value) : value });
+    const typedTitle = detail.value ?? '';
+    const inputEvent = detail.event as InputEvent | undefined;
+    const isPasted = inputEvent?.inputType === 'insertFromPaste';
+    const title = isPasted ? this.generalUtils.toTitleCase(typedTitle) : typedTitle;
+    this.changePage({ title });
   }
 
   protected async selectTemplate(pageData?: SitePage): Promise<void> {
@@ -243,65 +283,56 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
       currentClub: this.currentClub(),
       pageData,
     };
-    const look = { id: 'selectTemplate', cssClass: 'modal-fullscreen-center' };
-    const choice = await this.modals.open(selectTemplate, inputs, look);
+    const modalStyle = { id: 'selectTemplate', cssClass: 'modal-fullscreen-center' };
+    const choice = await this.modals.open(selectTemplate, inputs, modalStyle);
     if (!choice) return;
 
-    this.changePage({
-      template: choice.templateName,
-      ...(choice.pageData && { data: { ...this.page().data, ...choice.pageData } }),
-    });
+    const changes: Partial<SitePage> = { template: choice.templateName };
+    if (choice.pageData) {
+      changes.data = { ...this.page().data, ...choice.pageData };
+    }
+    this.changePage(changes);
     if (this.isNew()) {
       this.normaliseName();
     }
   }
 
   protected async uploadImage(): Promise<void> {
-    const { template } = this.page();
-    const purpose = template === 'News article' ? 'articleHeader' : 'cover';
-    const chosen = await this.modals.open(
-      siteImageLibrary,
-      {
-        imageBlockData: this.images.imagesAt(this.page().bannerImageUrl),
-        singleImage: true,
-        heading: 'website.images.pageHeader',
-        allowVideo: false,
-        saveButton: 'Done',
-        purpose,
-        tags: this.tags(),
-      },
-      { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
-    );
-    if (chosen) {
-      this.changePage({ bannerImageUrl: chosen[0]?.imgUrl ?? '' });
+    const { template, bannerImageUrl } = this.page();
+    const inputs = {
+      imageBlockData: this.images.imagesAt(bannerImageUrl),
+      singleImage: true,
+      heading: 'website.images.pageHeader',
+      allowVideo: false,
+      saveButton: 'Done',
+      purpose: template === 'News article' ? 'articleHeader' : 'cover',
+      tags: this.imageTags(),
+    };
+    const modalStyle = { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false };
+    const selectedImages = await this.modals.open(siteImageLibrary, inputs, modalStyle);
+    if (selectedImages) {
+      this.changePage({ bannerImageUrl: selectedImages[0]?.imgUrl ?? '' });
     }
   }
 
   protected async setheaderImage(files: FileList): Promise<void> {
-    const image = await this.images.setImage({ files }, 'cover', this.tags());
+    const image = await this.images.setImage({ files }, 'cover', this.imageTags());
     if (image) {
       this.changePage({ bannerImageUrl: image.imgUrl });
     }
   }
 
-  protected explainField(tap: Event, about: string): void {
-    const heading = `website.create.${about}`;
-    void this.moreInfo.moreInfo(tap, { heading, message: `${heading}More` });
+  protected explainField(tap: Event, fieldName: string): void {
+    const heading = `website.create.${fieldName}`;
+    const message = `website.create.${fieldName}More`;
+    void this.moreInfo.moreInfo(tap, { heading, message });
   }
 
   /** Saves the page. If this fails, the form stays open with everything in it. */
   protected readonly submitFormData = new Task(async () => {
-    if (!this.page().title.trim()) {
-      this.normaliseName();
-    }
-    const page = this.page();
-    // A new article stays a draft until it is made live.
-    const draft = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
-    const written = this.createNews() ? { ...page, data: { ...draft, ...page.data } } : page;
-    const isSaved = page.sitesPageId > 0 && !this.hasChanges();
-    const stored = isSaved ? page : await this.webPages.savePage(written, this.savedPage ?? this.pageData());
-    if (stored) {
-      await this.close(stored);
+    const savedPage = await this.saveIfChanged();
+    if (savedPage) {
+      await this.close(savedPage);
     } else if (this.isNew()) {
       await this.toasts.presentAtBottom('website.create.failed');
     }
@@ -309,33 +340,51 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
 
   /** Opens the page editor. New pages and unsaved changes are saved first, because the editor needs a saved page. */
   protected readonly openDIYpage = new Task(async () => {
-    if (!this.page().title.trim()) {
-      this.normaliseName();
-    }
-    const page = this.page();
-    const isSaved = page.sitesPageId > 0 && !this.hasChanges();
-    const stored = isSaved ? page : await this.webPages.savePage(page, this.savedPage ?? this.pageData());
-    if (!stored) {
+    const savedPage = await this.saveIfChanged();
+    if (!savedPage) {
       await this.toasts.presentAtBottom('website.create.failed');
       return;
     }
 
-    this.savedPage = stored;
-    this.page.set(stored);
+    this.savedPage = savedPage;
+    this.page.set(savedPage);
     this.hasChanges.set(false);
-    await this.modals.open(pageEditor, { webPage: stored }, { id: 'diy-page', cssClass: 'diy-page' });
+    await this.modals.open(pageEditor, { webPage: savedPage }, { id: 'diy-page', cssClass: 'diy-page' });
     // The editor may have changed the page's title and data.
-    this.savedPage = this.pages()?.find(({ uuid }) => uuid === stored.uuid);
+    this.savedPage = this.pages()?.find(({ uuid }) => uuid === savedPage.uuid);
     if (this.savedPage) {
       this.page.set(this.savedPage);
     }
   });
 
+  /** Saves the page if it is new or has changes. Returns false if this fails. */
+  private async saveIfChanged(): Promise<SitePage | false> {
+    const hasTitle = !!this.page().title.trim();
+    if (!hasTitle) {
+      this.normaliseName();
+    }
+    const page = this.page();
+    const isSaved = page.sitesPageId > 0 && !this.hasChanges();
+    if (isSaved) return page;
+
+    const previousVersion = this.savedPage ?? this.pageData();
+    const newVersion = this.createNews() ? asDraftArticle(page) : page;
+    return this.webPages.savePage(newVersion, previousVersion);
+  }
+
   /** True while one of the form's two buttons is saving the page. Both are disabled then. */
   protected readonly isSaving = computed(() => this.submitFormData.running() || this.openDIYpage.running());
 
-  private tags(): string[] {
+  /** The name of the page as a tag for its pictures, if it is suitable for that. */
+  private imageTags(): string[] {
     const { pageName } = this.page();
-    return pageName.length >= 5 && !pageName.includes(' ') ? [pageName] : [];
+    const isSuitableTag = pageName.length >= MIN_TAG_LENGTH && !pageName.includes(' ');
+    return isSuitableTag ? [pageName] : [];
   }
+}
+
+/** Marks a new article as a draft, until somebody publishes it. */
+function asDraftArticle(page: SitePage): SitePage {
+  const defaultData = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
+  return { ...page, data: { ...defaultData, ...page.data } };
 }

@@ -113,26 +113,23 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     this.isDenied.set(true);
   });
 
-  protected readonly sendMessage = new Task(async (text: string) => {
-    const { userAccountId } = this.currentUser();
-    const { userAccountId: asker, title } = this.reel();
-    if (asker === userAccountId) {
-      return void this.alerts.showMessage(
-        'events.detail.messageError',
-        'events.detail.sorryCantMessageYourself',
-      );
+  protected readonly sendMessage = new Task(async (explanation: string) => {
+    const { userAccountId: requesterId, title } = this.reel();
+    const isOwnRequest = requesterId === this.currentUser().userAccountId;
+    if (isOwnRequest) {
+      void this.alerts.showMessage('events.detail.messageError', 'events.detail.sorryCantMessageYourself');
+      return;
     }
 
     const heading = this.language.text('website.reels.deny.heading');
     const refusal = this.language.text('website.reels.deny.sent', { title });
-    const message = this.chats.newMessage(
-      `<strong>${heading}</strong><br/>${escapeMarkup(`${refusal} ${text}`)}`,
-    );
-    await this.chats.sendMessageMkII(message, undefined, true, true, [asker]);
+    const text = escapeMarkup(`${refusal} ${explanation}`);
+    const message = this.chats.newMessage(`<strong>${heading}</strong><br/>${text}`);
+    await this.chats.sendMessageMkII(message, undefined, true, true, [requesterId]);
     await this.close(true);
   });
 
   protected override resultOnDismiss(): true | undefined {
-    return this.isDenied() || undefined;
+    return this.isDenied() ? true : undefined;
   }
 }

@@ -22,6 +22,7 @@ const documentIcons: Record<string, string> = {
   WORD: 'document-text-outline',
   EXCL: 'grid-outline',
 };
+const NO_DOCUMENT_ID = -1;
 
 /** Manages the documents in a block of a page: upload, select, rename and sort them. */
 @Component({
@@ -57,7 +58,7 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   protected readonly selectedDocumentIds = linkedSignal(() => this.documentsBlock().map(({ id }) => id));
   protected readonly listAllDocuments = toSignal(this.documents.getViewSiteDocs());
   protected readonly isNew = computed(() => !this.documentsBlock().length);
-  protected readonly renamedDocumentId = signal(-1);
+  protected readonly renamedDocumentId = signal(NO_DOCUMENT_ID);
   private previousName = '';
 
   protected readonly iconOf = ({ type }: SiteDocument) => documentIcons[type] ?? 'document-outline';
@@ -67,57 +68,77 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
     return this.selectedDocumentIds().includes(id);
   }
 
-  protected toggleSelection(id: number): void {
-    this.selectedDocumentIds.update((ids) =>
-      ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id],
-    );
+  protected toggleSelection(documentId: number): void {
+    this.selectedDocumentIds.update((selectedIds) => {
+      const isSelected = selectedIds.includes(documentId);
+      return isSelected ? selectedIds.filter((id) => id !== documentId) : [...selectedIds, documentId];
+    });
   }
 
   /** Uploads the files one after another, and selects each of them. */
   protected readonly uploadFiles = new Task(async (files: FileList | null) => {
     for (const file of Array.from(files ?? [])) {
-      const stored = await this.documents.uploadFile(file, file.name);
-      if (!stored) continue;
-      this.toggleSelection(stored.id);
-      if (this.addDocumentspage()) {
-        this.selectedDocuments.update((documents) => [...documents, { ...stored }]);
+      const document = await this.documents.uploadFile(file, file.name);
+      if (document) {
+        this.addUploadedDocument(document);
       }
     }
   });
 
+  private addUploadedDocument(document: SiteDocument): void {
+    this.toggleSelection(document.id);
+    const isBlockShown = this.addDocumentspage();
+    if (isBlockShown) {
+      this.selectedDocuments.update((documents) => [...documents, { ...document }]);
+    }
+  }
+
   protected async uploadSelectedFiles(event: Event): Promise<void> {
-    const field = event.target as HTMLInputElement;
-    await this.uploadFiles.run(field.files);
-    field.value = '';
+    const fileField = event.target as HTMLInputElement;
+    await this.uploadFiles.run(fileField.files);
+    fileField.value = '';
   }
 
   protected async deleteDoc(document: SiteDocument): Promise<void> {
     const isSure = await this.alerts.confirm('website.sure', 'website.documents.deleteSure', 'Delete');
-    if (!isSure || !(await this.documents.deleteDoc(document))) return;
+    if (!isSure) return;
+    const isDeleted = await this.documents.deleteDoc(document);
+    if (!isDeleted) return;
 
     if (this.isSelected(document)) {
       this.toggleSelection(document.id);
     }
-    const isOther = ({ id }: SiteDocument) => id !== document.id;
-    if (this.selectedDocuments().every(isOther)) return;
+    const isInBlock = this.selectedDocuments().some(({ id }) => id === document.id);
+    if (isInBlock) {
+      this.removeDeletedDocument(document);
+    }
+  }
 
-    const left = this.selectedDocuments().filter(isOther);
-    this.remainingOriginals.update((before) => (this.hasChanges() ? before.filter(isOther) : left));
-    this.selectedDocuments.set(left);
+  private removeDeletedDocument(deletedDocument: SiteDocument): void {
+    const withoutDeleted = (documents: SiteDocument[]) =>
+      documents.filter(({ id }) => id !== deletedDocument.id);
+    const selectedDocuments = withoutDeleted(this.selectedDocuments());
+    // Without other changes, both lists have to stay the same array, because `hasChanges` compares them.
+    const hasOtherChanges = this.hasChanges();
+    const originals = hasOtherChanges ? withoutDeleted(this.remainingOriginals()) : selectedDocuments;
+    this.remainingOriginals.set(originals);
+    this.selectedDocuments.set(selectedDocuments);
   }
 
   /** Deleted documents have to be removed from the block, even if the person cancels. */
   protected override resultOnDismiss(): SiteDocument[] | undefined {
-    return this.remainingOriginals() === this.documentsBlock() ? undefined : this.remainingOriginals();
+    const hasDeletedDocuments = this.remainingOriginals() !== this.documentsBlock();
+    return hasDeletedDocuments ? this.remainingOriginals() : undefined;
   }
 
   protected addDocumentBlock(): void {
-    const known = new Set(this.selectedDocuments().map(({ id }) => id));
-    const added = this.selectedDocumentIds().flatMap((id) => {
-      const document = known.has(id) ? undefined : this.listAllDocuments()?.find((one) => one.id === id);
+    const idsInBlock = new Set(this.selectedDocuments().map(({ id }) => id));
+    const addedIds = this.selectedDocumentIds().filter((id) => !idsInBlock.has(id));
+    const addedDocuments = addedIds.flatMap((addedId) => {
+      const document = this.listAllDocuments()?.find(({ id }) => id === addedId);
       return document ? [{ ...document }] : [];
     });
-    this.selectedDocuments.update((documents) => [...documents, ...added]);
+    this.selectedDocuments.update((documents) => [...documents, ...addedDocuments]);
     this.endRename();
     this.addDocumentspage.set(true);
   }
@@ -135,16 +156,17 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
 
   /** Stops renaming a document. If the name is empty, the previous one is restored. */
   protected endRename(): void {
-    const renamed = this.selectedDocuments().find(({ id }) => id === this.renamedDocumentId());
-    if (renamed && !renamed.fileName.trim()) {
-      this.renameDocument(renamed.id, this.previousName);
+    const renamedDocument = this.selectedDocuments().find(({ id }) => id === this.renamedDocumentId());
+    const isNameEmpty = renamedDocument?.fileName.trim() === '';
+    if (renamedDocument && isNameEmpty) {
+      this.renameDocument(renamedDocument.id, this.previousName);
     }
-    this.renamedDocumentId.set(-1);
+    this.renamedDocumentId.set(NO_DOCUMENT_ID);
   }
 
-  protected renameDocument(id: number, fileName: string): void {
+  protected renameDocument(documentId: number, fileName: string): void {
     this.selectedDocuments.update((documents) =>
-      documents.map((one) => (one.id === id ? { ...one, fileName } : one)),
+      documents.map((document) => (document.id === documentId ? { ...document, fileName } : document)),
     );
   }
 

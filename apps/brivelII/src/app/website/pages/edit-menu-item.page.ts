@@ -56,7 +56,7 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
   readonly currentLength = input.required<number>();
   readonly parentPath = input('');
   readonly canBeSubMenu = input(false);
-  /** Replaces the default title. */
+  /** The title of the form. If there is none, the form has its default title. */
   readonly heading = input<string>();
 
   protected readonly hasChanges = signal(false);
@@ -67,8 +67,9 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
   });
   protected readonly canSubmit = computed(() => {
     const { anchorText, page, subMenuItems } = this.item();
-    const leads = !!page || !!subMenuItems;
-    return this.hasChanges() && !!anchorText.trim() && leads && isSound(this.linkTarget());
+    const hasName = !!anchorText.trim();
+    const hasTarget = !!page || !!subMenuItems;
+    return this.hasChanges() && hasName && hasTarget && isSound(this.linkTarget());
   });
 
   protected changeItem(changes: Partial<MenuItem>): void {
@@ -77,21 +78,21 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
   }
 
   protected setLinkTarget({ page, pageData, externalDestination, holdsOthers }: LinkTarget): void {
-    const { subMenuItems } = this.item();
-    const keeps = holdsOthers || !!subMenuItems?.length;
+    const { subMenuItems = [] } = this.item();
+    const isSubMenu = holdsOthers || subMenuItems.length > 0;
     this.changeItem({
       page,
       pageData,
       externalDestination,
-      subMenuItems: keeps ? (subMenuItems ?? []) : undefined,
+      subMenuItems: isSubMenu ? subMenuItems : undefined,
     });
   }
 
   protected async deleteItem(): Promise<void> {
-    const more = this.item().subMenuItems?.length
-      ? 'website.builder.deleteAll'
-      : 'website.builder.deleteSure';
-    if (await this.alerts.confirm('website.sure', more, 'Delete')) {
+    const hasSubEntries = !!this.item().subMenuItems?.length;
+    const warning = hasSubEntries ? 'website.builder.deleteAll' : 'website.builder.deleteSure';
+    const isSure = await this.alerts.confirm('website.sure', warning, 'Delete');
+    if (isSure) {
       await this.close('delete');
     }
   }

@@ -66,7 +66,8 @@ export class EditSessionsComponent extends ModalScreen<{
   }
 
   protected async leaveForm(): Promise<void> {
-    if (this.form() === this.formWhenOpened || (await this.alerts.confirmDiscard())) {
+    const hasChanged = this.form() !== this.formWhenOpened;
+    if (!hasChanged || (await this.alerts.confirmDiscard())) {
       this.form.set(undefined);
     }
   }
@@ -81,14 +82,23 @@ export class EditSessionsComponent extends ModalScreen<{
 
   /** For example "Tuesday 19:00-20:30 | Main pitch" */
   protected describeSession({ dayOfWeek, time, endTime, venue }: TrainingTime): string {
-    const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
-    const times = time && (endTime ? `${time}-${endTime}` : `@${time}`);
-    return [day, times, venue && `| ${venue}`].filter(Boolean).join(' ');
+    const parts: string[] = [];
+    if (dayOfWeek) {
+      parts.push(this.language.text(`website.sessions.${dayOfWeek}`));
+    }
+    if (time) {
+      parts.push(endTime ? `${time}-${endTime}` : `@${time}`);
+    }
+    if (venue) {
+      parts.push(`| ${venue}`);
+    }
+    return parts.join(' ');
   }
 
   protected createSession(): void {
-    const empty = { sessionName: '', dayOfWeek: '', time: '', endTime: '', venue: '' };
-    this.openForm({ ...empty, sessionId: this.sessions().length, showEndTime: false });
+    const emptySession = { sessionName: '', dayOfWeek: '', time: '', endTime: '', venue: '' };
+    const newSessionId = this.sessions().length;
+    this.openForm({ ...emptySession, sessionId: newSessionId, showEndTime: false });
   }
 
   protected editSession(sessionId: number): void {
@@ -103,25 +113,32 @@ export class EditSessionsComponent extends ModalScreen<{
     this.form.set(form);
   }
 
-  protected type(changes: Partial<SessionForm>): void {
-    this.form.update((form) => form && { ...form, ...changes });
+  protected changeForm(changes: Partial<SessionForm>): void {
+    this.form.update((form) => (form ? { ...form, ...changes } : undefined));
   }
 
-  protected submitBtn({ sessionId, showEndTime, endTime, ...session }: SessionForm): void {
-    const entry = { ...session, ...(showEndTime && endTime && { endTime }) };
-    this.changeSessions((all) => [...all.slice(0, sessionId), entry, ...all.slice(sessionId + 1)]);
+  protected submitBtn({ sessionId, showEndTime, endTime, ...otherFields }: SessionForm): void {
+    const session: TrainingTime = { ...otherFields };
+    if (showEndTime && endTime) {
+      session.endTime = endTime;
+    }
+    this.changeSessions((sessions) => [
+      ...sessions.slice(0, sessionId),
+      session,
+      ...sessions.slice(sessionId + 1),
+    ]);
     this.form.set(undefined);
   }
 
   protected deleteSession(sessionId: number): void {
-    this.changeSessions((all) => all.filter((_, at) => at !== sessionId));
+    this.changeSessions((sessions) => sessions.filter((_session, index) => index !== sessionId));
   }
 
   protected closeWithSessions(): Promise<void> {
     return this.close(this.resultOnDismiss());
   }
 
-  private changeSessions(change: (all: TrainingTime[]) => TrainingTime[]): void {
+  private changeSessions(change: (sessions: TrainingTime[]) => TrainingTime[]): void {
     this.sessions.update(change);
     this.hasChanges = true;
   }

@@ -183,10 +183,10 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
 
   protected readonly storedIntent = resource({
     params: () => this.editIntentId().replace(/^\//, '') || undefined,
-    loader: async ({ params }) => {
-      const intents = await this.bot.listIntents();
-      if (!intents) throw new Error('The answers could not be read');
-      return intents.find((intent) => intentId(intent) === params);
+    loader: async ({ params: editedId }) => {
+      const allIntents = await this.bot.listIntents();
+      if (!allIntents) throw new Error('The answers could not be read');
+      return allIntents.find((intent) => intentId(intent) === editedId);
     },
   });
   protected readonly hasChanges = signal(false);
@@ -206,14 +206,12 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
 
   protected readonly jsonObject = computed(() => readRichResponse(this.payload()));
   protected readonly isPayloadValid = computed(() => !this.payload().trim() || !!this.jsonObject());
-  protected readonly canSave = computed(
-    () =>
-      !this.storedIntent.isLoading() &&
-      !this.storedIntent.error() &&
-      !!this.displayName().trim() &&
-      (!!this.messageText().trim() || !!this.jsonObject()) &&
-      this.isPayloadValid(),
-  );
+  protected readonly canSave = computed(() => {
+    const isLoaded = !this.storedIntent.isLoading() && !this.storedIntent.error();
+    const hasName = !!this.displayName().trim();
+    const hasAnswer = !!this.messageText().trim() || !!this.jsonObject();
+    return isLoaded && hasName && hasAnswer && this.isPayloadValid();
+  });
   protected readonly cardActions = cardActions;
   protected readonly desktopCardActions = desktopCardActions;
 
@@ -224,12 +222,14 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
     this.newPhrase.set('');
   }
 
-  protected changePhrase(index: number, phrase: string): void {
-    this.phrases.update((phrases) => phrases.map((other, at) => (at === index ? phrase : other)));
+  protected changePhrase(changedIndex: number, newPhrase: string): void {
+    this.phrases.update((phrases) =>
+      phrases.map((phrase, index) => (index === changedIndex ? newPhrase : phrase)),
+    );
   }
 
-  protected removePhrase(index: number): void {
-    this.phrases.update((phrases) => phrases.filter((_, at) => at !== index));
+  protected removePhrase(removedIndex: number): void {
+    this.phrases.update((phrases) => phrases.filter((_phrase, index) => index !== removedIndex));
     this.hasChanges.set(true);
   }
 
@@ -244,28 +244,34 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
     this.addPhrase();
     this.isSaving.set(true);
     try {
-      const answer = this.jsonObject();
-      // If the answer was deleted in the meantime, it is created again.
-      const known = this.loadedIntent();
-      const id = known && intentId(known);
-      const intent: IntentSaveRequest = {
-        ...(id && { intentId: id }),
-        displayName: this.displayName().trim(),
-        trainingPhrasesParts: this.phrases()
-          .filter((phrase) => phrase.trim())
-          .map((phrase) => ({ phrase })),
-        messageTexts: id ? this.messageText() : [this.messageText()],
-        payload: answer ? encodeURIComponent(JSON.stringify(answer)) : '',
-        endInteraction: true,
-        liveAgentHandoff: false,
-      };
-      const saved = await (id ? this.bot.updateIntent(intent) : this.bot.createIntent(intent));
-      if (!saved) return;
-      const { displayName } = saved;
-      await this.close({ intentId: intentId(saved), displayName, messageText: this.messageText() });
+      const savedIntent = await this.saveIntent();
+      if (!savedIntent) return;
+
+      await this.close({
+        intentId: intentId(savedIntent),
+        displayName: savedIntent.displayName,
+        messageText: this.messageText(),
+      });
       void this.toasts.presentToast('chatBot.saved');
     } finally {
       this.isSaving.set(false);
     }
+  }
+
+  private saveIntent() {
+    const richAnswer = this.jsonObject();
+    const phrases = this.phrases().filter((phrase) => phrase.trim());
+    const fields: Omit<IntentSaveRequest, 'messageTexts'> = {
+      displayName: this.displayName().trim(),
+      trainingPhrasesParts: phrases.map((phrase) => ({ phrase })),
+      payload: richAnswer ? encodeURIComponent(JSON.stringify(richAnswer)) : '',
+      endInteraction: true,
+      liveAgentHandoff: false,
+    };
+    const loadedIntent = this.loadedIntent();
+    const existingId = loadedIntent ? intentId(loadedIntent) : '';
+    // If the answer was deleted in the meantime, it is created again.
+    if (!existingId) return this.bot.createIntent({ ...fields, messageTexts: [this.messageText()] });
+    return this.bot.updateIntent({ ...fields, intentId: existingId, messageTexts: this.messageText() });
   }
 }

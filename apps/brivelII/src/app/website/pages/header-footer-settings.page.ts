@@ -71,22 +71,27 @@ export class HeaderFooterSettingsPage {
   private readonly originalParts = {
     header: linkedSignal<SiteHeader | undefined, SiteHeader | undefined>({
       source: () => this.siteMenu()?.header,
-      computation: (header, last) => (this.changedParts().header ? last?.value : header),
+      computation: (header, previous) => (this.changedParts().header ? previous?.value : header),
     }),
     footer: linkedSignal<SiteFooter | undefined, SiteFooter | undefined>({
       source: () => this.siteMenu()?.footer,
-      computation: (footer, last) => (this.changedParts().footer ? last?.value : footer),
+      computation: (footer, previous) => (this.changedParts().footer ? previous?.value : footer),
     }),
   };
   protected readonly webHeader = linkedSignal(() => this.originalParts.header());
   protected readonly webFooter = linkedSignal(() => this.originalParts.footer());
 
   protected readonly linkLists = computed((): { name: LinkListName; links: MenuItem[] }[] => {
-    const [header, footer] = [this.webHeader(), this.webFooter()];
-    if (this.selectedTab() === 'header')
+    const header = this.webHeader();
+    const footer = this.webFooter();
+    if (this.selectedTab() === 'header') {
       return header ? [{ name: 'menuLinks', links: header.menuLinks }] : [];
+    }
     if (!footer) return [];
-    return (['colOneLinks', 'colTwoLinks'] as const).map((name) => ({ name, links: footer[name] }));
+    return [
+      { name: 'colOneLinks', links: footer.colOneLinks },
+      { name: 'colTwoLinks', links: footer.colTwoLinks },
+    ];
   });
   /** The header or the footer, depending on the selected tab. */
   protected readonly selectedPart = computed(() =>
@@ -98,9 +103,13 @@ export class HeaderFooterSettingsPage {
    * Whether the changed parts are valid. A part that wasn't changed, or doesn't show its join button, isn't checked.
    */
   protected readonly areChangesValid = computed(() => {
-    const { header, footer } = this.changedParts();
-    const parts = [header && this.webHeader(), footer && this.webFooter()];
-    return parts.every((part) => !part || !part.showJoinNow || !part.joinLink.page || isSound(part.joinLink));
+    const changedParts = this.changedParts();
+    const changedHeader = changedParts.header ? this.webHeader() : undefined;
+    const changedFooter = changedParts.footer ? this.webFooter() : undefined;
+    return [changedHeader, changedFooter].every((part) => {
+      if (!part?.showJoinNow || !part.joinLink.page) return true;
+      return isSound(part.joinLink);
+    });
   });
 
   protected readonly highlightedSelector = computed(() =>
@@ -111,7 +120,8 @@ export class HeaderFooterSettingsPage {
     guardUnsavedChanges(this.hasChanges);
     // Show unsaved changes in the preview.
     effect(() => {
-      const [header, footer] = [this.webHeader(), this.webFooter()];
+      const header = this.webHeader();
+      const footer = this.webFooter();
       if (header && footer && this.hasChanges()) {
         this.draft.show({ menu: { header, footer } });
       }
@@ -124,11 +134,12 @@ export class HeaderFooterSettingsPage {
 
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
-    const leaves = await this.alerts.confirmDiscard();
-    if (leaves) {
+
+    const canDiscard = await this.alerts.confirmDiscard();
+    if (canDiscard) {
       this.discardChanges();
     }
-    return leaves;
+    return canDiscard;
   }
 
   /**
@@ -148,11 +159,11 @@ export class HeaderFooterSettingsPage {
   protected changeSelectedPart(changes: Partial<SiteHeader> & Partial<SiteFooter>): void {
     const tab = this.selectedTab();
     // Mark the part as changed first, so that `originalParts` keeps the version that the person started from.
-    this.changedParts.update((changed) => ({ ...changed, [tab]: true }));
+    this.changedParts.update((changedParts) => ({ ...changedParts, [tab]: true }));
     if (tab === 'header') {
-      this.webHeader.update((header) => header && { ...header, ...changes });
+      this.webHeader.update((header) => (header ? { ...header, ...changes } : undefined));
     } else {
-      this.webFooter.update((footer) => footer && { ...footer, ...changes });
+      this.webFooter.update((footer) => (footer ? { ...footer, ...changes } : undefined));
     }
   }
 
@@ -180,69 +191,101 @@ export class HeaderFooterSettingsPage {
     this.changeJoinLink({ page, pageData, externalDestination });
   }
 
-  protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>, name: LinkListName): void {
+  protected reorderItems(
+    { previousIndex, currentIndex }: CdkDragDrop<unknown>,
+    listName: LinkListName,
+  ): void {
     if (previousIndex === currentIndex) return;
-    this.changeLinks(name, (links) => moved(links, previousIndex, currentIndex));
+    this.changeLinks(listName, (links) => moved(links, previousIndex, currentIndex));
   }
 
-  protected async addHeaderLink(name: LinkListName, menuItem?: MenuItem): Promise<void> {
-    const links = this.linkLists().find((list) => list.name === name)?.links ?? [];
-    const kind = `${menuItem ? 'edit' : 'new'}${this.selectedTab() === 'header' ? 'Header' : 'Footer'}`;
+  /** Adds a link to the header or footer. If a link is given, it is edited instead. */
+  protected async addHeaderLink(listName: LinkListName, originalLink?: MenuItem): Promise<void> {
+    const action = originalLink ? 'edit' : 'new';
+    const part = this.selectedTab() === 'header' ? 'Header' : 'Footer';
     const inputs = {
-      menuItem,
-      currentLength: links.length,
+      menuItem: originalLink,
+      currentLength: this.linksOf(listName).length,
       parentPath: '',
       canBeSubMenu: false,
-      heading: `website.headerFooter.${kind}`,
+      heading: `website.headerFooter.${action}${part}`,
     };
-    const look = { id: 'add-header-link', backdropDismiss: false };
-    const link = await this.modals.open(editMenuItem, inputs, look);
-    if (!link) return;
-    this.changeLinks(name, (known) => {
-      if (link === 'delete') return known.filter(({ uuid }) => uuid !== menuItem?.uuid);
-      const isThere = known.some(({ uuid }) => uuid === link.uuid);
-      if (!isThere) return [...known, link];
-      // Others may have changed the link while it was being edited.
-      return known.map((other) => (other.uuid === link.uuid ? mergeChanges(menuItem, link, other) : other));
-    });
+    const modalStyle = { id: 'add-header-link', backdropDismiss: false };
+    const editedLink = await this.modals.open(editMenuItem, inputs, modalStyle);
+    if (!editedLink) return;
+
+    if (editedLink === 'delete') {
+      this.changeLinks(listName, (links) => links.filter(({ uuid }) => uuid !== originalLink?.uuid));
+    } else {
+      this.changeLinks(listName, (links) => addOrUpdateLink(links, editedLink, originalLink));
+    }
   }
 
-  protected async deleteHeaderLink(name: LinkListName, { uuid }: MenuItem): Promise<void> {
-    if (await this.alerts.confirm('website.headerFooter.delete', 'website.sure', 'Delete')) {
-      this.changeLinks(name, (links) => links.filter((link) => link.uuid !== uuid));
+  protected async deleteHeaderLink(listName: LinkListName, deletedLink: MenuItem): Promise<void> {
+    const isSure = await this.alerts.confirm('website.headerFooter.delete', 'website.sure', 'Delete');
+    if (isSure) {
+      this.changeLinks(listName, (links) => links.filter(({ uuid }) => uuid !== deletedLink.uuid));
     }
   }
 
   /** Saves the parts that were changed. If this fails, they stay marked as changed. */
   protected readonly saveChanges = new Task(async () => {
-    const [header, footer, changed] = [this.webHeader(), this.webFooter(), this.changedParts()];
-    if (changed.header && header && (await this.menu.saveHeader(header, this.originalParts.header()))) {
-      this.markAsSaved('header', this.webHeader() === header);
+    const header = this.webHeader();
+    const footer = this.webFooter();
+    const changedParts = this.changedParts();
+    if (changedParts.header && header) {
+      await this.saveHeader(header);
     }
-    if (changed.footer && footer && (await this.menu.saveFooter(footer, this.originalParts.footer()))) {
-      this.markAsSaved('footer', this.webFooter() === footer);
+    if (changedParts.footer && footer) {
+      await this.saveFooter(footer);
     }
     if (!this.hasChanges()) {
       this.draft.clear();
     }
   });
 
-  /** If the person continued to type during the request, the part stays marked as changed. */
-  private markAsSaved(tab: Tab, isAll: boolean): void {
-    if (isAll) {
-      this.changedParts.update((changed) => ({ ...changed, [tab]: false }));
-    }
-    const menu = this.siteMenu();
-    if (!menu || !isAll) return;
-    if (tab === 'header') {
-      this.originalParts.header.set(menu.header);
-    } else {
-      this.originalParts.footer.set(menu.footer);
+  private async saveHeader(header: SiteHeader): Promise<void> {
+    const isSaved = await this.menu.saveHeader(header, this.originalParts.header());
+    const hasNewerChanges = this.webHeader() !== header;
+    if (isSaved && !hasNewerChanges) {
+      this.markAsSaved('header');
     }
   }
 
-  private changeLinks(name: LinkListName, edit: (links: MenuItem[]) => MenuItem[]): void {
-    const links = this.linkLists().find((list) => list.name === name)?.links ?? [];
-    this.changeSelectedPart({ [name]: inOrder(edit(links)) });
+  private async saveFooter(footer: SiteFooter): Promise<void> {
+    const isSaved = await this.menu.saveFooter(footer, this.originalParts.footer());
+    const hasNewerChanges = this.webFooter() !== footer;
+    if (isSaved && !hasNewerChanges) {
+      this.markAsSaved('footer');
+    }
   }
+
+  private markAsSaved(savedPart: Tab): void {
+    this.changedParts.update((changedParts) => ({ ...changedParts, [savedPart]: false }));
+    const savedMenu = this.siteMenu();
+    if (!savedMenu) return;
+
+    if (savedPart === 'header') {
+      this.originalParts.header.set(savedMenu.header);
+    } else {
+      this.originalParts.footer.set(savedMenu.footer);
+    }
+  }
+
+  private changeLinks(listName: LinkListName, change: (links: MenuItem[]) => MenuItem[]): void {
+    const changedLinks = change(this.linksOf(listName));
+    this.changeSelectedPart({ [listName]: inOrder(changedLinks) });
+  }
+
+  private linksOf(listName: LinkListName): MenuItem[] {
+    return this.linkLists().find(({ name }) => name === listName)?.links ?? [];
+  }
+}
+
+/** Adds a link to a list. If the link is in the list already, it is updated, and other people's changes to it are kept. */
+function addOrUpdateLink(links: MenuItem[], editedLink: MenuItem, originalLink?: MenuItem): MenuItem[] {
+  const isEditedLink = ({ uuid }: MenuItem) => uuid === editedLink.uuid;
+  const isInList = links.some(isEditedLink);
+  if (!isInList) return [...links, editedLink];
+  return links.map((link) => (isEditedLink(link) ? mergeChanges(originalLink, editedLink, link) : link));
 }

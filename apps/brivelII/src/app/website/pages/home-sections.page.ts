@@ -11,6 +11,8 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../data/home-page';
 
+const NO_SECTION_ID = 0;
+
 /** Chooses the sections and teams whose matches are shown on the home page. */
 @Component({
   selector: 'app-home-sections',
@@ -119,10 +121,14 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
   /** The selected sections come first, in the order that the webmaster has chosen. */
   protected readonly sectionRows = computed(() => {
     const labels = this.labels() ?? [];
-    const ids = this.sections().map(({ sectionContactLabelId }) => sectionContactLabelId);
-    const placeOf = ({ contactLabelId: id }: ContactLabel) =>
-      ids.includes(id) ? ids.indexOf(id) : ids.length;
-    const sections = liveSections(labels).sort((a, b) => placeOf(a) - placeOf(b));
+    const selectedIds = this.sections().map(({ sectionContactLabelId }) => sectionContactLabelId);
+    const positionOf = ({ contactLabelId }: ContactLabel) => {
+      const isSelected = selectedIds.includes(contactLabelId);
+      return isSelected ? selectedIds.indexOf(contactLabelId) : selectedIds.length;
+    };
+    const sections = liveSections(labels).sort(
+      (section, otherSection) => positionOf(section) - positionOf(otherSection),
+    );
     return sections.map((section) => ({
       section,
       teams: liveTeams(labels, section.contactLabelId),
@@ -136,11 +142,13 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
     () => new Set(this.sections().flatMap(({ teamContactLabelIds }) => teamContactLabelIds)),
   );
   protected readonly hasChanges = signal(false);
-  protected readonly expandedSectionId = signal(0);
+  protected readonly expandedSectionId = signal(NO_SECTION_ID);
   protected readonly isPublic = isPublicTeam;
 
-  protected showSectionItems(id: number): void {
-    this.expandedSectionId.update((open) => (open === id ? 0 : id));
+  /** Expands a section to show its teams. If it is expanded already, it is collapsed. */
+  protected showSectionItems(sectionId: number): void {
+    const isExpanded = this.expandedSectionId() === sectionId;
+    this.expandedSectionId.set(isExpanded ? NO_SECTION_ID : sectionId);
   }
 
   /**
@@ -148,61 +156,80 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
    * some.
    */
   protected toggleSection(section: ContactLabel, isOn: boolean): void {
-    const { contactLabelId } = section;
+    const { contactLabelId: sectionId, displayTeam: isTeam } = section;
     this.hasChanges.set(true);
-    this.selectedSectionIds.update((ids) => addOrRemoveId(ids, contactLabelId, isOn));
-    if (section.displayTeam) return void this.togglePublic(section, isOn);
+    this.selectSection(sectionId, isOn);
+    if (isTeam) {
+      void this.togglePublic(section, isOn);
+      return;
+    }
 
-    const { teams = [] } =
-      this.sectionRows().find(({ section }) => section.contactLabelId === contactLabelId) ?? {};
-    if (isOn && !teams.some((team) => this.selectedTeamIds().has(team.contactLabelId))) {
-      this.expandedSectionId.set(contactLabelId);
+    const row = this.sectionRows().find((otherRow) => otherRow.section.contactLabelId === sectionId);
+    const hasSelectedTeam = !!row?.teams.some((team) => this.selectedTeamIds().has(team.contactLabelId));
+    if (isOn && !hasSelectedTeam) {
+      this.expandedSectionId.set(sectionId);
     }
   }
 
+  /** Selects a team or removes it from the selection. The app asks first if the team has no public page. */
   protected async togglePublic(team: ContactLabel, isOn: boolean): Promise<void> {
-    const { contactLabelId, name } = team;
-    const sectionId = this.sectionRows().find(({ teams }) => teams.includes(team))?.section.contactLabelId;
+    const teamId = team.contactLabelId;
+    const row = this.sectionRows().find(({ teams }) => teams.includes(team));
+    const sectionId = row?.section.contactLabelId;
     this.hasChanges.set(true);
-    this.selectedTeamIds.update((ids) => addOrRemoveId(ids, contactLabelId, isOn));
+    this.selectTeam(teamId, isOn);
     if (!isOn) return;
 
     if (!isPublicTeam(team)) {
-      const message = this.language.text('website.home.notPublicSure', { name });
-      if (!(await this.alerts.confirm('website.home.notPublicHeader', message))) {
-        this.selectedTeamIds.update((ids) => addOrRemoveId(ids, contactLabelId, false));
+      const isSure = await this.confirmHiddenTeam(team.name);
+      if (!isSure) {
+        this.selectTeam(teamId, false);
         // A team without a section is its own section.
-        if (sectionId === contactLabelId) {
-          this.selectedSectionIds.update((ids) => addOrRemoveId(ids, sectionId, false));
+        if (sectionId === teamId) {
+          this.selectSection(teamId, false);
         }
         return;
       }
     }
     if (sectionId) {
-      this.selectedSectionIds.update((ids) => addOrRemoveId(ids, sectionId, true));
+      this.selectSection(sectionId, true);
     }
   }
 
+  private confirmHiddenTeam(teamName: string): Promise<boolean> {
+    const question = this.language.text('website.home.notPublicSure', { name: teamName });
+    return this.alerts.confirm('website.home.notPublicHeader', question);
+  }
+
+  private selectSection(sectionId: number, isSelected: boolean): void {
+    this.selectedSectionIds.update((ids) => addOrRemoveId(ids, sectionId, isSelected));
+  }
+
+  private selectTeam(teamId: number, isSelected: boolean): void {
+    this.selectedTeamIds.update((ids) => addOrRemoveId(ids, teamId, isSelected));
+  }
+
   protected async submitDetails(): Promise<void> {
-    await this.close(
-      this.sectionRows()
-        .filter(({ section }) => this.selectedSectionIds().has(section.contactLabelId))
-        .map(({ section, teams }) => ({
-          sectionContactLabelId: section.contactLabelId,
-          teamContactLabelIds: teams
-            .map(({ contactLabelId }) => contactLabelId)
-            .filter((id) => this.selectedTeamIds().has(id)),
-        })),
+    const selectedRows = this.sectionRows().filter(({ section }) =>
+      this.selectedSectionIds().has(section.contactLabelId),
     );
+    const selectedSections = selectedRows.map(({ section, teams }) => {
+      const teamIds = teams.map(({ contactLabelId }) => contactLabelId);
+      return {
+        sectionContactLabelId: section.contactLabelId,
+        teamContactLabelIds: teamIds.filter((teamId) => this.selectedTeamIds().has(teamId)),
+      };
+    });
+    await this.close(selectedSections);
   }
 }
 
-function addOrRemoveId(ids: ReadonlySet<number>, id: number, isIn: boolean): ReadonlySet<number> {
-  const others = new Set(ids);
-  if (isIn) {
-    others.add(id);
+function addOrRemoveId(ids: ReadonlySet<number>, id: number, isAdded: boolean): ReadonlySet<number> {
+  const changedIds = new Set(ids);
+  if (isAdded) {
+    changedIds.add(id);
   } else {
-    others.delete(id);
+    changedIds.delete(id);
   }
-  return others;
+  return changedIds;
 }

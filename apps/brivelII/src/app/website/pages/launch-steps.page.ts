@@ -33,8 +33,8 @@ const stepNames = ['settingUp', 'relax', 'nameservers'] as const;
             labelPlacement="stacked"
             placeholder="myclub.org"
             [label]="'website.launch.domain' | translate"
-            [value]="domain()"
-            (ionInput)="domain.set($event.detail.value ?? '')"
+            [value]="enteredDomain()"
+            (ionInput)="enteredDomain.set($event.detail.value ?? '')"
           />
         }
         @case (1) {
@@ -133,40 +133,42 @@ export class LaunchProgressComponent extends ModalScreen<void> {
   protected readonly stepNames = stepNames;
   protected readonly nameservers = Environment.siteNameservers;
   protected readonly step = signal(0);
-  protected readonly domain = linkedSignal(computed(() => this.club().sitesData?.setup?.domain ?? ''));
+  protected readonly enteredDomain = linkedSignal(computed(() => this.club().sitesData?.setup?.domain ?? ''));
 
   protected readonly continue = new Task(async () => {
-    if (!this.step()) {
-      const { club, title, sitesData } = this.club();
-      const domain = this.getPlainDomain();
-      // If the domain was entered before, the request has already been sent.
-      if (domain !== sitesData?.setup?.domain) {
-        // First ask our team to prepare the website. If this fails, the domain isn't saved, and the person can try
-        // again.
-        await this.feedback.send(`Website of ${title}`, `${club}: please get the site ready for ${domain}`);
-        if (!(await this.settings.saveDomain(domain))) return;
-      }
+    const isFirstStep = this.step() === 0;
+    if (isFirstStep) {
+      const isSaved = await this.requestDomain();
+      if (!isSaved) return;
     }
     this.step.update((step) => step + 1);
   });
 
+  /** Asks our team to prepare the website for the club's domain, and saves the domain. Returns false if this fails. */
+  private async requestDomain(): Promise<boolean> {
+    const { club, title, sitesData } = this.club();
+    const domain = this.getPlainDomain();
+    const isAlreadyRequested = domain === sitesData?.setup?.domain;
+    if (isAlreadyRequested) return true;
+
+    // Send the request first. If it fails, the domain isn't saved, and the person can try again.
+    await this.feedback.send(`Website of ${title}`, `${club}: please get the site ready for ${domain}`);
+    return this.settings.saveDomain(domain);
+  }
+
   /** Returns the plain domain, such as "myclub.org" for "https://www.myclub.org/home". Empty if it isn't valid. */
   protected getPlainDomain(): string {
-    const [host = ''] = this.domain()
-      .trim()
-      .toLowerCase()
-      .replace(/^https?:\/\//, '')
-      .replace(/^www\./, '')
-      .split('/');
-    return /^([a-z0-9-]+\.)+[a-z]{2,}$/.test(host) ? host : '';
+    const enteredAddress = this.enteredDomain().trim().toLowerCase();
+    const withoutPrefix = enteredAddress.replace(/^https?:\/\//, '').replace(/^www\./, '');
+    const [domain = ''] = withoutPrefix.split('/');
+    const isValidDomain = /^([a-z0-9-]+\.)+[a-z]{2,}$/.test(domain);
+    return isValidDomain ? domain : '';
   }
 
   protected async notify(): Promise<void> {
     const { club, title } = this.club();
-    this.feedback.sendFeedback(
-      `Website of ${title}`,
-      `${club}: the nameservers of ${this.getPlainDomain()} are changed`,
-    );
+    const subject = `Website of ${title}`;
+    this.feedback.sendFeedback(subject, `${club}: the nameservers of ${this.getPlainDomain()} are changed`);
     void this.alerts.showMessage('website.launch.thanks', 'website.launch.thanksMore');
     await this.close();
   }

@@ -46,12 +46,11 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
     return this.pages()?.filter(({ pageName }) => normaliseForSearch(pageName).includes(term));
   });
   protected readonly pageList = incrementalList(this.filteredPages, this.searchTerm);
-  protected readonly teams = computed(() =>
-    (this.labels() ?? [])
-      .filter(isLive)
-      .map((label) => ({ label, pages: teamPages(label) }))
-      .filter(({ pages }) => pages.length),
-  );
+  protected readonly teams = computed(() => {
+    const liveLabels = (this.labels() ?? []).filter(isLive);
+    const teams = liveLabels.map((label) => ({ label, pages: teamPages(label) }));
+    return teams.filter(({ pages }) => pages.length > 0);
+  });
   protected readonly externalTarget: LinkTarget = { ...nowhere, externalDestination: true };
   protected readonly nowhere = nowhere;
   protected readonly subMenuTarget: LinkTarget = { ...nowhere, holdsOthers: true };
@@ -65,8 +64,8 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
 
   protected async createPage(): Promise<void> {
     const { currentClub } = this.webPages;
-    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(createPage, { currentClub }, look);
+    const modalStyle = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(createPage, { currentClub }, modalStyle);
     if (page) {
       await this.choosePage(page);
     }

@@ -133,8 +133,9 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   }
 
   protected async leaveLink(): Promise<void> {
-    const isChanged = this.linkItem() !== (this.links()[this.editedIndex] ?? emptyLink);
-    if (!isChanged || (await this.alerts.confirmDiscard())) {
+    const linkWhenOpened = this.links()[this.editedIndex] ?? emptyLink;
+    const hasChanged = this.linkItem() !== linkWhenOpened;
+    if (!hasChanged || (await this.alerts.confirmDiscard())) {
       this.linkItem.set(undefined);
     }
   }
@@ -148,30 +149,25 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   }
 
   protected canSaveLink(link: BlockLink): boolean {
-    return (
-      link !== this.links()[this.editedIndex] &&
-      !!link.anchorText.trim() &&
-      !!link.page &&
-      isSound(this.targetOf(link))
-    );
+    const hasChanged = link !== this.links()[this.editedIndex];
+    const isComplete = !!link.anchorText.trim() && !!link.page;
+    return hasChanged && isComplete && isSound(this.targetOf(link));
   }
 
-  protected openLink(at: number, link = emptyLink): void {
-    this.editedIndex = at;
+  protected openLink(index: number, link = emptyLink): void {
+    this.editedIndex = index;
     this.linkItem.set(link);
   }
 
   protected saveLink(link: BlockLink): void {
-    this.links.update((links) => [
-      ...links.slice(0, this.editedIndex),
-      link,
-      ...links.slice(this.editedIndex + 1),
-    ]);
+    const linksBefore = this.links().slice(0, this.editedIndex);
+    const linksAfter = this.links().slice(this.editedIndex + 1);
+    this.links.set([...linksBefore, link, ...linksAfter]);
     this.linkItem.set(undefined);
   }
 
-  protected removeLink(at: number): void {
-    this.links.update((links) => links.filter((_, place) => place !== at));
+  protected removeLink(removedIndex: number): void {
+    this.links.update((links) => links.filter((_link, index) => index !== removedIndex));
   }
 
   protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {

@@ -28,63 +28,75 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
   /** The squad when this form opens. The changes are only returned if the person taps "Update". */
   readonly teamData = input.required<SquadPerson[]>();
 
-  protected readonly list = linkedSignal(() => this.teamData());
+  protected readonly squadEntries = linkedSignal(() => this.teamData());
   protected readonly hasChanges = signal(false);
   protected readonly hiddenValue = HIDDEN;
   protected readonly nameOf = fullName;
 
   protected async update(): Promise<void> {
-    await this.close(this.list());
+    await this.close(this.squadEntries());
   }
 
   protected addSubTitle(): void {
-    this.list.update((list) => [{ subtitle: '' }, ...list]);
+    this.squadEntries.update((entries) => [{ subtitle: '' }, ...entries]);
+    const focusNewField = () => this.element.querySelector<HTMLElement>('.title input')?.focus();
     // Wait until the new field is rendered.
-    setTimeout(() => this.element.querySelector<HTMLElement>('.title input')?.focus());
+    setTimeout(focusNewField);
   }
 
-  protected removeSubTitle(index: number): void {
-    this.list.update((list) => list.filter((_, at) => at !== index));
+  /** Removes a heading or a member from the list. */
+  protected removeSubTitle(removedIndex: number): void {
+    this.squadEntries.update((entries) => entries.filter((_entry, index) => index !== removedIndex));
     this.hasChanges.set(true);
   }
 
-  protected changeEntry(index: number, changes: Partial<SquadPerson>): void {
-    this.list.update((list) => list.map((entry, at) => (at === index ? { ...entry, ...changes } : entry)));
+  protected changeEntry(changedIndex: number, changes: Partial<SquadPerson>): void {
+    this.squadEntries.update((entries) =>
+      entries.map((entry, index) => (index === changedIndex ? { ...entry, ...changes } : entry)),
+    );
     this.hasChanges.set(true);
   }
 
   /** Edits everything that the website shows about a member, or removes them from the squad. */
   protected async editPlayer(entry: SquadPerson, index: number): Promise<void> {
-    const { contact, userAccountId, clubRole: position, shirtNo: shirtNumber } = entry;
+    const { contact } = entry;
     if (!contact) return;
 
-    const { firstName, lastName } = contact;
-    const { canMessage, useProfileImage } = entry;
-    const person = { contact, firstName, lastName, userAccountId, position, shirtNumber };
-    const answer = await this.modals.open(
-      createPlayer,
-      { modify: true, person: { ...person, canMessage, useProfileImage }, template: 'websiteSquad' },
-      tallSheet,
-    );
-    if (answer && 'deleted' in answer && answer.deleted) {
+    const person = {
+      contact,
+      firstName: contact.firstName,
+      lastName: contact.lastName,
+      userAccountId: entry.userAccountId,
+      position: entry.clubRole,
+      shirtNumber: entry.shirtNo,
+      canMessage: entry.canMessage,
+      useProfileImage: entry.useProfileImage,
+    };
+    const inputs = { modify: true, person, template: 'websiteSquad' } as const;
+    const answer = await this.modals.open(createPlayer, inputs, tallSheet);
+    if (!answer) return;
+
+    if ('deleted' in answer && answer.deleted) {
       this.removeSubTitle(index);
     }
-    if (!answer || !('updated' in answer)) return;
-
-    const { updated } = answer;
-    this.changeEntry(index, {
-      userAccountId: updated.userAccountId,
-      contact: updated.contact,
-      clubRole: updated.position ?? '',
-      shirtNo: updated.shirtNumber ?? '',
-      useProfileImage: !!updated.useProfileImage,
-      canMessage: !!updated.canMessage,
-    });
+    if ('updated' in answer) {
+      const { userAccountId, contact, position, shirtNumber, useProfileImage, canMessage } = answer.updated;
+      this.changeEntry(index, {
+        userAccountId,
+        contact,
+        clubRole: position ?? '',
+        shirtNo: shirtNumber ?? '',
+        useProfileImage: !!useProfileImage,
+        canMessage: !!canMessage,
+      });
+    }
   }
 
   protected doReorder({ detail }: ReorderEndCustomEvent): void {
-    this.list.set(detail.complete([...this.list()]) as SquadPerson[]);
-    if (detail.from !== detail.to) {
+    const reorderedEntries = detail.complete([...this.squadEntries()]) as SquadPerson[];
+    this.squadEntries.set(reorderedEntries);
+    const hasMoved = detail.from !== detail.to;
+    if (hasMoved) {
       this.hasChanges.set(true);
     }
   }

@@ -46,6 +46,8 @@ import { Environment } from '@common/environment';
 import { fullName, isLive } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
+import type { Contact } from '@common/wire/contacts';
+import type { EventFixture } from '@common/wire/events';
 import type { PageTag, SitePage, SubPage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { fromEvent } from 'rxjs';
@@ -74,6 +76,11 @@ const tagKey = ({ type, tagTitle, tagDataId }: PageTag) =>
   tagDataId === null ? `${type}:${tagTitle}` : String(tagDataId);
 /** A long timeout, because the connection at a sports ground can be slow. */
 const SAVE_TIMEOUT_MS = MINUTE_MS;
+/**
+ * The editor stays open for this time after the Escape key was pressed, because the key only closes a field or dialog.
+ */
+const ESCAPE_DURATION_MS = 200;
+const NOT_INSERTING = -1;
 
 /** The editor for pages, articles and reports. It looks like the published page. */
 @Component({
@@ -141,7 +148,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly colours = computed(() => {
     const colours = this.club().sitesData?.siteColours;
-    return colours && Object.values(colours).every((colour) => parseColour(colour)) ? colours : undefined;
+    if (!colours) return undefined;
+    const areAllValid = Object.values(colours).every((colour) => parseColour(colour));
+    return areAllValid ? colours : undefined;
   });
   protected readonly textOnFirst = computed(() =>
     readableTextColour(this.colours()?.primaryContrast, this.colours()?.primary),
@@ -149,12 +158,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
 
   protected readonly isPreview = signal(false);
-  /** The address of the page that the preview renders as on the website. It is empty while there is no such preview. */
+  /** The address of the page in the preview, if it is rendered as on the website. Otherwise, it is empty. */
   protected readonly previewedUrl = signal('');
   protected readonly previewShape = signal<'desktop' | 'phone'>('desktop');
   protected readonly isReadOnly = computed(() => this.isPreview() || !!this.draft.holder());
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
-  protected readonly insertionIndex = signal(-1);
+  protected readonly insertionIndex = signal(NOT_INSERTING);
   /** The chatbot's questions concern the whole website, so only webmasters can edit them. */
   protected readonly hasBot = computed(
     () => this.canEditWebsite && Environment.websiteClubs.assistant.includes(this.club().club),
@@ -170,8 +179,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     return parseColour(colour) ? colour : undefined;
   });
   protected readonly titleTextColour = computed(() => {
-    const colour = this.tabColour();
-    return colour && contrastingTextColour(colour);
+    const backgroundColour = this.tabColour();
+    return backgroundColour ? contrastingTextColour(backgroundColour) : undefined;
   });
   /** The background of the title, unless the page has its own colour. */
   protected readonly defaultTitleColour = computed(
@@ -181,51 +190,52 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (this.draft.holder()) return this.createSaveState('lock.locked', 'lock-closed-outline');
 
     const state = this.draft.state();
+    if (!state) return { text: '', icon: '', isUnsafe: false };
     if (state === 'saving') return this.createSaveState('editor.saving', 'ellipsis-horizontal');
-    if (state === 'offline') return this.createSaveState('editor.offline', 'cloud-offline-outline', true);
-    if (state === 'refused') return this.createSaveState('editor.unsaved', 'cloud-offline-outline', true);
+    if (state === 'offline') return this.createErrorState('editor.offline');
+    if (state === 'refused') return this.createErrorState('editor.unsaved');
 
-    const time = state ? this.dates.toFormat(state, 'HH:mm') : '';
-    return time
-      ? this.createSaveState('editor.savedAt', 'checkmark', false, time)
-      : { text: '', icon: '', isUnsafe: false };
+    const timeOfLastSave = this.dates.toFormat(state, 'HH:mm');
+    return this.createSaveState('editor.savedAt', 'checkmark', timeOfLastSave);
   });
 
-  protected readonly hasPartList = computed(
-    () => !this.isReadOnly() || this.draft.subPages().length > 1 || !!this.draft.subPages()[0]?.menuText,
-  );
+  protected readonly hasPartList = computed(() => !this.isReadOnly() || this.namedParts().length > 0);
   /** The named parts of the page. A single part without a name needs no menu. */
   protected readonly namedParts = computed(() => {
     const parts = this.draft.subPages();
-    return parts.length > 1 || parts[0]?.menuText ? parts : [];
+    const hasNamedParts = parts.length > 1 || !!parts[0]?.menuText;
+    return hasNamedParts ? parts : [];
   });
   /** True if nothing has been written yet. */
   protected readonly isNew = computed(() => {
-    const [first, ...others] = this.draft.blocks();
-    return !others.length && first?.type === 'TEXT' && !first.blockData;
+    const [firstBlock, ...otherBlocks] = this.draft.blocks();
+    const isFirstBlockEmpty = firstBlock?.type === 'TEXT' && !firstBlock.blockData;
+    return isFirstBlockEmpty && !otherBlocks.length;
   });
   /** True if an article has no content for readers. */
-  private readonly isEmptyArticle = computed(
-    () => (this.isNew() || !this.draft.blocks().length) && !this.headerVideo() && this.draft.isNews(),
-  );
+  private readonly isEmptyArticle = computed(() => {
+    const hasText = !this.isNew() && this.draft.blocks().length > 0;
+    return this.draft.isNews() && !hasText && !this.headerVideo();
+  });
   /** The address of a picture that couldn't be loaded, for example from another website. */
   protected readonly brokenImageUrl = signal('');
   protected readonly headerImage = computed(() => {
-    const source = this.draft.page()?.bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
-    const address = source ? toSafeImageUrl(source) : '';
-    return address === this.brokenImageUrl() ? '' : address;
+    const imageUrl = this.draft.page()?.bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
+    const safeUrl = imageUrl ? toSafeImageUrl(imageUrl) : '';
+    const isBroken = safeUrl === this.brokenImageUrl();
+    return isBroken ? '' : safeUrl;
   });
   protected readonly headerVideo = computed(() => {
-    const name = this.draft.layout()?.videoFileName;
-    return name ? videoOf(name) : undefined;
+    const fileName = this.draft.layout()?.videoFileName;
+    return fileName ? videoOf(fileName) : undefined;
   });
   protected readonly author = computed(() => {
-    const id = Number(this.draft.layout()?.authorId);
-    const contact = id ? this.contact(id) : undefined;
-    return contact ? fullName(contact) : '';
+    const authorId = Number(this.draft.layout()?.authorId);
+    const author = authorId ? this.findMember(authorId) : undefined;
+    return author ? fullName(author) : '';
   });
-  /** `contact()` reads this signal, so that the author's name appears as soon as more members are loaded. */
-  private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
+  /** `findMember()` reads this signal, so that the author's name appears as soon as the member is loaded. */
+  private readonly updateOnNewMembers = toSignal(this.addressBook.viewAddressBook);
   protected readonly articleDate = computed(() => this.draft.page()?.data.createdTimestamp ?? Date.now());
   protected readonly dateFieldValue = computed(() => this.dates.toFormat(this.articleDate(), 'yyyy-MM-dd'));
   protected readonly articleDateFormat = computed(() => {
@@ -237,19 +247,21 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
    * pages.
    */
   protected readonly visible = computed(() => {
-    const data = this.draft.page()?.data;
-    return data?.visible ?? (data?.eventFixtureId ? 'teamOnly' : 'public');
+    const { visible, eventFixtureId } = this.draft.page()?.data ?? {};
+    const defaultVisibility = eventFixtureId ? 'teamOnly' : 'public';
+    return visible ?? defaultVisibility;
   });
   protected readonly tagName = tagName;
   protected readonly tags = computed(() => this.draft.page()?.data.tags ?? []);
   /** True if the page is only for members, but for no team in particular. */
-  protected readonly isForAllMembers = computed(
-    () => this.visible() === 'teamOnly' && !this.eventId() && !this.tags().some(({ tagDataId }) => tagDataId),
-  );
-  protected readonly showsTags = computed(
-    () =>
-      this.draft.isNews() || !!this.tags().length || Environment.websiteClubs.tags.includes(this.club().club),
-  );
+  protected readonly isForAllMembers = computed(() => {
+    const hasTeamTag = this.tags().some(({ tagDataId }) => tagDataId);
+    return this.visible() === 'teamOnly' && !this.eventId() && !hasTeamTag;
+  });
+  protected readonly showsTags = computed(() => {
+    const canClubUseTags = Environment.websiteClubs.tags.includes(this.club().club);
+    return this.draft.isNews() || this.tags().length > 0 || canClubUseTags;
+  });
 
   private readonly eventId = computed(() => this.draft.page()?.data.eventFixtureId);
   private readonly event = resource({
@@ -259,14 +271,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly isMatchReport = computed(() => {
     if (!this.eventId()) return false;
     const event = this.event.hasValue() ? this.event.value() : undefined;
-    return event
-      ? event.eventType === 'Fixture'
-      : this.tags().some(({ tagTitle }) => tagTitle === 'Match Report');
+    if (event) return event.eventType === 'Fixture';
+    return this.tags().some(({ tagTitle }) => tagTitle === 'Match Report');
   });
   /** The name of an event's report. Empty for other pages. */
-  protected readonly modalTitle = computed(() =>
-    this.eventId() ? this.language.text(this.isMatchReport() ? 'event.matchReport' : 'event.report') : '',
-  );
+  protected readonly modalTitle = computed(() => {
+    if (!this.eventId()) return '';
+    return this.language.text(this.isMatchReport() ? 'event.matchReport' : 'event.report');
+  });
   protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
   private wasPublic = false;
   /** The tags of a public page when it was opened. Lists of articles with these tags may have to be published again. */
@@ -275,12 +287,13 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private hasSavedChanges?: boolean;
   private escapePressedAt = -Infinity;
 
-  /** The tags to choose from: the app's own, and the club's teams and sections. */
+  /** The tags to choose from: the standard ones, and those of the club's teams and sections. */
   private readonly availableTags = computed(() => {
     const labels = (this.labels() ?? []).filter(isLive);
     const teams = labels.filter(({ displayTeam }) => displayTeam);
     const sections = labels.filter((label) => !label.displayTeam && label.displayAddressBook);
-    return [...fixedTags.map(fixedTag), ...[...teams, ...sections].map(teamTag)];
+    const clubTags = [...teams, ...sections].map(teamTag);
+    return [...fixedTags.map(fixedTag), ...clubTags];
   });
 
   constructor() {
@@ -300,12 +313,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   async ngOnInit(): Promise<void> {
-    const opened = await this.draft.open(this.webPage()).catch((error: unknown) => {
-      console.warn('The page could not be opened', error);
-      void this.toasts.presentToast('website.editor.unreadable');
-      return false;
-    });
-    if (!opened) return this.close(false);
+    const isOpened = await this.openPage();
+    if (!isOpened) {
+      await this.close(false);
+      return;
+    }
+
     const page = this.draft.page();
     this.wasPublic = page?.data.visible === 'public';
     if (page?.lastPublishedTimestamp && isPublicPage(page)) {
@@ -313,12 +326,27 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
   }
 
+  private async openPage(): Promise<boolean> {
+    try {
+      return await this.draft.open(this.webPage());
+    } catch (error) {
+      console.warn('The page could not be opened', error);
+      void this.toasts.presentToast('website.editor.unreadable');
+      return false;
+    }
+  }
+
   protected override async canLeave(): Promise<boolean> {
+    const msSinceEscape = performance.now() - this.escapePressedAt;
     // The Escape key only closes fields and dialogs, not the editor.
-    if (performance.now() - this.escapePressedAt < 200) return false;
-    if (this.draft.holder() || !this.draft.page()) return true;
-    await this.saveClearLock.run(true);
-    return this.hasSavedChanges !== undefined;
+    if (msSinceEscape < ESCAPE_DURATION_MS) return false;
+    const isEditing = !!this.draft.page() && !this.draft.holder();
+    if (!isEditing) return true;
+
+    const isClosing = true;
+    await this.saveClearLock.run(isClosing);
+    const hasLeftPage = this.hasSavedChanges !== undefined;
+    return hasLeftPage;
   }
 
   protected override resultOnDismiss(): boolean | undefined {
@@ -327,9 +355,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   /** Whether the article appears in the app's news once it is live. */
   protected getAppearsInApp(): boolean {
-    const { eventFixtureId, tags } = this.draft.page()?.data ?? {};
-    if (eventFixtureId) return this.visible() !== 'teamOnly';
-    return !!tags?.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
+    const { eventFixtureId, tags = [] } = this.draft.page()?.data ?? {};
+    const isEventReport = !!eventFixtureId;
+    if (isEventReport) return this.visible() !== 'teamOnly';
+    return tags.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
   }
 
   /**
@@ -338,15 +367,20 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
    */
   protected readonly togglePreview = new Task(async () => {
     this.draft.writing.set('');
-    const isShown = !this.isPreview();
-    const isOnSite = isShown && this.visible() === 'public' && (await this.draft.keep());
-    this.previewedUrl.set(isOnSite ? (this.draft.page()?.url ?? '') : '');
-    this.isPreview.set(isShown);
+    const showsPreview = !this.isPreview();
+    let previewedUrl = '';
+    if (showsPreview && this.visible() === 'public') {
+      const isSaved = await this.draft.keep();
+      previewedUrl = isSaved ? (this.draft.page()?.url ?? '') : '';
+    }
+    this.previewedUrl.set(previewedUrl);
+    this.isPreview.set(showsPreview);
   });
 
   /** Opens another page in the preview. Old links may contain its former address. */
-  protected previewPage(address: string): void {
-    this.previewedUrl.set(pageAt(this.pages() ?? [], address)?.url ?? address);
+  protected previewPage(url: string): void {
+    const page = pageAt(this.pages() ?? [], url);
+    this.previewedUrl.set(page?.url ?? url);
   }
 
   protected changePreviewShape(shape: unknown): void {
@@ -355,8 +389,13 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   /** Stops editing a block when the person taps outside, or edits the title or summary. */
   protected stopEditingBlock({ target }: Event): void {
-    if (!(target instanceof Element) || target.closest('app-page-block')) return;
-    if (target.matches('.sheet, .sheet-body, .sheet-body > div, [contenteditable]')) {
+    if (!(target instanceof Element)) return;
+
+    const isInBlock = !!target.closest('app-page-block');
+    const isBackgroundOrOtherField = target.matches(
+      '.sheet, .sheet-body, .sheet-body > div, [contenteditable]',
+    );
+    if (!isInBlock && isBackgroundOrOtherField) {
       this.draft.writing.set('');
     }
   }
@@ -365,7 +404,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected stopEditingField(event: Event): void {
     event.stopPropagation();
     this.draft.writing.set('');
-    (document.activeElement as HTMLElement | null)?.blur();
+    const focusedElement = document.activeElement as HTMLElement | null;
+    focusedElement?.blur();
   }
 
   protected async showTutorial(): Promise<void> {
@@ -373,9 +413,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected dateChanged({ target }: Event): void {
-    const time = this.dates.fromISO(`${(target as HTMLInputElement).value}T12:00`).toMillis();
-    if (time && (target as HTMLInputElement).value !== this.dateFieldValue()) {
-      this.draft.changeData({ createdTimestamp: time });
+    const { value: selectedDay } = target as HTMLInputElement;
+    const createdTimestamp = this.dates.fromISO(`${selectedDay}T12:00`).toMillis();
+    const isValidDay = !!createdTimestamp;
+    const hasChanged = selectedDay !== this.dateFieldValue();
+    if (isValidDay && hasChanged) {
+      this.draft.changeData({ createdTimestamp });
     }
   }
 
@@ -396,78 +439,82 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   protected async addTags(): Promise<void> {
-    const known = new Map(this.tags().map((tag) => [tagKey(tag), tag]));
-    const choices = new Map(this.availableTags().map((tag) => [tagKey(tag), tag]));
-    const listAllTags = [...choices].map(([key, tag]) => ({
+    const currentTags = new Map(this.tags().map((tag) => [tagKey(tag), tag]));
+    const availableTags = new Map(this.availableTags().map((tag) => [tagKey(tag), tag]));
+    const listAllTags = [...availableTags].map(([key, tag]) => ({
       ...tag,
       type: tag.type.toLowerCase(),
-      tagsChecked: known.has(key),
+      tagsChecked: currentTags.has(key),
     }));
     const answer = await this.modals.open(pageTags, { listAllTags }, { cssClass: 'add-content' });
     if (!answer) return;
 
-    const chosen = answer.filter(({ tagsChecked }) => tagsChecked).map(tagKey);
-    // Keep tags of previous seasons, which aren't among the choices.
-    const others = [...known.keys()].filter((key) => !choices.has(key));
-    const tags = [...chosen, ...others].flatMap((key) => known.get(key) ?? choices.get(key) ?? []);
+    const selectedKeys = answer.filter(({ tagsChecked }) => tagsChecked).map(tagKey);
+    // Keep tags of previous seasons, which can't be selected any more.
+    const formerKeys = [...currentTags.keys()].filter((key) => !availableTags.has(key));
+    const tags = [...selectedKeys, ...formerKeys].flatMap(
+      (key) => currentTags.get(key) ?? availableTags.get(key) ?? [],
+    );
     this.draft.changeData({ tags });
   }
 
   protected addSubPage(): void {
-    this.draft.addSubPage(
-      this.language.text('website.editor.part', { number: this.draft.subPages().length + 1 }),
-    );
-    // On a phone, the new part may be outside the visible area.
-    setTimeout(() => {
-      const added = this.partListElement()?.nativeElement.querySelector('[aria-current]');
-      added?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-    });
+    const partNumber = this.draft.subPages().length + 1;
+    this.draft.addSubPage(this.language.text('website.editor.part', { number: partNumber }));
+    // Wait until the new part is rendered. On a phone, it may be outside the visible area.
+    setTimeout(() => this.scrollToSelectedPart());
   }
 
-  protected async showPartOptions(part: SubPage, at: number): Promise<void> {
-    const count = this.draft.subPages().length;
-    const way = await this.sheets.ask(part.menuText, {
-      earlier: at ? 'website.editor.earlier' : undefined,
-      later: at < count - 1 ? 'website.editor.later' : undefined,
+  private scrollToSelectedPart(): void {
+    const selectedPart = this.partListElement()?.nativeElement.querySelector('[aria-current]');
+    selectedPart?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }
+
+  protected async showPartOptions(part: SubPage, index: number): Promise<void> {
+    const isFirst = index === 0;
+    const isLast = index >= this.draft.subPages().length - 1;
+    const action = await this.sheets.ask(part.menuText, {
+      moveBack: isFirst ? undefined : 'website.editor.earlier',
+      moveForward: isLast ? undefined : 'website.editor.later',
       remove: { text: 'website.editor.deletePart', role: 'destructive' },
     });
-    if (way === 'earlier') {
-      this.draft.moveSubPage(at, at - 1);
+    if (action === 'moveBack') {
+      this.draft.moveSubPage(index, index - 1);
     }
-    if (way === 'later') {
-      this.draft.moveSubPage(at, at + 1);
+    if (action === 'moveForward') {
+      this.draft.moveSubPage(index, index + 1);
     }
-    if (way === 'remove') {
+    if (action === 'remove') {
       await this.removePage(part);
     }
   }
 
-  protected async removePage(subPage: SubPage): Promise<void> {
-    const name = '\n';
-    const sentence = this.language.text('website.editor.deletePartSure', { name });
-    const [before = '', after = ''] = sentence.split(name);
-    const isSure =
-      !subPage.blocks.length ||
-      (await this.alerts.confirm(
-        'website.editor.deletePartHeader',
-        markup`${before}<strong>${subPage.menuText}</strong>${after}`,
-        'Delete',
-      ));
-    if (isSure) {
-      this.draft.removeSubPage(subPage.id);
+  protected async removePage(part: SubPage): Promise<void> {
+    const isEmpty = part.blocks.length === 0;
+    if (isEmpty || (await this.confirmRemoval(part))) {
+      this.draft.removeSubPage(part.id);
     }
   }
 
+  /** Asks whether to delete a part of the page. Its name is bold, so the translated question is split around it. */
+  private confirmRemoval(part: SubPage): Promise<boolean> {
+    const placeholder = '\n';
+    const question = this.language.text('website.editor.deletePartSure', { name: placeholder });
+    const [textBefore = '', textAfter = ''] = question.split(placeholder);
+    const questionWithName = markup`${textBefore}<strong>${part.menuText}</strong>${textAfter}`;
+    return this.alerts.confirm('website.editor.deletePartHeader', questionWithName, 'Delete');
+  }
+
   /** Lets the person choose a new block, and inserts it at this position or at the end. */
-  protected async addContent(event: Event, at = this.draft.blocks().length): Promise<void> {
+  protected async addContent(event: Event, index = this.draft.blocks().length): Promise<void> {
     event.stopPropagation();
-    this.insertionIndex.set(at);
+    this.insertionIndex.set(index);
     const inputs = { layout: this.draft.layout()?.layout ?? 'Information', hasBot: this.hasBot() };
     const answer = await this.modals
       .open(addContent, inputs, { openedBy: event })
-      .finally(() => this.insertionIndex.set(-1));
+      .finally(() => this.insertionIndex.set(NOT_INSERTING));
     if (answer) {
-      await this.handleContentType(answer.contentType, at);
+      await this.handleContentType(answer.contentType, index);
     }
   }
 
@@ -476,220 +523,310 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     void this.handleContentType('TEXT');
   }
 
+  /** Inserts a new block. If its content isn't typed on the page, a dialog asks for it first. */
   protected async handleContentType(
     type: BlockType | 'TAGS',
-    at = this.draft.blocks().length,
+    index = this.draft.blocks().length,
   ): Promise<void> {
-    if (type === 'TAGS') return this.addTags();
+    if (type === 'TAGS') {
+      await this.addTags();
+      return;
+    }
 
-    const data = isTyped(type) ? undefined : await this.dialogs.fill(type, undefined, this.draft.imageTags());
-    if (!isTyped(type) && (!data || (Array.isArray(data) && !data.length))) return;
-
-    const block = newBlock(type, data);
-    this.draft.addBlock(block, at);
+    let blockData: unknown;
+    if (!isTyped(type)) {
+      blockData = await this.dialogs.fill(type, undefined, this.draft.imageTags());
+      const isEmpty = !blockData || (Array.isArray(blockData) && !blockData.length);
+      if (isEmpty) return;
+    }
+    const block = newBlock(type, blockData);
+    this.draft.addBlock(block, index);
     this.draft.writing.set(block.id);
   }
 
   /** Lets the person take or choose a photo, and inserts it below the text. */
-  protected async addPhoto(at: number): Promise<void> {
+  protected async addPhoto(index: number): Promise<void> {
     const image = await this.images.setImage(undefined, 'article', this.draft.imageTags());
     if (image) {
-      this.draft.addBlock(newBlock('IMAGES', [image]), at);
+      this.draft.addBlock(newBlock('IMAGES', [image]), index);
     }
   }
 
   protected async uploadHeaderImage(): Promise<void> {
     const isNews = this.draft.isNews();
-    const before = this.images.imagesAt(this.draft.page()?.bannerImageUrl);
-    const chosen = await this.modals.open(
-      siteImageLibrary,
-      {
-        imageBlockData: before,
-        singleImage: true,
-        heading: 'website.images.header',
-        allowVideo: isNews,
-        saveButton: 'Done',
-        purpose: isNews ? 'articleHeader' : 'cover',
-        tags: this.draft.imageTags(),
-      },
-      { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
-    );
-    if (!chosen || chosen[0] === before[0]) return;
+    const currentImages = this.images.imagesAt(this.draft.page()?.bannerImageUrl);
+    const inputs = {
+      imageBlockData: currentImages,
+      singleImage: true,
+      heading: 'website.images.header',
+      allowVideo: isNews,
+      saveButton: 'Done',
+      purpose: isNews ? 'articleHeader' : 'cover',
+      tags: this.draft.imageTags(),
+    };
+    const modalStyle = { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false };
+    const selectedImages = await this.modals.open(siteImageLibrary, inputs, modalStyle);
+    if (!selectedImages || selectedImages[0] === currentImages[0]) return;
 
-    const [image] = chosen;
-    this.draft.changeLayout({ videoFileName: image?.tags[0] === 'video' ? image.fileName : '' });
+    const [image] = selectedImages;
+    const isVideo = image?.tags[0] === 'video';
+    this.draft.changeLayout({ videoFileName: isVideo ? image.fileName : '' });
     this.draft.change({ bannerImageUrl: image?.imgUrl ?? '' });
   }
 
   protected async editAuthor(): Promise<void> {
     const members = await this.everybody.loadAllMembers();
-    const look = { cssClass: 'editContacts' };
-    const chosen = await this.modals.open(selectContact, { members, title: 'Author' }, look);
-    if (!chosen) return;
+    const modalStyle = { cssClass: 'editContacts' };
+    const author = await this.modals.open(selectContact, { members, title: 'Author' }, modalStyle);
+    if (!author) return;
 
-    const authorId = chosen === 'none' ? '' : chosen.userAccountId;
-    if (authorId === this.draft.layout()?.authorId) return;
+    const authorId = author === 'none' ? '' : author.userAccountId;
+    const hasChanged = authorId !== this.draft.layout()?.authorId;
+    if (!hasChanged) return;
 
     this.draft.changeLayout({ authorId });
     this.draft.change({ authorId });
     this.draft.changeData({ authorId });
-    if (chosen === 'none' || authorId === this.account.getCurrentUser().userAccountId) return;
+    const isSignedInPerson = authorId === this.account.getCurrentUser().userAccountId;
+    if (author !== 'none' && !isSignedInPerson) {
+      await this.offerHandOver(author);
+    }
+  }
 
-    const name = fullName(chosen);
-    const isMatch = this.event.hasValue() && !!this.event.value() && this.isMatchReport();
-    const header = isMatch ? 'website.editor.assignMatch' : 'website.editor.assign';
-    const message = this.language.text('website.editor.assignSure', { name });
-    if (await this.alerts.confirm(header, message, 'Yes', 'No')) {
-      await this.handOverToAuthor(chosen.userAccountId);
+  /** Asks whether the new author should continue to write. */
+  private async offerHandOver(author: Contact): Promise<void> {
+    const isEventLoaded = this.event.hasValue() && !!this.event.value();
+    const isMatchReport = isEventLoaded && this.isMatchReport();
+    const header = isMatchReport ? 'website.editor.assignMatch' : 'website.editor.assign';
+    const question = this.language.text('website.editor.assignSure', { name: fullName(author) });
+    const isSure = await this.alerts.confirm(header, question, 'Yes', 'No');
+    if (isSure) {
+      await this.handOverToAuthor(author.userAccountId);
     }
   }
 
   /** Saves and unlocks the page, and sends its link to another member, who can continue to write. */
-  private async handOverToAuthor(userAccountId: number): Promise<void> {
+  private async handOverToAuthor(authorId: number): Promise<void> {
     const { title = '', url = '' } = this.draft.page() ?? {};
-    if (!(await this.saveAndLeave())) return;
+    const hasLeft = await this.saveAndLeave();
+    if (!hasLeft) return;
+
     const link = internalLink(`editreport:${url}`, this.language.text('website.editor.openEditor'));
-    await this.chatOpener.findAndOpenStandardChat(
-      userAccountId,
-      true,
-      `Re: <em>${escapeMarkup(title)}</em> ${link}...`,
-    );
+    const message = `Re: <em>${escapeMarkup(title)}</em> ${link}...`;
+    const closeOpenModals = true;
+    await this.chatOpener.findAndOpenStandardChat(authorId, closeOpenModals, message);
   }
 
   protected async messageMember(userAccountId: number): Promise<void> {
     await this.close(false);
-    await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
+    const closeOpenModals = true;
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, closeOpenModals);
   }
 
   /**
    * Saves and unlocks the page, and publishes it if it is live. `isClosing` is true if the modal is already closing.
    */
   protected readonly saveClearLock = new Task(async (isClosing?: boolean) => {
-    if (!this.draft.page()) return this.close(false);
-    if ((await this.offlineCheck.checkNow()).offline) {
-      const leaves =
-        !this.draft.isUnsaved ||
-        (await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.offlineMore'));
-      if (!leaves) return undefined;
-      await this.draft.leaveHere();
-      this.hasSavedChanges = this.draft.isChanged;
-      return isClosing ? undefined : this.close(this.hasSavedChanges);
+    if (!this.draft.page()) {
+      await this.close(false);
+      return;
     }
 
-    const name = this.modalTitle() || this.language.text('website.editor.article');
-    const mayGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmptyArticle();
-    const beginsSite = mayGoLive && this.visible() === 'public' && (await this.publishing.beginsSite());
-    const goesLive = mayGoLive && (await this.reports.asksToGoLive(name, beginsSite));
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) {
+      await this.leaveOffline(isClosing);
+      return;
+    }
+
+    const canGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmptyArticle();
+    let goesLive: boolean | undefined = false;
+    if (canGoLive) {
+      goesLive = await this.askToGoLive();
+    }
     // The person has cancelled the question and continues to edit.
-    if (goesLive === undefined) return undefined;
+    if (goesLive === undefined) return;
 
     if (this.articleDraft() && this.isEmptyArticle()) {
       void this.toasts.presentToast('website.editor.noTextYet');
     }
-    await this.saveAndLeave(goesLive, !isClosing);
-    return undefined;
+    const closesModal = !isClosing;
+    await this.saveAndLeave(goesLive, closesModal);
   });
+
+  /** Closes the editor without a connection. Unsaved changes stay on the device until the page is opened again. */
+  private async leaveOffline(isClosing = false): Promise<void> {
+    const canLeave =
+      !this.draft.isUnsaved ||
+      (await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.offlineMore'));
+    if (!canLeave) return;
+
+    await this.draft.leaveHere();
+    this.hasSavedChanges = this.draft.isChanged;
+    if (!isClosing) {
+      await this.close(this.hasSavedChanges);
+    }
+  }
+
+  /** Asks whether to publish the article. Returns undefined if the person cancels. */
+  private async askToGoLive(): Promise<boolean | undefined> {
+    const articleType = this.modalTitle() || this.language.text('website.editor.article');
+    const isPublic = this.visible() === 'public';
+    const isFirstPublication = isPublic && (await this.publishing.beginsSite());
+    return this.reports.asksToGoLive(articleType, isFirstPublication);
+  }
 
   /** Makes a draft live, or turns a live report back into a draft. */
   protected async editLive(): Promise<void> {
-    if (this.articleDraft()) return void this.saveClearLock.run();
-    if (this.isReadOnly() || !(await this.reports.asksToRevert(this.modalTitle()))) return;
-    if ((await this.offlineCheck.checkNow()).offline) return;
+    if (this.articleDraft()) {
+      void this.saveClearLock.run();
+      return;
+    }
+    if (this.isReadOnly()) return;
 
+    const isSure = await this.reports.asksToRevert(this.modalTitle());
+    if (!isSure) return;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return;
+    await this.revertToDraft();
+  }
+
+  private async revertToDraft(): Promise<void> {
     const event = await this.loadEvent();
-    if (event && !(await this.reports.setReport(event))) return;
+    if (event) {
+      const isReportRemoved = await this.reports.setReport(event);
+      if (!isReportRemoved) return;
+    }
 
     this.draft.changeData({ isDraft: true });
-    const saved = await this.loader
+    const savedPage = await this.loader
       .withLoader(() => this.draft.store(), SAVE_TIMEOUT_MS)
       .catch(() => undefined);
-    if (!saved) return void this.toasts.presentToast('website.notSaved');
-    // Publish the lists of articles again, so that they no longer contain this one. The page itself isn't published.
+    if (!savedPage) {
+      void this.toasts.presentToast('website.notSaved');
+      return;
+    }
+
     if (this.visible() === 'public' || this.wasPublic) {
-      await this.publishing.publishRelative(this.withOriginalTags(saved), true, true);
+      await this.publishListsOf(savedPage);
       this.originalPublicTags = [];
     }
   }
 
   /** Saves the page and closes the editor. Returns false if the person decides to stay. */
-  private async saveAndLeave(goesLive = false, closes = true): Promise<boolean> {
+  private async saveAndLeave(goesLive = false, closesModal = true): Promise<boolean> {
     const event = await this.loadEvent();
     const { url = '' } = this.draft.page() ?? {};
     // Add the report to the event first, because it can only be live if the event links to it.
-    if (goesLive && event && !(await this.reports.setReport(event, url))) return false;
+    if (goesLive && event) {
+      const isReportAdded = await this.reports.setReport(event, url);
+      if (!isReportAdded) return false;
+    }
 
     if (goesLive) {
       this.draft.changeData({ isDraft: false });
     }
-    const changed = this.draft.isChanged;
-    const saved = await this.loader
-      .withLoader(() => this.draft.finish(), SAVE_TIMEOUT_MS)
-      .catch((error: unknown) => {
-        console.warn('The page was not saved', error);
-        return undefined;
-      });
-    if (goesLive && !saved) {
-      this.draft.changeData({ isDraft: true });
-      // Remove the report from the event before the next question, because the person may close the app without an
-      // answer.
-      if (event) {
-        void this.reports.setReport(event, event.publishOptions?.reportUrl);
-      }
+    const hasChanges = this.draft.isChanged;
+    const savedPage = await this.saveAndUnlock();
+    if (goesLive && !savedPage) {
+      this.undoGoingLive(event);
     }
-    if (saved === undefined) {
-      const leaves = await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.waits');
-      if (!leaves) return false;
+    if (savedPage === undefined) {
+      const canLeave = await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.waits');
+      if (!canLeave) return false;
       await this.draft.leaveHere();
     }
-    this.hasSavedChanges = changed && !!saved;
-    if (closes) {
+
+    this.hasSavedChanges = hasChanges && !!savedPage;
+    if (closesModal) {
       await this.close(this.hasSavedChanges);
     }
     const isLiveReport = !!event && event.publishOptions?.reportUrl === url;
-    if (saved && (goesLive || (isLiveReport && changed))) {
-      void this.publish(saved, !goesLive);
-    } else if (saved) {
-      void this.updateFormerLists(saved);
+    if (savedPage && (goesLive || (isLiveReport && hasChanges))) {
+      const isQuiet = !goesLive;
+      void this.publish(savedPage, isQuiet);
+    } else if (savedPage) {
+      void this.updateFormerLists(savedPage);
     }
     return true;
   }
 
-  /** Removes the article from published lists that it no longer belongs to. The article itself isn't published. */
-  private async updateFormerLists(page: SitePage): Promise<void> {
-    const known = new Set(page.data.tags?.map(tagKey));
-    const isGone = !isPublicPage(page) || this.originalPublicTags.some((tag) => !known.has(tagKey(tag)));
-    if (this.originalPublicTags.length && isGone) {
-      await this.publishing.publishRelative(this.withOriginalTags(page), true, true);
+  /** Returns the saved page, false if somebody else has taken over the page, or undefined if saving fails. */
+  private async saveAndUnlock(): Promise<SitePage | false | undefined> {
+    try {
+      return await this.loader.withLoader(() => this.draft.finish(), SAVE_TIMEOUT_MS);
+    } catch (error) {
+      console.warn('The page was not saved', error);
+      return undefined;
     }
   }
 
+  /** Turns the article back into a draft, because it couldn't be saved. */
+  private undoGoingLive(event: EventFixture | undefined): void {
+    this.draft.changeData({ isDraft: true });
+    // Restore the event immediately, because the person may close the app next.
+    if (event) {
+      const previousReportUrl = event.publishOptions?.reportUrl;
+      void this.reports.setReport(event, previousReportUrl);
+    }
+  }
+
+  /** Removes the article from published lists that it no longer belongs to. The article itself isn't published. */
+  private async updateFormerLists(page: SitePage): Promise<void> {
+    if (!this.originalPublicTags.length) return;
+
+    const currentKeys = new Set(page.data.tags?.map(tagKey));
+    const hasLostTag = this.originalPublicTags.some((tag) => !currentKeys.has(tagKey(tag)));
+    if (hasLostTag || !isPublicPage(page)) {
+      await this.publishListsOf(page);
+    }
+  }
+
+  /**
+   * Publishes the lists that contain the page, or contained it when the editor was opened. The page itself isn't
+   * published.
+   */
+  private async publishListsOf(page: SitePage): Promise<void> {
+    const withoutPageItself = true;
+    const isQuiet = true;
+    await this.publishing.publishRelative(this.withOriginalTags(page), withoutPageItself, isQuiet);
+  }
+
   private withOriginalTags(page: SitePage): SitePage {
-    return { ...page, data: { ...page.data, tags: [...(page.data.tags ?? []), ...this.originalPublicTags] } };
+    const tags = [...(page.data.tags ?? []), ...this.originalPublicTags];
+    return { ...page, data: { ...page.data, tags } };
   }
 
   private async publish(page: SitePage, isQuiet: boolean): Promise<void> {
     const isPublic = this.visible() === 'public';
     if (!isPublic && !this.wasPublic) return;
-    await this.publishing.publishRelative(this.withOriginalTags(page), !isPublic, isQuiet);
+
+    const withoutPageItself = !isPublic;
+    await this.publishing.publishRelative(this.withOriginalTags(page), withoutPageItself, isQuiet);
     // Publish the event's page last, so that it doesn't link to a missing report.
-    const event = this.eventId();
-    if (event) {
-      await this.events.publishFixture(event);
+    const eventId = this.eventId();
+    if (eventId) {
+      await this.events.publishFixture(eventId);
     }
   }
 
   /** Loads the event of this report again, because it may have changed while the report was being written. */
-  private async loadEvent() {
-    const id = this.eventId();
-    return (id && (await this.events.getEventFixture(id))) || undefined;
+  private async loadEvent(): Promise<EventFixture | undefined> {
+    const eventId = this.eventId();
+    if (!eventId) return undefined;
+    const event = await this.events.getEventFixture(eventId);
+    return event || undefined;
   }
 
-  private contact(id: number) {
-    this.loadedMembers();
-    return this.addressBook.getContactSync(id);
+  private findMember(userAccountId: number) {
+    this.updateOnNewMembers();
+    return this.addressBook.getContactSync(userAccountId);
   }
 
-  private createSaveState(key: string, icon: string, isUnsafe = false, time = '') {
-    return { text: this.language.text(`website.${key}`, { time }), icon, isUnsafe };
+  private createSaveState(textKey: string, icon: string, time = '') {
+    return { text: this.language.text(`website.${textKey}`, { time }), icon, isUnsafe: false };
+  }
+
+  private createErrorState(textKey: string) {
+    return { ...this.createSaveState(textKey, 'cloud-offline-outline'), isUnsafe: true };
   }
 }

@@ -33,6 +33,9 @@ const templateIcons: Record<string, string> = {
 };
 
 type SortOrder = 'pageTitleSort' | 'lastEditedSort';
+type SortDirection = 1 | -1;
+const ASCENDING = 1;
+const DESCENDING = -1;
 
 /** Lets the person search for a page of the website. */
 @Component({
@@ -46,7 +49,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly menu = inject(WebMenuService);
-  protected readonly pages = inject(WebPagesService);
+  protected readonly webPages = inject(WebPagesService);
   private readonly publishing = inject(PublishService);
   private readonly readers = inject(RoPublishService);
 
@@ -55,11 +58,11 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   /** True if webmasters can also create an article here. */
   readonly canWrite = input(false);
 
-  protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.pages.currentClub);
+  protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.webPages.currentClub);
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
-  private readonly loadedPages = toSignal(this.pages.getViewAllPages());
+  private readonly loadedPages = toSignal(this.webPages.getViewAllPages());
   protected readonly allPages = computed(() => {
     const pages = this.loadedPages();
     // Hide default pages that were never saved.
@@ -68,7 +71,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected readonly searchTerm = signal('');
   protected readonly searchVisible = signal(false);
   protected readonly currentSort = signal<SortOrder>('lastEditedSort');
-  protected readonly sortDirection = signal<1 | -1>(-1);
+  protected readonly sortDirection = signal<SortDirection>(DESCENDING);
   protected readonly selectedTypes = signal<ReadonlySet<string>>(new Set());
   protected readonly filterMenuEvent = signal<Event | undefined>(undefined);
   protected readonly isDev = Environment.devApp;
@@ -78,57 +81,57 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected readonly templateIcons = templateIcons;
 
   protected readonly filteredPages = computed(() => {
-    const term = normaliseForSearch(this.searchTerm().trim());
-    const [sort, direction, types] = [this.currentSort(), this.sortDirection(), this.selectedTypes()];
-    const found = this.allPages()?.filter(({ title, pageName, template, data }) => {
-      if (types.size && !types.has(template)) return false;
-      const tags = data.tags?.map((tag) => this.language.text(tagName(tag))) ?? [];
-      return normaliseForSearch([title, pageName, ...tags].join(' ')).includes(term);
-    });
-    const byTitle = (one: SitePage, other: SitePage) => pageTitle(one).localeCompare(pageTitle(other));
-    return (
-      found &&
-      [...found].sort(
-        (one, other) =>
-          // The page for missing addresses comes last, because nobody searches for it.
-          Number(one.template === '404') - Number(other.template === '404') ||
-          direction *
-            (sort === 'pageTitleSort'
-              ? byTitle(one, other)
-              : (one.editedTimestamp || 0) - (other.editedTimestamp || 0)) ||
-          byTitle(one, other),
-      )
+    const searchTerm = normaliseForSearch(this.searchTerm().trim());
+    const sortOrder = this.currentSort();
+    const direction = this.sortDirection();
+    const foundPages = this.allPages()?.filter(
+      (page) => this.hasSelectedType(page) && this.searchTextOf(page).includes(searchTerm),
     );
+    return foundPages?.sort((page, otherPage) => comparePages(page, otherPage, sortOrder, direction));
   });
-  protected readonly list = incrementalList(this.filteredPages, () =>
-    [this.searchTerm, this.currentSort, this.sortDirection, this.selectedTypes].map((chosen) => chosen()),
-  );
+  protected readonly pageList = incrementalList(this.filteredPages, () => [
+    this.searchTerm(),
+    this.currentSort(),
+    this.sortDirection(),
+    this.selectedTypes(),
+  ]);
   protected readonly pageTitle = pageTitle;
 
-  protected sortBy(sort: SortOrder): void {
-    if (this.currentSort() === sort) {
-      this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
+  /** Sorts the pages. If they are sorted like this already, their order is reversed. */
+  protected sortBy(sortOrder: SortOrder): void {
+    if (this.currentSort() === sortOrder) {
+      this.sortDirection.update((direction) => (direction === ASCENDING ? DESCENDING : ASCENDING));
     } else {
-      this.currentSort.set(sort);
-      this.sortDirection.set(sort === 'pageTitleSort' ? 1 : -1);
+      this.currentSort.set(sortOrder);
+      this.sortDirection.set(sortOrder === 'pageTitleSort' ? ASCENDING : DESCENDING);
     }
   }
 
+  private hasSelectedType({ template }: SitePage): boolean {
+    const selectedTypes = this.selectedTypes();
+    return selectedTypes.size === 0 || selectedTypes.has(template);
+  }
+
+  private searchTextOf({ title, pageName, data }: SitePage): string {
+    const tagNames = data.tags?.map((tag) => this.language.text(tagName(tag))) ?? [];
+    return normaliseForSearch([title, pageName, ...tagNames].join(' '));
+  }
+
   protected toggleFilter(type: string): void {
-    this.selectedTypes.update((types) => {
-      const next = new Set(types);
-      if (!next.delete(type)) {
-        next.add(type);
-      }
-      return next;
-    });
+    const selectedTypes = new Set(this.selectedTypes());
+    if (selectedTypes.has(type)) {
+      selectedTypes.delete(type);
+    } else {
+      selectedTypes.add(type);
+    }
+    this.selectedTypes.set(selectedTypes);
   }
 
   /** Creates an article. This list is closed before the editor opens. */
   protected async createArticle(): Promise<void> {
-    const inputs = { clearPage: true, createNews: true, currentClub: this.pages.currentClub };
-    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    const webPage = await this.modals.open(createPage, inputs, look);
+    const inputs = { clearPage: true, createNews: true, currentClub: this.webPages.currentClub };
+    const modalStyle = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const webPage = await this.modals.open(createPage, inputs, modalStyle);
     if (!webPage) return;
 
     await this.close();
@@ -141,17 +144,25 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
 
   protected async deletePage(page: SitePage): Promise<void> {
     const question = this.language.text('website.finder.deleteSure');
-    const sure = markup`${question} <strong>${pageTitle(page)}</strong>`;
-    if (!(await this.alerts.confirm('website.finder.delete', sure, 'Delete'))) return;
+    const questionWithTitle = markup`${question} <strong>${pageTitle(page)}</strong>`;
+    const isSure = await this.alerts.confirm('website.finder.delete', questionWithTitle, 'Delete');
+    if (!isSure) return;
 
-    const isGone = await this.pages.deletePage(page);
-    const wasInMenu = isGone && (await this.menu.follow(page.url));
-    // Update the lists, so that no link leads to the deleted page.
-    const isListed = isGone && this.republishOnDelete() && page.lastPublishedTimestamp;
-    if (!isListed) return;
+    const isDeleted = await this.webPages.deletePage(page);
+    if (!isDeleted) return;
+    const wasInMenu = await this.menu.follow(page.url);
+    const wasPublished = !!page.lastPublishedTimestamp;
+    if (wasPublished && this.republishOnDelete()) {
+      await this.publishWithoutPage(page, wasInMenu);
+    }
+  }
 
-    await this.publishing.publishRelative(page, true, true, wasInMenu);
-    const { eventFixtureId } = page.data;
+  /** Publishes the lists and the menu of the website again, so that no link leads to the deleted page. */
+  private async publishWithoutPage(deletedPage: SitePage, wasInMenu: boolean): Promise<void> {
+    const withoutPageItself = true;
+    const isQuiet = true;
+    await this.publishing.publishRelative(deletedPage, withoutPageItself, isQuiet, wasInMenu);
+    const { eventFixtureId } = deletedPage.data;
     if (eventFixtureId) {
       await this.readers.publishEvent({ eventFixtureId });
     }
@@ -159,3 +170,20 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
 }
 
 const pageTitle = ({ title, pageName }: SitePage) => title || pageName;
+
+function comparePages(
+  page: SitePage,
+  otherPage: SitePage,
+  sortOrder: SortOrder,
+  direction: SortDirection,
+): number {
+  // The page for missing addresses comes last, because nobody searches for it.
+  const isNotFoundPage = page.template === '404';
+  const isOtherNotFoundPage = otherPage.template === '404';
+  if (isNotFoundPage !== isOtherNotFoundPage) return isNotFoundPage ? 1 : -1;
+
+  const byTitle = pageTitle(page).localeCompare(pageTitle(otherPage));
+  if (sortOrder === 'pageTitleSort') return direction * byTitle;
+  const byTime = (page.editedTimestamp || 0) - (otherPage.editedTimestamp || 0);
+  return direction * byTime || byTitle;
+}

@@ -31,7 +31,7 @@ export class PageTagsPickerComponent extends FormScreen<PageTag[]> {
   protected readonly tags = linkedSignal(() => this.listAllTags());
   protected readonly hasChanges = computed(() => this.tags() !== this.listAllTags());
 
-  protected selectTag(tag: PageTag, tagsChecked: boolean): void {
-    this.tags.update((tags) => tags.map((one) => (one === tag ? { ...one, tagsChecked } : one)));
+  protected selectTag(changedTag: PageTag, tagsChecked: boolean): void {
+    this.tags.update((tags) => tags.map((tag) => (tag === changedTag ? { ...tag, tagsChecked } : tag)));
   }
 }

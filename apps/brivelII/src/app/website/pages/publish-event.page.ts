@@ -35,9 +35,9 @@ export class PublishEventPage extends ModalScreen<void> {
   readonly openEvent = input.required<OpenEvent>();
 
   protected readonly publishedEvent = computed<OpenEvent>(() => {
-    const { selectedTeam, ...open } = this.openEvent();
-    const named = selectedTeam.map((player) => (agreedToBeNamed(player) ? player : undefined));
-    return { ...open, selectedTeam: named };
+    const { selectedTeam, ...otherFields } = this.openEvent();
+    const namedPlayers = selectedTeam.map((player) => (agreedToBeNamed(player) ? player : undefined));
+    return { ...otherFields, selectedTeam: namedPlayers };
   });
 
   constructor() {

@@ -45,12 +45,19 @@ export class PublishOptionsMenuComponent extends ModalScreen<PublishChoice> {
   readonly ifDev = input.required<boolean>();
 
   protected readonly developerChoices: PublishChoice[] = ['routesConfig', 'publishAllFast'];
-  protected readonly choices = computed((): PublishChoice[] => [
-    ...(this.ifDev() ? this.developerChoices : []),
-    'publishEdited',
-    'publishEditedBackground',
-    'publishAll',
-    'publishAllBackground',
-    ...(this.publishedOnce() ? (['staging'] as const) : []),
-  ]);
+  protected readonly choices = computed((): PublishChoice[] => {
+    const choices: PublishChoice[] = [
+      'publishEdited',
+      'publishEditedBackground',
+      'publishAll',
+      'publishAllBackground',
+    ];
+    if (this.ifDev()) {
+      choices.unshift(...this.developerChoices);
+    }
+    if (this.publishedOnce()) {
+      choices.push('staging');
+    }
+    return choices;
+  });
 }

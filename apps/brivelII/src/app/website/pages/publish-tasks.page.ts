@@ -147,34 +147,37 @@ export class PublishTaskModalComponent extends ModalScreen<void> {
         filter(Boolean),
         takeUntilDestroyed(),
       )
-      .subscribe(() => {
-        this.isOver.set(true);
-        // Errors stay visible until the person closes the list.
-        if (!this.hasFailedTask()) {
-          void this.close();
-        }
-      });
-    // Scroll to the current task, with the previous one still visible.
-    afterRenderEffect(() => {
-      const list = this.taskList().nativeElement;
-      const before = list.querySelectorAll('ion-item')[this.runningIndex() - 1];
-      const top = (before?.getBoundingClientRect().top ?? 0) - list.getBoundingClientRect().top;
-      if (before) {
-        list.scrollBy({ top, behavior: 'smooth' });
-      }
-    });
+      .subscribe(() => this.endProgress());
+    afterRenderEffect(() => this.scrollToRunningTask());
+  }
+
+  private endProgress(): void {
+    this.isOver.set(true);
+    // Errors stay visible until the person closes the list.
+    if (!this.hasFailedTask()) {
+      void this.close();
+    }
+  }
+
+  /** Scrolls to the current task. The previous task stays visible above it. */
+  private scrollToRunningTask(): void {
+    const list = this.taskList().nativeElement;
+    const previousTask = list.querySelectorAll('ion-item')[this.runningIndex() - 1];
+    if (!previousTask) return;
+    const distance = previousTask.getBoundingClientRect().top - list.getBoundingClientRect().top;
+    list.scrollBy({ top: distance, behavior: 'smooth' });
   }
 
   /** Splits the reasons into lines. If a task has several pages, each line starts with the page's name. */
-  protected splitReasons(reason: string) {
-    return reason.split('\n').map((line) => {
-      const [, name = '', text = line] = /^(.+?: )(website\..+)$/.exec(line) ?? [];
-      return { name, text };
+  protected splitReasons(reasons: string): { name: string; text: string }[] {
+    return reasons.split('\n').map((line) => {
+      const [, pageName = '', textKey = line] = /^(.+?: )(website\..+)$/.exec(line) ?? [];
+      return { name: pageName, text: textKey };
     });
   }
 
   protected toggleMinimised(): void {
-    this.minimised.update((is) => !is);
+    this.minimised.update((isMinimised) => !isMinimised);
     this.element.closest('ion-modal')?.classList.toggle('min', this.minimised());
   }
 }

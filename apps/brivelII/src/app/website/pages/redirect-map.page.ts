@@ -20,6 +20,12 @@ import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
 
+type RedirectRow = RedirectLink & {
+  /** The page whose address on the previous website leads here. Missing for redirects from the settings. */
+  pageObj?: SitePage;
+};
+const emptyLink: RedirectLink = { oldLink: '', newLink: '' };
+
 /** Edits the redirects from old addresses of the club's website. */
 @Component({
   selector: 'app-redirect-map',
@@ -28,13 +34,15 @@ import { createPage } from '../website.screens';
     <app-modal-head [title]="'website.redirects.title' | translate" />
     <ion-content>
       <p class="soft">{{ 'website.redirects.more' | translate }}</p>
-      @if (edited(); as link) {
+      @if (editedLink(); as link) {
         <section class="card">
           <ion-input
             labelPlacement="stacked"
             [label]="'website.redirects.old' | translate"
             [value]="link.oldLink"
-            (ionInput)="edited.set({ oldLink: ($event.detail.value ?? '').trim(), newLink: link.newLink })"
+            (ionInput)="
+              editedLink.set({ oldLink: ($event.detail.value ?? '').trim(), newLink: link.newLink })
+            "
           />
           <app-advance-select-option
             [hidesOutside]="true"
@@ -42,9 +50,12 @@ import { createPage } from '../website.screens';
             (targetChange)="setLinkTarget($event)"
           />
           <div class="buttons">
-            <ion-button size="small" [disabled]="!isLinkComplete() || save.running()" (click)="save.run()">{{
-              'Save' | translate
-            }}</ion-button>
+            <ion-button
+              size="small"
+              [disabled]="!isLinkComplete() || saveLink.running()"
+              (click)="saveLink.run()"
+              >{{ 'Save' | translate }}</ion-button
+            >
             <ion-button fill="outline" size="small" (click)="closeForm()">{{
               'Cancel' | translate
             }}</ion-button>
@@ -69,7 +80,7 @@ import { createPage } from '../website.screens';
               <span class="old">{{ row.oldLink }}</span>
               <ion-icon size="small" name="arrow-forward" />
               <span class="new">{{ pageNameOf(row.newLink) }}</span>
-              @if (!edited()) {
+              @if (!editedLink()) {
                 <ion-button
                   fill="clear"
                   [attr.aria-label]="'website.editNamed' | translate: { name: row.oldLink }"
@@ -83,7 +94,7 @@ import { createPage } from '../website.screens';
             <li>{{ 'website.redirects.none' | translate }}</li>
           }
         </ul>
-        @if (!edited()) {
+        @if (!editedLink()) {
           <ion-button fill="outline" (click)="addLink()">
             <ion-icon slot="start" name="add-outline" />{{ 'website.redirects.add' | translate }}
           </ion-button>
@@ -94,7 +105,7 @@ import { createPage } from '../website.screens';
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="save.running()" (click)="saveAndClose()">{{
+        <ion-button expand="block" [disabled]="saveLink.running()" (click)="saveAndClose()">{{
           'Done' | translate
         }}</ion-button>
       </ion-toolbar>
@@ -140,61 +151,76 @@ export class RedirectMapComponent extends ModalScreen<void> {
    * All redirects: those from the website's settings, and those of pages that had another address on the club's
    * previous website.
    */
-  protected readonly redirectRows = computed((): (RedirectLink & { pageObj?: SitePage })[] => [
-    ...(this.pages() ?? []).flatMap((page) =>
-      page.currentSiteUrl ? [{ oldLink: page.currentSiteUrl, newLink: page.url, pageObj: page }] : [],
-    ),
-    ...(this.links() ?? []),
-  ]);
+  protected readonly redirectRows = computed((): RedirectRow[] => {
+    const pageRedirects = (this.pages() ?? []).flatMap((page) => {
+      const { currentSiteUrl: previousUrl, url } = page;
+      return previousUrl ? [{ oldLink: previousUrl, newLink: url, pageObj: page }] : [];
+    });
+    const otherRedirects = this.links() ?? [];
+    return [...pageRedirects, ...otherRedirects];
+  });
   /** True when the pages and the website's settings are loaded, and false if this has failed. */
   protected readonly loadingState = computed((): Loadable<true> => {
-    const unknown = this.missingSources();
-    if (!unknown.length) return true;
-    return unknown.some((part) => part.missing() === false) ? false : undefined;
+    const missingSources = this.missingSources();
+    if (!missingSources.length) return true;
+    const hasFailed = missingSources.some((source) => source.missing() === false);
+    return hasFailed ? false : undefined;
   });
-  private readonly missingSources = computed(() => [
-    ...(this.pages() ? [] : [this.webPages]),
-    ...(this.links() ? [] : [this.settings]),
-  ]);
-  protected readonly edited = signal<RedirectLink | undefined>(undefined);
+  private readonly missingSources = computed(() => {
+    const sources: (WebPagesService | SiteSettingsService)[] = [];
+    if (!this.pages()) {
+      sources.push(this.webPages);
+    }
+    if (!this.links()) {
+      sources.push(this.settings);
+    }
+    return sources;
+  });
+  protected readonly editedLink = signal<RedirectLink | undefined>(undefined);
   protected readonly originalLink = signal<RedirectLink | undefined>(undefined);
   protected readonly linkTarget = signal<LinkTarget>(nowhere);
   protected readonly isLinkComplete = computed(() => {
-    const link = this.edited();
+    const link = this.editedLink();
     return !!link?.oldLink && !!link.newLink;
   });
 
   protected reloadMissing(): void {
-    for (const part of this.missingSources()) {
-      part.again();
+    for (const source of this.missingSources()) {
+      source.again();
     }
   }
 
-  protected pageNameOf(page: string): string {
-    return targetName({ ...nowhere, page }, this.pages() ?? [], this.labels() ?? [], (part) =>
-      this.language.text(`website.links.${part}`),
-    );
+  protected pageNameOf(pageUrl: string): string {
+    const target = { ...nowhere, page: pageUrl };
+    const translatePart = (part: string) => this.language.text(`website.links.${part}`);
+    return targetName(target, this.pages() ?? [], this.labels() ?? [], translatePart);
   }
 
   protected addLink(): void {
-    this.openForm({ oldLink: '', newLink: '' });
+    this.openForm(emptyLink);
   }
 
-  protected async editLink({ pageObj, ...link }: RedirectLink & { pageObj?: SitePage }): Promise<void> {
-    if (!pageObj) return this.openForm(link, link);
+  protected async editLink({ pageObj, ...link }: RedirectRow): Promise<void> {
+    if (!pageObj) {
+      this.openForm(link, link);
+      return;
+    }
+
     const inputs = { pageData: pageObj, noContent: true, currentClub: this.club() };
-    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    await this.modals.open(createPage, inputs, look);
+    const modalStyle = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    await this.modals.open(createPage, inputs, modalStyle);
   }
 
   protected setLinkTarget(target: LinkTarget): void {
     this.linkTarget.set(target);
-    this.edited.update((link) => link && { ...link, newLink: target.page });
+    this.editedLink.update((link) => (link ? { ...link, newLink: target.page } : undefined));
   }
 
-  protected readonly save = new Task(async () => {
-    const link = this.edited();
-    if (link && (await this.redirects.save(link, this.originalLink()))) {
+  protected readonly saveLink = new Task(async () => {
+    const link = this.editedLink();
+    if (!link) return;
+    const isSaved = await this.redirects.save(link, this.originalLink());
+    if (isSaved) {
       this.closeForm();
     }
   });
@@ -204,29 +230,41 @@ export class RedirectMapComponent extends ModalScreen<void> {
    * discard it.
    */
   protected async saveAndClose(): Promise<void> {
-    const [link, before] = [this.edited(), this.originalLink() ?? { oldLink: '', newLink: '' }];
-    if (!link || isDeepEqual(link, before)) return this.close();
-    if (!this.isLinkComplete()) return this.goBackOrClose();
-    await this.save.run();
-    if (!this.edited()) {
+    const editedLink = this.editedLink();
+    const originalLink = this.originalLink() ?? emptyLink;
+    const hasChanges = !!editedLink && !isDeepEqual(editedLink, originalLink);
+    if (!hasChanges) {
+      await this.close();
+      return;
+    }
+    if (!this.isLinkComplete()) {
+      await this.goBackOrClose();
+      return;
+    }
+
+    await this.saveLink.run();
+    const isSaved = !this.editedLink();
+    if (isSaved) {
       await this.close();
     }
   }
 
   protected async deleteLink(): Promise<void> {
     const link = this.originalLink();
-    if (link && (await this.redirects.delete(link))) {
+    if (!link) return;
+    const isDeleted = await this.redirects.delete(link);
+    if (isDeleted) {
       this.closeForm();
     }
   }
 
   protected closeForm(): void {
-    this.edited.set(undefined);
+    this.editedLink.set(undefined);
   }
 
-  private openForm(link: RedirectLink, before?: RedirectLink): void {
-    this.originalLink.set(before);
+  private openForm(link: RedirectLink, originalLink?: RedirectLink): void {
+    this.originalLink.set(originalLink);
     this.linkTarget.set({ ...nowhere, page: link.newLink });
-    this.edited.set(link);
+    this.editedLink.set(link);
   }
 }

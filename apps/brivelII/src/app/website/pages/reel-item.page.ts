@@ -19,6 +19,7 @@ import { PromoteService } from '../data/promote.service';
 import { denyFeature } from '../website.screens';
 
 const DAY_FORMAT = 'yyyy-MM-dd';
+const NEVER = -1;
 
 /** Edits and saves a featured item: its text, and how long it is shown. */
 @Component({
@@ -61,7 +62,10 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly title = linkedSignal(() => this.reel().title);
   protected readonly subtext = linkedSignal(() => this.reel().subtext ?? '');
   protected readonly cta = linkedSignal(() => this.reel().cta ?? '');
-  /** The end date in the club's time zone. An expired item needs a new one. */
+  /**
+   * The last day on which the item is shown, in the club's time zone. It is empty if the item isn't shown at the
+   * moment.
+   */
   protected readonly expiryDay = linkedSignal(() =>
     this.featureState() === 'live' ? this.dates.toFormat(this.reel().expiry, DAY_FORMAT) : '',
   );
@@ -72,29 +76,40 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly makeActiveImmediately = signal(false);
   protected readonly hasChanges = signal(false);
   private readonly expiresAt = computed(() => {
-    if (this.featureState() === 'default') return -1;
-    const end = this.dates.fromFormat(`${this.expiryDay()} ${this.expiryTime()}`, `${DAY_FORMAT} HH:mm`);
-    return end.isValid ? end.toMillis() : 0;
+    const isPermanent = this.featureState() === 'default';
+    if (isPermanent) return NEVER;
+    const expiry = this.dates.fromFormat(`${this.expiryDay()} ${this.expiryTime()}`, `${DAY_FORMAT} HH:mm`);
+    return expiry.isValid ? expiry.toMillis() : 0;
   });
   protected readonly isExpired = computed(() => !!this.expiryDay() && this.expiresAt() < Date.now());
-  protected readonly canSave = computed(
-    () =>
-      !!this.title().trim() &&
-      (this.featureState() === 'default' || (!!this.expiryDay() && !this.isExpired())),
-  );
+  protected readonly canSave = computed(() => {
+    const hasTitle = !!this.title().trim();
+    const isPermanent = this.featureState() === 'default';
+    const hasFutureExpiry = !!this.expiryDay() && !this.isExpired();
+    return hasTitle && (isPermanent || hasFutureExpiry);
+  });
 
   protected readonly confirmRequest = new Task(async () => {
     const reel = this.reel();
-    const activated = this.featureState() === 'live' ? reel.activated : await this.getStartTime();
-    const cta = this.cta().trim();
-    const words = { title: this.title().trim(), subtext: this.subtext().trim(), ...(reel.cta && { cta }) };
-    await this.saveAndClose({ ...reel, ...words, activated, denied: -1, expiry: this.expiresAt() });
+    const activated = await this.getStartTime();
+    const confirmedReel: WebsiteFeature = {
+      ...reel,
+      title: this.title().trim(),
+      subtext: this.subtext().trim(),
+      activated,
+      denied: NEVER,
+      expiry: this.expiresAt(),
+    };
+    if (reel.cta) {
+      confirmedReel.cta = this.cta().trim();
+    }
+    await this.saveAndClose(confirmedReel);
   });
 
   protected async declineRequest(): Promise<void> {
     const inputs = { reel: this.reel(), currentUser: this.account.getCurrentUser() };
-    const look = { id: 'requested-item-decline' };
-    if (await this.modals.open(denyFeature, inputs, look)) {
+    const isDeclined = await this.modals.open(denyFeature, inputs, { id: 'requested-item-decline' });
+    if (isDeclined) {
       await this.close();
     }
   }
@@ -104,16 +119,21 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
 
   /** The start time, which also decides the order. "Immediately" places the item before all others. */
   private async getStartTime(): Promise<number> {
+    const isAlreadyLive = this.featureState() === 'live';
+    if (isAlreadyLive) return this.reel().activated;
     if (!this.makeActiveImmediately()) return Date.now();
-    const [first] = featuresIn('live', await this.promotes.allFeatures());
-    return first ? first.activated - 1 : Date.now();
+
+    const allFeatures = await this.promotes.allFeatures();
+    const [firstLiveItem] = featuresIn('live', allFeatures);
+    return firstLiveItem ? firstLiveItem.activated - 1 : Date.now();
   }
 
   private async saveAndClose(reel: WebsiteFeature): Promise<void> {
     const managerId = this.account.getCurrentUser().userAccountId;
+    const isAlreadyShown = ['live', 'default'].includes(this.featureState()) && !this.isNew();
     // Other people's changes are only merged into items that are already shown. A new decision replaces their version.
-    const before =
-      ['live', 'default'].includes(this.featureState()) && !this.isNew() ? this.reel() : undefined;
-    await this.close(await this.promotes.requestFeature({ ...reel, managerId }, before));
+    const previousVersion = isAlreadyShown ? this.reel() : undefined;
+    const savedReel = await this.promotes.requestFeature({ ...reel, managerId }, previousVersion);
+    await this.close(savedReel);
   }
 }

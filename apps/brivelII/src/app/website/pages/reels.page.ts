@@ -25,6 +25,9 @@ import { pageFinder, reelItem } from '../website.screens';
 
 type Tab = 'active' | 'default' | 'requests';
 
+/** The server's value for ids, times and positions that aren't set. */
+const NOT_SET = -1;
+
 /** Manages the featured items on the home page, and the members' requests. */
 @Component({
   selector: 'app-reels',
@@ -70,10 +73,7 @@ export class ReelsPage {
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: async () => {
       const features = await this.promotes.allFeatures();
-      // Load the members who sent the requests. Their names appear as soon as they are known.
-      for (const id of new Set(features.map(({ userAccountId }) => userAccountId))) {
-        void this.addressBook.getMissingContact(id);
-      }
+      this.loadRequesters(features);
       return features;
     },
   });
@@ -83,18 +83,27 @@ export class ReelsPage {
   protected readonly requests = this.featuresWithState('requested');
   protected readonly denied = this.featuresWithState('denied');
   /** If there are open requests, their tab is shown first. */
-  protected readonly tab = linkedSignal<{ isKnown: boolean; waits: boolean }, Tab>({
-    source: () => ({ isKnown: this.features.hasValue(), waits: this.requests().length > 0 }),
-    computation: ({ waits }, last) => {
-      if (last?.source.isKnown) return last.value;
-      return waits ? 'requests' : 'active';
+  protected readonly tab = linkedSignal<{ isLoaded: boolean; hasRequests: boolean }, Tab>({
+    source: () => ({ isLoaded: this.features.hasValue(), hasRequests: this.requests().length > 0 }),
+    computation: ({ hasRequests }, previous) => {
+      const wasAlreadyLoaded = previous?.source.isLoaded;
+      if (wasAlreadyLoaded) return previous.value;
+      return hasRequests ? 'requests' : 'active';
     },
   });
 
-  protected changeTabs(name: unknown): void {
-    const tab = this.tabs.find((one) => one === name);
-    if (tab) {
-      this.tab.set(tab);
+  /** Loads the members who sent the requests. Their names appear as soon as they are loaded. */
+  private loadRequesters(features: WebsiteFeature[]): void {
+    const requesterIds = new Set(features.map(({ userAccountId }) => userAccountId));
+    for (const requesterId of requesterIds) {
+      void this.addressBook.getMissingContact(requesterId);
+    }
+  }
+
+  protected changeTabs(tabName: unknown): void {
+    const selectedTab = this.tabs.find((tab) => tab === tabName);
+    if (selectedTab) {
+      this.tab.set(selectedTab);
     }
   }
 
@@ -104,16 +113,15 @@ export class ReelsPage {
   }
 
   /** Features a page of the website, for a limited time or permanently. */
-  protected async featurePage(isDefault: boolean): Promise<void> {
-    const page = await this.modals.open(
-      pageFinder,
-      {},
-      { id: 'page-finder', cssClass: 'modal-fullscreen-center' },
-    );
+  protected async featurePage(isPermanent: boolean): Promise<void> {
+    const modalStyle = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(pageFinder, {}, modalStyle);
     if (!page) return;
+
+    const lastOrderIndex = Math.max(NOT_SET, ...this.defaults().map(orderIndexOf));
     const { userAccountId } = this.account.getCurrentUser();
     const reel: WebsiteFeature = {
-      websiteFeatureId: -1,
+      websiteFeatureId: NOT_SET,
       dravoVoucherId: this.club().dravoVoucherId,
       userAccountId,
       managerId: userAccountId,
@@ -124,39 +132,42 @@ export class ReelsPage {
       contentType: 'article',
       pageUrl: page.url,
       imageUrl: page.bannerImageUrl ?? '',
-      activated: -1,
-      denied: -1,
-      expiry: -1,
-      defaultOrderIndex: isDefault ? 1 + Math.max(-1, ...this.defaults().map(orderIndexOf)) : -1,
+      activated: NOT_SET,
+      denied: NOT_SET,
+      expiry: NOT_SET,
+      defaultOrderIndex: isPermanent ? lastOrderIndex + 1 : NOT_SET,
     };
     await this.showDetailedInfo(reel);
   }
 
   protected doReorder({ detail }: ReorderEndCustomEvent): void {
-    const ordered = detail.complete([...this.defaults()]) as WebsiteFeature[];
-    void this.saveReels.run(
-      ordered.flatMap((reel, place) =>
-        orderIndexOf(reel) === place ? [] : [{ ...reel, defaultOrderIndex: place }],
-      ),
-    );
+    const reorderedReels = detail.complete([...this.defaults()]) as WebsiteFeature[];
+    const movedReels = reorderedReels.filter((reel, index) => orderIndexOf(reel) !== index);
+    const changedReels = movedReels.map((reel) => ({
+      ...reel,
+      defaultOrderIndex: reorderedReels.indexOf(reel),
+    }));
+    void this.saveReels.run(changedReels);
   }
 
   /** Removes a permanent item, which is listed as expired afterwards. */
   protected deleteDefault(reel: WebsiteFeature): void {
-    const now = Date.now();
-    void this.saveReels.run([
-      { ...reel, defaultOrderIndex: -1, denied: -1, activated: reel.requested, expiry: now },
-    ]);
+    const expiredReel = {
+      ...reel,
+      defaultOrderIndex: NOT_SET,
+      denied: NOT_SET,
+      activated: reel.requested,
+      expiry: Date.now(),
+    };
+    void this.saveReels.run([expiredReel]);
   }
 
-  protected readonly saveReels = new Task(async (changed: WebsiteFeature[]) => {
-    const before = this.features.value() ?? [];
-    const find = (id: number) => changed.find(({ websiteFeatureId }) => websiteFeatureId === id);
-    this.features.set(before.map((reel) => find(reel.websiteFeatureId) ?? reel));
+  protected readonly saveReels = new Task(async (changedReels: WebsiteFeature[]) => {
+    const previousReels = this.features.value() ?? [];
+    this.features.set(previousReels.map((reel) => findVersionOf(reel, changedReels) ?? reel));
     try {
-      for (const reel of changed) {
-        const known = before.find(({ websiteFeatureId }) => websiteFeatureId === reel.websiteFeatureId);
-        await this.promotes.requestFeature(reel, known);
+      for (const changedReel of changedReels) {
+        await this.promotes.requestFeature(changedReel, findVersionOf(changedReel, previousReels));
       }
     } catch (error) {
       this.features.reload();
@@ -178,4 +189,7 @@ export class ReelsPage {
   }
 }
 
-const orderIndexOf = ({ defaultOrderIndex = -1 }: WebsiteFeature) => defaultOrderIndex;
+const orderIndexOf = ({ defaultOrderIndex = NOT_SET }: WebsiteFeature) => defaultOrderIndex;
+
+const findVersionOf = ({ websiteFeatureId }: WebsiteFeature, reels: WebsiteFeature[]) =>
+  reels.find((reel) => reel.websiteFeatureId === websiteFeatureId);

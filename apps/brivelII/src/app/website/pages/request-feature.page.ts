@@ -16,6 +16,9 @@ import type { SitePage, WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PromoteService } from '../data/promote.service';
 
+/** The server's value for ids and times that aren't set. */
+const NOT_SET = -1;
+
 /** The form to ask the webmaster to feature an event or page on the home page of the website. */
 @Component({
   selector: 'app-request-feature',
@@ -55,15 +58,23 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   protected readonly editedField = signal<'' | 'subtext' | 'cta'>('');
   protected readonly success = signal(false);
   private readonly contentFields = computed(() => {
-    const [event, page] = [this.event(), this.page()];
+    const event = this.event();
     if (event) {
-      const pageUrl = `/events/event/${event.eventFixtureId}`;
-      const overideImageUrl = calcBackgroundImage(event, this.eventTeam());
-      return { contentType: 'EventFixture' as const, pageUrl, imageUrl: '', overideImageUrl };
+      return {
+        contentType: 'EventFixture' as const,
+        pageUrl: `/events/event/${event.eventFixtureId}`,
+        imageUrl: '',
+        overideImageUrl: calcBackgroundImage(event, this.eventTeam()),
+      };
     }
-    const isReport = page?.data.tags?.some(({ tagTitle }) => tagTitle === 'Match Report');
-    const contentType = isReport ? ('matchReport' as const) : ('article' as const);
-    return { contentType, pageUrl: page?.url ?? '', imageUrl: page?.bannerImageUrl ?? '' };
+
+    const page = this.page();
+    const isMatchReport = page?.data.tags?.some(({ tagTitle }) => tagTitle === 'Match Report');
+    return {
+      contentType: isMatchReport ? ('matchReport' as const) : ('article' as const),
+      pageUrl: page?.url ?? '',
+      imageUrl: page?.bannerImageUrl ?? '',
+    };
   });
 
   protected override resultOnDismiss(): boolean {
@@ -71,22 +82,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   }
 
   protected readonly sendRequest = new Task(async () => {
-    const [subtext, cta] = [this.subtext(), this.cta()];
-    const feature: WebsiteFeature = {
-      websiteFeatureId: -1,
-      dravoVoucherId: this.currentClub().dravoVoucherId,
-      userAccountId: this.currentUser().userAccountId,
-      requested: Date.now(),
-      title: this.title(),
-      message: this.message(),
-      ...this.contentFields(),
-      expiry: -1,
-      activated: -1,
-      denied: -1,
-      managerId: -1,
-      ...(subtext && { subtext }),
-      ...(cta && { cta }),
-    };
+    const feature = this.createFeature();
     try {
       await this.loader.withLoader(() => this.promotes.requestFeature(feature));
       this.success.set(true);
@@ -97,4 +93,29 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
       }
     }
   });
+
+  private createFeature(): WebsiteFeature {
+    const feature: WebsiteFeature = {
+      websiteFeatureId: NOT_SET,
+      dravoVoucherId: this.currentClub().dravoVoucherId,
+      userAccountId: this.currentUser().userAccountId,
+      requested: Date.now(),
+      title: this.title(),
+      message: this.message(),
+      ...this.contentFields(),
+      expiry: NOT_SET,
+      activated: NOT_SET,
+      denied: NOT_SET,
+      managerId: NOT_SET,
+    };
+    const subtext = this.subtext();
+    if (subtext) {
+      feature.subtext = subtext;
+    }
+    const cta = this.cta();
+    if (cta) {
+      feature.cta = cta;
+    }
+    return feature;
+  }
 }

@@ -17,15 +17,20 @@ const templatesWithSettings = ['calendar', 'contact', 'news index', 'competition
 function specialTemplates({ club, dravoVoucherId }: ClubRecord): PageTemplate[] {
   const isDev = Environment.devApp;
   const { competitions, liveGames } = Environment.websiteClubs;
-  const runsCompetitions = competitions.includes(club);
-  const isProduct = dravoVoucherId === Environment.brivelDravoVoucherId;
-  return [
-    ...(isDev ? ['home'] : []),
-    ...(isDev && runsCompetitions ? ['Competition'] : []),
-    ...(isDev && (runsCompetitions || liveGames.includes(club)) ? ['LiveGames'] : []),
-    ...(isDev ? ['NVPlay'] : []),
-    ...(isDev || isProduct ? ['categories'] : []),
-  ];
+  const hasCompetitions = competitions.includes(club);
+  const hasLiveGames = hasCompetitions || liveGames.includes(club);
+  const isBrivelClub = dravoVoucherId === Environment.brivelDravoVoucherId;
+  if (!isDev) return isBrivelClub ? ['categories'] : [];
+
+  const templates: PageTemplate[] = ['home'];
+  if (hasCompetitions) {
+    templates.push('Competition');
+  }
+  if (hasLiveGames) {
+    templates.push('LiveGames');
+  }
+  templates.push('NVPlay', 'categories');
+  return templates;
 }
 
 /** Lets the webmaster choose the template of a page and its settings. */
@@ -134,24 +139,34 @@ export class SelectTemplateComponent extends ModalScreen<TemplateChoice> impleme
   }
 
   protected async submitTemplate(): Promise<void> {
-    const [templateName, pageData] = [this.templateName(), this.data()];
-    if (this.needsSettings() && !pageData) {
+    const pageData = this.data();
+    if (!pageData && this.needsSettings()) {
       this.data.set(this.defaultSettings());
       this.configureTemplate.set(true);
-    } else {
-      await this.close({ templateName, ...(pageData && { pageData }) });
+      return;
     }
+
+    const choice: TemplateChoice = { templateName: this.templateName() };
+    if (pageData) {
+      choice.pageData = pageData;
+    }
+    await this.close(choice);
   }
 
   private defaultSettings(): SitePageData {
-    const name = this.templateName();
-    // An empty list of teams means all teams, including future ones.
-    if (name === 'Calendar') return { fixtures: true, training: false, socials: true, teamIds: [] };
-    if (name === 'Contact') return { locations: [], phoneNumber: '' };
-
     const colours = { introText: '', tabColour: '', tabSelectedColour: '' };
-    if (name === 'Competition') return { newsSectionIds: [], competitionIdentifier: '', ...colours };
-    if (name === 'NVPlay') return { nvPlayCustomerId: '', widget: '', county: '', matchIds: '', ...colours };
-    return { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true };
+    switch (this.templateName()) {
+      case 'Calendar':
+        // An empty list of teams means all teams, including future ones.
+        return { fixtures: true, training: false, socials: true, teamIds: [] };
+      case 'Contact':
+        return { locations: [], phoneNumber: '' };
+      case 'Competition':
+        return { newsSectionIds: [], competitionIdentifier: '', ...colours };
+      case 'NVPlay':
+        return { nvPlayCustomerId: '', widget: '', county: '', matchIds: '', ...colours };
+      default:
+        return { newsSectionIds: [], incTeamsNewsSection: true, incMatchReports: true };
+    }
   }
 }

@@ -100,17 +100,16 @@ export class SeoReviewComponent extends ModalScreen<void> {
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly siteMenu = toSignal(this.menus.getViewMenu());
   protected readonly pages = toSignal(this.webPages.getViewAllPages());
-  private readonly reviewRows = computed(() =>
-    reviewPages(this.pages() ?? [], this.siteMenu()?.header.header || this.club().title, (title) =>
-      this.menus.pageTitle(title),
-    ),
-  );
+  private readonly reviewRows = computed(() => {
+    const siteTitle = this.siteMenu()?.header.header || this.club().title;
+    return reviewPages(this.pages() ?? [], siteTitle, (title) => this.menus.pageTitle(title));
+  });
   /** Show the rows bit by bit, because older clubs have hundreds of reports. */
   protected readonly reviewList = incrementalList(this.reviewRows, () => 0);
 
   protected async editPage(pageData: SitePage): Promise<void> {
     const inputs = { pageData, noContent: true, currentClub: this.club() };
-    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    await this.modals.open(createPage, inputs, look);
+    const modalStyle = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    await this.modals.open(createPage, inputs, modalStyle);
   }
 }

@@ -87,28 +87,38 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
       .filter(({ tags }) => !this.showsOnlyMatching() || tags.includes(this.purpose()))
       .reverse(),
   );
-  protected readonly list = incrementalList(this.filteredLibrary, this.showsOnlyMatching);
+  protected readonly imageList = incrementalList(this.filteredLibrary, this.showsOnlyMatching);
   protected readonly thumbnailUrl = ({ imgThumbUrl, imgUrl }: SiteImage) =>
     toSafeImageUrl(imgThumbUrl || imgUrl);
 
   /** For example "Picture, 7 x 5" or "Film, 2:31, VIMEO" */
   protected describeImage({ tags, aspectRatio, fileSize }: SiteImage): string {
-    const isFilm = tags[0] === 'video';
-    const word = this.language.text(`website.images.${isFilm ? 'film' : 'picture'}`);
-    const length = `${Math.floor(fileSize / 60)}:${String(fileSize % 60).padStart(2, '0')}`;
-    const shape = isFilm ? aspectRatio.toUpperCase() : aspectRatio;
-    return [word, isFilm && fileSize > 0 && length, shape].filter(Boolean).join(', ');
+    const isVideo = tags[0] === 'video';
+    if (!isVideo) {
+      const typeName = this.language.text('website.images.picture');
+      return [typeName, aspectRatio].filter(Boolean).join(', ');
+    }
+
+    // Videos have other values in these fields.
+    const platform = aspectRatio.toUpperCase();
+    const seconds = fileSize;
+    const typeName = this.language.text('website.images.film');
+    const duration = seconds > 0 ? formatDuration(seconds) : '';
+    return [typeName, duration, platform].filter(Boolean).join(', ');
   }
 
   protected isSelected({ uuid }: SiteImage): boolean {
     return this.selectedImages().some((image) => image.uuid === uuid);
   }
 
+  /** Selects a picture. If it is selected already, it is removed from the selection. */
   protected selectImage(image: SiteImage): void {
     if (this.isSelected(image)) {
       this.removeImage(image);
+    } else if (this.singleImage()) {
+      this.selectedImages.set([image]);
     } else {
-      this.selectedImages.update((images) => (this.singleImage() ? [image] : [...images, image]));
+      this.selectedImages.update((images) => [...images, image]);
     }
   }
 
@@ -121,35 +131,41 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   }
 
   /** Crops and uploads several pictures one after another, until the person cancels one. */
-  protected async uploadImages(dropped?: FileList): Promise<void> {
-    const field = this.fileField()?.nativeElement;
+  protected async uploadImages(droppedFiles?: FileList): Promise<void> {
+    const fileField = this.fileField()?.nativeElement;
     // Clear the field, because it still contains the previous file.
-    if (field) {
-      field.value = '';
+    if (fileField) {
+      fileField.value = '';
     }
-    if (!(await this.uploadImage(dropped ? { files: dropped } : field)) || this.singleImage()) return;
-    for (const file of [...(dropped ?? field?.files ?? [])].slice(1)) {
-      if (!(await this.uploadImage({ files: [file] }))) return;
+    const isUploaded = await this.uploadImage(droppedFiles ? { files: droppedFiles } : fileField);
+    if (!isUploaded || this.singleImage()) return;
+
+    const allFiles = [...(droppedFiles ?? fileField?.files ?? [])];
+    const otherFiles = allFiles.slice(1);
+    for (const file of otherFiles) {
+      const isNextUploaded = await this.uploadImage({ files: [file] });
+      if (!isNextUploaded) return;
     }
   }
 
-  private async uploadImage(from: ChosenFiles | undefined): Promise<boolean> {
-    const image = await this.images.setImage(from, this.purpose(), this.tags());
-    if (image) {
-      this.selectImage(image);
-    }
-    return !!image;
+  /** Crops, uploads and selects a picture. Returns false if the person cancels. */
+  private async uploadImage(files: ChosenFiles | undefined): Promise<boolean> {
+    const image = await this.images.setImage(files, this.purpose(), this.tags());
+    if (!image) return false;
+    this.selectImage(image);
+    return true;
   }
 
   protected async addVideo(): Promise<void> {
-    const film = await this.images.addVideoLink(this.purpose(), this.tags());
-    if (film) {
-      this.selectImage(film);
+    const video = await this.images.addVideoLink(this.purpose(), this.tags());
+    if (video) {
+      this.selectImage(video);
     }
   }
 
   protected async delete(image: SiteImage): Promise<void> {
-    if (await this.images.deleteImage(image)) {
+    const isDeleted = await this.images.deleteImage(image);
+    if (isDeleted) {
       this.removeImage(image);
     }
   }
@@ -160,4 +176,11 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
       message: 'website.images.guidelinesMore',
     });
   }
+}
+
+/** For example "2:31" */
+function formatDuration(seconds: number): string {
+  const minutes = Math.floor(seconds / 60);
+  const remainingSeconds = String(seconds % 60).padStart(2, '0');
+  return `${minutes}:${remainingSeconds}`;
 }

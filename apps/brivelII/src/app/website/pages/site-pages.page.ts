@@ -76,8 +76,10 @@ export class SitePagesPage {
   protected readonly pathBelow = (path: readonly string[], { uuid }: MenuItem) => [...path, uuid];
   protected readonly topLevelPath: readonly string[] = [];
   /** Nothing can be dropped above the home page, which is always the first entry of the menu. */
-  protected readonly canDropAt = (to: number, _drag: CdkDrag, list: CdkDropList<readonly string[]>) =>
-    list.data.length > 0 || to > 0;
+  protected readonly canDropAt = (index: number, _drag: CdkDrag, list: CdkDropList<readonly string[]>) => {
+    const isTopLevel = list.data.length === 0;
+    return !isTopLevel || index > 0;
+  };
 
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   protected readonly pageCount = computed(() => this.pages()?.length);
@@ -105,7 +107,8 @@ export class SitePagesPage {
   }
 
   async ionViewDidEnter(): Promise<void> {
-    if (!this.isMobile && !this.router.url.includes('/preview')) {
+    const isPreviewOpen = this.router.url.includes('/preview');
+    if (!this.isMobile && !isPreviewOpen) {
       await this.preview('/');
     }
   }
@@ -115,68 +118,83 @@ export class SitePagesPage {
     return isPage && plainAddress(item.page) === plainAddress(this.previewedUrl() ?? '');
   }
 
-  protected async preview(page: string): Promise<void> {
-    const query = new URLSearchParams({ page, dt: String(Date.now()) });
-    const address = `/app/website/pages/preview?${query}`;
+  protected async preview(pageUrl: string): Promise<void> {
+    const query = new URLSearchParams({ page: pageUrl, dt: String(Date.now()) });
+    const previewUrl = `/app/website/pages/preview?${query}`;
     if (this.isMobile) {
-      await this.navigation.navigateForward(address);
+      await this.navigation.navigateForward(previewUrl);
     } else {
-      await this.router.navigateByUrl(address, { replaceUrl: true });
+      await this.router.navigateByUrl(previewUrl, { replaceUrl: true });
     }
   }
 
-  protected async previewOrToggleSubMenu(item: MenuItem): Promise<void> {
-    if (holdsOthers(item)) {
-      this.expandedIds.update((open) => {
-        const next = new Set(open);
-        if (!next.delete(item.uuid)) {
-          next.add(item.uuid);
-        }
-        return next;
-      });
-    } else if (!item.externalDestination) {
-      this.menuHide.set(matchMedia(NARROW_WINDOW).matches);
-      await this.preview(item.page);
+  protected async previewOrToggleSubMenu(entry: MenuItem): Promise<void> {
+    if (holdsOthers(entry)) {
+      this.toggleSubMenu(entry.uuid);
+    } else if (!entry.externalDestination) {
+      this.hideMenuInNarrowWindow();
+      await this.preview(entry.page);
     }
+  }
+
+  private toggleSubMenu(entryId: string): void {
+    const expandedIds = new Set(this.expandedIds());
+    if (expandedIds.has(entryId)) {
+      expandedIds.delete(entryId);
+    } else {
+      expandedIds.add(entryId);
+    }
+    this.expandedIds.set(expandedIds);
+  }
+
+  private hideMenuInNarrowWindow(): void {
+    const isNarrow = matchMedia(NARROW_WINDOW).matches;
+    this.menuHide.set(isNarrow);
   }
 
   /** Adds an entry to the list at this path. An empty path means the top level of the menu. */
   protected async addMenuItem(path: readonly string[]): Promise<void> {
-    const list = this.entriesAt(path);
-    const added = await this.openEntryForm(path, list.length);
-    if (!added || added === 'delete') return;
-    this.expandedIds.update((open) => new Set([...open, ...path]));
-    await this.changeEntries(path, (items) => [...items, added]);
+    const entryCount = this.entriesAt(path).length;
+    const newEntry = await this.openEntryForm(path, entryCount);
+    if (!newEntry || newEntry === 'delete') return;
+
+    this.expandedIds.update((expandedIds) => new Set([...expandedIds, ...path]));
+    await this.changeEntries(path, (entries) => [...entries, newEntry]);
   }
 
-  protected async editMenuItem(path: readonly string[], item: MenuItem): Promise<void> {
-    const edited = await this.openEntryForm(path, item.orderIndex, item);
-    if (!edited) return;
-    await this.changeEntries(path, (items) =>
-      edited === 'delete'
-        ? items.filter(({ uuid }) => uuid !== item.uuid)
-        : items.map((other) => {
-            if (other.uuid !== item.uuid) return other;
-            // Others may have changed the entry or its sub-entries while it was being edited.
-            const { lastEditedTimestamp } = edited;
-            const subMenuItems = edited.subMenuItems && (other.subMenuItems ?? []);
-            return { ...mergeChanges(item, edited, other), lastEditedTimestamp, subMenuItems };
-          }),
-    );
+  protected async editMenuItem(path: readonly string[], originalEntry: MenuItem): Promise<void> {
+    const editedEntry = await this.openEntryForm(path, originalEntry.orderIndex, originalEntry);
+    if (!editedEntry) return;
+
+    const isEdited = ({ uuid }: MenuItem) => uuid === originalEntry.uuid;
+    if (editedEntry === 'delete') {
+      await this.changeEntries(path, (entries) => entries.filter((entry) => !isEdited(entry)));
+    } else {
+      await this.changeEntries(path, (entries) =>
+        entries.map((entry) => (isEdited(entry) ? mergeEntry(originalEntry, editedEntry, entry) : entry)),
+      );
+    }
   }
 
   protected async doReorder({ previousIndex, currentIndex, container }: CdkDragDrop<readonly string[]>) {
-    const isTop = !container.data.length;
+    const path = container.data;
+    const isTopLevel = path.length === 0;
+    const hasMoved = previousIndex !== currentIndex;
     // The home page always stays first.
-    if (previousIndex === currentIndex || (isTop && (!previousIndex || !currentIndex))) return;
-    await this.changeEntries(container.data, (items) => moved(items, previousIndex, currentIndex));
+    const affectsHomePage = isTopLevel && (previousIndex === 0 || currentIndex === 0);
+    if (hasMoved && !affectsHomePage) {
+      await this.changeEntries(path, (entries) => moved(entries, previousIndex, currentIndex));
+    }
   }
 
   protected async menuSettings(tap: Event): Promise<void> {
-    const before = !!this.siteMenu()?.settings?.horizontal;
-    const horizontal = await this.modals.open(menuSettings, { horizontal: before }, { openedBy: tap });
-    if (horizontal === undefined || horizontal === before) return;
-    if (await this.menu.saveSettings({ horizontal })) {
+    const wasHorizontal = !!this.siteMenu()?.settings?.horizontal;
+    const inputs = { horizontal: wasHorizontal };
+    const isHorizontal = await this.modals.open(menuSettings, inputs, { openedBy: tap });
+    if (isHorizontal === undefined || isHorizontal === wasHorizontal) return;
+
+    const isSaved = await this.menu.saveSettings({ horizontal: isHorizontal });
+    if (isSaved) {
       await this.preview('/');
     }
   }
@@ -185,37 +203,46 @@ export class SitePagesPage {
     await this.navigation.navigateForward(`/app/website/headerFooter?tab=${tab}`);
   }
 
-  protected async editPage(pageData?: SitePage): Promise<void> {
-    const inputs = { pageData, clearPage: !pageData, currentClub: this.currentClub() };
-    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(createPage, inputs, look);
-    if (!page) return;
+  /** Edits the settings of a page. Without a page, a new one is created. */
+  protected async editPage(originalPage?: SitePage): Promise<void> {
+    const isNew = !originalPage;
+    const inputs = { pageData: originalPage, clearPage: isNew, currentClub: this.currentClub() };
+    const modalStyle = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const savedPage = await this.modals.open(createPage, inputs, modalStyle);
+    if (!savedPage) return;
 
-    await this.preview(page.url);
-    if (!pageData) {
-      await this.offerMenuEntry(page);
+    await this.preview(savedPage.url);
+    if (isNew) {
+      await this.offerMenuEntry(savedPage);
     }
   }
 
   /** Offers to add a new page to the menu, if there is space. Otherwise, visitors may not find it. */
   private async offerMenuEntry({ pageName, url, template }: SitePage): Promise<void> {
-    const { length } = this.mainMenu() ?? [];
     if (template === 'News article') return;
-    if (this.isMenuFull()) return this.toasts.presentToast('website.builder.notInMenu');
+    if (this.isMenuFull()) {
+      await this.toasts.presentToast('website.builder.notInMenu');
+      return;
+    }
 
-    const entry = { ...newItem(length), anchorText: pageName, page: url, lastEditedTimestamp: Date.now() };
-    const go = () => this.changeEntries([], (items) => [...items, entry]);
+    const entryCount = this.mainMenu()?.length ?? 0;
+    const newEntry = {
+      ...newItem(entryCount),
+      anchorText: pageName,
+      page: url,
+      lastEditedTimestamp: Date.now(),
+    };
     await this.toasts.presentToast('website.builder.notInMenu', undefined, {
       text: 'website.builder.addToMenu',
-      action: go,
+      action: () => this.changeEntries(this.topLevelPath, (entries) => [...entries, newEntry]),
     });
   }
 
   protected async openPageFinder(): Promise<void> {
-    const look = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(pageFinder, { canWrite: true }, look);
+    const modalStyle = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(pageFinder, { canWrite: true }, modalStyle);
     if (!page) return;
-    this.menuHide.set(matchMedia(NARROW_WINDOW).matches);
+    this.hideMenuInNarrowWindow();
     await this.preview(page.url);
   }
 
@@ -223,29 +250,46 @@ export class SitePagesPage {
     await this.publishing.publishOptions(tap);
   }
 
+  /** Opens the form for a menu entry. Without an entry, it creates a new one. */
   private openEntryForm(path: readonly string[], currentLength: number, menuItem?: MenuItem) {
-    const names = path.map((uuid, depth) => {
-      return this.entriesAt(path.slice(0, depth)).find((item) => item.uuid === uuid)?.anchorText ?? '';
+    const parentNames = path.map((parentId, depth) => {
+      const siblings = this.entriesAt(path.slice(0, depth));
+      return siblings.find(({ uuid }) => uuid === parentId)?.anchorText ?? '';
     });
-    const parentPath = names.map((name) => `${name} >`).join(' ');
-    const inputs = { menuItem, currentLength, parentPath, canBeSubMenu: path.length < MAX_MENU_DEPTH - 1 };
+    const parentPath = parentNames.map((name) => `${name} >`).join(' ');
+    const canBeSubMenu = path.length < MAX_MENU_DEPTH - 1;
+    const inputs = { menuItem, currentLength, parentPath, canBeSubMenu };
     return this.modals.open(editMenuItem, inputs, { id: 'addEditmenuItem1' });
   }
 
   private entriesAt(path: readonly string[]): MenuItem[] {
-    return path.reduce<MenuItem[]>(
-      (items, uuid) => items.find((item) => item.uuid === uuid)?.subMenuItems ?? [],
-      this.mainMenu() ?? [],
-    );
+    let entries = this.mainMenu() ?? [];
+    for (const parentId of path) {
+      const parent = entries.find(({ uuid }) => uuid === parentId);
+      entries = parent?.subMenuItems ?? [];
+    }
+    return entries;
   }
 
   protected readonly saveMenu = new Task(() => this.menu.save());
 
   private async changeEntries(
     path: readonly string[],
-    change: (items: MenuItem[]) => MenuItem[],
+    change: (entries: MenuItem[]) => MenuItem[],
   ): Promise<void> {
-    this.menu.change(changeList(this.mainMenu() ?? [], path, change));
+    const changedMenu = changeList(this.mainMenu() ?? [], path, change);
+    this.menu.change(changedMenu);
     await this.menu.save();
   }
+}
+
+/** Adds the person's edits to the latest version of a menu entry, which others may have changed in the meantime. */
+function mergeEntry(original: MenuItem, edited: MenuItem, latest: MenuItem): MenuItem {
+  const isSubMenu = !!edited.subMenuItems;
+  return {
+    ...mergeChanges(original, edited, latest),
+    lastEditedTimestamp: edited.lastEditedTimestamp,
+    // The form doesn't change the entries inside.
+    subMenuItems: isSubMenu ? (latest.subMenuItems ?? []) : undefined,
+  };
 }

@@ -50,6 +50,8 @@ type EmailLists = NonNullable<ClubSitesData['clubEmail']>;
 
 /** The delay before a failed save is repeated. */
 const RETRY_DELAY_MS = 10_000;
+/** The featured items on the home page of the website. */
+const REEL_SELECTOR = '.promo';
 
 /** The settings of the whole website. They are saved automatically. */
 @Component({
@@ -94,9 +96,9 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly colourSaver: DelayedSave = this.createSaver(() =>
     this.settings.saveSiteColours(this.colours(), this.initialColours()),
   );
-  protected readonly emails: DelayedSave = this.createSaver(() => this.saveEmailLists());
-  protected readonly saved = signal(false);
-  private readonly savers = [this.settingsSaver, this.emails, this.contentSaver, this.colourSaver];
+  protected readonly emailListSaver: DelayedSave = this.createSaver(() => this.saveEmailLists());
+  protected readonly isSaved = signal(false);
+  private readonly savers = [this.settingsSaver, this.emailListSaver, this.contentSaver, this.colourSaver];
   protected readonly hasPending = computed(() => this.savers.some(({ pending }) => pending()));
 
   private readonly contactsSection = viewChild<ElementRef<HTMLElement>>('contacts');
@@ -105,22 +107,23 @@ export class SiteSettingsPage implements OnDestroy {
   /** The saved settings that the person started from. They stay the same while there are unsaved changes. */
   private readonly initialSettings = linkedSignal<SiteSettings | undefined, SiteSettings | undefined>({
     source: () => this.storedSettings(),
-    computation: (stored, last) => (this.settingsSaver.pending() ? last?.value : stored),
+    computation: (storedSettings, previous) =>
+      this.settingsSaver.pending() ? previous?.value : storedSettings,
   });
   protected readonly siteSetting = linkedSignal(() => this.initialSettings());
   protected readonly sitesData = computed(() => this.club().sitesData);
   private readonly initialColours = linkedSignal<Colours, Colours>({
     source: () => {
-      // Without its own colours, the website has those of the club. All three are saved as soon as one is changed.
       const { bgColor, textColor, highlight } = this.club().branding;
-      const own = {
+      const clubColours = {
         primary: bgColor || appPalette.primary,
         primaryContrast: textColor || appPalette.primaryContrast,
         secondary: highlight || appPalette.secondary,
       };
-      return this.sitesData()?.siteColours ?? own;
+      return this.sitesData()?.siteColours ?? clubColours;
     },
-    computation: (stored, last) => (this.colourSaver.pending() && last ? last.value : stored),
+    computation: (storedColours, previous) =>
+      this.colourSaver.pending() && previous ? previous.value : storedColours,
   });
   protected readonly colours = linkedSignal(() => this.initialColours());
   protected readonly sitesContent = linkedSignal<Content, Content>({
@@ -130,21 +133,24 @@ export class SiteSettingsPage implements OnDestroy {
       promotedContent: false,
       ...this.sitesData()?.sitesContent,
     }),
-    computation: (stored, last) => (this.contentSaver.pending() && last ? last.value : stored),
+    computation: (storedContent, previous) =>
+      this.contentSaver.pending() && previous ? previous.value : storedContent,
   });
   /** The switches that were changed since the last save. */
   private unsavedContent: Content = {};
   private readonly initialEmailLists = linkedSignal<EmailLists, EmailLists>({
     source: () => this.sitesData()?.clubEmail ?? { general: [''] },
-    computation: (stored, last) => (this.emails.pending() && last ? last.value : stored),
+    computation: (storedLists, previous) =>
+      this.emailListSaver.pending() && previous ? previous.value : storedLists,
   });
   protected readonly siteContacts = linkedSignal(() => rowsOf(this.initialEmailLists()));
 
   /** The website's own address from the settings, or else the club's domain if it is live. */
   private readonly ownUrl = computed(() => {
     const { setup, status } = this.sitesData() ?? {};
-    const live = status === 'AWSREADY' && setup?.domain ? `https://www.${setup.domain}` : '';
-    return this.siteSetting()?.siteURL?.trim() || live;
+    const isDomainLive = status === 'AWSREADY' && !!setup?.domain;
+    const domainUrl = isDomainLive ? `https://www.${setup.domain}` : '';
+    return this.siteSetting()?.siteURL?.trim() || domainUrl;
   });
   protected readonly siteURL = computed(
     () => this.ownUrl() || `${Environment.clubSitesHost}/${this.club().club}/`,
@@ -159,8 +165,8 @@ export class SiteSettingsPage implements OnDestroy {
   /** The address of the icon never changes, so this number makes the browser load a new icon. */
   protected readonly iconVersion = signal(0);
   protected readonly headerImage = computed(() => {
-    const source = this.siteSetting()?.defaultHeaderImage;
-    return source && toSafeImageUrl(source);
+    const imageUrl = this.siteSetting()?.defaultHeaderImage;
+    return imageUrl ? toSafeImageUrl(imageUrl) : undefined;
   });
   protected readonly reelSection = signal<'desktop' | 'mobile'>('desktop');
   protected readonly reelLayout = computed(() => {
@@ -177,31 +183,43 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly colourNames = ['primary', 'primaryContrast', 'secondary'] as const;
 
   constructor() {
-    // Show unsaved changes in the preview. After the first change, this also includes other people's changes.
-    let isShown = false;
+    this.showChangesInPreview();
+    // If the person comes from the warning about missing contacts, move the cursor to the email addresses.
+    const { fragment } = inject(ActivatedRoute).snapshot;
+    if (fragment === 'contacts') {
+      this.focusContactsWhenReady();
+    }
+  }
+
+  /** Shows unsaved changes in the preview. After the first change, this also includes other people's changes. */
+  private showChangesInPreview(): void {
+    let hadChanges = false;
     effect(() => {
       const settings = this.siteSetting();
       const sitesData = { siteColours: this.colours(), sitesContent: this.sitesContent() };
-      isShown ||= this.hasPending();
-      if (settings && isShown) {
+      hadChanges = hadChanges || this.hasPending();
+      if (settings && hadChanges) {
         this.draft.show({ settings, sitesData });
       }
     });
-    // If the person comes from the warning about missing contacts, move the cursor to the email addresses.
-    const { fragment } = inject(ActivatedRoute).snapshot;
-    const leading = effect(() => {
+  }
+
+  private focusContactsWhenReady(): void {
+    const waiting = effect(() => {
       const section = this.contactsSection()?.nativeElement;
-      if (fragment !== 'contacts' || !this.hasEntered() || !section) return;
-      leading.destroy();
-      void this.write(section);
+      if (section && this.hasEntered()) {
+        waiting.destroy();
+        void this.focusLastField(section);
+      }
     });
   }
 
   /** Moves the cursor to the last field of a section, once it is rendered. */
-  private async write(section: HTMLElement): Promise<void> {
-    const field = [...section.querySelectorAll('ion-input')].at(-1);
-    await field?.getInputElement();
-    await field?.setFocus();
+  private async focusLastField(section: HTMLElement): Promise<void> {
+    const lastField = [...section.querySelectorAll('ion-input')].at(-1);
+    // Wait until the field is rendered.
+    await lastField?.getInputElement();
+    await lastField?.setFocus();
     section.scrollIntoView({ block: 'center' });
   }
 
@@ -212,16 +230,16 @@ export class SiteSettingsPage implements OnDestroy {
   /** Warns before leaving if an email address is invalid, because the lists can't be saved then. */
   async canDeactivate(): Promise<boolean> {
     this.checkEmailLists();
-    const wrong = this.siteContacts().find(({ error }) => error);
-    if (!wrong) return true;
+    const invalidRow = this.siteContacts().find(({ error }) => error);
+    if (!invalidRow) return true;
 
-    const message = this.language.text(wrong.error, { piece: wrong.piece });
-    const leaves = await this.alerts.confirmDiscard('website.settings.emailsUnsaved', message);
-    if (leaves) {
-      this.emails.stop();
+    const message = this.language.text(invalidRow.error, { piece: invalidRow.piece });
+    const canDiscard = await this.alerts.confirmDiscard('website.settings.emailsUnsaved', message);
+    if (canDiscard) {
+      this.emailListSaver.stop();
       this.siteContacts.set(rowsOf(this.initialEmailLists()));
     }
-    return leaves;
+    return canDiscard;
   }
 
   ionViewWillLeave(): void {
@@ -236,68 +254,73 @@ export class SiteSettingsPage implements OnDestroy {
   protected changeSettings(changes: Partial<SiteSettings>): void {
     // Mark the form as changed first, so that `initialSettings` stays the same.
     this.settingsSaver.later();
-    this.siteSetting.update((settings) => settings && { ...settings, ...changes });
+    this.siteSetting.update((settings) => (settings ? { ...settings, ...changes } : undefined));
   }
 
-  protected changeSocialAccount(name: (typeof this.socialNetworks)[number], value: string): void {
-    const known = this.siteSetting()?.socialAccounts;
-    const accounts = known ?? { facebook: '', twitter: '', youtube: '', Instagram: '' };
-    this.changeSettings({ socialAccounts: { ...accounts, [name]: value.trim() } });
+  protected changeSocialAccount(network: (typeof this.socialNetworks)[number], account: string): void {
+    const noAccounts = { facebook: '', twitter: '', youtube: '', Instagram: '' };
+    const accounts = this.siteSetting()?.socialAccounts ?? noAccounts;
+    this.changeSettings({ socialAccounts: { ...accounts, [network]: account.trim() } });
   }
 
-  protected toggleSetting(name: (typeof this.settingNames)[number], isOn: boolean): void {
-    if (!!this.siteSetting()?.[name] !== isOn) {
-      this.changeSettings({ [name]: isOn });
+  protected toggleSetting(settingName: (typeof this.settingNames)[number], isOn: boolean): void {
+    const wasOn = !!this.siteSetting()?.[settingName];
+    if (isOn !== wasOn) {
+      this.changeSettings({ [settingName]: isOn });
     }
   }
 
-  protected toggleContent(name: (typeof this.contentNames)[number], isOn: boolean): void {
-    if (!!this.sitesContent()[name] === isOn) return;
+  protected toggleContent(contentName: (typeof this.contentNames)[number], isOn: boolean): void {
+    const wasOn = !!this.sitesContent()[contentName];
+    if (isOn === wasOn) return;
+
     this.contentSaver.later();
-    this.unsavedContent = { ...this.unsavedContent, [name]: isOn };
-    this.sitesContent.update((content) => ({ ...content, [name]: isOn }));
+    this.unsavedContent = { ...this.unsavedContent, [contentName]: isOn };
+    this.sitesContent.update((content) => ({ ...content, [contentName]: isOn }));
   }
 
-  protected setColour(name: keyof Colours, colour: string): void {
-    if (this.colours()[name] === colour) return;
+  protected setColour(colourName: keyof Colours, colour: string): void {
+    if (this.colours()[colourName] === colour) return;
+
     this.highlightedSelector.set('');
     this.colourSaver.later();
-    this.colours.update((colours) => ({ ...colours, [name]: colour }));
+    this.colours.update((colours) => ({ ...colours, [colourName]: colour }));
   }
 
-  protected showReelLayouts(section: string): void {
-    this.reelSection.set(section === 'mobile' ? 'mobile' : 'desktop');
-    this.highlightedSelector.set('.promo');
+  protected showReelLayouts(device: string): void {
+    this.reelSection.set(device === 'mobile' ? 'mobile' : 'desktop');
+    this.highlightedSelector.set(REEL_SELECTOR);
   }
 
   protected setReelLayout(layout: ReelLayout): void {
-    this.highlightedSelector.set('.promo');
+    this.highlightedSelector.set(REEL_SELECTOR);
     const isDesktop = this.reelSection() === 'desktop';
     this.changeSettings(isDesktop ? { desktopFeaturedReel: layout } : { mobileFeaturedReel: layout });
   }
 
-  protected changeEmailList(at: number, changes: Partial<EmailListRow>): void {
-    this.emails.later();
+  protected changeEmailList(changedIndex: number, changes: Partial<EmailListRow>): void {
+    this.emailListSaver.later();
     this.siteContacts.update((rows) =>
-      rows.map((row, place) => (place === at ? { ...row, ...changes } : row)),
+      rows.map((row, index) => (index === changedIndex ? { ...row, ...changes } : row)),
     );
   }
 
-  /** Shows errors once the person has left the field. */
+  /** Checks the email addresses when the person leaves a field, and shows errors. */
   protected checkEmailLists(): void {
-    if (this.emails.pending()) {
+    if (this.emailListSaver.pending()) {
       this.siteContacts.update((rows) => checkRows(rows).rows);
     }
   }
 
   protected addEmailList(): void {
-    this.emails.later();
-    this.siteContacts.update((rows) => [...rows, { label: '', emails: '', error: '', piece: '' }]);
+    this.emailListSaver.later();
+    const emptyRow = { label: '', emails: '', error: '', piece: '' };
+    this.siteContacts.update((rows) => [...rows, emptyRow]);
   }
 
-  protected removeEmailList(at: number): void {
-    this.emails.later();
-    this.siteContacts.update((rows) => rows.filter((_, place) => place !== at));
+  protected removeEmailList(removedIndex: number): void {
+    this.emailListSaver.later();
+    this.siteContacts.update((rows) => rows.filter((_row, index) => index !== removedIndex));
   }
 
   protected chooseIcon(): void {
@@ -305,13 +328,15 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected async faviconSelected(event: Event): Promise<void> {
-    const field = event.target as HTMLInputElement;
-    const [image] = field.files ?? [];
+    const fileField = event.target as HTMLInputElement;
+    const [image] = fileField.files ?? [];
     // Clear the field, so that the same picture can be selected again after an error.
-    field.value = '';
+    fileField.value = '';
     if (!image) return;
+
     try {
-      const favicon = await this.loader.withLoader(() => this.sites.generateFavicon(this.club().club, image));
+      const { club } = this.club();
+      const favicon = await this.loader.withLoader(() => this.sites.generateFavicon(club, image));
       this.iconVersion.set(Date.now());
       this.changeSettings({ favicon });
     } catch (error) {
@@ -321,21 +346,19 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected async uploadImage(): Promise<void> {
-    const chosen = await this.modals.open(
-      siteImageLibrary,
-      {
-        imageBlockData: this.images.imagesAt(this.siteSetting()?.defaultHeaderImage),
-        singleImage: true,
-        allowVideo: false,
-        saveButton: 'Done',
-        heading: 'website.images.pageHeader',
-        purpose: 'cover',
-        tags: ['default'],
-      },
-      { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
-    );
-    if (chosen) {
-      this.changeSettings({ defaultHeaderImage: chosen[0]?.imgUrl ?? '' });
+    const inputs = {
+      imageBlockData: this.images.imagesAt(this.siteSetting()?.defaultHeaderImage),
+      singleImage: true,
+      allowVideo: false,
+      saveButton: 'Done',
+      heading: 'website.images.pageHeader',
+      purpose: 'cover',
+      tags: ['default'],
+    };
+    const modalStyle = { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false };
+    const selectedImages = await this.modals.open(siteImageLibrary, inputs, modalStyle);
+    if (selectedImages) {
+      this.changeSettings({ defaultHeaderImage: selectedImages[0]?.imgUrl ?? '' });
     }
   }
 
@@ -366,37 +389,46 @@ export class SiteSettingsPage implements OnDestroy {
   private async saveSettings(): Promise<boolean> {
     const settings = this.siteSetting();
     if (!settings) return true;
-    const saved = await this.settings.save({ ...settings, siteURL: this.ownUrl() }, this.initialSettings());
-    this.saved.set(saved);
-    return saved;
+
+    const settingsWithUrl = { ...settings, siteURL: this.ownUrl() };
+    const isSaved = await this.settings.save(settingsWithUrl, this.initialSettings());
+    this.isSaved.set(isSaved);
+    return isSaved;
   }
 
   private async saveContent(): Promise<boolean> {
-    const changed = this.unsavedContent;
-    const saved = await this.settings.saveSiteContent(changed);
+    const changedContent = this.unsavedContent;
+    const isSaved = await this.settings.saveSiteContent(changedContent);
     // Switches that were changed during the request still have to be saved.
-    if (saved && this.unsavedContent === changed) {
+    const hasNewerChanges = this.unsavedContent !== changedContent;
+    if (isSaved && !hasNewerChanges) {
       this.unsavedContent = {};
     }
-    return saved;
+    return isSaved;
   }
 
   private async saveEmailLists(): Promise<boolean> {
     const { rows, lists } = checkRows(this.siteContacts());
     this.siteContacts.set(rows);
-    return !!lists && this.settings.saveSiteDataEmail(lists, this.initialEmailLists());
+    const areAllValid = !!lists;
+    return areAllValid && this.settings.saveSiteDataEmail(lists, this.initialEmailLists());
   }
 
   /** Creates a `DelayedSave` that does nothing after the person has switched to another club. */
   private createSaver(save: () => Promise<boolean>): DelayedSave {
-    const { club } = this.club();
-    const isHere = () => this.club().club === club;
-    return new DelayedSave(() => (isHere() ? save() : Promise.resolve(true)), undefined, RETRY_DELAY_MS);
+    const { club: originalClub } = this.club();
+    const saveInSameClub = () => {
+      const hasSwitchedClubs = this.club().club !== originalClub;
+      return hasSwitchedClubs ? Promise.resolve(true) : save();
+    };
+    const defaultDelay = undefined;
+    return new DelayedSave(saveInSameClub, defaultDelay, RETRY_DELAY_MS);
   }
 
   /** Saves immediately when the person clicks outside this page, because they may switch clubs. */
   protected saveOnOutsideClick({ target }: Event): void {
-    if (target instanceof Node && !this.element.contains(target)) {
+    const isOutside = target instanceof Node && !this.element.contains(target);
+    if (isOutside) {
       this.saveImmediately();
     }
   }

@@ -55,9 +55,10 @@ export class SponsorListPage {
   protected readonly currentClub = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly sponsorGroups = toSignal(this.sponsors.getViewAllSponsors());
   protected readonly allSponsor = computed(() => this.sponsorGroups()?.[this.group()]);
-  protected readonly hasSponsors = computed(
-    () => !!this.sponsorGroups()?.headline.length || !!this.sponsorGroups()?.secondary.length,
-  );
+  protected readonly hasSponsors = computed(() => {
+    const { headline = [], secondary = [] } = this.sponsorGroups() ?? {};
+    return headline.length > 0 || secondary.length > 0;
+  });
   private readonly signedInUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly mayEdit = computed(
     () => !!this.signedInUser() && this.writer.mayEdit(this.currentClub()),
@@ -73,6 +74,7 @@ export class SponsorListPage {
     ? '/app/manage/sponsors'
     : '/app/website/sponsors';
 
+  /** Opens the form for a new sponsor. If a sponsor is given, it is edited instead. */
   protected async addSponsor(sponsorData?: Sponsor): Promise<void> {
     const sponsorType = this.group() === 'headline' ? 'Headline' : 'Secondary';
     await this.modals.open(
@@ -84,42 +86,53 @@ export class SponsorListPage {
 
   protected async deleteSponsor(sponsor: Sponsor): Promise<void> {
     const question = this.language.text('website.sponsorPage.deleteSure');
-    const sure = markup`${question} <strong>${sponsor.sponsorName}</strong>`;
-    if (await this.alerts.confirm('website.sponsorPage.delete', sure, 'Delete')) {
+    const questionWithName = markup`${question} <strong>${sponsor.sponsorName}</strong>`;
+    const isSure = await this.alerts.confirm('website.sponsorPage.delete', questionWithName, 'Delete');
+    if (isSure) {
       await this.sponsors.deleteSponsor(sponsor);
     }
   }
 
   protected async toggleHover(isOn: boolean): Promise<void> {
-    if (isOn === this.sponsorHover()) return;
+    const wasOn = this.sponsorHover();
+    if (isOn === wasOn) return;
+
     this.sponsorHover.set(isOn);
-    const saved = await this.trackSaving(this.settings.saveSiteContent({ sponsorHover: isOn }));
-    if (!saved) {
-      this.sponsorHover.set(!isOn);
+    const isSaved = await this.trackSaving(this.settings.saveSiteContent({ sponsorHover: isOn }));
+    if (!isSaved) {
+      this.sponsorHover.set(wasOn);
     }
   }
 
   protected async toggleEmail(isOn: boolean): Promise<void> {
-    if (isOn === this.includeInEmail()) return;
+    const wasOn = this.includeInEmail();
+    if (isOn === wasOn) return;
+
     this.includeInEmail.set(isOn);
-    const folder = this.generalUtils.getDirectoryFromId(this.currentClub().dravoVoucherId);
-    const saved = await this.trackSaving(this.settings.saveSiteSponsorsInEmail(isOn ? folder : ''));
-    if (!saved) {
-      this.includeInEmail.set(!isOn);
+    const clubFolder = this.generalUtils.getDirectoryFromId(this.currentClub().dravoVoucherId);
+    const saving = this.settings.saveSiteSponsorsInEmail(isOn ? clubFolder : '');
+    const isSaved = await this.trackSaving(saving);
+    if (!isSaved) {
+      this.includeInEmail.set(wasOn);
     }
   }
 
   protected async toggleNewsfeed(isOn: boolean): Promise<void> {
-    if (isOn === this.showSponsorsOnNewsfeed()) return;
+    const wasOn = this.showSponsorsOnNewsfeed();
+    if (isOn === wasOn) return;
+
     this.showSponsorsOnNewsfeed.set(isOn);
-    if (!(await this.trackSaving(this.settings.saveSiteSponsorsInEmail(isOn, true)))) {
-      this.showSponsorsOnNewsfeed.set(!isOn);
+    const onNewsfeed = true;
+    const isSaved = await this.trackSaving(this.settings.saveSiteSponsorsInEmail(isOn, onNewsfeed));
+    if (!isSaved) {
+      this.showSponsorsOnNewsfeed.set(wasOn);
     }
   }
 
   protected readonly publishSponsors = new Task(async () => {
-    const done = await this.sponsors.publishSponsors(this.account.getCurrentUser(), this.currentClub());
-    if (done) {
+    const user = this.account.getCurrentUser();
+    const isPublished = await this.sponsors.publishSponsors(user, this.currentClub());
+    if (isPublished) {
       await this.toasts.presentToast('website.sponsorPage.updated');
     }
   });
@@ -128,10 +141,10 @@ export class SponsorListPage {
     this.sponsors.previewEmail(this.account.getCurrentUser(), this.currentClub()),
   );
 
-  private async trackSaving(work: Promise<boolean>): Promise<boolean> {
+  private async trackSaving(saving: Promise<boolean>): Promise<boolean> {
     this.isSaving.set(true);
-    const saved = await work;
+    const isSaved = await saving;
     this.isSaving.set(false);
-    return saved;
+    return isSaved;
   }
 }

@@ -85,7 +85,9 @@ export class SponsorPage {
   protected readonly parentUrl = this.sponsorsUrl.replace('/sponsors', '');
 
   async ionViewDidEnter(): Promise<void> {
-    if (this.resolution.isLarge.value && !this.group()) {
+    const isWideScreen = this.resolution.isLarge.value;
+    const hasSelectedGroup = !!this.group();
+    if (isWideScreen && !hasSelectedGroup) {
       await this.navigateTo('headline');
     }
   }

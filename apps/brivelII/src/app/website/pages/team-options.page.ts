@@ -102,16 +102,34 @@ const socialFeeds = [
   },
 ] as const;
 
+/** The members of a team, its squad, and those who don't want to be on the website. */
 type TeamPeople = ReturnType<typeof squadOf> & { people: ReadonlyMap<number, Contact> };
 
-/** A conflict: the original data, and what somebody else has changed in the meantime. */
-interface Conflict<T> {
-  before: T;
-  theirs: T;
+/** The original data, and what somebody else has changed in the meantime. */
+interface Conflict {
+  before: TeamSiteData;
+  theirs: TeamSiteData;
+}
+
+interface Draft {
+  /** The latest data on the server. */
+  saved: TeamSiteData;
+  /** The same data with the person's changes. */
+  edited: TeamSiteData;
+  /** Set if somebody else has changed the same data as this person. */
+  conflict?: Conflict;
+}
+
+/** The squad before the person's changes, with them, and as others may have saved it in the meantime. */
+interface SquadVersions {
+  before?: SquadEntry[];
+  mine?: SquadEntry[];
+  theirs: SquadEntry[];
 }
 
 /** How long the person waits for the upload of a picture. After that, the upload continues in the background. */
 const UPLOAD_WAIT_MS = 5000;
+const JPEG_QUALITY = 0.9;
 const textPrefix = 'website.teamsPage.teamsOptionsPage';
 
 /** Edits a team's pages on the website: its main page, calendar, news and squad. */
@@ -144,10 +162,10 @@ export class TeamOptionsPage {
   private readonly teamMembersService = inject(TeamMembersService);
   private readonly modals = inject(ModalService);
   protected readonly siteMembers = inject(SiteMembersService);
-  protected readonly pages = inject(WebPagesService);
+  protected readonly webPages = inject(WebPagesService);
   protected readonly pasting = inject(PasteCleanService);
   private readonly publishing = inject(PublishService);
-  private readonly sps = inject(SquadHtmlService);
+  private readonly squadHtml = inject(SquadHtmlService);
   private readonly toasts = inject(ToastService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
@@ -165,40 +183,32 @@ export class TeamOptionsPage {
   protected readonly allLabels = toSignal(this.labels.currentContactLabels);
   /** The team as it is saved on the server. */
   protected readonly team = computed(() =>
-    this.allLabels()?.find((one) => one.contactLabelId === this.contactLabelId() && isLive(one)),
+    this.allLabels()?.find((label) => label.contactLabelId === this.contactLabelId() && isLive(label)),
   );
 
   /** The team's data that this page has last sent to the server. */
   private lastSentData?: TeamSiteData;
-  /** The person's changes, merged with those that others save in the meantime. `contest` contains conflicts. */
-  private readonly draft = linkedSignal<
-    ContactLabel | undefined,
-    { before: TeamSiteData; now: TeamSiteData; contest?: Conflict<TeamSiteData> } | undefined
-  >({
+  /** The person's changes, merged with those that others save in the meantime. */
+  private readonly draft = linkedSignal<ContactLabel | undefined, Draft | undefined>({
     source: this.team,
-    computation: (label, last) => {
-      if (!label) return last?.value;
+    computation: (team, previous) => {
+      const previousDraft = previous?.value;
+      if (!team) return previousDraft;
 
-      const latest = siteOf(label);
-      const isSameTeam = last?.source?.contactLabelId === label.contactLabelId;
-      if (!last?.value || !isSameTeam) return { before: latest, now: latest };
-
-      const { before, now } = last.value;
-      const isContested = [before, this.lastSentData ?? before].every((known) =>
-        hasConflict(known, now, latest),
-      );
-      const known = last.value.contest;
-      const contest = isContested ? { before: known?.before ?? before, theirs: latest } : known;
-      return { before: latest, now: mergeChanges(before, now, latest), contest };
+      const savedData = siteOf(team);
+      const isSameTeam = previous?.source?.contactLabelId === team.contactLabelId;
+      if (!previousDraft || !isSameTeam) return { saved: savedData, edited: savedData };
+      return this.mergeSavedData(previousDraft, savedData);
     },
   });
-  protected readonly siteData = computed(() => this.draft()?.now);
+  protected readonly siteData = computed(() => this.draft()?.edited);
   protected readonly teamPage = computed((): TeamSitePage => this.siteData()?.teamPage ?? {});
   /** Counts changes that aren't part of the draft, such as the picture and the squad. */
   private readonly otherChangeCount = signal(0);
   protected readonly hasChanges = computed(() => {
     const draft = this.draft();
-    return this.otherChangeCount() > 0 || (!!draft && !isDeepEqual(draft.before, draft.now));
+    const hasDraftChanges = !!draft && !isDeepEqual(draft.saved, draft.edited);
+    return hasDraftChanges || this.otherChangeCount() > 0;
   });
 
   private readonly siteSettings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
@@ -206,17 +216,17 @@ export class TeamOptionsPage {
   /** True if the published team is missing in the website's menu, where visitors would find it. */
   protected readonly isMissingInMenu = computed(() => {
     const { public: isPublic, lastPublishedTimestamp } = this.team()?.sitesData ?? {};
-    const items = this.menu()?.mainMenu;
-    return (
-      !!isPublic && !!lastPublishedTimestamp && !!items && !leadsTo(items, teamPath(this.contactLabelId()))
-    );
+    const isPublished = !!isPublic && !!lastPublishedTimestamp;
+    const menuEntries = this.menu()?.mainMenu;
+    if (!isPublished || !menuEntries) return false;
+    return !leadsTo(menuEntries, teamPath(this.contactLabelId()));
   });
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly headerImage = computed(() => {
-    const own = this.team()?.imageUrl;
-    const source =
-      (typeof own === 'string' && own) || this.siteSettings()?.defaultHeaderImage || this.club().bannerImage;
-    return source ? toSafeImageUrl(source) : '';
+    const teamImage = this.team()?.imageUrl;
+    const teamImageUrl = typeof teamImage === 'string' ? teamImage : '';
+    const imageUrl = teamImageUrl || this.siteSettings()?.defaultHeaderImage || this.club().bannerImage;
+    return imageUrl ? toSafeImageUrl(imageUrl) : '';
   });
 
   /** Changing this number resets the editor of the introduction. */
@@ -227,37 +237,38 @@ export class TeamOptionsPage {
    * The initial text in the editor of the introduction. It is updated when the editor opens, and when somebody else has
    * changed the introduction.
    */
-  protected readonly introText = linkedSignal<{ shown: string; text: string }, string>({
+  protected readonly introText = linkedSignal<{ editorId: string; currentIntro: string }, string>({
     source: () => ({
-      shown: `${this.activeTab()} ${this.editorVersion()}`,
-      text: this.teamPage().introText ?? '',
+      editorId: `${this.activeTab()} ${this.editorVersion()}`,
+      currentIntro: this.teamPage().introText ?? '',
     }),
-    computation: ({ shown, text }, last) =>
-      last?.source.shown === shown && text === this.lastTypedIntro ? last.value : text,
+    computation: ({ editorId, currentIntro }, previous) => {
+      const isSameEditor = previous?.source.editorId === editorId;
+      const wasTypedHere = currentIntro === this.lastTypedIntro;
+      return isSameEditor && wasTypedHere ? previous.value : currentIntro;
+    },
   });
   private readonly introEditor = viewChild(RichTextComponent);
 
-  private readonly loadedMembers = toSignal(this.addressBook.viewAddressBook);
+  /** `memberOf()` reads this signal, so that names and pictures appear as soon as the members are loaded. */
+  private readonly updateOnNewMembers = toSignal(this.addressBook.viewAddressBook);
 
-  private readonly allPages = toSignal(this.pages.getViewAllPages());
+  private readonly allPages = toSignal(this.webPages.getViewAllPages());
   /** The articles about the team, with the latest first. Undefined until they are loaded. */
-  protected readonly filteredArticles = computed(() =>
-    this.allPages()
-      ?.filter(
-        ({ template, data }) =>
-          ['News article', 'News'].includes(template) &&
-          data.tags?.some(({ tagDataId }) => tagDataId === this.contactLabelId()),
-      )
-      .sort((one, other) => articleTime(other) - articleTime(one)),
-  );
+  protected readonly filteredArticles = computed(() => {
+    const teamArticles = this.allPages()?.filter((page) => this.isTeamArticle(page));
+    return teamArticles?.sort((article, otherArticle) => articleTime(otherArticle) - articleTime(article));
+  });
 
   private readonly savedSquadEntries = computed(() => this.team()?.sitesData?.squadData?.squadInfo ?? []);
   /**
    * The ids of the team and its squad as a text, so that the members are only loaded again if one of the ids changes.
    */
   private readonly memberIds = computed(() => {
-    const ids = this.savedSquadEntries().flatMap(({ userAccountId }) => userAccountId ?? []);
-    return this.team() && [this.contactLabelId(), ...ids.sort((one, other) => one - other)].join();
+    if (!this.team()) return undefined;
+    const squadIds = this.savedSquadEntries().flatMap(({ userAccountId }) => userAccountId ?? []);
+    const sortedIds = squadIds.sort((id, otherId) => id - otherId);
+    return [this.contactLabelId(), ...sortedIds].join();
   });
   protected readonly teamMembers = resource({
     params: this.memberIds,
@@ -265,62 +276,90 @@ export class TeamOptionsPage {
   });
   private readonly teamPeople = computed((): TeamPeople | undefined => {
     const people = this.teamMembers.hasValue() ? this.teamMembers.value() : undefined;
-    return people && { people, ...squadOf(people.values(), this.contactLabelId()) };
+    if (!people) return undefined;
+    return { people, ...squadOf(people.values(), this.contactLabelId()) };
   });
   /** The squad before the person's changes, which is needed to merge other people's changes. */
   private readonly squadBeforeChanges = signal<SquadEntry[] | undefined>(undefined);
   /** The saved squad, with the data of its members. If it is empty, all members of the team are in the squad. */
   private readonly savedSquad = computed((): SquadPerson[] | undefined => {
-    const all = this.teamPeople();
-    const known = all && storedSquad(this.savedSquadEntries(), all.people);
-    return known?.length ? known : all?.squad;
+    const teamPeople = this.teamPeople();
+    if (!teamPeople) return undefined;
+    const savedSquad = storedSquad(this.savedSquadEntries(), teamPeople.people);
+    return savedSquad.length ? savedSquad : teamPeople.squad;
   });
   /** The squad with the person's changes. */
   protected readonly teamData = linkedSignal<SquadPerson[] | undefined, SquadPerson[] | undefined>({
     source: this.savedSquad,
-    computation: (stored, last) => (last?.value && this.squadBeforeChanges() ? last.value : stored),
+    computation: (savedSquad, previous) =>
+      previous?.value && this.squadBeforeChanges() ? previous.value : savedSquad,
   });
   protected readonly excludedTeamData = computed((): SquadPerson[] => {
-    const excluded = this.teamPeople()?.excluded ?? [];
-    const subtitle = this.language.text('website.squad.excluded');
-    return excluded.length ? [{ subtitle }, ...excluded] : [];
+    const excludedMembers = this.teamPeople()?.excluded ?? [];
+    const heading = { subtitle: this.language.text('website.squad.excluded') };
+    return excludedMembers.length ? [heading, ...excludedMembers] : [];
   });
   /** Members of the team who aren't in the squad, because they joined later or were removed from it. */
   protected readonly membersOutsideSquad = computed((): SquadPerson[] => {
-    const shown = this.teamData();
-    const ids = new Set(shown?.map(({ userAccountId }) => userAccountId));
-    const all = shown ? this.teamPeople()?.squad : [];
-    return all?.filter(({ userAccountId }) => !ids.has(userAccountId)) ?? [];
+    const squad = this.teamData();
+    if (!squad) return [];
+    const squadIds = new Set(squad.map(({ userAccountId }) => userAccountId));
+    const allMembers = this.teamPeople()?.squad ?? [];
+    return allMembers.filter(({ userAccountId }) => !squadIds.has(userAccountId));
   });
-  protected readonly noMembersFound = computed(
-    () => !!this.teamData() && !this.teamData()?.length && !this.excludedTeamData().length,
-  );
+  protected readonly noMembersFound = computed(() => {
+    const isSquadEmpty = this.teamData()?.length === 0;
+    return isSquadEmpty && !this.excludedTeamData().length;
+  });
   protected readonly teamDataHTML = resource({
     params: this.teamData,
-    loader: ({ params }) => this.sps.buildTeamDataHtml(params),
+    loader: ({ params }) => this.squadHtml.buildTeamDataHtml(params),
   });
   protected readonly excludedTeamDataHTML = resource({
     params: this.excludedTeamData,
-    loader: ({ params }) => this.sps.buildTeamDataHtml(params),
+    loader: ({ params }) => this.squadHtml.buildTeamDataHtml(params),
   });
 
   constructor() {
     guardUnsavedChanges(this.hasChanges);
   }
 
+  /** Merges the person's changes with the data that somebody else has saved. */
+  private mergeSavedData({ saved, edited, conflict }: Draft, newData: TeamSiteData): Draft {
+    const lastSentData = this.lastSentData ?? saved;
+    const hasNewConflict = hasConflict(saved, edited, newData) && hasConflict(lastSentData, edited, newData);
+    const newConflict = { before: conflict?.before ?? saved, theirs: newData };
+    return {
+      saved: newData,
+      edited: mergeChanges(saved, edited, newData),
+      conflict: hasNewConflict ? newConflict : conflict,
+    };
+  }
+
+  private isTeamArticle({ template, data }: SitePage): boolean {
+    const isArticle = ['News article', 'News'].includes(template);
+    const hasTeamTag = !!data.tags?.some(({ tagDataId }) => tagDataId === this.contactLabelId());
+    return isArticle && hasTeamTag;
+  }
+
   protected openTab(tab: TeamPageTab): void {
     this.activeTab.set(tab);
-    // Create the editor of the introduction again, with the latest text.
-    this.editorVersion.update((turn) => turn + 1);
+    this.resetIntroEditor();
+  }
+
+  /** Creates the editor of the introduction again, with the latest text. */
+  private resetIntroEditor(): void {
+    this.editorVersion.update((version) => version + 1);
   }
 
   async canDeactivate(): Promise<boolean> {
     if (!this.hasChanges()) return true;
-    const leaves = await this.alerts.confirmDiscard();
-    if (leaves) {
+
+    const canDiscard = await this.alerts.confirmDiscard();
+    if (canDiscard) {
       this.discardChanges();
     }
-    return leaves;
+    return canDiscard;
   }
 
   /**
@@ -328,15 +367,18 @@ export class TeamOptionsPage {
    * changes before a reload.
    */
   private discardChanges(): void {
-    this.draft.update((draft) => draft && { before: draft.before, now: draft.before });
+    this.draft.update((draft) => (draft ? { saved: draft.saved, edited: draft.saved } : undefined));
     this.otherChangeCount.set(0);
     this.squadBeforeChanges.set(undefined);
     this.teamData.set(this.savedSquad());
-    this.editorVersion.update((turn) => turn + 1);
+    this.resetIntroEditor();
   }
 
   protected changeSiteData(changes: Partial<TeamSiteData>): void {
-    this.draft.update((draft) => draft && { ...draft, now: { ...draft.now, ...changes } });
+    this.draft.update((draft) => {
+      if (!draft) return undefined;
+      return { ...draft, edited: { ...draft.edited, ...changes } };
+    });
   }
 
   protected changeTeamPage(changes: Partial<TeamSitePage>): void {
@@ -345,18 +387,23 @@ export class TeamOptionsPage {
 
   /** Adds or removes a page of the team. A new calendar shows all types of events. */
   protected toggleTeamPage(page: 'hasCalendar' | 'hasNews' | 'hasSquad', isOn: boolean): void {
+    const changes: Partial<TeamSiteData> = { [page]: isOn };
     const { teamCalendar = {} } = this.siteData() ?? {};
-    const isNew = page === 'hasCalendar' && isOn && !this.eventTypes.some((kind) => teamCalendar[kind]);
-    const all = { fixtures: true, results: true, training: true, social: true };
-    this.changeSiteData({ [page]: isOn, ...(isNew && { teamCalendar: all }) });
+    const showsEvents = this.eventTypes.some((eventType) => teamCalendar[eventType]);
+    const isNewCalendar = page === 'hasCalendar' && isOn && !showsEvents;
+    if (isNewCalendar) {
+      changes.teamCalendar = { fixtures: true, results: true, training: true, social: true };
+    }
+    this.changeSiteData(changes);
   }
 
   protected changeFeed(field: keyof TeamSitePage, value: string): void {
     this.changeTeamPage({ [field]: value });
   }
 
-  protected toggleEventType(kind: (typeof this.eventTypes)[number], isOn: boolean): void {
-    this.changeSiteData({ teamCalendar: { ...this.siteData()?.teamCalendar, [kind]: isOn } });
+  protected toggleEventType(eventType: (typeof this.eventTypes)[number], isOn: boolean): void {
+    const teamCalendar = { ...this.siteData()?.teamCalendar, [eventType]: isOn };
+    this.changeSiteData({ teamCalendar });
   }
 
   /**
@@ -366,149 +413,171 @@ export class TeamOptionsPage {
   protected changeIntro(): void {
     const introText = this.introEditor()?.getHtml() ?? '';
     this.lastTypedIntro = introText;
-    this.changeTeamPage({ introText, ...(introText && !this.teamPage().introText && { showIntro: true }) });
+    const isFirstText = !!introText && !this.teamPage().introText;
+    const changes: Partial<TeamSitePage> = { introText };
+    if (isFirstText) {
+      changes.showIntro = true;
+    }
+    this.changeTeamPage(changes);
   }
 
   /**
    * Saves the changes. Anything that was changed during the request, or that the server refused, is saved next time.
    */
   protected readonly save = new Task(async () => {
-    if (!(await this.labels.refreshLabels())) return;
+    const isTeamUpToDate = await this.labels.refreshLabels();
+    const team = this.team();
+    const siteData = this.siteData();
+    if (!isTeamUpToDate || !team || !siteData) return;
 
-    const [label, site, squad, marks] = [
-      this.team(),
-      this.siteData(),
-      this.teamData(),
-      this.otherChangeCount(),
-    ];
-    if (!label || !site) return;
-
-    const now = Date.now();
-    const { contactLabelId, sitesData: before = {} } = label;
-    const arranged = squad?.length ? squadInfo(squad) : undefined;
-    const line = { before: this.squadBeforeChanges(), theirs: this.getSavedSquadEntries() };
-    const lineUp = arranged && mergeChanges(line.before, arranged, line.theirs);
-    const sitesData: TeamSiteData = {
-      ...completeSite(site),
-      editedTimestamp: now,
-      ...(lineUp && { squadData: { lastUpdated: now, squadInfo: lineUp } }),
-    };
-    const contest = this.draft()?.contest;
-    this.lastSentData = sitesData;
-    const saved = await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: before });
-    if (!saved) return;
-
-    if (contest || (line.before && hasConflict(line.before, arranged, line.theirs))) {
-      const theirs = {
-        ...(contest ? mergeChanges(contest.before, contest.theirs, sitesData) : sitesData),
-        ...(arranged && {
-          squadData: { lastUpdated: now, squadInfo: mergeChanges(line.before, line.theirs, arranged) },
-        }),
-      };
-      const go = () => this.saveTheirChanges(contactLabelId, theirs, sitesData);
-      void this.toasts.presentToast('website.overruled', undefined, {
-        text: 'website.useTheirs',
-        action: go,
-      });
+    const changeCount = this.otherChangeCount();
+    const conflict = this.draft()?.conflict;
+    const squad = this.getSquadVersions();
+    const newData: TeamSiteData = { ...completeSite(siteData), editedTimestamp: Date.now() };
+    if (squad.mine) {
+      const squadInfo = mergeChanges(squad.before, squad.mine, squad.theirs);
+      newData.squadData = { lastUpdated: Date.now(), squadInfo };
     }
-    this.draft.update((draft) => draft && { ...draft, contest: undefined });
-    if (this.otherChangeCount() === marks) {
-      this.otherChangeCount.set(0);
-      this.squadBeforeChanges.set(undefined);
+    const isSaved = await this.sendData(team.contactLabelId, newData, team.sitesData);
+    if (!isSaved) return;
+
+    const hasSquadConflict = !!squad.before && hasConflict(squad.before, squad.mine, squad.theirs);
+    if (conflict || hasSquadConflict) {
+      const theirData = preferTheirChanges(newData, squad, conflict);
+      this.offerTheirChanges(team.contactLabelId, newData, theirData);
     }
-    if (label.sitesData?.public && !site.public && label.sitesData.lastPublishedTimestamp) {
+    this.markAsSaved(changeCount);
+    const wasPublished = !!team.sitesData?.public && !!team.sitesData.lastPublishedTimestamp;
+    if (wasPublished && !siteData.public) {
       await this.unpublishTeam();
     }
   });
 
-  private async saveTheirChanges(
+  private getSquadVersions(): SquadVersions {
+    const squad = this.teamData();
+    return {
+      before: this.squadBeforeChanges(),
+      mine: squad?.length ? squadInfo(squad) : undefined,
+      theirs: this.getSavedSquadEntries(),
+    };
+  }
+
+  private sendData(
     contactLabelId: number,
-    theirs: TeamSiteData,
-    mine: TeamSiteData,
-  ): Promise<void> {
-    const sitesData = { ...theirs, editedTimestamp: Date.now() };
-    this.lastSentData = sitesData;
-    await this.labels.updateContactLabel({ contactLabelId, sitesData }, { sitesData: mine });
+    newData: TeamSiteData,
+    previousData: TeamSiteData = {},
+  ): ReturnType<ContactLabelService['updateContactLabel']> {
+    this.lastSentData = newData;
+    return this.labels.updateContactLabel(
+      { contactLabelId, sitesData: newData },
+      { sitesData: previousData },
+    );
+  }
+
+  /**
+   * Tells the person that their changes have replaced those of somebody else, with a button to restore the other
+   * version.
+   */
+  private offerTheirChanges(contactLabelId: number, savedData: TeamSiteData, theirData: TeamSiteData): void {
+    void this.toasts.presentToast('website.overruled', undefined, {
+      text: 'website.useTheirs',
+      action: async () => {
+        await this.sendData(contactLabelId, { ...theirData, editedTimestamp: Date.now() }, savedData);
+      },
+    });
+  }
+
+  /** Marks everything as saved, unless there were further changes during the request. */
+  private markAsSaved(savedChangeCount: number): void {
+    this.draft.update((draft) => (draft ? { ...draft, conflict: undefined } : undefined));
+    const hasNewerChanges = this.otherChangeCount() !== savedChangeCount;
+    if (!hasNewerChanges) {
+      this.otherChangeCount.set(0);
+      this.squadBeforeChanges.set(undefined);
+    }
   }
 
   /** Removes a hidden team from the published website immediately. */
   private async unpublishTeam(): Promise<void> {
-    const isHidden = await this.publishing.publisher([routesFile()], false, true);
-    if (isHidden) {
+    const isBackground = false;
+    const isQuiet = true;
+    const isUnpublished = await this.publishing.publisher([routesFile()], isBackground, isQuiet);
+    if (isUnpublished) {
       await this.toasts.presentToast(`${textPrefix}.heading.nowHidden`);
     }
   }
 
   /** Publishes the saved version of the team. */
   protected readonly publish = new Task(async () => {
-    const label = this.team();
-    if (!label) return;
-    await this.publishing.publishTeam(label, this.language.text(`${textPrefix}.task`, { name: label.name }));
+    const team = this.team();
+    if (!team) return;
+    const taskTitle = this.language.text(`${textPrefix}.task`, { name: team.name });
+    await this.publishing.publishTeam(team, taskTitle);
   });
 
   protected preview(): void {
-    this.generalUtils.openTab(liveAddress(this.clubs.getCurrentClub(), teamPath(this.contactLabelId())));
+    const url = liveAddress(this.clubs.getCurrentClub(), teamPath(this.contactLabelId()));
+    this.generalUtils.openTab(url);
   }
 
   protected async uploadImage(): Promise<void> {
-    const chosen = await this.modals.open(
-      siteImageLibrary,
-      {
-        imageBlockData: [],
-        singleImage: true,
-        allowVideo: false,
-        saveButton: 'Done',
-        heading: `${textPrefix}.teamImage`,
-        purpose: 'teamimage',
-        tags: [this.team()?.name ?? ''],
-      },
-      { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false },
-    );
-    if (chosen?.[0]) {
-      await this.readNSave.run(chosen[0].imgUrl);
+    const inputs = {
+      imageBlockData: [],
+      singleImage: true,
+      allowVideo: false,
+      saveButton: 'Done',
+      heading: `${textPrefix}.teamImage`,
+      purpose: 'teamimage',
+      tags: [this.team()?.name ?? ''],
+    };
+    const modalStyle = { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false };
+    const selectedImages = await this.modals.open(siteImageLibrary, inputs, modalStyle);
+    const image = selectedImages?.[0];
+    if (image) {
+      await this.readNSave.run(image.imgUrl);
     }
   }
 
   protected async setheaderImage(files: FileList): Promise<void> {
-    const image = await this.images.setImage({ files }, 'teamimage', [this.team()?.name ?? '']);
+    const tags = [this.team()?.name ?? ''];
+    const image = await this.images.setImage({ files }, 'teamimage', tags);
     if (image) {
       await this.readNSave.run(image.imgUrl);
     }
   }
 
   protected readonly readNSave = new Task(async (imgUrl: string) => {
-    const data = await this.images.toDataUrl(toMediaUrl(imgUrl));
-    if (!data) return void this.toasts.presentToast('website.notSaved');
+    const imageData = await this.images.toDataUrl(toMediaUrl(imgUrl));
+    if (!imageData) {
+      void this.toasts.presentToast('website.notSaved');
+      return;
+    }
 
-    const imageUrl = await this.delivery.uploadTeamImage(
-      this.contactLabelId(),
-      await toPhoto(data),
-      UPLOAD_WAIT_MS,
-    );
-    const label = this.team();
-    if (!imageUrl || !label) return;
+    const teamId = this.contactLabelId();
+    const photo = await toPhoto(imageData);
+    const imageUrl = await this.delivery.uploadTeamImage(teamId, photo, UPLOAD_WAIT_MS);
+    const team = this.team();
+    if (!imageUrl || !team) return;
 
     this.markChanges();
     // Update only the picture, because the other changes aren't saved yet.
-    await this.labels.mergeContactLabels([{ ...label, imageUrl }]);
+    await this.labels.mergeContactLabels([{ ...team, imageUrl }]);
   });
 
   protected readonly newArticle = new Task(async () => {
-    const label = this.team();
-    if (!label) return;
+    const team = this.team();
+    if (!team) return;
 
-    const named = await this.modals.open(
-      createPage,
-      { clearPage: true, createNews: true, currentClub: this.clubs.getCurrentClub() },
-      { id: 'create-page', cssClass: 'add-menu-items' },
-    );
-    if (!named) return;
+    const inputs = { clearPage: true, createNews: true, currentClub: this.clubs.getCurrentClub() };
+    const modalStyle = { id: 'create-page', cssClass: 'add-menu-items' };
+    const createdPage = await this.modals.open(createPage, inputs, modalStyle);
+    if (!createdPage) return;
 
-    const tags = [fixedTag('News'), fixedTag('Article'), { ...teamTag(label), type: 'team' }];
-    const page = { ...named, data: { ...named.data, tags, isDraft: true } };
-    const webPage = await this.pages.savePage(page, named);
-    if (webPage) {
-      await this.editArticle(webPage);
+    const tags = [fixedTag('News'), fixedTag('Article'), { ...teamTag(team), type: 'team' }];
+    const article = { ...createdPage, data: { ...createdPage.data, tags, isDraft: true } };
+    const savedArticle = await this.webPages.savePage(article, createdPage);
+    if (savedArticle) {
+      await this.editArticle(savedArticle);
     } else {
       await this.toasts.presentAtBottom('website.create.failed');
     }
@@ -519,7 +588,7 @@ export class TeamOptionsPage {
   }
 
   protected memberOf({ userAccountId }: BlockContact) {
-    this.loadedMembers();
+    this.updateOnNewMembers();
     return this.addressBook.getContactSync(userAccountId);
   }
 
@@ -528,107 +597,142 @@ export class TeamOptionsPage {
 
   protected async editContactsModal(): Promise<void> {
     const contactList = this.teamPage().contacts ?? [];
-    const look = { id: 'edit-contacts', cssClass: 'edit-contacts', backdropDismiss: false };
-    const contacts = await this.modals.open(contactsBlock, { contactList }, look);
+    const modalStyle = { id: 'edit-contacts', cssClass: 'edit-contacts', backdropDismiss: false };
+    const contacts = await this.modals.open(contactsBlock, { contactList }, modalStyle);
     if (contacts) {
       this.changeTeamPage({ contacts });
     }
   }
 
-  protected deleteContact(userAccountId: number): void {
-    this.changeTeamPage({
-      contacts: this.teamPage().contacts?.filter((entry) => entry.userAccountId !== userAccountId),
-    });
+  protected deleteContact(deletedId: number): void {
+    const contacts = this.teamPage().contacts?.filter(({ userAccountId }) => userAccountId !== deletedId);
+    this.changeTeamPage({ contacts });
   }
 
   protected async editSessionsModal(): Promise<void> {
-    const label = this.team();
-    if (!label) return;
+    const team = this.team();
+    if (!team) return;
 
-    const data = { ...label, sitesData: this.siteData() };
-    const look = { id: 'edit-session', cssClass: 'edit-session', backdropDismiss: false };
-    const result = await this.modals.open(editSessions, { data }, look);
+    const inputs = { data: { ...team, sitesData: this.siteData() } };
+    const modalStyle = { id: 'edit-session', cssClass: 'edit-session', backdropDismiss: false };
+    const result = await this.modals.open(editSessions, inputs, modalStyle);
     if (!result?.hasChanges) return;
 
     const { trainingTimes } = result;
-    const isFirst = !!trainingTimes.length && !this.teamPage().trainingTimes?.length;
-    this.changeTeamPage({ trainingTimes, ...(isFirst && { showTraining: true }) });
+    const hadSessions = !!this.teamPage().trainingTimes?.length;
+    const changes: Partial<TeamSitePage> = { trainingTimes };
+    if (trainingTimes.length && !hadSessions) {
+      changes.showTraining = true;
+    }
+    this.changeTeamPage(changes);
   }
 
-  protected deleteSession(index: number): void {
-    this.changeTeamPage({ trainingTimes: this.teamPage().trainingTimes?.filter((_, at) => at !== index) });
+  protected deleteSession(deletedIndex: number): void {
+    const sessions = this.teamPage().trainingTimes;
+    const trainingTimes = sessions?.filter((_session, index) => index !== deletedIndex);
+    this.changeTeamPage({ trainingTimes });
   }
 
   /** For example "Tuesday @ 18:00 | Main pitch, Team training" */
   protected describeSession({ dayOfWeek, time, venue, sessionName }: TrainingTime): string {
-    const day = dayOfWeek && this.language.text(`website.sessions.${dayOfWeek}`);
-    const line = [day, time && `@ ${time}`, venue && `| ${venue}`].filter(Boolean).join(' ');
-    return [line, sessionName].filter(Boolean).join(', ');
+    const dayName = dayOfWeek ? this.language.text(`website.sessions.${dayOfWeek}`) : '';
+    const startTime = time ? `@ ${time}` : '';
+    const location = venue ? `| ${venue}` : '';
+    const timeAndLocation = [dayName, startTime, location].filter(Boolean).join(' ');
+    return [timeAndLocation, sessionName].filter(Boolean).join(', ');
   }
 
   protected async organiseSquad(): Promise<void> {
-    const look = { ...sidePanel, id: 'organise-squad', backdropDismiss: false };
-    const before = this.getSavedSquadEntries();
-    const organised = await this.modals.open(organiseSquad, { teamData: this.teamData() ?? [] }, look);
-    if (organised) {
-      this.changeSquad(organised, before);
+    const inputs = { teamData: this.teamData() ?? [] };
+    const modalStyle = { ...sidePanel, id: 'organise-squad', backdropDismiss: false };
+    const squadBefore = this.getSavedSquadEntries();
+    const organisedSquad = await this.modals.open(organiseSquad, inputs, modalStyle);
+    if (organisedSquad) {
+      this.changeSquad(organisedSquad, squadBefore);
     }
   }
 
   /** Adds all remaining members after a confirmation, because families may not want their children to be shown. */
   protected async addAllToSquad(): Promise<void> {
-    const texts = ['website.squad.addAll', 'website.squad.addAllMore', 'website.squad.add'] as const;
-    if (await this.alerts.confirm(...texts)) this.addToSquad(this.membersOutsideSquad());
+    const isSure = await this.alerts.confirm(
+      'website.squad.addAll',
+      'website.squad.addAllMore',
+      'website.squad.add',
+    );
+    if (isSure) {
+      this.addToSquad(this.membersOutsideSquad());
+    }
   }
 
-  protected addToSquad(people: readonly SquadPerson[]): void {
-    this.changeSquad([...(this.teamData() ?? []), ...people], this.getSavedSquadEntries());
+  protected addToSquad(members: readonly SquadPerson[]): void {
+    const currentSquad = this.teamData() ?? [];
+    this.changeSquad([...currentSquad, ...members], this.getSavedSquadEntries());
   }
 
   /** The saved squad, or the default squad with all members of the team. */
   private getSavedSquadEntries(): SquadEntry[] {
-    const stored = this.savedSquadEntries();
-    return stored.length ? stored : squadInfo(this.savedSquad() ?? []);
+    const savedEntries = this.savedSquadEntries();
+    const defaultSquad = this.savedSquad() ?? [];
+    return savedEntries.length ? savedEntries : squadInfo(defaultSquad);
   }
 
-  private changeSquad(squad: SquadPerson[], before: SquadEntry[]): void {
-    this.squadBeforeChanges.update((known) => known ?? before);
+  private changeSquad(newSquad: SquadPerson[], squadBefore: SquadEntry[]): void {
+    // Keep the version before the first change.
+    this.squadBeforeChanges.update((firstVersion) => firstVersion ?? squadBefore);
     this.markChanges();
-    this.teamData.set(squad);
+    this.teamData.set(newSquad);
   }
 
   protected async resetConfirm(): Promise<void> {
-    const sure = await this.alerts.confirm('website.squad.reset', 'website.squad.resetMore', 'website.reset');
-    if (sure) {
+    const isSure = await this.alerts.confirm(
+      'website.squad.reset',
+      'website.squad.resetMore',
+      'website.reset',
+    );
+    if (isSure) {
       await this.resetSquadData.run();
     }
   }
 
   /** Replaces the squad with all current members of the team, sorted by name. */
   protected readonly resetSquadData = new Task(async () => {
-    const before = this.getSavedSquadEntries();
-    const people = await this.teamMembersService.of(this.contactLabelId(), this.savedSquadEntries());
-    this.teamMembers.set(people);
-    this.changeSquad(squadOf(people.values(), this.contactLabelId()).squad, before);
+    const squadBefore = this.getSavedSquadEntries();
+    const members = await this.teamMembersService.of(this.contactLabelId(), this.savedSquadEntries());
+    this.teamMembers.set(members);
+    const { squad } = squadOf(members.values(), this.contactLabelId());
+    this.changeSquad(squad, squadBefore);
   });
 
   private markChanges(): void {
-    this.otherChangeCount.update((marks) => marks + 1);
+    this.otherChangeCount.update((count) => count + 1);
   }
 }
 
 const articleTime = ({ data, editedTimestamp }: SitePage) => data.createdTimestamp ?? editedTimestamp;
 
 /** Converts other formats, such as SVG, into a photo. */
-async function toPhoto(data: string): Promise<string> {
-  if (/^data:image\/(png|jpeg)/.test(data)) return data;
+async function toPhoto(imageData: string): Promise<string> {
+  const isPhoto = /^data:image\/(png|jpeg)/.test(imageData);
+  if (isPhoto) return imageData;
 
   const image = new Image();
-  image.src = data;
+  image.src = imageData;
   await image.decode();
   const canvas = document.createElement('canvas');
   canvas.width = image.naturalWidth;
   canvas.height = image.naturalHeight;
   canvas.getContext('2d')?.drawImage(image, 0, 0);
-  return canvas.toDataURL('image/jpeg', 0.9);
+  return canvas.toDataURL('image/jpeg', JPEG_QUALITY);
+}
+
+/** The saved data, but with the other person's version of everything that both people have changed. */
+function preferTheirChanges(
+  savedData: TeamSiteData,
+  squad: SquadVersions,
+  conflict: Conflict | undefined,
+): TeamSiteData {
+  const theirData = conflict ? mergeChanges(conflict.before, conflict.theirs, savedData) : savedData;
+  if (!squad.mine || !savedData.squadData) return theirData;
+  const squadInfo = mergeChanges(squad.before, squad.theirs, squad.mine);
+  return { ...theirData, squadData: { ...savedData.squadData, squadInfo } };
 }

@@ -120,38 +120,43 @@ export class TeamsPage {
   );
 
   protected readonly contactLabels = toSignal(
-    this.labels.currentContactLabels.pipe(map((known) => known && this.labels.flattenLabelTree())),
+    this.labels.currentContactLabels.pipe(map((labels) => labels && this.labels.flattenLabelTree())),
   );
-  protected readonly filteredTeams = computed(() =>
-    (this.contactLabels() ?? []).filter((label) => {
+  protected readonly filteredTeams = computed(() => {
+    const showsAllTeams = this.segment() === 'all';
+    return (this.contactLabels() ?? []).filter((label) => {
       const isPublic = !!label.sitesData?.public;
-      return isLive(label) && (isPublic || (this.segment() === 'all' && label.displayTeam));
-    }),
-  );
+      const isListedTeam = showsAllTeams && label.displayTeam;
+      return isLive(label) && (isPublic || isListedTeam);
+    });
+  });
   protected readonly incGroups = computed(() => this.filteredTeams().some((label) => !label.displayTeam));
 
   protected filterChanged(segment: unknown): void {
     this.segment.set(segment === 'live' ? 'live' : 'all');
   }
 
-  /** Opens a team's page. Webmasters can choose any team, even if they aren't on one. */
+  /** Lets the webmaster choose a team, and opens its page. Like administrators, webmasters can choose any team. */
   protected async addTeamGroup(): Promise<void> {
-    const addressBookId = this.contactLabels()?.[0]?.addressBookId;
-    const user = { ...this.account.getCurrentUser(), addressLabels: [], voucherAdministrator: true };
-    const chosen = await this.teamChooser.chooseTeam({ ...user, addressBookId }, 'event', {
-      allSections: true,
-    });
-    if (chosen?.[0]) {
-      await this.navigateTo(chosen[0].contactLabelId);
+    const administrator = {
+      ...this.account.getCurrentUser(),
+      addressBookId: this.contactLabels()?.[0]?.addressBookId,
+      addressLabels: [],
+      voucherAdministrator: true,
+    };
+    const options = { allSections: true };
+    const selectedTeams = await this.teamChooser.chooseTeam(administrator, 'event', options);
+    const team = selectedTeams?.[0];
+    if (team) {
+      await this.navigateTo(team.contactLabelId);
     }
   }
 
-  protected async navigateTo(contactLabelId: number): Promise<void> {
-    const base = '/app/website/teams/open';
+  protected async navigateTo(teamId: number): Promise<void> {
     if (this.isMobile) {
-      await this.navigation.navigateForward(`${base}/${contactLabelId}`);
+      await this.navigation.navigateForward(`/app/website/teams/open/${teamId}`);
     } else {
-      await this.router.navigateByUrl(`${base}-md/${contactLabelId}`, { replaceUrl: true });
+      await this.router.navigateByUrl(`/app/website/teams/open-md/${teamId}`, { replaceUrl: true });
     }
   }
 }

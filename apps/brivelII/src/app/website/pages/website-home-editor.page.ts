@@ -123,14 +123,15 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   private readonly storedSettings = toSignal(this.settings.getViewSiteSettings());
   private readonly sponsorGroups = toSignal(inject(SponsorsService).getViewAllSponsors());
   protected readonly sponsorNames = computed(() => {
-    const { headline } = this.sponsorGroups() ?? {};
-    const names = headline?.map(({ sponsorName }) => sponsorName).join(', ');
-    return names || this.language.text(`website.home.${headline ? 'noSponsors' : 'sponsorsLine'}`);
+    const { headline: headlineSponsors } = this.sponsorGroups() ?? {};
+    if (!headlineSponsors) return this.language.text('website.home.sponsorsLine');
+    const names = headlineSponsors.map(({ sponsorName }) => sponsorName).join(', ');
+    return names || this.language.text('website.home.noSponsors');
   });
 
   /** The page with the person's changes. Undefined until all necessary data is loaded. */
   protected readonly editedPage = signal<SitePage | undefined>(undefined);
-  protected readonly data = computed((): HomePageData => this.editedPage()?.data ?? {});
+  protected readonly homeData = computed((): HomePageData => this.editedPage()?.data ?? {});
   /** The latest known version on the server, which is needed to merge other people's changes. */
   private latestSavedPage?: SitePage;
   private hasSavedChanges = false;
@@ -144,13 +145,16 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   private readonly savedAt = signal(0);
   private readonly hasSaveFailed = signal(false);
   protected readonly saveState = computed(() => {
-    const text = (key: string, time = '') => this.language.text(`website.editor.${key}`, { time });
-    if (this.hasSaveFailed()) return { icon: 'cloud-offline-outline', text: text('unsaved') };
-    if (this.hasChanges() || this.hasSSChange()) {
-      return { icon: 'ellipsis-horizontal', text: text('saving') };
+    if (this.hasSaveFailed()) {
+      return { icon: 'cloud-offline-outline', text: this.language.text('website.editor.unsaved') };
     }
-    const time = this.savedAt() ? this.dates.toFormat(this.savedAt(), 'HH:mm') : '';
-    return time ? { icon: 'checkmark', text: text('savedAt', time) } : { icon: '', text: '' };
+    if (this.hasUnsavedChanges()) {
+      return { icon: 'ellipsis-horizontal', text: this.language.text('website.editor.saving') };
+    }
+    if (!this.savedAt()) return { icon: '', text: '' };
+
+    const time = this.dates.toFormat(this.savedAt(), 'HH:mm');
+    return { icon: 'checkmark', text: this.language.text('website.editor.savedAt', { time }) };
   });
 
   protected readonly openPart = signal<string | undefined>(undefined);
@@ -162,13 +166,13 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   /** The initial text of the editor, each time it opens. */
   protected readonly initialInfoText = computed(() => {
     this.openPart();
-    return untracked(() => this.data().infoText ?? '');
+    return untracked(() => this.homeData().infoText ?? '');
   });
   protected readonly infoSummary = computed(() => {
-    const { body } = new DOMParser().parseFromString(
-      (this.data().infoText ?? '').replace(/<(?=p|br|li|div|h\d|span|b>)/g, ' <'),
-      'text/html',
-    );
+    const html = this.homeData().infoText ?? '';
+    // Separate the paragraphs with spaces, because `textContent` would join their words.
+    const htmlWithSpaces = html.replace(/<(?=p|br|li|div|h\d|span|b>)/g, ' <');
+    const { body } = new DOMParser().parseFromString(htmlWithSpaces, 'text/html');
     return body.textContent.trim() || this.language.text('website.home.noText');
   });
   /** Home pages with live games have no contact form. */
@@ -176,60 +180,61 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly hasContacts = computed(() => siteContacts(this.club()).length > 0);
 
   private readonly selectedSections = computed(
-    () => this.data().fixturesResults?.sections ?? everySection(this.contactLabels() ?? []),
+    () => this.homeData().fixturesResults?.sections ?? everySection(this.contactLabels() ?? []),
   );
   /** The sections that are shown, in their order. If a section was deleted, it has no label. */
   protected readonly allSections = computed(() => {
     const labels = this.contactLabels() ?? [];
     const sections = liveSections(labels);
-    return this.selectedSections().map((section) => ({
-      section,
-      label: sections.find(({ contactLabelId }) => contactLabelId === section.sectionContactLabelId),
-      teams: liveTeams(labels, section.sectionContactLabelId)
-        .filter(({ contactLabelId }) => section.teamContactLabelIds.includes(contactLabelId))
-        .map(({ name }) => name)
-        .join(', '),
-    }));
+    return this.selectedSections().map((section) => {
+      const { sectionContactLabelId: sectionId, teamContactLabelIds: teamIds } = section;
+      const label = sections.find(({ contactLabelId }) => contactLabelId === sectionId);
+      const teams = liveTeams(labels, sectionId).filter((team) => teamIds.includes(team.contactLabelId));
+      const teamNames = teams.map(({ name }) => name).join(', ');
+      return { section, label, teams: teamNames };
+    });
   });
-  protected readonly sectionNames = computed(
-    () =>
-      this.allSections()
-        .flatMap(({ label }) => label?.name ?? [])
-        .join(', ') || this.language.text('website.home.noSections'),
-  );
+  protected readonly sectionNames = computed(() => {
+    const names = this.allSections().flatMap(({ label }) => label?.name ?? []);
+    return names.join(', ') || this.language.text('website.home.noSections');
+  });
 
   protected readonly joinData = signal<LinkTarget>(toLinkTarget(''));
   protected readonly newsData = signal<LinkTarget>(toLinkTarget(''));
   /** The page for news: the one selected here, or else the one in the website's settings. */
   protected readonly newsTarget = computed(() => {
-    const chosen = this.newsData();
-    return chosen.page || chosen.externalDestination
-      ? chosen
-      : toLinkTarget(this.storedSettings()?.mainNewsPage);
+    const selectedTarget = this.newsData();
+    const isSelected = !!selectedTarget.page || selectedTarget.externalDestination;
+    return isSelected ? selectedTarget : toLinkTarget(this.storedSettings()?.mainNewsPage);
   });
 
   protected readonly venues = signal<Loadable<EventVenue[]>>(undefined);
-  private readonly locations = computed(() => this.venues() || []);
-  protected readonly selectedVenueIds = computed(() => chosenVenues(this.data(), this.locations()));
+  private readonly allVenues = computed(() => this.venues() || []);
+  protected readonly selectedVenueIds = computed(() => chosenVenues(this.homeData(), this.allVenues()));
   /** The selected venues, and an empty field to add another one. */
   protected readonly venueFields = computed(() => {
-    const labels = this.selectedVenueIds().map((id) => {
-      const venue = this.locations().find(({ addressId }) => addressId === id);
+    const fields = this.selectedVenueIds().map((selectedId) => {
+      const venue = this.allVenues().find(({ addressId }) => addressId === selectedId);
       return venue ? venueLabel(venue) : '';
     });
-    return labels.at(-1) === '' ? labels : [...labels, ''];
+    const hasEmptyField = fields.at(-1) === '';
+    return hasEmptyField ? fields : [...fields, ''];
   });
   protected readonly venueNames = computed(() => {
     if (!this.venues()) return '';
-    const chosen = this.locations().filter(({ addressId }) => this.selectedVenueIds().includes(addressId));
-    return chosen.map(({ venueName }) => venueName).join(', ') || this.language.text('website.home.noVenue');
+    const selectedIds = this.selectedVenueIds();
+    const selectedVenues = this.allVenues().filter(({ addressId }) => selectedIds.includes(addressId));
+    const names = selectedVenues.map(({ venueName }) => venueName).join(', ');
+    return names || this.language.text('website.home.noVenue');
   });
   /** The number of the venue field whose list is open, and the text that the person has typed there. */
-  protected readonly venueSearch = signal<{ slot: number; text?: string } | undefined>(undefined);
+  protected readonly venueSearch = signal<{ fieldIndex: number; text?: string } | undefined>(undefined);
   protected readonly filteredLocationList = computed(() => {
-    const text = this.venueSearch()?.text?.toLowerCase();
-    if (text === '') return [];
-    return this.locations().filter((venue) => !text || venueLabel(venue).toLowerCase().includes(text));
+    const searchText = this.venueSearch()?.text?.toLowerCase();
+    const hasNotTyped = searchText === undefined;
+    if (hasNotTyped) return this.allVenues();
+    if (!searchText) return [];
+    return this.allVenues().filter((venue) => venueLabel(venue).toLowerCase().includes(searchText));
   });
 
   /** Changes of the website's settings that aren't saved yet. */
@@ -241,15 +246,16 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   });
   /** The account whose posts are shown: the one entered for this page, or else the one in the website's settings. */
   protected readonly feedHandle = computed(() => {
-    const { feedChoice, twitterHandle, instagramHandle } = this.data();
-    const { twitter, Instagram } = this.storedSettings()?.socialAccounts ?? {};
-    return (feedChoice === 'instagram' ? instagramHandle || Instagram : twitterHandle || twitter) ?? '';
+    const { feedChoice, twitterHandle, instagramHandle } = this.homeData();
+    const { twitter, Instagram: instagram } = this.storedSettings()?.socialAccounts ?? {};
+    const isInstagram = feedChoice === 'instagram';
+    return (isInstagram ? instagramHandle || instagram : twitterHandle || twitter) ?? '';
   });
   protected readonly feedSummary = computed(() => {
-    const network = this.data().feedChoice === 'instagram' ? 'Instagram' : 'Twitter';
-    return this.feedHandle()
-      ? `${network}: ${this.feedHandle()}`
-      : this.language.text('website.home.noHandle');
+    const handle = this.feedHandle();
+    if (!handle) return this.language.text('website.home.noHandle');
+    const network = this.homeData().feedChoice === 'instagram' ? 'Instagram' : 'Twitter';
+    return `${network}: ${handle}`;
   });
   protected readonly venueLabel = venueLabel;
 
@@ -260,19 +266,21 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
       firstDefinedValue(this.labelService.currentContactLabels),
     ]);
     this.venues.set(venues);
-    const data = beginning(page);
+    const initialData = beginning(page);
     this.latestSavedPage = page;
-    this.joinData.set(toLinkTarget(data.fixturesResults.calendarUrl));
-    this.newsData.set(toLinkTarget(data.newsUrl));
-    this.editedPage.set({ ...page, data });
-    if (!arranged(page).fixturesResults) {
+    this.joinData.set(toLinkTarget(initialData.fixturesResults.calendarUrl));
+    this.newsData.set(toLinkTarget(initialData.newsUrl));
+    this.editedPage.set({ ...page, data: initialData });
+    const hasSavedSettings = !!arranged(page).fixturesResults;
+    if (!hasSavedSettings) {
       this.pageSaver.later();
     }
   }
 
   protected async reloadVenues(): Promise<void> {
     this.venues.set(undefined);
-    this.venues.set(await this.events.getEventFixtureAddresses());
+    const venues = await this.events.getEventFixtureAddresses();
+    this.venues.set(venues);
   }
 
   ngOnDestroy(): void {
@@ -283,7 +291,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected override async canLeave(): Promise<boolean> {
-    return !!(await this.saveBeforeClosing.run());
+    const canClose = await this.saveBeforeClosing.run();
+    return !!canClose;
   }
 
   protected override resultOnDismiss(): boolean {
@@ -291,38 +300,44 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected async saveAndClose(): Promise<void> {
-    if (await this.saveBeforeClosing.run()) {
+    const canClose = await this.saveBeforeClosing.run();
+    if (canClose) {
       await this.close(this.hasSavedChanges);
     }
   }
 
-  /** Saves everything before closing. If this fails, the person can stay and keep their changes. */
+  /** Saves everything before closing. If this fails, the person can stay and keep their changes. Returns true to close. */
   protected readonly saveBeforeClosing = new Task(async () => {
-    if (this.hasChanges() || this.hasSSChange()) {
-      // Skip saving without a connection, so that the person can still leave.
-      const { offline } = await this.offlineCheck.checkNow();
-      if (!offline) {
-        await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
-      }
-      const isLeft = (!this.hasChanges() && !this.hasSSChange()) || (await this.alerts.confirmDiscard());
-      if (!isLeft) return false;
-      this.isFinished = true;
-      for (const saver of [this.pageSaver, this.settingsSaver]) {
-        saver.stop();
-      }
+    if (!this.hasUnsavedChanges()) return true;
+
+    const { offline } = await this.offlineCheck.checkNow();
+    // Skip saving without a connection, so that the person can still leave.
+    if (!offline) {
+      await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
     }
+    const canClose = !this.hasUnsavedChanges() || (await this.alerts.confirmDiscard());
+    if (!canClose) return false;
+
+    this.isFinished = true;
+    this.pageSaver.stop();
+    this.settingsSaver.stop();
     return true;
   });
 
-  protected chooseFeed(choice: unknown): void {
-    const feedChoice = choice === 'instagram' ? 'instagram' : 'twitter';
-    if (feedChoice !== (this.data().feedChoice || 'twitter')) {
+  private hasUnsavedChanges(): boolean {
+    return this.hasChanges() || this.hasSSChange();
+  }
+
+  protected chooseFeed(selectedFeed: unknown): void {
+    const feedChoice = selectedFeed === 'instagram' ? 'instagram' : 'twitter';
+    const previousChoice = this.homeData().feedChoice || 'twitter';
+    if (feedChoice !== previousChoice) {
       this.markChanges({ feedChoice });
     }
   }
 
   protected changePage(changes: Partial<SitePage>): void {
-    this.editedPage.update((page) => page && { ...page, ...changes });
+    this.editedPage.update((page) => (page ? { ...page, ...changes } : undefined));
     this.pageSaver.later();
   }
 
@@ -334,14 +349,14 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected changeMatches(changes: Partial<NonNullable<HomePageData['fixturesResults']>>): void {
-    const { fixturesResults = { show: true } } = this.data();
+    const { fixturesResults = { show: true } } = this.homeData();
     this.markChanges({ fixturesResults: { ...fixturesResults, ...changes } });
   }
 
   protected infoChanged(): void {
-    const field = this.infoField();
-    if (field) {
-      this.markChanges({ infoText: field.getHtml() });
+    const editor = this.infoField();
+    if (editor) {
+      this.markChanges({ infoText: editor.getHtml() });
     }
   }
 
@@ -365,41 +380,48 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     this.changeMatches({ sections: moved(this.selectedSections(), previousIndex, currentIndex) });
   }
 
+  /** Lets the person choose the sections whose matches are shown. */
   protected async editSessions(): Promise<void> {
-    const look = { cssClass: 'edit-contacts', backdropDismiss: false };
-    const chosen = await this.modals.open(homeSections, { sections: this.selectedSections() }, look);
-    if (chosen) {
-      this.changeMatches({ sections: chosen });
+    const inputs = { sections: this.selectedSections() };
+    const modalStyle = { cssClass: 'edit-contacts', backdropDismiss: false };
+    const sections = await this.modals.open(homeSections, inputs, modalStyle);
+    if (sections) {
+      this.changeMatches({ sections });
     }
   }
 
-  protected showDropDownList(slot: number, { target }: Event): void {
-    if (this.venueSearch()?.slot === slot) return;
-    this.venueSearch.set({ slot });
-    const place = (target as Element).closest('.slot');
-    afterNextRender(() => place?.scrollIntoView({ block: 'nearest' }), { injector: this.injector });
+  protected showDropDownList(fieldIndex: number, { target }: Event): void {
+    const isAlreadyOpen = this.venueSearch()?.fieldIndex === fieldIndex;
+    if (isAlreadyOpen) return;
+
+    this.venueSearch.set({ fieldIndex });
+    const field = (target as Element).closest('.slot');
+    const scrollToField = () => field?.scrollIntoView({ block: 'nearest' });
+    afterNextRender(scrollToField, { injector: this.injector });
   }
 
-  protected searchLocations(text: string, slot: number): void {
-    this.venueSearch.set({ slot, text });
+  protected searchLocations(text: string, fieldIndex: number): void {
+    this.venueSearch.set({ fieldIndex, text });
   }
 
   /** Closes the list of venues when the person leaves the field. */
-  protected hideDropdown(slot: number): void {
-    if (this.venueSearch()?.slot === slot) {
+  protected hideDropdown(fieldIndex: number): void {
+    const isOpen = this.venueSearch()?.fieldIndex === fieldIndex;
+    if (isOpen) {
       this.venueSearch.set(undefined);
     }
   }
 
-  protected selectAddress({ addressId }: EventVenue, slot: number): void {
-    const locations = [...this.selectedVenueIds()];
-    locations[slot] = addressId;
-    this.markChanges({ locations });
+  protected selectAddress(venue: EventVenue, fieldIndex: number): void {
+    const venueIds = [...this.selectedVenueIds()];
+    venueIds[fieldIndex] = venue.addressId;
+    this.markChanges({ locations: venueIds });
     this.venueSearch.set(undefined);
   }
 
-  protected removeSelectedAddress(slot: number): void {
-    this.markChanges({ locations: this.selectedVenueIds().filter((_, at) => at !== slot) });
+  protected removeSelectedAddress(fieldIndex: number): void {
+    const remainingIds = this.selectedVenueIds().filter((_id, index) => index !== fieldIndex);
+    this.markChanges({ locations: remainingIds });
     this.venueSearch.set(undefined);
   }
 
@@ -408,7 +430,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   protected setThumbs(notThumbSlider: boolean): void {
-    if (notThumbSlider !== !!this.siteSetting().notThumbSlider) {
+    const previousValue = !!this.siteSetting().notThumbSlider;
+    if (notThumbSlider !== previousValue) {
       this.changeSettings({ notThumbSlider });
     }
   }
@@ -422,45 +445,55 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   }
 
   private changeSettings(changes: Partial<SiteSettings>): void {
-    this.settingsChanges.update((before) => ({ ...before, ...changes }));
-    this.draft.show({ settings: this.settingsChanges() });
+    const unsavedChanges = { ...this.settingsChanges(), ...changes };
+    this.settingsChanges.set(unsavedChanges);
+    this.draft.show({ settings: unsavedChanges });
     this.settingsSaver.later();
   }
 
   private async saveSettings(): Promise<boolean> {
-    const begun = this.storedSettings();
-    if (!begun) return false;
+    const storedSettings = this.storedSettings();
+    if (!storedSettings) return false;
 
     const changes = this.settingsChanges();
-    const saved = await this.settings.change((latest) => ({ ...(latest ?? begun), ...changes }));
-    if (saved && changes === this.settingsChanges()) {
+    const isSaved = await this.settings.change((latestSettings = storedSettings) => ({
+      ...latestSettings,
+      ...changes,
+    }));
+    const hasNewerChanges = this.settingsChanges() !== changes;
+    if (isSaved && !hasNewerChanges) {
       this.settingsChanges.set({});
     }
-    return this.recordSaveResult(saved);
+    this.recordSaveResult(isSaved);
+    return isSaved;
   }
 
   private async savePage(): Promise<boolean> {
-    const sent = this.editedPage();
-    if (!sent) return true;
-    const stored = await this.webPages.savePage(sent, this.latestSavedPage);
-    if (stored) {
-      this.latestSavedPage = stored;
+    const sentPage = this.editedPage();
+    if (!sentPage) return true;
+
+    const savedPage = await this.webPages.savePage(sentPage, this.latestSavedPage);
+    if (savedPage) {
+      this.latestSavedPage = savedPage;
       // Merge other people's changes with those that were made here during the request.
-      this.editedPage.update((now) => now && mergeChanges(sent, now, stored));
+      this.editedPage.update((editedPage) =>
+        editedPage ? mergeChanges(sentPage, editedPage, savedPage) : undefined,
+      );
     }
-    return this.recordSaveResult(!!stored);
+    const isSaved = !!savedPage;
+    this.recordSaveResult(isSaved);
+    return isSaved;
   }
 
-  private recordSaveResult(saved: boolean): boolean {
-    this.hasSaveFailed.set(!saved);
-    if (saved) {
+  private recordSaveResult(isSaved: boolean): void {
+    this.hasSaveFailed.set(!isSaved);
+    if (isSaved) {
       this.savedAt.set(Date.now());
       this.hasSavedChanges = true;
     }
-    return saved;
   }
 }
 
-function toLinkTarget(page = ''): LinkTarget {
-  return { page, pageData: null, externalDestination: isWebAddress(page) };
+function toLinkTarget(url = ''): LinkTarget {
+  return { page: url, pageData: null, externalDestination: isWebAddress(url) };
 }

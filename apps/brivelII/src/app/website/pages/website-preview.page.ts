@@ -18,6 +18,9 @@ import { liveAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, homeEditor, pageEditor, reelItem } from '../website.screens';
 
+/** The server's value for ids, times and positions that aren't set. */
+const NOT_SET = -1;
+
 /** A preview of a page of the website before it is published. */
 @Component({
   selector: 'app-website-preview',
@@ -64,13 +67,17 @@ export class WebsitePreviewPage {
   private readonly editorCloseCount = signal(0);
 
   constructor() {
-    // If the shown page is deleted in the list beside it, go back to the home page.
-    let found: string | undefined;
+    let lastFoundUrl: string | undefined;
     effect(() => {
-      const address = this.currentPage();
-      if (this.pageRecord()) {
-        found = address;
-      } else if (this.pages() && found === address) {
+      const url = this.currentPage();
+      const isFound = !!this.pageRecord();
+      if (isFound) {
+        lastFoundUrl = url;
+        return;
+      }
+      // If the page is deleted in the list beside the preview, go back to the home page.
+      const wasFoundBefore = url === lastFoundUrl;
+      if (this.pages() && wasFoundBefore) {
         this.currentPage.set('/');
       }
     });
@@ -82,16 +89,27 @@ export class WebsitePreviewPage {
 
   /** Features the current page on the home page for a limited time. */
   protected async createReelItem(): Promise<void> {
-    const page = this.pageRecord();
+    const modalStyle = { id: 'requested-item', cssClass: 'requested-item', backdropDismiss: false };
+    const savedReel = await this.modals.open(reelItem, { reel: this.newReel() }, modalStyle);
+    const isActive = !!savedReel && savedReel.activated > 0;
+    if (!isActive) return;
+
+    const isPublished = await this.publishing.publishUnqiuePartial('partials%2FpromoFeed.ejs');
+    if (isPublished) {
+      await this.toasts.presentToast('website.preview.republished');
+    }
+  }
+
+  private newReel(): WebsiteFeature {
     const { userAccountId } = this.account.getCurrentUser();
-    const reel: WebsiteFeature = {
-      websiteFeatureId: -1,
+    return {
+      websiteFeatureId: NOT_SET,
       dravoVoucherId: this.club().dravoVoucherId,
       userAccountId,
       managerId: userAccountId,
       requested: Date.now(),
-      editedTimestamp: -1,
-      title: page?.title ?? '',
+      editedTimestamp: NOT_SET,
+      title: this.pageRecord()?.title ?? '',
       subtext: '',
       cta: '',
       message: '',
@@ -99,61 +117,52 @@ export class WebsitePreviewPage {
       pageUrl: this.url(),
       imageUrl: '',
       overideImageUrl: '',
-      activated: -1,
-      denied: -1,
-      expiry: -1,
-      defaultOrderIndex: -1,
+      activated: NOT_SET,
+      denied: NOT_SET,
+      expiry: NOT_SET,
+      defaultOrderIndex: NOT_SET,
     };
-    const look = { id: 'requested-item', cssClass: 'requested-item', backdropDismiss: false };
-    const saved = await this.modals.open(reelItem, { reel }, look);
-    if (!saved || saved.activated <= 0) return;
-
-    const isOnline = await this.publishing.publishUnqiuePartial('partials%2FpromoFeed.ejs');
-    if (isOnline) {
-      await this.toasts.presentToast('website.preview.republished');
-    }
   }
 
   /** Creates an article. This is offered on pages that list the news. */
   protected async createArticle(): Promise<void> {
     const inputs = { clearPage: true, createNews: true, currentClub: this.club() };
-    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    const article = await this.modals.open(createPage, inputs, look);
+    const modalStyle = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const article = await this.modals.open(createPage, inputs, modalStyle);
     if (article) {
       await this.openPageEditor(article);
     }
   }
 
-  /** Opens the page in the editor. */
+  /** Opens a page in the editor, by default the one in the preview. */
   protected async openPageEditor(webPage = this.pageRecord()): Promise<void> {
     if (!webPage) return;
 
-    const isInSight = webPage === this.pageRecord();
+    const isPreviewedPage = webPage === this.pageRecord();
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
     // Look for the page again, because it may have been deleted and restored in the meantime.
-    const kept = this.pages()?.find(({ uuid }) => uuid === webPage.uuid);
-    if (isInSight && kept) {
-      this.currentPage.set(kept.url);
+    const latestVersion = this.pages()?.find(({ uuid }) => uuid === webPage.uuid);
+    if (isPreviewedPage && latestVersion) {
+      this.currentPage.set(latestVersion.url);
     }
     this.editorCloseCount.update((count) => count + 1);
   }
 
   protected async editPage(): Promise<void> {
-    const pageData = this.pageRecord();
-    if (!pageData) return;
-    if (pageData.template === 'home') {
-      await this.modals.open(
-        homeEditor,
-        { page: pageData, club: this.club() },
-        { id: 'home-editor', cssClass: 'diy-page' },
-      );
+    const page = this.pageRecord();
+    if (!page) return;
+
+    if (page.template === 'home') {
+      const modalStyle = { id: 'home-editor', cssClass: 'diy-page' };
+      await this.modals.open(homeEditor, { page, club: this.club() }, modalStyle);
       return;
     }
 
-    const look = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(createPage, { pageData, currentClub: this.club() }, look);
-    if (page) {
-      this.currentPage.set(page.url);
+    const inputs = { pageData: page, currentClub: this.club() };
+    const modalStyle = { id: 'create-page', cssClass: 'modal-fullscreen-center' };
+    const savedPage = await this.modals.open(createPage, inputs, modalStyle);
+    if (savedPage) {
+      this.currentPage.set(savedPage.url);
     }
   }
 }

@@ -8,6 +8,8 @@ import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
 
 const SIGN_IN_TIMEOUT_MS = 20_000;
+/** This page shows no event. */
+const NO_EVENT_ID = 0;
 /**
  * The modules for articles and information pages, which are published most often. Each of them also needs the latest
  * news.
@@ -61,10 +63,13 @@ export class WebsiteRenderPage {
   }
 
   private async signIn({ club, run, userAccountId }: RenderOrder): Promise<void> {
-    await this.publishing.initPuppet(userAccountId, run, club, 0, 'site');
+    await this.publishing.initPuppet(userAccountId, run, club, NO_EVENT_ID, 'site');
     // If a person is signed in, stop here, so that a link can't make them publish anything.
     if (!this.account.isAutomatedBrowser) throw new Error('Websites are published from the page builder');
-    await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean), timeout(SIGN_IN_TIMEOUT_MS)));
-    if (this.account.clubService.getCurrentClub().club !== club) throw new Error('The club is missing');
+
+    const signedIn = this.account.isAuthenticated.pipe(filter(Boolean), timeout(SIGN_IN_TIMEOUT_MS));
+    await firstValueFrom(signedIn);
+    const isRightClub = this.account.clubService.getCurrentClub().club === club;
+    if (!isRightClub) throw new Error('The club is missing');
   }
 }

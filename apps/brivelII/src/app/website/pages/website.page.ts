@@ -22,6 +22,10 @@ import { pageFinder } from '../website.screens';
 /** The tools show the badge "updated" until this time in July 2020. */
 const UPDATED_BADGE_UNTIL = 1593594000000;
 
+const CHART_WIDTH = 100;
+const CHART_HEIGHT = 34;
+const CHART_BOTTOM = 38;
+
 /** The home page for webmasters, with the website's visits and the tools to edit it. */
 @Component({
   selector: 'app-website',
@@ -64,16 +68,26 @@ export class WebsitePage {
   protected readonly hasNoTraffic = computed(
     () => !this.usageData()?.length && this.dailyVisits()?.length === 0,
   );
+  /** The points of the line chart with the visits of each day. Undefined while loading. */
   protected readonly lineChartData = computed(() => {
-    const days = this.dailyVisits();
-    const most = Math.max(1, ...(days ?? []).map(({ count }) => count));
-    const last = Math.max(1, (days?.length ?? 0) - 1);
-    return days?.map(({ count }, at) => `${(at / last) * 100},${38 - (count / most) * 34}`).join(' ');
+    const dailyVisits = this.dailyVisits();
+    if (!dailyVisits) return undefined;
+
+    const highestCount = Math.max(1, ...dailyVisits.map(({ count }) => count));
+    const lastIndex = Math.max(1, dailyVisits.length - 1);
+    const points = dailyVisits.map(({ count }, index) => {
+      const x = (index / lastIndex) * CHART_WIDTH;
+      const y = CHART_BOTTOM - (count / highestCount) * CHART_HEIGHT;
+      return `${x},${y}`;
+    });
+    return points.join(' ');
   });
+  /** The first, middle and last day, as labels for the line chart. */
   protected readonly lineChartDates = computed(() => {
     const days = this.dailyVisits() ?? [];
-    const shown = [days[0], days[Math.floor(days.length / 2)], days.at(-1)];
-    return shown.flatMap((day) => (day ? [this.dates.toFormat(day.date, 'd LLL')] : []));
+    const middleDay = days[Math.floor(days.length / 2)];
+    const labelledDays = [days[0], middleDay, days.at(-1)];
+    return labelledDays.flatMap((day) => (day ? [this.dates.toFormat(day.date, 'd LLL')] : []));
   });
 
   protected async options(tap: Event): Promise<void> {
@@ -85,8 +99,8 @@ export class WebsitePage {
   }
 
   protected async openPageFinder(): Promise<void> {
-    const look = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
-    const page = await this.modals.open(pageFinder, { canWrite: true }, look);
+    const modalStyle = { id: 'page-finder', cssClass: 'modal-fullscreen-center' };
+    const page = await this.modals.open(pageFinder, { canWrite: true }, modalStyle);
     if (!page) return;
     const query = new URLSearchParams({ page: page.url, dt: String(Date.now()) });
     await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
