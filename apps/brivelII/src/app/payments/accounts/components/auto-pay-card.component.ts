@@ -48,8 +48,8 @@ export class AutoPayCardComponent {
 
   protected readonly promptType = computed(() => {
     if (this.showAutoPayCard()) return 'agree';
-    const missing = this.showAutoPayPaymentCard();
-    return missing === 'isAutoPayer' || missing === 'notAutoPayer' ? missing : undefined;
+    const missingMethod = this.showAutoPayPaymentCard();
+    return missingMethod === 'hideCard' ? undefined : missingMethod;
   });
 
   constructor() {
@@ -59,11 +59,12 @@ export class AutoPayCardComponent {
   }
 
   protected async openPrompt(): Promise<void> {
-    const kind = this.promptType();
-    if (kind === 'agree') {
+    const promptType = this.promptType();
+    if (promptType === 'agree') {
       await this.autoPay.launchModal(this.clubs.getCurrentClub());
     } else {
-      await this.autoPayPayment.launchAlert(kind === 'isAutoPayer');
+      const isAutoPayer = promptType === 'isAutoPayer';
+      await this.autoPayPayment.launchAlert(isAutoPayer);
     }
   }
 }

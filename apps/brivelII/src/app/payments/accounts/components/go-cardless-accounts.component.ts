@@ -41,13 +41,16 @@ export class GoCardlessAccountsComponent {
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.debits.getClubConnectedAccounts();
-      const live = accounts && accounts.filter(({ deleted }) => deleted < 1);
-      // The server makes the first account the club's default, so the club has to be loaded again.
+      if (!accounts) return false;
+
+      const currentAccounts = accounts.filter(({ deleted }) => deleted < 1);
       const { club, goCardlessAccountId = 0 } = this.currentClub();
-      if (live && live.length && goCardlessAccountId < 1) {
+      const hasNoDefaultAccount = goCardlessAccountId < 1;
+      // The server makes the first account the club's default, so the club has to be loaded again.
+      if (currentAccounts.length && hasNoDefaultAccount) {
         await this.account.getLatestDravoVoucher(club, { forceReload: true });
       }
-      return live;
+      return currentAccounts;
     },
   });
 
@@ -69,39 +72,52 @@ export class GoCardlessAccountsComponent {
   }
 
   protected async gcaOptions(account: GoCardlessAccount): Promise<void> {
-    const text = 'manageClub.accounts.manage';
-    const isDefault = account.goCardlessAccountId === this.currentClub().goCardlessAccountId;
-    const way = await this.sheets.ask(account.email, {
-      verify: `${text}.checkVerification`,
-      default: isDefault ? undefined : `${text}.makeDefault`,
-      remove: { text: `${text}.remove`, role: 'destructive' },
+    const { goCardlessAccountId: accountId, email } = account;
+    const textPrefix = 'manageClub.accounts.manage';
+    const isDefault = accountId === this.currentClub().goCardlessAccountId;
+    const choice = await this.sheets.ask(email, {
+      verify: `${textPrefix}.checkVerification`,
+      default: isDefault ? undefined : `${textPrefix}.makeDefault`,
+      remove: { text: `${textPrefix}.remove`, role: 'destructive' },
     });
-    const { goCardlessAccountId: id } = account;
-    if (way === 'verify' && (await this.debits.getVerificationStatus(id))) {
-      this.reload();
+    if (choice === 'verify') {
+      await this.checkVerification(accountId);
     }
-    if (way === 'default' && (await this.debits.defaultGoCardlessAccount(id))) {
-      this.accountsChanged.emit();
+    if (choice === 'default') {
+      await this.makeDefault(accountId);
     }
-    if (way === 'remove') {
-      await this.removeAccount(account);
+    if (choice === 'remove') {
+      await this.removeAccount(accountId);
     }
   }
 
-  private async removeAccount({ goCardlessAccountId }: GoCardlessAccount): Promise<void> {
-    const others = (this.accounts.value() || []).filter(
-      (one) => one.goCardlessAccountId !== goCardlessAccountId,
-    );
-    const replacement = await chooseReplacementAccount(
-      this.alerts,
-      others.map((one) => ({
-        id: one.goCardlessAccountId,
-        label: `${one.email} - ${one.goCardlessAccountId}`,
-      })),
-      await this.autoPay.isAutoPayAccount('GOCARDLESS', goCardlessAccountId, this.currentClub()),
-    );
-    if (replacement === undefined) return;
-    if (!(await this.debits.deleteGoCardlessAccount(goCardlessAccountId, replacement))) return;
+  private async checkVerification(accountId: number): Promise<void> {
+    const verification = await this.debits.getVerificationStatus(accountId);
+    if (verification) {
+      this.reload();
+    }
+  }
+
+  private async makeDefault(accountId: number): Promise<void> {
+    const updatedClub = await this.debits.defaultGoCardlessAccount(accountId);
+    if (updatedClub) {
+      this.accountsChanged.emit();
+    }
+  }
+
+  private async removeAccount(accountId: number): Promise<void> {
+    const accounts = this.accounts.value() || [];
+    const otherAccounts = accounts.filter(({ goCardlessAccountId }) => goCardlessAccountId !== accountId);
+    const replacementOptions = otherAccounts.map(({ goCardlessAccountId, email }) => ({
+      id: goCardlessAccountId,
+      label: `${email} - ${goCardlessAccountId}`,
+    }));
+    const isAutoPayAccount = await this.autoPay.isAutoPayAccount('GOCARDLESS', accountId, this.currentClub());
+    const replacementId = await chooseReplacementAccount(this.alerts, replacementOptions, isAutoPayAccount);
+    if (replacementId === undefined) return;
+
+    const removedAccount = await this.debits.deleteGoCardlessAccount(accountId, replacementId);
+    if (!removedAccount) return;
 
     this.reload();
     await this.account.getLatestDravoVoucher(this.currentClub().club, { forceReload: true });

@@ -40,9 +40,12 @@ export class StripeAccountsComponent {
     params: shallowEqualComputed(() => this.currentClub().club || undefined),
     loader: async () => {
       const accounts = await this.cardAccounts.getClubConnectedAccounts();
-      // The server makes the first account the club's default, so the club has to be loaded again.
+      if (!accounts) return false;
+
       const { club, stripeConnectedAccountId = 0 } = this.currentClub();
-      if (accounts && accounts.length && stripeConnectedAccountId < 1) {
+      const hasNoDefaultAccount = stripeConnectedAccountId < 1;
+      // The server makes the first account the club's default, so the club has to be loaded again.
+      if (accounts.length && hasNoDefaultAccount) {
         await this.account.getLatestDravoVoucher(club, { forceReload: true });
       }
       return accounts;
@@ -62,19 +65,27 @@ export class StripeAccountsComponent {
 
   protected async showOptions(account: StripeConnectedAccount): Promise<void> {
     const remove = { text: 'manageClub.accounts.manage.remove', role: 'destructive' } as const;
-    if (!(await this.sheets.ask(account.stripeDisplayName, { remove }))) return;
+    const choice = await this.sheets.ask(account.stripeDisplayName, { remove });
+    if (choice === 'remove') {
+      await this.removeAccount(account);
+    }
+  }
 
-    const others = (this.accounts.value() || []).filter((one) => one !== account);
-    const replacement = await chooseReplacementAccount(
-      this.alerts,
-      others.map((one) => ({
-        id: one.stripeConnectedAccountId,
-        label: `${one.stripeDisplayName}: ${one.stripeEmail}`,
-      })),
-      await this.autoPay.isAutoPayAccount('STRIPE', account.stripeConnectedAccountId, this.currentClub()),
+  private async removeAccount(account: StripeConnectedAccount): Promise<void> {
+    const { stripeConnectedAccountId: accountId } = account;
+    const otherAccounts = (this.accounts.value() || []).filter((otherAccount) => otherAccount !== account);
+    const replacementOptions = otherAccounts.map(
+      ({ stripeConnectedAccountId, stripeDisplayName, stripeEmail }) => ({
+        id: stripeConnectedAccountId,
+        label: `${stripeDisplayName}: ${stripeEmail}`,
+      }),
     );
-    if (replacement === undefined) return;
-    if (!(await this.cardAccounts.deleteAccount(account.stripeConnectedAccountId, replacement))) return;
+    const isAutoPayAccount = await this.autoPay.isAutoPayAccount('STRIPE', accountId, this.currentClub());
+    const replacementId = await chooseReplacementAccount(this.alerts, replacementOptions, isAutoPayAccount);
+    if (replacementId === undefined) return;
+
+    const isRemoved = await this.cardAccounts.deleteAccount(accountId, replacementId);
+    if (!isRemoved) return;
 
     this.accounts.reload();
     await this.reloadClub();

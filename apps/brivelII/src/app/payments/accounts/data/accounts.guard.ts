@@ -7,7 +7,8 @@ import type { CanActivateFn } from '@angular/router';
  */
 export const StripeAddedGuard: CanActivateFn = async () => {
   const form = document.querySelector<HTMLElement>('app-new-stripe-setup');
-  if (!form?.offsetWidth) return true;
+  const isFormVisible = !!form?.offsetWidth;
+  if (!isFormVisible) return true;
 
   const injector = inject(Injector);
   // The service is only loaded here, to keep it out of the app's first download.

@@ -6,7 +6,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { agreedMonthlyLimit, autoPayAccount } from '@common/auto-pay';
 import { relativeIds } from '@common/members';
-import type { ContactAddress } from '@common/wire/contacts';
+import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { hasExpired } from '../../checkout/data/card-details';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
@@ -38,22 +38,30 @@ export class AutoPayPaymentService {
   /** Who still has to add a card or direct debit. Undefined until this has been checked. */
   readonly showNewsfeedCardObs = this.clubs.createClubState<MissingMethod>();
 
+  /** Finds out who still has to add a card or direct debit. `account` receives the payments, such as "STRIPE:5". */
   async checkPaymentMethod(club: ClubRecord, account: string): Promise<void> {
     this.autoPayAccount = account;
-    const missing = account ? await this.findMissingMethod(club) : 'hideCard';
-    if (this.clubs.getCurrentClub().club === club.club) {
-      this.showNewsfeedCardObs.next(missing);
+    let missingMethod: MissingMethod = 'hideCard';
+    if (account) {
+      missingMethod = await this.findMissingMethod(club);
+    }
+    const isCurrentClub = this.clubs.getCurrentClub().club === club.club;
+    if (isCurrentClub) {
+      this.showNewsfeedCardObs.next(missingMethod);
     }
   }
 
   /** Offers to add a card or direct debit, or explains that the guardian has to do it. */
   async launchAlert(isAutoPayer: boolean): Promise<void> {
-    if (isAutoPayer) return this.alertActions();
-    void this.alerts.showMessage(
-      'autoPay.method.add',
-      'autoPay.method.guardian',
-      'payments.goCardlessService.ok',
-    );
+    if (isAutoPayer) {
+      await this.alertActions();
+    } else {
+      void this.alerts.showMessage(
+        'autoPay.method.add',
+        'autoPay.method.guardian',
+        'payments.goCardlessService.ok',
+      );
+    }
   }
 
   /** Lets the user pay monthly by card or by direct debit, depending on the club's account. */
@@ -66,8 +74,13 @@ export class AutoPayPaymentService {
       isCard ? 'autoPay.method.byCard' : 'autoPay.method.byDebit',
       'autoPay.method.yes',
     );
-    if (!isSure || !(isCard ? await this.ensureCard() : await this.ensureMandate())) return;
-    if (await this.savePaymentMethod(club, handler)) {
+    if (!isSure) return;
+
+    const hasMethod = await (isCard ? this.ensureCard() : this.ensureMandate());
+    if (!hasMethod) return;
+
+    const isSaved = await this.savePaymentMethod(club, handler);
+    if (isSaved) {
       void this.toasts.presentToast('autoPay.method.saved');
     }
   }
@@ -78,23 +91,30 @@ export class AutoPayPaymentService {
    */
   async offerNewMethod(handler: 'STRIPE' | 'GOCARDLESS'): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    if (!(await this.autoPay.checkClubAutoPay(club))) return;
-    if (autoPayAccount(this.autoPay.getAutoPayAccountKey(club))?.handler !== handler) return;
+    const hasClubAutoPay = await this.autoPay.checkClubAutoPay(club);
+    if (!hasClubAutoPay) return;
+
+    const clubAccount = autoPayAccount(this.autoPay.getAutoPayAccountKey(club));
+    const isForClubAccount = clubAccount?.handler === handler;
+    if (!isForClubAccount) return;
 
     await this.reloadPayments(club);
-    if (this.showNewsfeedCardObs.value !== 'isAutoPayer') return;
-
-    const { currentMember } = this;
-    const children = relativeIds(currentMember.dependants, club.addressBookId).map((id) =>
-      this.addressBook.getContactSync(id),
-    );
+    const isMethodMissing = this.showNewsfeedCardObs.value === 'isAutoPayer';
     // If an officer has made the user the payer, the user has to agree to an amount first.
-    const hasAgreed = [currentMember, ...children].some(
-      (one) => one?.address?.autoPayerId === currentMember.userAccountId && agreedMonthlyLimit(club, one) > 0,
-    );
-    if (hasAgreed) {
+    if (isMethodMissing && this.hasAgreedToPay(club)) {
       await this.alertActions();
     }
+  }
+
+  /** Whether the user has agreed to pay monthly for themselves or for one of their children. */
+  private hasAgreedToPay(club: ClubRecord): boolean {
+    const { currentMember } = this;
+    const childIds = relativeIds(currentMember.dependants, club.addressBookId);
+    const children = childIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    return [currentMember, ...children].some((member) => {
+      const isPaidByUser = member.address?.autoPayerId === currentMember.userAccountId;
+      return isPaidByUser && agreedMonthlyLimit(club, member) > 0;
+    });
   }
 
   /** Stops the monthly payments until the user adds a card or direct debit again. */
@@ -105,7 +125,8 @@ export class AutoPayPaymentService {
       'autoPay.method.stop',
     );
     if (isSure) {
-      await this.savePaymentMethod(this.clubs.getCurrentClub(), null);
+      const noMethod = null;
+      await this.savePaymentMethod(this.clubs.getCurrentClub(), noMethod);
     }
   }
 
@@ -114,7 +135,9 @@ export class AutoPayPaymentService {
    * monthly payment are due now.
    */
   async reloadPayments(club = this.clubs.getCurrentClub()): Promise<void> {
-    await this.addressBook.getMissingContact(this.account.getCurrentUser().userAccountId, true);
+    const { userAccountId } = this.account.getCurrentUser();
+    const forceReload = true;
+    await this.addressBook.getMissingContact(userAccountId, forceReload);
     await this.checkPaymentMethod(club, this.autoPay.getAutoPayAccountKey(club));
     this.invoices.refreshInvoices();
   }
@@ -125,43 +148,58 @@ export class AutoPayPaymentService {
   }
 
   private async findMissingMethod({ addressBookId }: ClubRecord): Promise<MissingMethod> {
-    const { currentMember } = this;
-    const { userAccountId, address } = currentMember;
+    const { dependants, guardians, userAccountId, address } = this.currentMember;
     // If the club changes from direct debits to cards, or back, its members have to agree again.
-    const handler = autoPayAccount(this.autoPayAccount)?.handler;
-    const hasMethod = (one?: ContactAddress | null) => one?.clubData?.autoPay?.paymentMethod === handler;
-    const [children, guardians] = await Promise.all(
-      [currentMember.dependants, currentMember.guardians].map(async (relations) =>
-        (
-          await Promise.all(
-            relativeIds(relations, addressBookId).map((id) => this.addressBook.getMissingContact(id)),
-          )
-        ).flat(),
-      ),
-    );
-    const pays = [currentMember, ...(children ?? [])].some(
-      (one) => one.address?.autoPayerId === userAccountId,
-    );
-    if (pays) return hasMethod(address) ? 'hideCard' : 'isAutoPayer';
+    const clubHandler = autoPayAccount(this.autoPayAccount)?.handler;
+    const hasMethod = (memberAddress?: ContactAddress | null) =>
+      memberAddress?.clubData?.autoPay?.paymentMethod === clubHandler;
+    const [loadedChildren, loadedGuardians] = await Promise.all([
+      this.loadRelatives(dependants, addressBookId),
+      this.loadRelatives(guardians, addressBookId),
+    ]);
+    const paidAddresses = [address, ...loadedChildren.map((child) => child.address)];
+    const isPayer = paidAddresses.some((paidAddress) => paidAddress?.autoPayerId === userAccountId);
+    if (isPayer) return hasMethod(address) ? 'hideCard' : 'isAutoPayer';
 
-    const payer = guardians?.find((guardian) => guardian.userAccountId === address?.autoPayerId);
-    return payer && !hasMethod(payer.address) ? 'notAutoPayer' : 'hideCard';
+    const payer = loadedGuardians.find((guardian) => guardian.userAccountId === address?.autoPayerId);
+    const isPayerMissingMethod = !!payer && !hasMethod(payer.address);
+    return isPayerMissingMethod ? 'notAutoPayer' : 'hideCard';
   }
 
+  private async loadRelatives(
+    relations: Contact['guardians'] | undefined,
+    addressBookId: number,
+  ): Promise<Contact[]> {
+    const ids = relativeIds(relations, addressBookId);
+    const relatives = await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)));
+    return relatives.flat();
+  }
+
+  /** Returns whether the user has a valid card. If not, it asks for a new one. */
   private async ensureCard(): Promise<boolean> {
-    const cards = await this.cardAccounts.getAccountDetails(this.account.getCurrentUser().userAccountId);
+    const { userAccountId } = this.account.getCurrentUser();
+    const cards = await this.cardAccounts.getAccountDetails(userAccountId);
     if (!cards) return false;
-    // An expired card can't be charged.
-    const paying = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
-    return (!!paying && !hasExpired(paying.expiry)) || !!(await this.cardAccounts.addNewStripeAccount());
+
+    const cardInUse = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
+    const isCardValid = !!cardInUse && !hasExpired(cardInUse.expiry);
+    if (isCardValid) return true;
+
+    const customer = await this.cardAccounts.addNewStripeAccount();
+    return !!customer;
   }
 
   /** Returns whether the user has an active direct debit. If not, it opens an external form to set one up. */
   private async ensureMandate(): Promise<boolean> {
-    const mandates = await this.debits.getMandateDetails(undefined, true);
+    const updateStatus = true;
+    const mandates = await this.debits.getMandateDetails(undefined, updateStatus);
     if (!mandates) return false;
-    const isActive = mandates.some(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
-    return isActive || this.debits.addMandate();
+
+    const hasActiveMandate = mandates.some(
+      ({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1,
+    );
+    if (hasActiveMandate) return true;
+    return this.debits.addMandate();
   }
 
   private async savePaymentMethod(club: ClubRecord, paymentMethod: string | null = null): Promise<boolean> {
@@ -169,15 +207,15 @@ export class AutoPayPaymentService {
     if (!address) return false;
 
     const { addressId, addressBookId } = address;
-    const saved = await this.addressBook.updateProfileFields({
+    const savedMembers = await this.addressBook.updateProfileFields({
       addressId,
       addressBookId,
       targetUserAccountId: userAccountId,
       updateFields: { address: { clubData: { autoPay: { paymentMethod } } } },
     });
-    if (saved) {
-      await this.reloadPayments(club);
-    }
-    return !!saved;
+    if (!savedMembers) return false;
+
+    await this.reloadPayments(club);
+    return true;
   }
 }

@@ -38,7 +38,8 @@ export class AutoPaySetUpService {
 
   /** The account that receives the monthly payments, or undefined if the club has none. */
   async loadAutoPayAccount(): Promise<AutoPayAccount | undefined> {
-    return autoPayAccount((await this.findAutoPayAttribute())?.value);
+    const attribute = await this.findAutoPayAttribute();
+    return autoPayAccount(attribute?.value);
   }
 
   /** Checks the monthly payments again after the club's accounts have changed. */
@@ -51,57 +52,67 @@ export class AutoPaySetUpService {
    * Saves the settings. Monthly payments are only turned on in the last step, so they stay off if an earlier one fails.
    */
   async saveSettings(
-    { autoPaySections, ...limits }: AutoPaySettings,
+    settings: AutoPaySettings,
     { handler, accountId }: AutoPayAccount,
     products: { product: Product; autoPay: boolean }[],
   ): Promise<boolean> {
     // All steps are for this club, even if the user changes to another one meanwhile.
     const club = this.clubs.getCurrentClub();
-    for (const { product, autoPay } of products.filter((one) => !!one.product.autoPay !== one.autoPay)) {
-      if (!(await this.cps.changeProduct(product, { autoPay }))) return false;
+    const productsToChange = products.filter(({ product, autoPay }) => !!product.autoPay !== autoPay);
+    for (const { product, autoPay } of productsToChange) {
+      const changedProduct = await this.cps.changeProduct(product, { autoPay });
+      if (!changedProduct) return false;
     }
-    const saved = await this.account.editClub(club.club, ({ clientSettings }) => ({
-      ...limits,
+    const { autoPaySections, ...clubFields } = settings;
+    const savedClub = await this.account.editClub(club.club, ({ clientSettings }) => ({
+      ...clubFields,
       clientSettings: { ...clientSettings, autoPaySections },
     }));
-    return !!saved && this.saveAutoPayAttribute(`${handler}:${accountId}`, club);
+    if (!savedClub) return false;
+    return this.saveAutoPayAttribute(`${handler}:${accountId}`, club);
   }
 
   /** Turns monthly payments off, unless there are payments that still have to be collected. */
   async switchOff(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
-    const pending = await toastOnError(this.toasts, this.autoPay.getAutoPay(-1, true, false, true, false));
-    if (!pending) return false;
-    if (pending.some(hasUncollectedInvoices)) {
+    const request = this.autoPay.getClubStatements({ onlyPending: true });
+    const pendingStatements = await toastOnError(this.toasts, request);
+    if (!pendingStatements) return false;
+
+    const hasOpenPayments = pendingStatements.some(hasUncollectedInvoices);
+    if (hasOpenPayments) {
       void this.toasts.presentToastWithOptions('autoPay.setUp.outstanding');
       return false;
     }
-    return this.saveAutoPayAttribute('', club);
+    const noAccount = '';
+    return this.saveAutoPayAttribute(noAccount, club);
   }
 
+  /** Returns the club's attribute that contains the account for monthly payments. */
   private async findAutoPayAttribute({ dravoVoucherId } = this.clubs.getCurrentClub()) {
-    const rows = await firstDefinedValue(this.clubAttributes.hasAttribute(AUTO_PAY_ATTRIBUTE));
-    return rows.find((row) => row.dravoVoucherId === dravoVoucherId);
+    const attributes = await firstDefinedValue(this.clubAttributes.hasAttribute(AUTO_PAY_ATTRIBUTE));
+    return attributes.find((attribute) => attribute.dravoVoucherId === dravoVoucherId);
   }
 
-  private async saveAutoPayAttribute(value: string, club: ClubRecord): Promise<boolean> {
-    const known = await this.findAutoPayAttribute(club);
-    const saved = await this.attributes.record({
-      attributeId: known?.attributeId ?? -1,
+  private async saveAutoPayAttribute(account: string, club: ClubRecord): Promise<boolean> {
+    const existingAttribute = await this.findAutoPayAttribute(club);
+    const savedAttribute = await this.attributes.record({
+      attributeId: existingAttribute?.attributeId ?? -1,
       userAccountId: 0,
       dravoVoucherId: club.dravoVoucherId,
       created: -1,
       edited: -1,
       name: AUTO_PAY_ATTRIBUTE,
-      value,
+      value: account,
     });
-    const now = this.clubs.getCurrentClub();
-    // Loads the settings again, so that members are asked to agree to the new limit.
-    if (saved) {
-      await this.autoPay.checkClubAutoPay(now.club === club.club ? now : club);
-    } else {
+    if (!savedAttribute) {
       void this.toasts.presentToast('autoPay.setUp.notSaved');
+      return false;
     }
-    return !!saved;
+    // Loads the settings again, so that members are asked to agree to the new limit.
+    const currentClub = this.clubs.getCurrentClub();
+    const isSameClub = currentClub.club === club.club;
+    await this.autoPay.checkClubAutoPay(isSameClub ? currentClub : club);
+    return true;
   }
 }

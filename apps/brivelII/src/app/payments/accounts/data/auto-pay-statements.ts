@@ -5,6 +5,7 @@ import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { AutoPayDisputesSummary, AutoPayStatement, DisputeData } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { Request } from '@common/wire/wire';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { hasFailed, hasUncollectedInvoices } from './statements';
@@ -42,9 +43,31 @@ export abstract class AutoPayStatements {
     onlyPaid: boolean,
     onlyFailed?: boolean,
   ): Promise<AutoPayStatement[]> {
-    const filters = { includeDependants, onlyDisputed, onlyPending, onlyPaid };
-    const request = { targetUserAccountId, ...filters, ...(onlyFailed !== undefined && { onlyFailed }) };
-    return (await this.wss.request('autoPayStatements', request)).autoPayStatements ?? [];
+    const request: Request<'autoPayStatements'> = {
+      targetUserAccountId,
+      includeDependants,
+      onlyDisputed,
+      onlyPending,
+      onlyPaid,
+    };
+    if (onlyFailed !== undefined) {
+      request.onlyFailed = onlyFailed;
+    }
+    const { autoPayStatements } = await this.wss.request('autoPayStatements', request);
+    return autoPayStatements ?? [];
+  }
+
+  /** Returns the statements of the whole club that match all filters. Throws an error if the server refuses. */
+  getClubStatements(filters: {
+    onlyDisputed?: boolean;
+    onlyPending?: boolean;
+    onlyFailed?: boolean;
+  }): Promise<AutoPayStatement[]> {
+    const { onlyDisputed = false, onlyPending = false, onlyFailed } = filters;
+    const wholeClub = -1;
+    const includeDependants = true;
+    const onlyPaid = false;
+    return this.getAutoPay(wholeClub, includeDependants, onlyDisputed, onlyPending, onlyPaid, onlyFailed);
   }
 
   /**
@@ -59,37 +82,34 @@ export abstract class AutoPayStatements {
 
   /** Ends a dispute. The payment is collected on its due date, unless another time is given. */
   async resolveStatement(
-    { autoPayStatementId, paymentDue: due }: AutoPayStatement,
-    paymentDue = due,
+    statement: AutoPayStatement,
+    paymentDue = statement.paymentDue,
   ): Promise<AutoPayStatement | false> {
+    const { autoPayStatementId } = statement;
     const request = this.wss.request('resolveAutoPayStatement', { autoPayStatementId, paymentDue });
-    return this.applyStatementChange(await toastOnError(this.toasts, request));
+    const reply = await toastOnError(this.toasts, request);
+    return this.applyStatementChange(reply);
   }
 
   /** Removes all invoices from a statement, so that the member pays them separately. Returns these invoices. */
   async relistInvoices({ autoPayStatementId }: AutoPayStatement): Promise<Invoice[]> {
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('detachAutoPayInvoices', { autoPayStatementId }),
-    );
+    const request = this.wss.request('detachAutoPayInvoices', { autoPayStatementId });
+    const reply = await toastOnError(this.toasts, request);
     this.updateSummary();
-    return (answer && answer.stripeInvoices) || [];
+    return reply ? (reply.stripeInvoices ?? []) : [];
   }
 
   /** Tries again to collect a failed payment. */
-  async reTryPayment({
-    autoPayStatementId,
-    invoiceTotal,
-  }: AutoPayStatement): Promise<AutoPayStatement | false> {
-    const request = {
+  async reTryPayment(statement: AutoPayStatement): Promise<AutoPayStatement | false> {
+    const { autoPayStatementId, invoiceTotal } = statement;
+    const request = this.wss.request('retryAutoPayStatement', {
       autoPayStatementId,
       invoiceTotal,
       livemode: this.stripeKeys.checkLiveMode(),
       makeCharges: true,
-    } as const;
-    return this.applyStatementChange(
-      await toastOnError(this.toasts, this.wss.request('retryAutoPayStatement', request)),
-    );
+    });
+    const reply = await toastOnError(this.toasts, request);
+    return this.applyStatementChange(reply);
   }
 
   /**
@@ -97,7 +117,8 @@ export abstract class AutoPayStatements {
    * minutes.
    */
   getAutoPayDisputesFailedSummary(): Observable<AutoPayDisputesSummary | undefined> {
-    if (Date.now() - (this.summaryRequestedAt.value ?? 0) > SUMMARY_CACHE_MS) {
+    const summaryAge = Date.now() - (this.summaryRequestedAt.value ?? 0);
+    if (summaryAge > SUMMARY_CACHE_MS) {
       this.updateSummary();
     }
     return this.summary;
@@ -110,12 +131,12 @@ export abstract class AutoPayStatements {
     return this.summary.value;
   }
 
+  /** Updates the badges on the tabs, and returns the changed statement. */
   private applyStatementChange(
-    answer: { autoPayStatement: AutoPayStatement } | false,
+    reply: { autoPayStatement: AutoPayStatement } | false,
   ): AutoPayStatement | false {
-    // Updates the badges on the tabs.
     this.updateSummary();
-    return answer && answer.autoPayStatement;
+    return reply ? reply.autoPayStatement : false;
   }
 
   private updateSummary(): void {
@@ -123,23 +144,40 @@ export abstract class AutoPayStatements {
   }
 
   private async loadSummary(): Promise<void> {
-    const asked = Date.now();
+    const requestedAt = Date.now();
     const { club } = this.clubs.getCurrentClub();
-    this.summaryRequestedAt.next(asked);
+    this.summaryRequestedAt.next(requestedAt);
     try {
-      const disputes = await this.getAutoPay(-1, true, true, true, false);
-      const failures = await this.getAutoPay(-1, true, false, false, false, true);
-      if (this.clubs.getCurrentClub().club !== club) return;
-      const disputed = disputes.filter(({ resolved }) => resolved <= 0).length;
-      const failedOnes = failures.filter(hasFailed);
-      const failed = failedOnes.filter(hasUncollectedInvoices).length;
-      const has = { hasFailed: failedOnes.length > 0, hasDisputed: disputed > 0 };
-      this.summary.next({ disputed, failed, ...has, count: disputed + failed, lastUpdated: Date.now() });
+      const disputedStatements = await this.getClubStatements({ onlyDisputed: true, onlyPending: true });
+      const failedStatements = await this.getClubStatements({ onlyFailed: true });
+      const isSameClub = this.clubs.getCurrentClub().club === club;
+      if (isSameClub) {
+        this.summary.next(createSummary(disputedStatements, failedStatements));
+      }
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (this.summaryRequestedAt.value === asked) {
+      const isLatestRequest = this.summaryRequestedAt.value === requestedAt;
+      if (isLatestRequest) {
         this.summaryRequestedAt.next(undefined);
       }
     }
   }
+}
+
+/** Counts the statements that need somebody's attention: open disputes and failed payments. */
+function createSummary(
+  disputedStatements: AutoPayStatement[],
+  failedStatements: AutoPayStatement[],
+): AutoPayDisputesSummary {
+  const openDisputes = disputedStatements.filter(({ resolved }) => resolved <= 0);
+  const failures = failedStatements.filter(hasFailed);
+  const openFailures = failures.filter(hasUncollectedInvoices);
+  return {
+    disputed: openDisputes.length,
+    failed: openFailures.length,
+    hasFailed: failures.length > 0,
+    hasDisputed: openDisputes.length > 0,
+    count: openDisputes.length + openFailures.length,
+    lastUpdated: Date.now(),
+  };
 }

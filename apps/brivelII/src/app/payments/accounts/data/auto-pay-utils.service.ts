@@ -11,6 +11,13 @@ import { AutoPayService } from './auto-pay.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
 
+interface AutoPayChecks {
+  /** Whether to check that each member has a card or direct debit. */
+  checksMethods: boolean;
+  /** Whether to choose a payer for members who have none. */
+  authorises: boolean;
+}
+
 /** Lets treasurers check who pays for each member, and whether that payer has a card or direct debit. */
 @Injectable({ providedIn: 'root' })
 export class AutoPayUtilsService {
@@ -28,9 +35,12 @@ export class AutoPayUtilsService {
     if (method === undefined) return;
 
     const hasAgreed = !!member.address.clubData?.autoPay?.paymentMethod;
-    const found = !method ? 'hasNot' : hasAgreed ? 'has' : 'notAgreed';
-    const name = fullName(member);
-    void this.toasts.presentToast(this.language.text(`autoPay.check.${found}`, { name }));
+    let result = 'hasNot';
+    if (method) {
+      result = hasAgreed ? 'has' : 'notAgreed';
+    }
+    const message = this.language.text(`autoPay.check.${result}`, { name: fullName(member) });
+    void this.toasts.presentToast(message);
     await this.recordMissingMethod(member, method);
   }
 
@@ -41,32 +51,46 @@ export class AutoPayUtilsService {
   async manageClubUsersAutoSettings(
     members: readonly Contact[],
     club: ClubRecord,
-    { checksMethods, authorises }: { checksMethods: boolean; authorises: boolean },
+    checks: AutoPayChecks,
   ): Promise<void> {
-    const known = new Map(members.map((member) => [member.userAccountId, member]));
-    const changed = new Map<number, ContactAddress>();
-    const live = members.filter((member) => !isDeletedMember(member));
-    await this.progress.runWithProgress('autoPay.check.running', live, async (member) => {
-      if (!(await this.autoPay.contactInAutoPaySection(member, club))) return;
+    const membersById = new Map(members.map((member) => [member.userAccountId, member]));
+    const currentMembers = members.filter((member) => !isDeletedMember(member));
+    let changedCount = 0;
+    await this.progress.runWithProgress('autoPay.check.running', currentMembers, async (member) => {
+      const isCovered = await this.autoPay.contactInAutoPaySection(member, club);
+      if (!isCovered) return;
 
-      const payerId = choosePayer(member, club, known);
-      if (authorises && !member.address.autoPayerId) {
-        const saved = await this.saveAddress(member, { autoPayerId: payerId });
-        if (saved) {
-          changed.set(member.userAccountId, saved);
-        }
-      }
-      if (!checksMethods) return;
-
-      const now = { ...member, address: changed.get(member.userAccountId) ?? member.address };
-      const method = await this.findPaymentMethod(now, club);
-      const saved = method === undefined ? undefined : await this.recordMissingMethod(now, method);
-      if (saved) {
-        changed.set(member.userAccountId, saved);
+      const payerId = choosePayer(member, club, membersById);
+      const isChanged = await this.updateMember(member, club, payerId, checks);
+      if (isChanged) {
+        changedCount++;
       }
     });
-    const count = changed.size;
-    void this.toasts.presentToast(this.language.text('autoPay.check.done', { count }));
+    const message = this.language.text('autoPay.check.done', { count: changedCount });
+    void this.toasts.presentToast(message);
+  }
+
+  /** Does the requested checks for one member. Returns whether anything was saved. */
+  private async updateMember(
+    member: Contact,
+    club: ClubRecord,
+    payerId: number,
+    { checksMethods, authorises }: AutoPayChecks,
+  ): Promise<boolean> {
+    const needsPayer = authorises && !member.address.autoPayerId;
+    let addressWithPayer: ContactAddress | undefined;
+    if (needsPayer) {
+      addressWithPayer = await this.saveAddress(member, { autoPayerId: payerId });
+    }
+    const isPayerSaved = !!addressWithPayer;
+    if (!checksMethods) return isPayerSaved;
+
+    const updatedMember = { ...member, address: addressWithPayer ?? member.address };
+    const method = await this.findPaymentMethod(updatedMember, club);
+    if (method === undefined) return isPayerSaved;
+
+    const addressWithoutMethod = await this.recordMissingMethod(updatedMember, method);
+    return isPayerSaved || !!addressWithoutMethod;
   }
 
   /**
@@ -77,31 +101,45 @@ export class AutoPayUtilsService {
     const handler = autoPayAccount(this.autoPay.getAutoPayAccountKey(club))?.handler ?? '';
     if (handler === 'STRIPE') {
       const cards = await this.cardAccounts.getAccountDetails(userAccountId);
-      return cards ? (cards.length ? handler : '') : undefined;
+      if (!cards) return undefined;
+      return cards.length ? handler : '';
     }
-    const mandates = await this.debits.getMandateDetails(userAccountId, true);
+
+    const updateStatus = true;
+    const mandates = await this.debits.getMandateDetails(userAccountId, updateStatus);
     if (!mandates) return undefined;
-    return mandates.some(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1) ? handler : '';
+
+    const hasActiveMandate = mandates.some(
+      ({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1,
+    );
+    return hasActiveMandate ? handler : '';
   }
 
+  /**
+   * Removes the recorded type of payment if the member has no card or direct debit any more. A new card isn't recorded
+   * here, because the member first has to agree to monthly payments.
+   */
   private async recordMissingMethod(member: Contact, method: string): Promise<ContactAddress | undefined> {
-    if ((member.address.clubData?.autoPay?.paymentMethod || '') === method) return undefined;
-    // A saved card alone doesn't allow monthly payments, so the member has to agree first. Only a missing one is
-    // recorded.
-    return method ? undefined : this.saveAddress(member, { clubData: { autoPay: { paymentMethod: null } } });
+    const recordedMethod = member.address.clubData?.autoPay?.paymentMethod;
+    const isMissing = !!recordedMethod && !method;
+    if (!isMissing) return undefined;
+    return this.saveAddress(member, { clubData: { autoPay: { paymentMethod: null } } });
   }
 
   private async saveAddress(
-    { userAccountId, address: before }: Contact,
-    address: Partial<ContactAddress>,
+    { userAccountId, address }: Contact,
+    changes: Partial<ContactAddress>,
   ): Promise<ContactAddress | undefined> {
-    const { addressId, addressBookId } = before;
-    const request = { addressId, addressBookId, targetUserAccountId: userAccountId };
-    const saved = await this.addressBook.updateProfileFields({ ...request, updateFields: { address } });
-    if (!saved) return undefined;
+    const savedMembers = await this.addressBook.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { address: changes },
+    });
+    if (!savedMembers) return undefined;
 
-    const renewed = saved.find((one) => one.userAccountId === userAccountId);
-    return renewed?.address ?? { ...before, ...address };
+    const savedMember = savedMembers.find((member) => member.userAccountId === userAccountId);
+    return savedMember?.address ?? { ...address, ...changes };
   }
 }
 
@@ -112,10 +150,12 @@ export class AutoPayUtilsService {
 function choosePayer(
   member: Contact,
   { addressBookId }: ClubRecord,
-  members: ReadonlyMap<number, Contact>,
+  membersById: ReadonlyMap<number, Contact>,
 ): number {
-  const known = guardianIdsOf(member, addressBookId).flatMap((id) => members.get(id) ?? []);
-  const live = known.filter((guardian) => !isDeletedMember(guardian));
-  const ready = live.find(({ address }) => address.clubData?.autoPay?.paymentMethod);
-  return (ready ?? live[0])?.userAccountId ?? member.userAccountId;
+  const guardianIds = guardianIdsOf(member, addressBookId);
+  const guardians = guardianIds.flatMap((id) => membersById.get(id) ?? []);
+  const currentGuardians = guardians.filter((guardian) => !isDeletedMember(guardian));
+  const guardianWithMethod = currentGuardians.find(({ address }) => address.clubData?.autoPay?.paymentMethod);
+  const payer = guardianWithMethod ?? currentGuardians[0] ?? member;
+  return payer.userAccountId;
 }

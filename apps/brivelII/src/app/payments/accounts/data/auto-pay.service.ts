@@ -30,6 +30,7 @@ import { AutoPayStatements } from './auto-pay-statements';
 
 const AUTO_PAY_ATTRIBUTE = 'AUTO_PAY';
 const WEEK_MS = 7 * DAY_MS;
+const PAUSE_AFTER_MODAL_MS = 1000;
 /** The longest wait for the user's record, which the server creates a little after they join. */
 const USER_TIMEOUT_MS = 30_000;
 /** Pages on which users aren't asked about monthly payments, because they are still joining the club. */
@@ -64,7 +65,8 @@ export class AutoPayService extends AutoPayStatements {
 
   /** Whether the club has monthly payments and the user has agreed to them. */
   async gotAutoPay(club: ClubRecord): Promise<boolean> {
-    return (await this.checkClubAutoPay(club)) && this.hasAgreed(club);
+    const hasClubAutoPay = await this.checkClubAutoPay(club);
+    return hasClubAutoPay && this.hasAgreed(club);
   }
 
   /**
@@ -73,37 +75,51 @@ export class AutoPayService extends AutoPayStatements {
   async checkClubAutoPay(club: ClubRecord): Promise<boolean> {
     if (!club.club || !club.dravoVoucherId) return false;
 
-    const rows = await firstValueFrom(
-      this.clubAttributes.hasAttribute(AUTO_PAY_ATTRIBUTE).pipe(filter((known) => known !== undefined)),
-      { defaultValue: false as const },
-    );
-    const row = rows && rows.find((one) => one.dravoVoucherId === club.dravoVoucherId && one.value);
-    if (this.accountsByClub().get(club.club) !== (row ? row.value : undefined)) {
-      const accounts = new Map(this.accountsByClub());
-      if (row) {
-        accounts.set(club.club, row.value);
-      } else {
-        accounts.delete(club.club);
-      }
-      this.accountsByClub.set(accounts);
-    }
-    if (!this.isCurrentClub(club)) return !!row;
+    const attribute = await this.findClubAttribute(club);
+    const hasAutoPay = !!attribute;
+    this.updateAccount(club, attribute?.value);
+    if (!this.isCurrentClub(club)) return hasAutoPay;
 
-    if (!row) {
-      this.hideCard();
-    }
     // The user is only checked once after they open the club. Later changes call the check themselves.
-    else if (!this.userCheck.value) {
+    const isUserChecked = !!this.userCheck.value;
+    if (!hasAutoPay) {
+      this.hideCard();
+    } else if (!isUserChecked) {
       this.userCheck.next(this.checkUserAutoPay(club));
     }
-    return !!row;
+    return hasAutoPay;
+  }
+
+  /** Returns the attribute with the club's account for monthly payments, or undefined if the club has none. */
+  private findClubAttribute({ dravoVoucherId }: ClubRecord): Promise<UserAttribute | undefined> {
+    const clubAttribute = this.clubAttributes.hasAttribute(AUTO_PAY_ATTRIBUTE).pipe(
+      filter((attributes) => attributes !== undefined),
+      map((attributes) =>
+        attributes.find((attribute) => attribute.dravoVoucherId === dravoVoucherId && attribute.value),
+      ),
+    );
+    return firstValueFrom(clubAttribute, { defaultValue: undefined });
+  }
+
+  private updateAccount({ club }: ClubRecord, account: string | undefined): void {
+    const isUnchanged = this.accountsByClub().get(club) === account;
+    if (isUnchanged) return;
+
+    const accountsByClub = new Map(this.accountsByClub());
+    if (account) {
+      accountsByClub.set(club, account);
+    } else {
+      accountsByClub.delete(club);
+    }
+    this.accountsByClub.set(accountsByClub);
   }
 
   /** Whether the user has agreed to monthly payments. Emits when this is known, and after each change. */
   observeAgreement({ dravoVoucherId }: ClubRecord): Observable<boolean | undefined> {
-    const isMeant = (row: UserAttribute) => row.userAccountId > 0 && row.dravoVoucherId === dravoVoucherId;
+    const isUserAgreement = (attribute: UserAttribute) =>
+      attribute.userAccountId > 0 && attribute.dravoVoucherId === dravoVoucherId;
     return this.attributes.hasAttribute(AUTO_PAY_ATTRIBUTE).pipe(
-      map((rows) => rows && rows.some(isMeant)),
+      map((attributes) => (attributes ? attributes.some(isUserAgreement) : attributes)),
       distinctUntilChanged(),
     );
   }
@@ -121,8 +137,9 @@ export class AutoPayService extends AutoPayStatements {
 
   /** Whether the monthly payment will include this invoice, so that it doesn't have to be paid now. */
   isInvoiceAutoPayAble(club: ClubRecord, invoice: Invoice, member?: Contact): boolean {
-    const limit = this.checkUserAutoPayLimit(club, member, invoice.userAccountId);
-    return isAutoPayable(invoice, club, autoPayAccount(this.getAutoPayAccountKey(club)), limit);
+    const monthlyLimit = this.checkUserAutoPayLimit(club, member, invoice.userAccountId);
+    const account = autoPayAccount(this.getAutoPayAccountKey(club));
+    return isAutoPayable(invoice, club, account, monthlyLimit);
   }
 
   /**
@@ -132,20 +149,24 @@ export class AutoPayService extends AutoPayStatements {
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
     this.storedContacts();
     const target = userAccountId ? this.addressBook.getContactSync(userAccountId, true) : member;
-    return autoPayLimit(club, autoPayAccount(this.getAutoPayAccountKey(club)), target, this.getPayer(target));
+    const account = autoPayAccount(this.getAutoPayAccountKey(club));
+    return autoPayLimit(club, account, target, this.getPayer(target));
   }
 
   /** Whether somebody pays monthly for the member, even if they still have to agree to an amount. */
   isPaidMonthly(member: Contact): boolean {
     this.storedContacts();
-    return !!this.getPayer(member)?.address.clubData?.autoPay?.paymentMethod;
+    const payer = this.getPayer(member);
+    return !!payer?.address.clubData?.autoPay?.paymentMethod;
   }
 
   private getPayer(member?: Contact): Contact | undefined {
     const payerId = member?.address.autoPayerId;
     // Most members have no payer, and a search for a missing member would go through the whole club.
     if (!payerId) return undefined;
-    return payerId === member.userAccountId ? member : this.addressBook.getContactSync(payerId, true);
+
+    const paysThemselves = payerId === member.userAccountId;
+    return paysThemselves ? member : this.addressBook.getContactSync(payerId, true);
   }
 
   /**
@@ -155,53 +176,73 @@ export class AutoPayService extends AutoPayStatements {
     { addressLabels }: { addressLabels?: AddressLabel[] },
     { clientSettings }: ClubRecord,
   ): Promise<boolean> {
-    const sections = clientSettings?.autoPaySections ?? [];
-    if (!sections.length) return true;
-    const labels = await this.cls.allContactLabelsAsMap();
-    const covered = new Set(sections.flatMap((id) => this.cls.allSeasonMatchingContactLabelsIds(id)));
-    return (addressLabels ?? []).filter(isLive).some(({ contactLabelId }) => {
-      const label = labels.get(contactLabelId);
-      return (
-        covered.has(contactLabelId) ||
-        (!!label && isLive(label) && covered.has(label.parentSectionContactLabelId ?? 0))
-      );
+    const sectionIds = clientSettings?.autoPaySections ?? [];
+    if (!sectionIds.length) return true;
+
+    const teamsById = await this.cls.allContactLabelsAsMap();
+    const coveredIds = new Set(sectionIds.flatMap((id) => this.cls.allSeasonMatchingContactLabelsIds(id)));
+    const currentMemberships = (addressLabels ?? []).filter(isLive);
+    return currentMemberships.some(({ contactLabelId }) => {
+      const team = teamsById.get(contactLabelId);
+      const isInCoveredSection =
+        !!team && isLive(team) && coveredIds.has(team.parentSectionContactLabelId ?? 0);
+      return coveredIds.has(contactLabelId) || isInCoveredSection;
     });
   }
 
   /** Asks the user to agree to monthly payments, after all other modals have been closed. */
   async launchModal(club: ClubRecord): Promise<void> {
     if (this.isModalLaunching) return;
+
     this.isModalLaunching = true;
     try {
-      for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
-        await top.onDidDismiss();
-        await this.delay(1000);
+      await this.waitUntilModalsAreClosed();
+      const isJoiningClub = joiningPages.some((page) => location.href.includes(page));
+      const mustStillAgree = this.isCurrentClub(club) && !!this.isCardShown.value;
+      if (mustStillAgree && !isJoiningClub) {
+        await this.askToAgree(club);
       }
-      const isQuiet = joiningPages.some((page) => location.href.includes(page));
-      if (isQuiet || !this.isCurrentClub(club) || !this.isCardShown.value) return;
-      const targetUser = await firstDefinedValue(this.addressBook.getCurrentUserAddressLabels());
-      const children = (await this.getChildrenWithAutoPay(targetUser, club)).map(
-        (child) => child.userAccountId,
-      );
-      const inputs = {
-        currentClub: club,
-        autoPayAccount: this.getAutoPayAccountKey(club),
-        targetUser,
-        children,
-      };
-      const result = await this.modals.open(autoPay, inputs, { backdropDismiss: false });
-      if (!result) return this.userActions.record('dismissAutoPay');
-      this.hideCard();
-      await this.checkUserPayment();
     } finally {
       this.isModalLaunching = false;
     }
   }
 
+  private async waitUntilModalsAreClosed(): Promise<void> {
+    let topModal = await this.modalController.getTop();
+    while (topModal) {
+      await topModal.onDidDismiss();
+      await this.delay(PAUSE_AFTER_MODAL_MS);
+      topModal = await this.modalController.getTop();
+    }
+  }
+
+  private async askToAgree(club: ClubRecord): Promise<void> {
+    const targetUser = await firstDefinedValue(this.addressBook.getCurrentUserAddressLabels());
+    const children = await this.getChildrenWithAutoPay(targetUser, club);
+    const inputs = {
+      currentClub: club,
+      autoPayAccount: this.getAutoPayAccountKey(club),
+      targetUser,
+      children: children.map(({ userAccountId }) => userAccountId),
+    };
+    const hasAgreed = await this.modals.open(autoPay, inputs, { backdropDismiss: false });
+    if (hasAgreed) {
+      this.hideCard();
+      await this.checkUserPayment();
+    } else {
+      this.userActions.record('dismissAutoPay');
+    }
+  }
+
   /** Lets an administrator change a member's monthly limit and payer. */
   async editAutoPay(club: ClubRecord, member: Contact): Promise<void> {
-    const inputs = { currentClub: club, autoPayAccount: this.getAutoPayAccountKey(club), targetUser: member };
-    await this.modals.open(autoPay, { ...inputs, targetContact: member }, { backdropDismiss: false });
+    const inputs = {
+      currentClub: club,
+      autoPayAccount: this.getAutoPayAccountKey(club),
+      targetUser: member,
+      targetContact: member,
+    };
+    await this.modals.open(autoPay, inputs, { backdropDismiss: false });
   }
 
   /** Checks whether the user has a card or direct debit for the monthly payment. */
@@ -210,41 +251,52 @@ export class AutoPayService extends AutoPayStatements {
     // Imported only when it is needed, because that file imports this one.
     const { AutoPayPaymentService } = await import('./auto-pay-payment.service');
     if (this.destroyRef.destroyed) return;
-    await this.injector.get(AutoPayPaymentService).checkPaymentMethod(club, this.getAutoPayAccountKey(club));
+
+    const autoPayPayment = this.injector.get(AutoPayPaymentService);
+    await autoPayPayment.checkPaymentMethod(club, this.getAutoPayAccountKey(club));
   }
 
   delay(milliseconds: number): Promise<void> {
     return wait(milliseconds);
   }
 
+  /** Asks the user to agree to monthly payments if that is necessary, or else to add a missing card or direct debit. */
   private async checkUserAutoPay(club: ClubRecord): Promise<void> {
     const hasAgreed = await this.hasAgreed(club);
     const user = await this.waitForUser();
     if (!user || !this.isCurrentClub(club)) return;
-    // The guardians of a child decide about monthly payments.
-    if (guardianIdsOf(user, club.addressBookId).length) return this.hideCard();
 
-    const children = await this.getChildrenWithAutoPay(user, club);
-    // Each child needs a payer, who has to agree to the club's current limit.
-    const isOpen = (member: Pick<CurrentUser, 'address'>) =>
-      !member.address?.autoPayerId ||
-      (member.address.autoPayerId === user.userAccountId &&
-        requestedMonthlyLimit(club, member) > agreedMonthlyLimit(club, member));
-    const hasUnpaidChild = children.some((child) => !isDeletedMember(child) && isOpen(child));
-    const isCovered = await this.contactInAutoPaySection(user, club);
-    const isAsked = isCovered && (!hasAgreed || isOpen(user));
-    if (!this.isCurrentClub(club)) return;
-    if (!isAsked && !hasUnpaidChild) {
+    // The guardians of a child decide about monthly payments.
+    const hasGuardians = guardianIdsOf(user, club.addressBookId).length > 0;
+    if (hasGuardians) {
       this.hideCard();
-      if (isCovered || children.length) {
-        await this.checkUserPayment();
-      }
       return;
     }
 
+    const children = await this.getChildrenWithAutoPay(user, club);
+    const hasChildWithoutAgreement = children.some(
+      (child) => !isDeletedMember(child) && needsAgreement(child, user, club),
+    );
+    const isUserCovered = await this.contactInAutoPaySection(user, club);
+    const mustUserAgree = isUserCovered && (!hasAgreed || needsAgreement(user, user, club));
+    if (!this.isCurrentClub(club)) return;
+
+    if (mustUserAgree || hasChildWithoutAgreement) {
+      await this.showAgreementPrompt(club);
+      return;
+    }
+    this.hideCard();
+    if (isUserCovered || children.length) {
+      await this.checkUserPayment();
+    }
+  }
+
+  /** Shows a card in the newsfeed. It also opens the modal, but only once a week if the user dismisses it. */
+  private async showAgreementPrompt(club: ClubRecord): Promise<void> {
     this.isCardShown.next(true);
-    const dismissed = await firstDefinedValue(this.userActions.hasAction('dismissAutoPay'));
-    if (!dismissed || Date.now() - dismissed.latestDate > WEEK_MS) {
+    const dismissal = await firstDefinedValue(this.userActions.hasAction('dismissAutoPay'));
+    const canAskAgain = !dismissal || Date.now() - dismissal.latestDate > WEEK_MS;
+    if (canAskAgain) {
       await this.launchModal(club);
     }
   }
@@ -254,10 +306,9 @@ export class AutoPayService extends AutoPayStatements {
   }
 
   private waitForUser(): Promise<CurrentUser | undefined> {
-    const user = this.account.member.pipe(filter((member) => !!member?.address));
-    return firstValueFrom(race(user, timer(USER_TIMEOUT_MS).pipe(map(() => undefined))), {
-      defaultValue: undefined,
-    });
+    const userWithAddress = this.account.member.pipe(filter((member) => !!member?.address));
+    const timeout = timer(USER_TIMEOUT_MS).pipe(map(() => undefined));
+    return firstValueFrom(race(userWithAddress, timeout), { defaultValue: undefined });
   }
 
   /** The user's children who are in a section with monthly payments. */
@@ -265,10 +316,11 @@ export class AutoPayService extends AutoPayStatements {
     user: Pick<CurrentUser, 'dependants'>,
     club: ClubRecord,
   ): Promise<Contact[]> {
-    const ids = dependantIdsOf(user, club.addressBookId).sort((one, other) => one - other);
-    const children = (await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)))).flat();
-    const covered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
-    return children.filter((_, at) => covered[at]);
+    const childIds = dependantIdsOf(user, club.addressBookId).sort((first, second) => first - second);
+    const loadedChildren = await Promise.all(childIds.map((id) => this.addressBook.getMissingContact(id)));
+    const children = loadedChildren.flat();
+    const areCovered = await Promise.all(children.map((child) => this.contactInAutoPaySection(child, club)));
+    return children.filter((_, index) => areCovered[index]);
   }
 
   private hideCard(): void {
@@ -278,4 +330,17 @@ export class AutoPayService extends AutoPayStatements {
   private isCurrentClub({ club }: ClubRecord): boolean {
     return this.clubs.getCurrentClub().club === club;
   }
+}
+
+/** Whether the member has no payer yet, or the user pays for them without having agreed to the current limit. */
+function needsAgreement(
+  member: Pick<CurrentUser, 'address'>,
+  { userAccountId }: CurrentUser,
+  club: ClubRecord,
+): boolean {
+  const payerId = member.address?.autoPayerId;
+  if (!payerId) return true;
+
+  const isPaidByUser = payerId === userAccountId;
+  return isPaidByUser && requestedMonthlyLimit(club, member) > agreedMonthlyLimit(club, member);
 }

@@ -22,15 +22,17 @@ export class ClubCurrencyService {
   async ensureCurrency(): Promise<boolean> {
     if (hasCurrency(this.clubs.getCurrentClub())) return true;
 
-    const text = 'manageClub.accounts.setupStripe.missingCurrencyMessage';
-    const mayChoose = await this.rights.hasAnyRight('canEditProducts');
-    const message = mayChoose ? text : `${text}Others`;
-    await this.alerts.showMessage(`${text}Title`, message, 'Ok', { backdropDismiss: false });
-    return mayChoose && this.chooseCurrency();
+    const textPrefix = 'manageClub.accounts.setupStripe.missingCurrencyMessage';
+    const canChooseCurrency = await this.rights.hasAnyRight('canEditProducts');
+    const message = canChooseCurrency ? textPrefix : `${textPrefix}Others`;
+    await this.alerts.showMessage(`${textPrefix}Title`, message, 'Ok', { backdropDismiss: false });
+    return canChooseCurrency && this.chooseCurrency();
   }
 
+  /** Returns false if the user cancels. */
   async chooseCurrency(): Promise<boolean> {
     const inputs = { currentClub: this.clubs.getCurrentClub() };
-    return !!(await this.modals.open(confirmCurrency, inputs, { cssClass: 'inset-modal' }));
+    const updatedClub = await this.modals.open(confirmCurrency, inputs, { cssClass: 'inset-modal' });
+    return !!updatedClub;
   }
 }

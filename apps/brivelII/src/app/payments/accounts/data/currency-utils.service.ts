@@ -6,10 +6,12 @@ import type { CountrySpecs } from './payment-availability';
 export class CurrencyUtilsService {
   /** The codes of the countries with card payments, in capital letters. */
   async getStripeCountrySpecs(): Promise<string[]> {
-    return (await import('./country-specs')).countriesWithCardPayments;
+    const { countriesWithCardPayments } = await import('./country-specs');
+    return countriesWithCardPayments;
   }
 
   async getOtherCountrySpecs(): Promise<CountrySpecs[]> {
-    return (await import('./country-specs')).countrySpecs;
+    const { countrySpecs } = await import('./country-specs');
+    return countrySpecs;
   }
 }

@@ -12,11 +12,9 @@ export class DeferredService {
   /** Whether the payment of an invoice is still deferred. If it no longer is, the reason is stored in `failNotes`. */
   isDeferred(invoice: (Invoice & { failNotes?: string }) | undefined, club: ClubRecord): boolean {
     if (!invoice) return false;
-    const { isDeferred, failNotes } = deferralStatus(
-      invoice,
-      club,
-      this.autoPay.isInvoiceAutoPayAble(club, invoice),
-    );
+
+    const isPaidMonthly = this.autoPay.isInvoiceAutoPayAble(club, invoice);
+    const { isDeferred, failNotes } = deferralStatus(invoice, club, isPaidMonthly);
     if (failNotes) {
       invoice.failNotes = failNotes;
     }

@@ -48,8 +48,8 @@ export class GoCardlessService {
   ): Promise<GoCardlessMandate[] | false> {
     const sandbox = Environment.sandboxClubs.includes(this.currentClub.club);
     const request = this.wss.request('usersMandates', { targetUserAccountId, sandbox, updateStatus });
-    const answer = await this.stickyToastOnError(request);
-    return answer && answer.goCardlessMandates;
+    const reply = await this.stickyToastOnError(request);
+    return reply ? reply.goCardlessMandates : false;
   }
 
   /**
@@ -64,15 +64,12 @@ export class GoCardlessService {
    * Opens the provider's form for a new direct debit. Returns false if the user cancels or the form can't be opened.
    */
   private async openMandateForm(goCardlessAccountId: number): Promise<boolean> {
-    const name = await this.askForAccountName();
-    if (name === undefined) return false;
+    const accountName = await this.askForAccountName();
+    if (accountName === undefined) return false;
 
-    this.typedAccountName.next(name);
-    const title = name.trim() || this.language.text('payments.goCardlessService.myAccount');
-    const { title: clubName } = this.currentClub;
-    const description = this.language.text('payments.goCardlessService.paymentsTo', { clubName });
+    this.typedAccountName.next(accountName);
+    const request = this.createMandateRequest(accountName, goCardlessAccountId);
     try {
-      const request = { title, goCardlessAccountId, description, address: this.getPostalAddress() };
       const { mandateUrl } = await this.wss.request('mandateUrl', request);
       this.typedAccountName.next(undefined);
       await this.pages.openPageAfterTap(mandateUrl, 'payments.goCardlessService.leaveAppToSetup');
@@ -82,24 +79,30 @@ export class GoCardlessService {
       if (isWorthReporting(error)) {
         await this.alerts.showMessage('payments.goCardlessService.error', error.message);
       }
+      return false;
     }
-    return false;
+  }
+
+  private createMandateRequest(accountName: string, goCardlessAccountId: number) {
+    const title = accountName.trim() || this.language.text('payments.goCardlessService.myAccount');
+    const { title: clubName } = this.currentClub;
+    const description = this.language.text('payments.goCardlessService.paymentsTo', { clubName });
+    return { title, goCardlessAccountId, description, address: this.getPostalAddress() };
   }
 
   async deleteGoCardlessMandate(goCardlessMandateId: number): Promise<GoCardlessMandate | false> {
-    const answer = await this.stickyToastOnError(
-      this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId }),
-    );
+    const request = this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId });
+    const reply = await this.stickyToastOnError(request);
+    if (!reply) return false;
+
     // Payments that were to be collected by this direct debit are due again.
-    if (answer) {
-      this.invoices.refreshInvoices();
-    }
-    return answer && answer.goCardlessMandate;
+    this.invoices.refreshInvoices();
+    return reply.goCardlessMandate;
   }
 
   async getClubConnectedAccounts(): Promise<GoCardlessAccount[] | false> {
-    const answer = await this.stickyToastOnError(this.wss.request('goCardlessAccounts', {}));
-    return answer && answer.goCardlessAccounts;
+    const reply = await this.stickyToastOnError(this.wss.request('goCardlessAccounts', {}));
+    return reply ? reply.goCardlessAccounts : false;
   }
 
   getVerificationStatus(goCardlessAccountId: number): Promise<Reply<'verificationStatus'> | false> {
@@ -112,27 +115,26 @@ export class GoCardlessService {
     replacementId: number,
   ): Promise<GoCardlessAccount | false> {
     const request = this.wss.request('deleteGoCardlessAccount', { goCardlessAccountId, replacementId });
-    const answer = await this.stickyToastOnError(request);
-    return answer && answer.goCardlessAccount;
+    const reply = await this.stickyToastOnError(request);
+    return reply ? reply.goCardlessAccount : false;
   }
 
   /** Makes an account the club's default, and returns the updated club. */
   async defaultGoCardlessAccount(goCardlessAccountId: number): Promise<ClubRecord | false> {
     const { club } = this.currentClub;
-    const answer = await this.stickyToastOnError(
-      this.wss.request('defaultGoCardlessAccount', { goCardlessAccountId }),
-    );
-    if (!answer) return false;
-    this.account.updateClub(answer.dravoVoucher, club);
-    return answer.dravoVoucher;
+    const request = this.wss.request('defaultGoCardlessAccount', { goCardlessAccountId });
+    const reply = await this.stickyToastOnError(request);
+    if (!reply) return false;
+
+    this.account.updateClub(reply.dravoVoucher, club);
+    return reply.dravoVoucher;
   }
 
   /** The URL where the club connects its account. */
   async getOAuthUrl(): Promise<string | false> {
-    const answer = await this.stickyToastOnError(
-      this.wss.request('oauthUrl', { sandbox: !Environment.production }),
-    );
-    return answer && answer.oauthUrl;
+    const request = this.wss.request('oauthUrl', { sandbox: !Environment.production });
+    const reply = await this.stickyToastOnError(request);
+    return reply ? reply.oauthUrl : false;
   }
 
   /**
@@ -140,25 +142,28 @@ export class GoCardlessService {
    * `needsReload`, the caller always has to load the payments again.
    */
   async checkMandateAndPay(
-    shown: Invoice[],
-    payer: number,
+    shownInvoices: Invoice[],
+    payerId: number,
     userTeams?: UserTeams,
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
     // Offline, the payment isn't kept to be sent later, when the user may have forgotten it.
-    if ((await this.offlineCheck.checkNow()).offline) return false;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
 
-    const active = await this.getActiveMandates(shown, payer);
-    if (!active.length) return false;
+    const mandates = await this.getActiveMandates(shownInvoices, payerId);
+    if (!mandates.length) return false;
 
     let goCardlessMandateId = 0;
-    const invoices = await this.payments.confirmWithUser(shown, async (now, before) => {
-      goCardlessMandateId = (await this.chooseMandate(active, now, before)) ?? 0;
+    const askUser = async (invoices: Invoice[], previousInvoices: Invoice[]) => {
+      const selectedId = await this.chooseMandate(mandates, invoices, previousInvoices);
+      goCardlessMandateId = selectedId ?? 0;
       return goCardlessMandateId > 0;
-    });
-    if (!invoices) return false;
+    };
+    const confirmedInvoices = await this.payments.confirmWithUser(shownInvoices, askUser);
+    if (!confirmedInvoices) return false;
 
-    const outcome = await this.payments.pay(invoices, { userTeams, goCardlessMandateId });
+    const outcome = await this.payments.pay(confirmedInvoices, { userTeams, goCardlessMandateId });
     return this.paymentMessages.showPaymentResult(outcome, needsReload);
   }
 
@@ -166,26 +171,41 @@ export class GoCardlessService {
    * Returns the payer's active direct debits. If there are none, it opens the form for one, and continues when the user
    * returns.
    */
-  private async getActiveMandates(invoices: Invoice[], payer: number): Promise<GoCardlessMandate[]> {
-    const [goal = {}] = invoices;
-    const { goCardlessAccountId } = receivingAccounts(goal, this.currentClub);
-    for (let isLed = false; ; isLed = true) {
-      const known = await this.getMandateDetails(payer, true);
-      if (!known) return [];
-      const active = known.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
-      if (active.length) return active;
-      if (isLed) {
-        void this.toasts.presentToast('payments.goCardlessService.notYet');
-      } else if (!(await this.openMandateForm(goCardlessAccountId))) return [];
-      const isBack = await this.alerts.confirm(
-        'payments.goCardlessService.isSetUp',
-        'payments.goCardlessService.isSetUpText',
-        'payments.goCardlessService.goOn',
-        'payments.goCardlessService.later',
-        { backdropDismiss: false },
-      );
-      if (!isBack) return [];
-    }
+  private async getActiveMandates(invoices: Invoice[], payerId: number): Promise<GoCardlessMandate[]> {
+    const [firstInvoice = {}] = invoices;
+    const { goCardlessAccountId } = receivingAccounts(firstInvoice, this.currentClub);
+    const activeMandates = await this.loadActiveMandates(payerId);
+    if (!activeMandates) return [];
+    if (activeMandates.length) return activeMandates;
+
+    const isFormOpened = await this.openMandateForm(goCardlessAccountId);
+    return isFormOpened ? this.waitForNewMandate(payerId) : [];
+  }
+
+  /** Asks whether the user has set up their direct debit, until it is active or the user stops. */
+  private async waitForNewMandate(payerId: number): Promise<GoCardlessMandate[]> {
+    const isSetUp = await this.alerts.confirm(
+      'payments.goCardlessService.isSetUp',
+      'payments.goCardlessService.isSetUpText',
+      'payments.goCardlessService.goOn',
+      'payments.goCardlessService.later',
+      { backdropDismiss: false },
+    );
+    if (!isSetUp) return [];
+
+    const activeMandates = await this.loadActiveMandates(payerId);
+    if (!activeMandates) return [];
+    if (activeMandates.length) return activeMandates;
+
+    void this.toasts.presentToast('payments.goCardlessService.notYet');
+    return this.waitForNewMandate(payerId);
+  }
+
+  private async loadActiveMandates(payerId: number): Promise<GoCardlessMandate[] | false> {
+    const updateStatus = true;
+    const mandates = await this.getMandateDetails(payerId, updateStatus);
+    if (!mandates) return false;
+    return mandates.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
   }
 
   private get currentClub(): ClubRecord {
@@ -216,24 +236,28 @@ export class GoCardlessService {
   private async chooseMandate(
     mandates: GoCardlessMandate[],
     invoices: Invoice[],
-    shown: Invoice[],
+    previousInvoices: Invoice[],
   ): Promise<number | undefined> {
-    const asked = await this.paymentMessages.describePayment(invoices, shown, 'goCardlessAccountId');
-    if (!asked) return undefined;
+    const payment = await this.paymentMessages.describePayment(
+      invoices,
+      previousInvoices,
+      'goCardlessAccountId',
+    );
+    if (!payment) return undefined;
 
-    const { amount, remarks, buttonTextKey } = asked;
-    const pay = this.language.text(buttonTextKey, { amount });
-    const list = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
+    const buttonText = this.language.text(payment.buttonTextKey, { amount: payment.amount });
+    const question = this.language.text('payments.goCardlessService.chooseMandate');
+    const message = [...payment.remarks, question].join('\n');
+    const choices = mandates.map(({ goCardlessMandateId, title, mandate }, index) => ({
       label: title || mandate,
       value: goCardlessMandateId,
       checked: index === 0,
     }));
-    const from = this.language.text('payments.goCardlessService.chooseMandate');
-    const message = [...remarks, from].join('\n');
-    return this.alerts.choose(pay, message, list, pay);
+    return this.alerts.choose(buttonText, message, choices, buttonText);
   }
 
-  private stickyToastOnError<T>(answer: Promise<T>): Promise<T | false> {
-    return stickyToastOnError(this.toasts, 'debit-refused', answer);
+  /** Returns false and shows a message if the request fails. The message stays until the user closes it. */
+  private stickyToastOnError<T>(request: Promise<T>): Promise<T | false> {
+    return stickyToastOnError(this.toasts, 'debit-refused', request);
   }
 }

@@ -17,16 +17,19 @@ export class PaySetupService {
   /** Prefers card payments, or else direct debits. Returns false if neither is available in the club's country. */
   async openSetupPage(): Promise<boolean> {
     // The page of accounts first asks for the country.
-    if (!this.clubs.getCurrentClub().countryCode) {
+    const hasCountry = !!this.clubs.getCurrentClub().countryCode;
+    if (!hasCountry) {
       await this.navigation.navigateForward(this.getToolUrl('accounts/manage'));
       return true;
     }
+
     const { stripeAvailable, goCardlessAvailable } = await this.cardAccounts.getStripeGoCardlessAvailable();
     if (stripeAvailable || goCardlessAvailable) {
-      const page = stripeAvailable ? 'manage' : 'goCardlessSetup';
-      await this.navigation.navigateForward(this.getToolUrl(`accounts/${page}`));
+      const path = stripeAvailable ? 'accounts/manage' : 'accounts/goCardlessSetup';
+      await this.navigation.navigateForward(this.getToolUrl(path));
       return true;
     }
+
     await this.alerts.showMessage('clubTools.noBrivelPay', 'clubTools.noBrivelPayMessage', 'Ok', {
       backdropDismiss: false,
     });

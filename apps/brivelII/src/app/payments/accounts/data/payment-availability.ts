@@ -24,23 +24,25 @@ const directDebitCurrencies = ['GBP', 'SEK', 'DKK', 'AUD', 'NZD', 'CAD', 'EUR'];
 
 export function getPaymentAvailability(
   countryChecked: string,
-  supported: readonly string[],
+  countriesWithCardPayments: readonly string[],
   countries: readonly CountrySpecs[],
 ): PaymentAvailability {
-  const code = countryChecked.toUpperCase();
+  const countryCode = countryChecked.toUpperCase();
   // Neither provider offers accounts in Jersey.
-  const country = code === 'JE' ? undefined : countries.find(({ cca2 }) => cca2 === code);
+  const isJersey = countryCode === 'JE';
+  const country = isJersey ? undefined : countries.find(({ cca2 }) => cca2 === countryCode);
   const currency = country?.currency[0];
+  const currencyCode = currency?.toUpperCase() ?? '';
   const isEurope = country?.region === 'Europe';
-  const isBritish = currency?.toUpperCase() === 'GBP';
+  const europeanRate = currencyCode === 'GBP' ? '20p' : '€0.25';
   return {
     countryChecked,
     currency,
     isEurope,
-    stripeAvailable: !!country && supported.includes(code),
-    goCardlessAvailable: directDebitCurrencies.includes(currency?.toUpperCase() ?? ''),
+    stripeAvailable: !!country && countriesWithCardPayments.includes(countryCode),
+    goCardlessAvailable: directDebitCurrencies.includes(currencyCode),
     stripePercentage: isEurope ? '1.5%' : '2.9%',
-    fixedRate: isEurope ? (isBritish ? '20p' : '€0.25') : '30¢',
+    fixedRate: isEurope ? europeanRate : '30¢',
     goCardlessPercentage: '1.0%',
     goCardlessFixedRate: '20p',
   };

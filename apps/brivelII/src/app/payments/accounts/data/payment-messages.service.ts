@@ -20,6 +20,21 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { getSellableIds } from '../../products/data/ordered-options';
 import { deferredPayments } from '../accounts.screens';
 
+interface Deferral {
+  /** A text about the deferred payments, for the user. */
+  remark: string;
+  /** The amount that is collected in addition to this payment. It is negative if a part of this payment is deferred. */
+  extraAmount: number;
+  isWholePayment?: boolean;
+}
+
+interface DeferralLimits {
+  deferredPaymentLimit: number;
+  deferredPaymentDays: number;
+}
+
+const noDeferral: Deferral = { remark: '', extraAmount: 0 };
+
 /** Tells users what they are about to pay, and shows the result after the payment. */
 @Injectable({ providedIn: 'root' })
 export class PaymentMessagesService {
@@ -41,85 +56,127 @@ export class PaymentMessagesService {
    */
   async describePayment(
     invoices: readonly Invoice[],
-    shown: readonly Invoice[],
-    way: keyof ReceivingAccounts,
+    previousInvoices: readonly Invoice[],
+    accountField: keyof ReceivingAccounts,
   ): Promise<Omit<PaymentToConfirm, 'invoiceNames'> | false> {
-    const [now, before] = [invoices, shown].map((list) => sumAmounts(list.map(({ amount }) => amount)));
-    const changed =
-      now === before
-        ? ''
-        : this.language.text('payments.stripeService.changed', {
-            before: this.formatAmount(before ?? 0),
-          });
-    const putOff = await this.describeDeferral(invoices, way);
-    if (!putOff) return false;
+    const total = sumInvoices(invoices);
+    const changeRemark = this.describeChangedTotal(total, sumInvoices(previousInvoices));
+    const deferral = await this.describeDeferral(invoices, accountField);
+    if (!deferral) return false;
 
-    const amount = this.formatAmount(sumAmounts([now ?? 0, putOff.more]));
-    const yes = `payments.stripeService.${putOff.isAll ? 'putOffAll' : 'pay'}`;
-    return { amount, buttonTextKey: yes, remarks: [changed, putOff.remark].filter(Boolean) };
+    return {
+      amount: this.formatAmount(sumAmounts([total, deferral.extraAmount])),
+      buttonTextKey: `payments.stripeService.${deferral.isWholePayment ? 'putOffAll' : 'pay'}`,
+      remarks: [changeRemark, deferral.remark].filter(Boolean),
+    };
+  }
+
+  private describeChangedTotal(total: number, previousTotal: number): string {
+    if (total === previousTotal) return '';
+    const before = this.formatAmount(previousTotal);
+    return this.language.text('payments.stripeService.changed', { before });
   }
 
   /**
    * Finds out which part of the payment is deferred. Members can defer payments up to the club's limit. When they reach
-   * it, everything that they owe to the same account is collected at once. `more` is what is collected in addition, or
-   * a negative amount for what is deferred.
+   * it, everything that they owe to the same account is collected at once. Returns false if the request fails.
    */
   private async describeDeferral(
     invoices: readonly Invoice[],
-    way: keyof ReceivingAccounts,
-  ): Promise<{ remark: string; more: number; isAll?: boolean } | false> {
-    const nothing = { remark: '', more: 0 };
+    accountField: keyof ReceivingAccounts,
+  ): Promise<Deferral | false> {
     const { deferredPaymentLimit = 0, deferredPaymentDays = 0 } = this.clubs.getCurrentClub();
     // An administrator who views the app as this member can't defer payments for them.
-    if (
-      deferredPaymentLimit <= 0 ||
-      this.account.isAdministratorAsMember ||
-      invoices.every(isDeferredInvoice)
-    )
-      return nothing;
+    const canDefer = deferredPaymentLimit > 0 && !this.account.isAdministratorAsMember;
+    if (!canDefer || invoices.every(isDeferredInvoice)) return noDeferral;
 
-    const products = await this.products.getProducts(-1, false, true);
-    if (!products) return false;
+    const deferrableInvoices = await this.findDeferrableInvoices(invoices);
+    if (!deferrableInvoices) return false;
+    if (!deferrableInvoices.length) return noDeferral;
 
-    const ids = new Set(products.flatMap((one) => (one.canDefer ? getSellableIds(one) : [])));
-    const waiting = invoices.filter(
-      (one) => !isDeferredInvoice(one) && one.invoiceProducts.every((line) => ids.has(line.stripeProductId)),
-    );
-    if (!waiting.length) return nothing;
-
-    const balances = await this.invoices.getDeferredBalances([this.account.getCurrentUser().userAccountId]);
+    const { userAccountId } = this.account.getCurrentUser();
+    const balances = await this.invoices.getDeferredBalances([userAccountId]);
     if (!balances) return false;
 
-    // A payment that the other parent has deferred is part of their balance.
-    const isOwn = (one: Invoice) =>
-      isDeferredInvoice(one) && one.deferredById === this.account.getCurrentUser().userAccountId;
-    const [all, again, now] = [
-      balances.map(({ balance }) => balance),
-      invoices.filter(isOwn).map(({ amount }) => amount),
-      waiting.map(({ amount }) => amount),
-    ].map(sumAmounts) as [number, number, number];
-    const before = sumAmounts([all, -again]);
-    const limit = this.formatAmount(deferredPaymentLimit);
-    if (sumAmounts([before, now]) >= deferredPaymentLimit) {
-      const club = this.clubs.getCurrentClub();
-      const accounts = new Set(invoices.map((one) => receivingAccounts(one, club)[way]));
-      const along = balances.filter((one) => accounts.has(one.accounts[way])).map(({ balance }) => balance);
-      const more = sumAmounts([...along, -again]);
-      if (more <= 0) return nothing;
-      const amount = this.formatAmount(more);
-      const remark = this.language.text('payments.stripeService.takenWith', { amount, limit });
-      return { remark, more };
+    const previousBalance = sumAmounts([
+      sumAmounts(balances.map(({ balance }) => balance)),
+      -this.sumAlreadyDeferred(invoices),
+    ]);
+    const newBalance = sumAmounts([previousBalance, sumInvoices(deferrableInvoices)]);
+    const isLimitReached = newBalance >= deferredPaymentLimit;
+    if (isLimitReached) {
+      return this.describeCollection(invoices, balances, accountField, deferredPaymentLimit);
     }
+    const limits = { deferredPaymentLimit, deferredPaymentDays };
+    return this.describeNewDeferral(invoices, deferrableInvoices, balances, limits);
+  }
 
-    const days = [Date.now() + deferredPaymentDays * DAY_MS, ...balances.map((one) => one.deferredDueDate)];
-    const day = Math.min(...days.filter((time) => time > 0));
-    const isAll = waiting.length === invoices.length;
-    const remark = this.language.text('payments.stripeService.putOff', {
-      part: isAll ? 'all' : this.formatAmount(now),
-      limit,
-      day: deferredPaymentDays > 0 ? this.dates.toFormat(day, 'd MMM') : 'none',
+  /** Returns the invoices that can be deferred now, or false if the products can't be loaded. */
+  private async findDeferrableInvoices(invoices: readonly Invoice[]): Promise<Invoice[] | false> {
+    const [allSeasons, includeDeleted, useLongCache] = [-1, false, true] as const;
+    const products = await this.products.getProducts(allSeasons, includeDeleted, useLongCache);
+    if (!products) return false;
+
+    const deferrableProducts = products.filter(({ canDefer }) => canDefer);
+    const deferrableIds = new Set(deferrableProducts.flatMap((product) => getSellableIds(product)));
+    return invoices.filter((invoice) => {
+      const areAllDeferrable = invoice.invoiceProducts.every((product) =>
+        deferrableIds.has(product.stripeProductId),
+      );
+      return areAllDeferrable && !isDeferredInvoice(invoice);
     });
-    return { remark, more: isAll ? 0 : -now, isAll };
+  }
+
+  /** Adds up the invoices that are part of the user's balance. Those that the other parent has deferred aren't. */
+  private sumAlreadyDeferred(invoices: readonly Invoice[]): number {
+    const { userAccountId } = this.account.getCurrentUser();
+    const ownInvoices = invoices.filter(
+      (invoice) => isDeferredInvoice(invoice) && invoice.deferredById === userAccountId,
+    );
+    return sumInvoices(ownInvoices);
+  }
+
+  /** Says that earlier deferred payments are collected together with this payment. */
+  private describeCollection(
+    invoices: readonly Invoice[],
+    balances: DeferredBalance[],
+    accountField: keyof ReceivingAccounts,
+    limit: number,
+  ): Deferral {
+    const club = this.clubs.getCurrentClub();
+    const accountIds = new Set(invoices.map((invoice) => receivingAccounts(invoice, club)[accountField]));
+    const collectedBalances = balances.filter(({ accounts }) => accountIds.has(accounts[accountField]));
+    const extraAmount = sumAmounts([
+      ...collectedBalances.map(({ balance }) => balance),
+      -this.sumAlreadyDeferred(invoices),
+    ]);
+    if (extraAmount <= 0) return noDeferral;
+
+    const remark = this.language.text('payments.stripeService.takenWith', {
+      amount: this.formatAmount(extraAmount),
+      limit: this.formatAmount(limit),
+    });
+    return { remark, extraAmount };
+  }
+
+  /** Says which part of the payment is deferred, and when it will be collected. */
+  private describeNewDeferral(
+    invoices: readonly Invoice[],
+    deferrableInvoices: Invoice[],
+    balances: DeferredBalance[],
+    { deferredPaymentLimit, deferredPaymentDays }: DeferralLimits,
+  ): Deferral {
+    const deferredAmount = sumInvoices(deferrableInvoices);
+    const isWholePayment = deferrableInvoices.length === invoices.length;
+    const lastDay = Date.now() + deferredPaymentDays * DAY_MS;
+    const dueDates = [lastDay, ...balances.map(({ deferredDueDate }) => deferredDueDate)];
+    const collectionDay = Math.min(...dueDates.filter((date) => date > 0));
+    const remark = this.language.text('payments.stripeService.putOff', {
+      part: isWholePayment ? 'all' : this.formatAmount(deferredAmount),
+      limit: this.formatAmount(deferredPaymentLimit),
+      day: deferredPaymentDays > 0 ? this.dates.toFormat(collectionDay, 'd MMM') : 'none',
+    });
+    return { remark, extraAmount: isWholePayment ? 0 : -deferredAmount, isWholePayment };
   }
 
   private formatAmount(amount: number): string {
@@ -144,9 +201,11 @@ export class PaymentMessagesService {
 
   /** Shows that the payment succeeded. Direct debits take a few days. */
   private async showPaymentSuccess(invoices: Invoice[]): Promise<void> {
-    const amount = this.formatAmount(sumAmounts(invoices.map((invoice) => invoice.amount)));
-    if (invoices.some(({ paidTimestamp }) => paidTimestamp <= 0)) {
-      return this.cards.paymentDone(this.language.text('payments.stripeService.onItsWay', { amount }));
+    const amount = this.formatAmount(sumInvoices(invoices));
+    const isInProgress = invoices.some(({ paidTimestamp }) => paidTimestamp <= 0);
+    if (isInProgress) {
+      await this.cards.paymentDone(this.language.text('payments.stripeService.onItsWay', { amount }));
+      return;
     }
     await this.cards.paymentDone();
     void this.toasts.presentToast(this.language.text('payments.stripeService.paid', { amount }));
@@ -154,16 +213,21 @@ export class PaymentMessagesService {
 
   /** Shows which payments were deferred, and when they will be collected. */
   async payDeferredModal(
-    balances: DeferredBalance[],
+    deferredBalances: DeferredBalance[],
     deferredInvoices: Invoice[],
     paymentsMade: Invoice[],
   ): Promise<void> {
-    const { deferredPaymentLimit, deferredPaymentDays, currency } = this.clubs.getCurrentClub();
-    const limits = { clubsPaymentLimit: deferredPaymentLimit ?? 0, clubDueDate: deferredPaymentDays ?? 0 };
-    await this.modals.open(
-      deferredPayments,
-      { paymentsMade, deferredBalances: balances, deferredInvoices, ...limits, currency },
-      { cssClass: 'setDeferLimitsModal' },
-    );
+    const { deferredPaymentLimit = 0, deferredPaymentDays = 0, currency } = this.clubs.getCurrentClub();
+    const inputs = {
+      paymentsMade,
+      deferredBalances,
+      deferredInvoices,
+      clubsPaymentLimit: deferredPaymentLimit,
+      clubDueDate: deferredPaymentDays,
+      currency,
+    };
+    await this.modals.open(deferredPayments, inputs, { cssClass: 'setDeferLimitsModal' });
   }
 }
+
+const sumInvoices = (invoices: readonly Invoice[]) => sumAmounts(invoices.map(({ amount }) => amount));

@@ -6,16 +6,21 @@ import type { AlertsService } from '@app/platform/data/alerts.service';
  */
 export async function chooseReplacementAccount(
   alerts: AlertsService,
-  others: { id: number; label: string }[],
+  otherAccounts: { id: number; label: string }[],
   /** Whether the account receives the club's monthly payments. */
-  collectsMonthly: boolean,
+  isAutoPayAccount: boolean,
 ): Promise<number | undefined> {
-  const text = 'manageClub.accounts.manage';
-  if (!others.length) {
-    const consequences = `${text}.${collectsMonthly ? 'removeLastAutoPay' : 'removeLast'}`;
-    const isSure = await alerts.confirm(`${text}.remove`, consequences, `${text}.removeNow`);
+  const textPrefix = 'manageClub.accounts.manage';
+  if (!otherAccounts.length) {
+    const question = `${textPrefix}.${isAutoPayAccount ? 'removeLastAutoPay' : 'removeLast'}`;
+    const isSure = await alerts.confirm(`${textPrefix}.remove`, question, `${textPrefix}.removeNow`);
     return isSure ? 0 : undefined;
   }
-  const list = others.map(({ id, label }, index) => ({ label, value: id, checked: index === 0 }));
-  return alerts.choose(`${text}.remove`, `${text}.replaceWith`, list, `${text}.removeNow`);
+  const choices = otherAccounts.map(({ id, label }, index) => ({ label, value: id, checked: index === 0 }));
+  return alerts.choose(
+    `${textPrefix}.remove`,
+    `${textPrefix}.replaceWith`,
+    choices,
+    `${textPrefix}.removeNow`,
+  );
 }

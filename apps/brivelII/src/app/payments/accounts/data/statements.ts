@@ -14,8 +14,8 @@ export const isRemovedFromStatement = ({ deleted = -1 }: StatementInvoice) => de
  * Whether an invoice still has to be collected. Otherwise, it was paid in another way, is being paid, or was cancelled
  * by the club.
  */
-export const isUncollectedInvoice = (line: StatementInvoice): boolean =>
-  isOpenInvoice(line) && !isRemovedFromStatement(line) && !isForCancelledEvent(line);
+export const isUncollectedInvoice = (invoice: StatementInvoice): boolean =>
+  isOpenInvoice(invoice) && !isRemovedFromStatement(invoice) && !isForCancelledEvent(invoice);
 
 export const hasUncollectedInvoices = ({
   stripeInvoices,
@@ -26,35 +26,47 @@ export const isDisputedInvoice = ({ stripeInvoiceId }: StatementInvoice, { dispu
 
 /** Sorts the invoices of a statement: disputed ones first, and removed ones last. */
 export function sortDisputed(
-  lines: readonly StatementInvoice[],
+  invoices: readonly StatementInvoice[],
   statement: AutoPayStatement,
 ): StatementInvoice[] {
-  const place = (line: StatementInvoice) =>
-    isRemovedFromStatement(line) ? 2 : isDisputedInvoice(line, statement) ? 0 : 1;
-  return [...lines].sort((one, other) => place(one) - place(other));
+  const removedInvoices = invoices.filter((invoice) => isRemovedFromStatement(invoice));
+  const currentInvoices = invoices.filter((invoice) => !isRemovedFromStatement(invoice));
+  return [
+    ...currentInvoices.filter((invoice) => isDisputedInvoice(invoice, statement)),
+    ...currentInvoices.filter((invoice) => !isDisputedInvoice(invoice, statement)),
+    ...removedInvoices,
+  ];
 }
 
 /** What an invoice is for. Merchandise without sizes has "Fixed" at the end of its title, which is removed. */
-export function getInvoiceName({ invoiceProducts: [first], description }: Invoice): string {
-  if (!first) return description;
-  if (first.stripeProductTypeId !== ProductType.Merchandise) return first.title;
-  const [title, option] = [getMerchandiseTitle(first), getOptionName(first)];
+export function getInvoiceName({ invoiceProducts, description }: Invoice): string {
+  const [product] = invoiceProducts;
+  if (!product) return description;
+
+  const isMerchandise = product.stripeProductTypeId === ProductType.Merchandise;
+  if (!isMerchandise) return product.title;
+
+  const title = getMerchandiseTitle(product);
+  const option = getOptionName(product);
   return option ? `${title} (${option})` : title;
 }
 
 export const getMerchandiseTitle = ({ title }: InvoiceProduct): string => title.replace(/ Fixed$/, '');
 
-/** The name of the product. The selected option, such as a size, is in `lineOption()`. */
-export const getProductTitle = (line: InvoiceProduct): string => {
-  if (line.stripeProductTypeId === ProductType.Merchandise) return getMerchandiseTitle(line);
-  return line.concession ? line.title : line.displayName || line.title;
+/** The name of the product. The selected option, such as a size, is in `getSelectedOption()`. */
+export const getProductTitle = (product: InvoiceProduct): string => {
+  if (product.stripeProductTypeId === ProductType.Merchandise) return getMerchandiseTitle(product);
+  if (product.concession) return product.title;
+  return product.displayName || product.title;
 };
 
 /** The selected option, unless it is already part of the title. */
-export function getSelectedOption(line: InvoiceProduct): string {
-  const isOption = line.stripeProductTypeId === ProductType.Merchandise || !!line.concession;
-  const option = isOption ? getOptionName(line) : '';
-  return getProductTitle(line).includes(option) ? '' : option;
+export function getSelectedOption(product: InvoiceProduct): string {
+  const isMerchandise = product.stripeProductTypeId === ProductType.Merchandise;
+  const hasOptions = isMerchandise || !!product.concession;
+  const option = hasOptions ? getOptionName(product) : '';
+  const isPartOfTitle = getProductTitle(product).includes(option);
+  return isPartOfTitle ? '' : option;
 }
 
 /** The size or colour that was ordered. */

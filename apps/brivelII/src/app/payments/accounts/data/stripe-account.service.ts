@@ -16,9 +16,11 @@ import { ModalService } from '@app/shared/modal.service';
 import type { CardBillingDetails } from '@common/card-provider';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
+import type { Contact, ProfileUpdate } from '@common/wire/contacts';
 import type { StripeConnectedAccount } from '@common/wire/payments/accounts';
 import type { DeferredBalance, StripeCard, StripeCustomer, UserTeams } from '@common/wire/payments/checkout';
 import type { Invoice } from '@common/wire/payments/invoices';
+import type { CurrentUser } from '@common/wire/session';
 import type { Reply, Request } from '@common/wire/wire';
 import { BehaviorSubject, type Observable } from 'rxjs';
 import type { PaymentToConfirm } from '../../checkout/checkout.screens';
@@ -66,43 +68,46 @@ export class StripeAccountService {
   private readonly availabilityCache = new Map<string, PaymentAvailability>();
 
   /**
-   * Lets the user add a card, which becomes their default. With `paying`, it is used for that payment at once. Returns
+   * Lets the user add a card, which becomes their default. With a payment, the card is used for it at once. Returns
    * undefined if the user cancels or the card is refused.
    */
-  addNewStripeAccount(paying?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
-    return this.STRIPE_MK_II ? this.openScaModal(paying) : this.openCheckoutModal(paying);
+  addNewStripeAccount(payment?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
+    return this.STRIPE_MK_II ? this.openScaModal(payment) : this.openCheckoutModal(payment);
   }
 
   /** Asks for an email address first if the user has none, because receipts are sent there. */
-  async openScaModal(paying?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
-    return this.currentUser.email || (await this.askForEmail()) ? this.getCardMkii(paying) : undefined;
+  async openScaModal(payment?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
+    const hasEmail = !!this.currentUser.email;
+    if (!hasEmail) {
+      const isEmailSaved = await this.askForEmail();
+      if (!isEmailSaved) return undefined;
+    }
+    return this.getCardMkii(payment);
   }
 
-  async getCardMkii(paying?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
+  async getCardMkii(payment?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
     const intent = await toastOnError(this.toasts, this.cards.createSetupIntent());
     if (!intent) return undefined;
 
-    const saved = await this.cards.createPaymentFlow(intent.clientSecret, this.getBillingDetails(), paying);
-    if (saved === 'canceled') return undefined;
-    if (!saved) {
+    const billing = this.getBillingDetails();
+    const result = await this.cards.createPaymentFlow(intent.clientSecret, billing, payment);
+    if (result === 'canceled') return undefined;
+    if (!result) {
       await this.showMessage('payments.stripeService.tryCardAgain', 'payments.stripeService.cardEntryFailed');
       return undefined;
     }
 
     const { currency } = this.account.clubService.getCurrentClub();
+    const { email } = this.currentUser;
     // If the card is used for a payment, the user sees the result of the payment instead.
-    return this.cards.registerCustomerDetails(
-      intent.setupIntentId,
-      currency,
-      this.currentUser.email,
-      !!paying,
-    );
+    const isForPayment = !!payment;
+    return this.cards.registerCustomerDetails(intent.setupIntentId, currency, email, isForPayment);
   }
 
   /** The older way to add a card, with a token. */
-  async openCheckoutModal(paying?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
+  async openCheckoutModal(payment?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
     const { publishableKey, livemode } = this.stripeKeys.getKeys();
-    const token = await this.provider.createToken(publishableKey, this.getBillingDetails(), paying);
+    const token = await this.provider.createToken(publishableKey, this.getBillingDetails(), payment);
     if (!token) return undefined;
 
     const { card } = token;
@@ -123,14 +128,13 @@ export class StripeAccountService {
     });
     this.userActions.record('addedPaymentCard');
     try {
-      return (await request).stripeCustomer;
+      const { stripeCustomer } = await request;
+      return stripeCustomer;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
-        void this.toasts.presentToastWithOptions(
-          getCardErrorKey(error),
-          'payments.stripeService.stripeError',
-        );
+        const message = getCardErrorKey(error);
+        void this.toasts.presentToastWithOptions(message, 'payments.stripeService.stripeError');
       }
       return undefined;
     }
@@ -140,19 +144,9 @@ export class StripeAccountService {
   async updateEmailFull(email: string, password?: string): Promise<boolean> {
     // The request replaces the whole profile, so it needs the latest version. The profile may have changed on another
     // device.
-    const known = (await this.addressBook.requestContact(this.currentUser.userAccountId)) ?? this.currentUser;
-    const { firstName, lastName, gender, dob, occupation, address } = known;
-    const profile = {
-      firstName,
-      lastName,
-      gender,
-      occupation,
-      email: email || this.currentUser.email,
-      dob: dob || null,
-      ...(address && { address: { ...address, contactAccount: false } }),
-      ...(password && { password }),
-      sendConfirmationEmail: false,
-    };
+    const latestContact = await this.addressBook.requestContact(this.currentUser.userAccountId);
+    const newEmail = email || this.currentUser.email;
+    const profile = createProfileUpdate(latestContact ?? this.currentUser, newEmail, password);
     const saving = this.loader.withLoader(() => this.addressBook.updateProfile(profile), undefined, {
       spinner: 'bubbles',
     });
@@ -161,19 +155,17 @@ export class StripeAccountService {
       void this.toasts.presentToast(error.message);
       return 'unknownError' as const;
     });
-    if (result === 'continue') {
-      this.account.updateContactIsMe(
-        { ...this.currentUser, email: email || this.currentUser.email },
-        false,
-        true,
-      );
-      return true;
-    }
 
-    if (typeof result === 'object') {
+    const isSaved = result === 'continue';
+    const needsPassword = typeof result === 'object';
+    if (isSaved) {
+      const updatedUser = { ...this.currentUser, email: email || this.currentUser.email };
+      const [portraitChanged, hasCheckedProfile] = [false, true];
+      this.account.updateContactIsMe(updatedUser, portraitChanged, hasCheckedProfile);
+    } else if (needsPassword) {
       void this.toasts.presentToast('passwordRequired.passwordRequired');
     }
-    return false;
+    return isSaved;
   }
 
   validateEmail(text: string): boolean {
@@ -183,34 +175,32 @@ export class StripeAccountService {
   /** Returns the saved cards of a member. If the request fails, it shows a message and returns false. */
   async getAccountDetails(targetUserAccountId: number): Promise<StripeCard[] | false> {
     const request = this.wss.request('getUsersCards', { targetUserAccountId, livemode: this.livemode });
-    const answer = await toastOnError(this.toasts, request);
-    return answer && answer.stripeCards;
+    const reply = await toastOnError(this.toasts, request);
+    return reply ? reply.stripeCards : false;
   }
 
   makeDefaultStripeCard(stripeCardId: number): Promise<Reply<'makeCardDefault'> | false> {
-    return this.stickyToastOnError(
-      this.wss.request('makeCardDefault', { stripeCardId, livemode: this.livemode }),
-    );
+    const request = this.wss.request('makeCardDefault', { stripeCardId, livemode: this.livemode });
+    return this.stickyToastOnError(request);
   }
 
   deleteStripeCard(stripeCardId: number): Promise<Reply<'deleteUsersCard'> | false> {
-    return this.stickyToastOnError(
-      this.wss.request('deleteUsersCard', { stripeCardId, livemode: this.livemode }),
-    );
+    const request = this.wss.request('deleteUsersCard', { stripeCardId, livemode: this.livemode });
+    return this.stickyToastOnError(request);
   }
 
   /** Returns the club's accounts, without those that were removed. */
   async getClubConnectedAccounts(): Promise<StripeConnectedAccount[] | false> {
     const request = this.wss.request('getClubConnectedAccounts', { livemode: this.livemode });
-    const answer = await this.stickyToastOnError(request);
-    const isLive = ({ deletedTimestamp }: { deletedTimestamp: number }) => deletedTimestamp === -1;
-    return (
-      answer &&
-      answer.stripeConnectedAccounts.filter(isLive).map((account) => ({
-        ...account,
-        clubConnectedAccounts: account.clubConnectedAccounts.filter(isLive),
-      }))
-    );
+    const reply = await this.stickyToastOnError(request);
+    if (!reply) return false;
+
+    const isCurrent = ({ deletedTimestamp }: { deletedTimestamp: number }) => deletedTimestamp === -1;
+    const currentAccounts = reply.stripeConnectedAccounts.filter(isCurrent);
+    return currentAccounts.map((account) => ({
+      ...account,
+      clubConnectedAccounts: account.clubConnectedAccounts.filter(isCurrent),
+    }));
   }
 
   /** Deletes an account. Its products and payments move to the replacement. */
@@ -218,9 +208,14 @@ export class StripeAccountService {
     stripeConnectedAccountId: number,
     replacementStripeConnectedAccountId: number,
   ): Promise<boolean> {
-    const accounts = { stripeConnectedAccountId, replacementStripeConnectedAccountId };
-    const request = this.wss.request('deleteStripeConnectedAccount', { ...accounts, deauthorise: true });
-    if (!(await toastOnError(this.toasts, request))) return false;
+    const request = this.wss.request('deleteStripeConnectedAccount', {
+      stripeConnectedAccountId,
+      replacementStripeConnectedAccountId,
+      deauthorise: true,
+    });
+    const reply = await toastOnError(this.toasts, request);
+    if (!reply) return false;
+
     void this.showMessage('payments.stripeService.accountDeleted');
     return true;
   }
@@ -232,9 +227,9 @@ export class StripeAccountService {
   ): Promise<Reply<'sendConnectEmail'> | false> {
     try {
       const request = { ...fields, livemode: this.livemode, voucherDefault: true } as const;
-      const answer = await this.wss.request('sendConnectEmail', request);
+      const reply = await this.wss.request('sendConnectEmail', request);
       void this.account.getLatestDravoVoucher(club);
-      return answer;
+      return reply;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
@@ -247,19 +242,16 @@ export class StripeAccountService {
   /** Returns the types of payment that are available in a country, by default in the club's own. */
   async getStripeGoCardlessAvailable(country?: string): Promise<PaymentAvailability> {
     const { club, countryCode } = this.account.clubService.getCurrentClub();
-    const checked = country ?? countryCode;
-    const key = `${club} ${checked}`;
-    const known = this.availabilityCache.get(key);
-    if (known) return known;
+    const checkedCountry = country ?? countryCode;
+    const cacheKey = `${club} ${checkedCountry}`;
+    const cachedAvailability = this.availabilityCache.get(cacheKey);
+    if (cachedAvailability) return cachedAvailability;
 
-    const supported = await this.currencyUtils.getStripeCountrySpecs();
-    const answer = getPaymentAvailability(
-      checked,
-      supported,
-      await this.currencyUtils.getOtherCountrySpecs(),
-    );
-    this.availabilityCache.set(key, answer);
-    return answer;
+    const countriesWithCardPayments = await this.currencyUtils.getStripeCountrySpecs();
+    const countries = await this.currencyUtils.getOtherCountrySpecs();
+    const availability = getPaymentAvailability(checkedCountry, countriesWithCardPayments, countries);
+    this.availabilityCache.set(cacheKey, availability);
+    return availability;
   }
 
   /** Emits true when the club connects an account from now on. */
@@ -273,7 +265,8 @@ export class StripeAccountService {
   }
 
   toggleMkII(): boolean {
-    return (this.STRIPE_MK_II = !this.STRIPE_MK_II);
+    this.STRIPE_MK_II = !this.STRIPE_MK_II;
+    return this.STRIPE_MK_II;
   }
 
   getMkII(): boolean {
@@ -298,21 +291,24 @@ export class StripeAccountService {
    * the caller always has to load the payments again.
    */
   async checkCardsAndPay(
-    shown: Invoice[],
-    payer: number,
+    shownInvoices: Invoice[],
+    payerId: number,
     userTeams?: UserTeams,
     needsReload = false,
   ): Promise<PaymentOutcome | false> {
     // Offline, the payment isn't kept to be sent later, when the user may have forgotten it.
-    if ((await this.offlineCheck.checkNow()).offline) return false;
-    const invoices = await this.payments.confirmWithUser(shown, async (now, before) => {
-      const known = await this.getAccountDetails(payer);
-      return !!known && this.confirmCardPayment(now, known, before);
-    });
-    return (
-      invoices &&
-      this.paymentMessages.showPaymentResult(await this.payments.pay(invoices, { userTeams }), needsReload)
-    );
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
+    const askUser = async (invoices: Invoice[], previousInvoices: Invoice[]) => {
+      const cards = await this.getAccountDetails(payerId);
+      return cards ? this.confirmCardPayment(invoices, cards, previousInvoices) : false;
+    };
+    const confirmedInvoices = await this.payments.confirmWithUser(shownInvoices, askUser);
+    if (!confirmedInvoices) return false;
+
+    const outcome = await this.payments.pay(confirmedInvoices, { userTeams });
+    return this.paymentMessages.showPaymentResult(outcome, needsReload);
   }
 
   /**
@@ -321,49 +317,74 @@ export class StripeAccountService {
   private async confirmCardPayment(
     invoices: Invoice[],
     cards: StripeCard[],
-    shown: Invoice[],
+    previousInvoices: Invoice[],
   ): Promise<boolean> {
+    const description = await this.paymentMessages.describePayment(
+      invoices,
+      previousInvoices,
+      'stripeConnectedAccountId',
+    );
+    if (!description) return false;
+
+    const names = new Set(invoices.map(getInvoiceName));
+    const payment = { ...description, invoiceNames: [...names].join(', ') };
     const card = cards.find(({ defaultCard }) => defaultCard) ?? cards[0];
-    const asked = await this.paymentMessages.describePayment(invoices, shown, 'stripeConnectedAccountId');
-    if (!asked) return false;
+    if (!card) {
+      const customer = await this.addNewStripeAccount(payment);
+      return !!customer;
+    }
 
-    const { amount, remarks, buttonTextKey } = asked;
-    const paying = { ...asked, invoiceNames: [...new Set(invoices.map(getInvoiceName))].join(', ') };
-    if (!card) return !!(await this.addNewStripeAccount(paying));
+    const choice = await this.askToPayWith(card, payment);
+    if (choice === 'another') return this.useAnotherCard(cards, card, payment);
+    return choice === 'pay';
+  }
 
-    const pay = this.language.text(buttonTextKey, { amount });
-    const isOver = hasExpired(card.expiry);
-    const from = this.language.text(`payments.stripeService.${isOver ? 'cardExpired' : 'payFrom'}`, {
-      card: cardName(card),
+  /** Lets the user pay with the card, unless it has expired, or choose another one. */
+  private askToPayWith(card: StripeCard, payment: PaymentToConfirm) {
+    const payButtonText = this.language.text(payment.buttonTextKey, { amount: payment.amount });
+    const isExpired = hasExpired(card.expiry);
+    const cardTextKey = `payments.stripeService.${isExpired ? 'cardExpired' : 'payFrom'}`;
+    const cardText = this.language.text(cardTextKey, { card: cardName(card) });
+    const message = [cardText, ...payment.remarks].join('\n');
+    return this.alerts.ask(payButtonText, message, {
+      pay: isExpired ? undefined : payButtonText,
+      another: 'payments.stripeService.anotherCard',
     });
-    const message = [from, ...remarks].join('\n');
-    const ways = { pay: isOver ? undefined : pay, another: 'payments.stripeService.anotherCard' };
-    const way = await this.alerts.ask(pay, message, ways);
-    return way === 'pay' || (way === 'another' && (await this.useAnotherCard(cards, card, paying)));
   }
 
   /** Lets the user choose another saved card or add a new one. It becomes their default card. */
   private async useAnotherCard(
     cards: StripeCard[],
-    now: StripeCard,
-    paying: PaymentToConfirm,
+    currentCard: StripeCard,
+    payment: PaymentToConfirm,
   ): Promise<boolean> {
-    const others = cards.filter((card) => card !== now && !hasExpired(card.expiry));
-    const chosen = others.length
-      ? await this.sheets.choose('payments.stripeService.anotherCard', [
-          ...others.map((card) => ({ label: cardName(card), value: card.stripeCardId })),
-          { label: 'payments.stripeService.newCard', value: 0 },
-        ])
-      : 0;
-    if (chosen === undefined) return false;
-    return !!(await (chosen ? this.makeDefaultStripeCard(chosen) : this.addNewStripeAccount(paying)));
+    const otherCards = cards.filter((card) => card !== currentCard && !hasExpired(card.expiry));
+    const newCardId = 0;
+    let selectedId: number | undefined = newCardId;
+    if (otherCards.length) {
+      selectedId = await this.sheets.choose('payments.stripeService.anotherCard', [
+        ...otherCards.map((card) => ({ label: cardName(card), value: card.stripeCardId })),
+        { label: 'payments.stripeService.newCard', value: newCardId },
+      ]);
+    }
+    if (selectedId === undefined) return false;
+
+    if (selectedId === newCardId) {
+      const customer = await this.addNewStripeAccount(payment);
+      return !!customer;
+    }
+    const reply = await this.makeDefaultStripeCard(selectedId);
+    return !!reply;
   }
 
   /** Asks an administrator who tests the app whether to simulate the payment. */
   async askAdminSimulate(): Promise<boolean> {
-    const isTestInstance = this.hosts.isTestInstanceApp() || this.hosts.isTestInstance();
     const { devApp, cardPayments } = Environment;
-    if (!devApp && location.host !== cardPayments.debugHost && !isTestInstance) return false;
+    const isTestInstance = this.hosts.isTestInstanceApp() || this.hosts.isTestInstance();
+    const isDebugHost = location.host === cardPayments.debugHost;
+    const canSimulate = devApp || isDebugHost || isTestInstance;
+    if (!canSimulate) return false;
+
     return this.alerts.confirm(
       'payments.simulate.adminOnly',
       'payments.simulate.question',
@@ -385,20 +406,20 @@ export class StripeAccountService {
     );
     if (!authCode) return [];
 
-    let problem: string | undefined;
+    let errorMessage: string | undefined;
     try {
-      const answer = await this.wss.request('simulateStripePayment', { stripeInvoiceIds, authCode });
-      if (answer.stripeInvoices) {
+      const reply = await this.wss.request('simulateStripePayment', { stripeInvoiceIds, authCode });
+      if (reply.stripeInvoices) {
         void this.paymentDone();
-        return answer.stripeInvoices;
+        return reply.stripeInvoices;
       }
-      problem = answer.message;
+      errorMessage = reply.message;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      problem = error.message;
+      errorMessage = error.message;
     }
-    console.warn('The payment was not simulated', problem);
-    void this.showMessage(problem ?? '', 'payments.stripeService.pleaseTryAgain');
+    console.warn('The payment was not simulated', errorMessage);
+    void this.showMessage(errorMessage ?? '', 'payments.stripeService.pleaseTryAgain');
     return [];
   }
 
@@ -426,11 +447,14 @@ export class StripeAccountService {
 
   /** Asks for the user's email address, until it is saved or the user cancels. */
   private async askForEmail(): Promise<boolean> {
-    const save = async (text: string) => {
+    const saveEmail = async (text: string) => {
       const email = text.trim().toLowerCase();
       if (!this.validateEmail(email)) {
         void this.toasts.presentToast('payments.stripeService.invalidEmail');
-      } else if (await this.updateEmailFull(email)) {
+        return;
+      }
+      const isSaved = await this.updateEmailFull(email);
+      if (isSaved) {
         await alert.dismiss(undefined, 'saved');
       }
     };
@@ -444,19 +468,21 @@ export class StripeAccountService {
         {
           text: 'payments.stripeService.update',
           handler: ({ email = '' }: { email?: string }) => {
-            void save(email);
-            return false;
+            void saveEmail(email);
+            const closesAlert = false;
+            return closesAlert;
           },
         },
       ],
     });
     await alert.present();
-    return (await alert.onDidDismiss()).role === 'saved';
+    const { role } = await alert.onDidDismiss();
+    return role === 'saved';
   }
 
-  /** Shows a message if the request fails. It stays until the user closes it. */
-  private stickyToastOnError<T>(answer: Promise<T>): Promise<T | false> {
-    return stickyToastOnError(this.toasts, 'card-refused', answer);
+  /** Returns false and shows a message if the request fails. The message stays until the user closes it. */
+  private stickyToastOnError<T>(request: Promise<T>): Promise<T | false> {
+    return stickyToastOnError(this.toasts, 'card-refused', request);
   }
 
   private showMessage(message: string, header?: string): Promise<void> {
@@ -469,9 +495,35 @@ export function formatExpiry({ expMonth, expYear }: { expMonth: number; expYear:
   return `${String(expMonth).padStart(2, '0')}/${expYear}`;
 }
 
-function getCardErrorKey({ message, serverMessage }: RequestError): string {
-  if (serverMessage.includes('card') && serverMessage.includes('declined')) {
-    return 'payments.stripeService.payError.cardDeclined';
+function createProfileUpdate(
+  contact: Contact | CurrentUser,
+  email: string,
+  password: string | undefined,
+): ProfileUpdate {
+  const { firstName, lastName, gender, dob, occupation, address } = contact;
+  const profile: ProfileUpdate = {
+    firstName,
+    lastName,
+    gender,
+    occupation,
+    email,
+    dob: dob || null,
+    sendConfirmationEmail: false,
+  };
+  if (address) {
+    const ownAddress = { ...address, contactAccount: false };
+    profile.address = ownAddress;
   }
-  return serverMessage.includes('request-id:') ? 'payments.stripeService.payError.getSupport' : message;
+  if (password) {
+    profile.password = password;
+  }
+  return profile;
+}
+
+function getCardErrorKey({ message, serverMessage }: RequestError): string {
+  const isCardDeclined = serverMessage.includes('card') && serverMessage.includes('declined');
+  if (isCardDeclined) return 'payments.stripeService.payError.cardDeclined';
+
+  const needsSupport = serverMessage.includes('request-id:');
+  return needsSupport ? 'payments.stripeService.payError.getSupport' : message;
 }

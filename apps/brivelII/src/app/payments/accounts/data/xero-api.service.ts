@@ -7,7 +7,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
 import type { PartnerAccountCode, XeroConnectedAccount } from '@common/wire/payments/accounts';
-import type { Reply } from '@common/wire/wire';
+import type { Reply, Request } from '@common/wire/wire';
 import { ProviderPagesService } from './provider-pages.service';
 
 /** The accounting system reserves these codes for itself, so the user can't choose them. */
@@ -31,14 +31,23 @@ export class XeroApiService {
     accountCode: string,
     paymentAccountId = 0,
   ): Promise<PartnerAccountCode | undefined> {
+    const isBrivelFee = paymentType === 'BRIVEL_FEE';
     const needsAccount = paymentType === 'STRIPE' || paymentType === 'GOCARDLESS';
-    if (paymentType === 'BRIVEL_FEE' && !transactionFee) return this.showError('accounting.onlyFee');
+    if (isBrivelFee && !transactionFee) return this.showError('accounting.onlyFee');
     if (needsAccount && !paymentAccountId) return this.showError('accounting.needsAccount');
 
-    const account = paymentAccountId > 0 ? { paymentAccountId } : {};
-    const request = { partnerType: 'XERO', accountCode, ...account, paymentType, transactionFee } as const;
+    const request: Request<'upsertPartnerAccountCode'> = {
+      partnerType: 'XERO',
+      accountCode,
+      paymentType,
+      transactionFee,
+    };
+    if (paymentAccountId > 0) {
+      request.paymentAccountId = paymentAccountId;
+    }
     try {
-      return (await this.wss.request('upsertPartnerAccountCode', request)).partnerAccountCode;
+      const { partnerAccountCode } = await this.wss.request('upsertPartnerAccountCode', request);
+      return partnerAccountCode;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       return isWorthReporting(error) ? this.showError(error.message) : undefined;
@@ -47,10 +56,9 @@ export class XeroApiService {
 
   /** Returns whether the code was deleted. If not, a message says why. */
   async deletePartnerAccountCode(partnerAccountCodeId: number): Promise<boolean> {
-    return !!(await toastOnError(
-      this.toasts,
-      this.wss.request('deletePartnerAccountCode', { partnerAccountCodeId }),
-    ));
+    const request = this.wss.request('deletePartnerAccountCode', { partnerAccountCodeId });
+    const reply = await toastOnError(this.toasts, request);
+    return !!reply;
   }
 
   /**
@@ -61,13 +69,15 @@ export class XeroApiService {
     getBankAccounts: boolean,
     promptReconnect: boolean,
   ): Promise<XeroConnectedAccount[] | false> {
-    const answer = await this.falseOnError(this.wss.request('getXeroConnectedAccounts', { getBankAccounts }));
-    if (!answer) return false;
+    const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts });
+    const reply = await this.falseOnError(request);
+    if (!reply) return false;
 
-    const { xeroAuthUrl, xeroConnectedAccounts = [] } = answer;
-    const isLive = xeroConnectedAccounts.some(({ linked, unlinked }) => linked > 0 && !(unlinked > 0));
-    if (xeroAuthUrl && isLive && promptReconnect) {
-      return (await this.authAlert(xeroAuthUrl)) ? this.getXeroConnectedAccounts(getBankAccounts, false) : [];
+    const { xeroAuthUrl, xeroConnectedAccounts = [] } = reply;
+    const isLinked = xeroConnectedAccounts.some(({ linked, unlinked }) => linked > 0 && !(unlinked > 0));
+    if (xeroAuthUrl && isLinked && promptReconnect) {
+      const isReconnected = await this.authAlert(xeroAuthUrl);
+      return isReconnected ? this.getXeroConnectedAccounts(getBankAccounts, false) : [];
     }
     return xeroConnectedAccounts.map((account) => ({
       ...account,
@@ -92,16 +102,16 @@ export class XeroApiService {
    * none.
    */
   async syncTokenNew(): Promise<string | undefined | false> {
-    const answer = await this.falseOnError(this.wss.request('xeroSyncToken', {}));
-    return answer && answer.tokenStatus;
+    const reply = await this.falseOnError(this.wss.request('xeroSyncToken', {}));
+    return reply ? reply.tokenStatus : false;
   }
 
   /** Opens the page on which the user links the accounting system, unless somebody else has done it meanwhile. */
   async connect(): Promise<void> {
     const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts: false });
-    const answer = await toastOnError(this.toasts, request);
-    if (answer && answer.xeroAuthUrl) {
-      await this.pages.openPage(answer.xeroAuthUrl);
+    const reply = await toastOnError(this.toasts, request);
+    if (reply && reply.xeroAuthUrl) {
+      await this.pages.openPage(reply.xeroAuthUrl);
     }
   }
 
@@ -110,7 +120,7 @@ export class XeroApiService {
   }
 
   /** Asks the user to renew the link on an external page. Returns whether they have done it. */
-  private async authAlert(address: string): Promise<boolean> {
+  private async authAlert(url: string): Promise<boolean> {
     const alert = await this.alerts.create({
       header: 'accounting.reconnect',
       message: 'accounting.leaving',
@@ -120,7 +130,7 @@ export class XeroApiService {
           text: 'accounting.connect',
           // The alert stays open until the user returns.
           handler: () => {
-            this.generalUtils.openTab(address);
+            this.generalUtils.openTab(url);
             return false;
           },
         },
@@ -128,17 +138,19 @@ export class XeroApiService {
       ],
     });
     await alert.present();
-    return (await alert.onDidDismiss()).role === 'confirm';
+    const { role } = await alert.onDidDismiss();
+    return role === 'confirm';
   }
 
+  /** Returns undefined, so that a function can end with the error. */
   private async showError(message: string): Promise<undefined> {
     void this.alerts.showMessage('checkout.error', message, 'validate.okButton');
     return undefined;
   }
 
-  private async falseOnError<T>(answer: Promise<T>): Promise<T | false> {
+  private async falseOnError<T>(request: Promise<T>): Promise<T | false> {
     try {
-      return await answer;
+      return await request;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('The accounting system did not answer', error.message);

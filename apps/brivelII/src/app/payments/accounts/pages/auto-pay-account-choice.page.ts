@@ -62,40 +62,43 @@ export class AutoPayAccountChoiceComponent extends ModalScreen<boolean> {
 
   protected readonly accounts = resource({
     loader: async () => {
-      const [cards, debits] = await Promise.all([
+      const [cardAccounts, debitAccounts] = await Promise.all([
         this.cardAccounts.getClubConnectedAccounts(),
         this.debits.getClubConnectedAccounts(),
       ]);
       // If one of the lists is missing, the page might ask the club to connect an account that it already has.
-      if (!cards || !debits) return false;
+      if (!cardAccounts || !debitAccounts) return false;
+
+      const currentDebitAccounts = debitAccounts.filter(({ deleted }) => deleted < 1);
       return [
-        ...cards.map(({ stripeConnectedAccountId: id, stripeDisplayName: name, stripeEmail: email }) =>
-          createAccountOption('STRIPE', id, `${name}: ${email}`),
+        ...cardAccounts.map(({ stripeConnectedAccountId: id, stripeDisplayName, stripeEmail }) =>
+          createAccountOption('STRIPE', id, `${stripeDisplayName}: ${stripeEmail}`),
         ),
-        ...debits
-          .filter(({ deleted }) => deleted < 1)
-          .map(({ goCardlessAccountId: id, email }) =>
-            createAccountOption('GOCARDLESS', id, `${email} - ${id}`),
-          ),
+        ...currentDebitAccounts.map(({ goCardlessAccountId: id, email }) =>
+          createAccountOption('GOCARDLESS', id, `${email} - ${id}`),
+        ),
       ];
     },
   });
   private readonly currentAccount = resource({ loader: () => this.autoPaySettings.loadAutoPayAccount() });
   /** Selects the current account, or else the first one. */
   protected readonly selectedKey = linkedSignal(() => {
-    const before = this.currentAccount.value();
-    const keys = (this.accounts.value() || []).map(({ key }) => key);
-    const key = before && `${before.handler}:${before.accountId}`;
-    return key && keys.includes(key) ? key : (keys[0] ?? '');
+    const currentAccount = this.currentAccount.value();
+    const currentKey = currentAccount ? `${currentAccount.handler}:${currentAccount.accountId}` : '';
+    const availableKeys = (this.accounts.value() || []).map(({ key }) => key);
+    const isCurrentAvailable = availableKeys.includes(currentKey);
+    return isCurrentAvailable ? currentKey : (availableKeys[0] ?? '');
   });
   protected readonly selectedAccount = computed(() =>
     (this.accounts.value() || []).find(({ key }) => key === this.selectedKey()),
   );
 
   protected async openProductChoice(): Promise<void> {
-    const chosen = this.selectedAccount();
-    if (!chosen) return;
-    const selectedPaymentAccount: AutoPayAccount = { handler: chosen.handler, accountId: chosen.accountId };
+    const selectedAccount = this.selectedAccount();
+    if (!selectedAccount) return;
+
+    const { handler, accountId } = selectedAccount;
+    const selectedPaymentAccount: AutoPayAccount = { handler, accountId };
     await this.stack.push(AutoPayProductsComponent, {
       currentClub: this.currentClub(),
       settings: this.settings(),

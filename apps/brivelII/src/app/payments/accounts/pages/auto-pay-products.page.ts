@@ -108,20 +108,16 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
 
   protected readonly products = resource({ loader: () => this.cps.getCurrentClubSeasonProducts() });
   private readonly productTypes = resource({ loader: () => this.cps.getProductTypes(true) });
-  protected readonly productTypeKeys = computed(
-    () =>
-      new Map((this.productTypes.value() || []).map((type) => [type.stripeProductTypeId, type.key] as const)),
-  );
+  protected readonly productTypeKeys = computed(() => {
+    const productTypes = this.productTypes.value() || [];
+    return new Map(productTypes.map((type) => [type.stripeProductTypeId, type.key] as const));
+  });
   protected readonly availableProducts = computed(() => this.filterProducts(true));
   protected readonly unavailableProducts = computed(() => this.filterProducts(false));
-  protected readonly selectedProductIds = linkedSignal<ReadonlySet<number>>(
-    () =>
-      new Set(
-        this.availableProducts()
-          .filter(({ autoPay }) => autoPay)
-          .map(({ stripeProductId }) => stripeProductId),
-      ),
-  );
+  protected readonly selectedProductIds = linkedSignal<ReadonlySet<number>>(() => {
+    const monthlyProducts = this.availableProducts().filter(({ autoPay }) => autoPay);
+    return new Set(monthlyProducts.map(({ stripeProductId }) => stripeProductId));
+  });
   protected readonly atLeastOneSelected = computed(() => this.selectedProductIds().size > 0);
 
   protected readonly productsNeedSaving = new Task(async () => {
@@ -129,27 +125,34 @@ export class AutoPayProductsComponent extends ModalScreen<boolean> {
       product,
       autoPay: this.selectedProductIds().has(product.stripeProductId),
     }));
-    if (await this.autoPaySettings.saveSettings(this.settings(), this.selectedPaymentAccount(), products)) {
+    const isSaved = await this.autoPaySettings.saveSettings(
+      this.settings(),
+      this.selectedPaymentAccount(),
+      products,
+    );
+    if (isSaved) {
       await this.close(true);
     }
   });
 
-  protected setProductSelected(id: number, isChosen: boolean): void {
-    const next = new Set(this.selectedProductIds());
-    if (isChosen) {
-      next.add(id);
+  protected setProductSelected(productId: number, isSelected: boolean): void {
+    const productIds = new Set(this.selectedProductIds());
+    if (isSelected) {
+      productIds.add(productId);
     } else {
-      next.delete(id);
+      productIds.delete(productId);
     }
-    this.selectedProductIds.set(next);
+    this.selectedProductIds.set(productIds);
   }
 
+  /** Returns the products that can be paid monthly, or all others. */
   private filterProducts(isAvailable: boolean): Product[] {
     const { autoPayLimit } = this.settings();
-    return (this.products.value() || []).filter(
-      (product) =>
-        product.deletedTimestamp === -1 &&
-        canPayProductMonthly(product, this.selectedPaymentAccount(), autoPayLimit) === isAvailable,
-    );
+    const products = this.products.value() || [];
+    const currentProducts = products.filter(({ deletedTimestamp }) => deletedTimestamp === -1);
+    return currentProducts.filter((product) => {
+      const canPayMonthly = canPayProductMonthly(product, this.selectedPaymentAccount(), autoPayLimit);
+      return canPayMonthly === isAvailable;
+    });
   }
 }

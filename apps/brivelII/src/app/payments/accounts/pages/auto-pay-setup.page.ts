@@ -150,18 +150,17 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
     () => new Set(this.currentClub().clientSettings?.autoPaySections),
   );
   /** The selected sections that still exist. */
-  private readonly existingSectionIds = computed(() =>
-    this.displayClubSections().flatMap(({ contactLabelId: id }) =>
-      this.selectedSectionIds().has(id) ? id : [],
-    ),
-  );
+  private readonly existingSectionIds = computed(() => {
+    const sectionIds = this.displayClubSections().map(({ contactLabelId }) => contactLabelId);
+    return sectionIds.filter((id) => this.selectedSectionIds().has(id));
+  });
   protected readonly wholeClub = linkedSignal(() => !this.selectedSectionIds().size);
-  protected readonly canContinue = computed(
-    () =>
-      !!this.selectedHandler() &&
-      this.monthlyLimit() >= MIN_MONTHLY_LIMIT &&
-      (this.wholeClub() || this.existingSectionIds().length > 0 || this.displayClubSections().length < 2),
-  );
+  protected readonly canContinue = computed(() => {
+    const isLimitValid = this.monthlyLimit() >= MIN_MONTHLY_LIMIT;
+    const canChooseSections = this.displayClubSections().length > 1;
+    const hasSections = this.wholeClub() || this.existingSectionIds().length > 0 || !canChooseSections;
+    return !!this.selectedHandler() && isLimitValid && hasSections;
+  });
 
   protected readonly continue = new Task(async () => {
     const settings: AutoPaySettings = {
@@ -173,12 +172,13 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
   });
 
   protected async selectHandler(): Promise<void> {
-    const handler = await this.modals.open(selectContact, {
+    const inputs = {
       members: this.possibleHandlers(),
       title: this.language.text('autoPay.setUp.selectHandler'),
-    });
-    if (handler && handler !== 'none') {
-      this.handlerId.set(handler.userAccountId);
+    };
+    const member = await this.modals.open(selectContact, inputs);
+    if (member && member !== 'none') {
+      this.handlerId.set(member.userAccountId);
     }
   }
 
@@ -186,15 +186,16 @@ export class AutoPaySetupComponent extends ModalScreen<boolean> {
     return Number(value) || 0;
   }
 
-  protected setSectionSelected(id: number, isChosen: boolean): void {
-    const next = new Set(this.selectedSectionIds());
-    if (isChosen) {
-      next.add(id);
+  protected setSectionSelected(sectionId: number, isSelected: boolean): void {
+    const sectionIds = new Set(this.selectedSectionIds());
+    if (isSelected) {
+      sectionIds.add(sectionId);
     } else {
-      next.delete(id);
+      sectionIds.delete(sectionId);
     }
-    const isWhole = this.wholeClub();
-    this.selectedSectionIds.set(next);
-    this.wholeClub.set(isWhole);
+    // A change of the selected sections resets `wholeClub`, so its value is set again.
+    const isWholeClub = this.wholeClub();
+    this.selectedSectionIds.set(sectionIds);
+    this.wholeClub.set(isWholeClub);
   }
 }

@@ -39,11 +39,12 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   protected readonly currency = computed(() => this.currentClub().currency);
   protected readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
 
-  protected readonly dependants = computed(() =>
-    this.getRelatives('dependants').filter(
-      ({ userAccountId }) => this.children()?.includes(userAccountId) ?? true,
-    ),
-  );
+  protected readonly dependants = computed(() => {
+    const dependants = this.getRelatives('dependants');
+    const childrenIds = this.children();
+    if (!childrenIds) return dependants;
+    return dependants.filter(({ userAccountId }) => childrenIds.includes(userAccountId));
+  });
   protected readonly family = computed(() => [this.targetUser(), ...this.dependants()]);
   private readonly guardians = computed(() => this.getRelatives('guardians'));
 
@@ -63,12 +64,14 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     this.dependants().filter((child) => guardianIdsOf(child, this.currentClub().addressBookId).length === 1),
   );
   /** The names of the people who still have to be selected before the user can agree. */
-  protected readonly namesToSelect = computed(() =>
-    [this.targetUser(), ...this.onlyOneGuardian()]
-      .filter((member) => !this.checked().has(member.userAccountId) && !this.getOtherPayer(member))
-      .map(({ firstName }) => firstName)
-      .join(', '),
-  );
+  protected readonly namesToSelect = computed(() => {
+    const requiredMembers = [this.targetUser(), ...this.onlyOneGuardian()];
+    const missingMembers = requiredMembers.filter((member) => {
+      const isSelected = this.checked().has(member.userAccountId);
+      return !isSelected && !this.getOtherPayer(member);
+    });
+    return missingMembers.map(({ firstName }) => firstName).join(', ');
+  });
 
   // The settings that only administrators can change.
 
@@ -79,26 +82,26 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   /** The id of the person who pays for the member: a guardian, or the member. */
   protected readonly payerId = linkedSignal(() => this.targetContact()?.address.autoPayerId ?? 0);
   protected readonly possiblePayers = computed(() => {
-    const contact = this.targetContact();
-    return contact ? [contact, ...this.guardians()] : [];
+    const member = this.targetContact();
+    return member ? [member, ...this.guardians()] : [];
   });
   /** The monthly total for all selected people. */
-  protected readonly agreedTotal = computed(() =>
-    sumAmounts(
-      this.family().flatMap((one) =>
-        this.checked().has(one.userAccountId) ? this.getRequestedLimit(one) : [],
-      ),
-    ),
-  );
-  protected readonly userTotal = computed(() =>
-    [this.targetContact(), ...this.dependants()]
-      .filter((member) => member && this.checked().has(member.userAccountId))
-      .reduce((total, member) => total + (member ? this.getMemberLimit(member) : 0), 0),
-  );
+  protected readonly agreedTotal = computed(() => {
+    const selectedMembers = this.family().filter(({ userAccountId }) => this.checked().has(userAccountId));
+    return sumAmounts(selectedMembers.map((member) => this.getRequestedLimit(member)));
+  });
+  protected readonly userTotal = computed(() => {
+    const members = [this.targetContact(), ...this.dependants()].filter((member) => !!member);
+    const selectedMembers = members.filter(({ userAccountId }) => this.checked().has(userAccountId));
+    return selectedMembers.reduce((total, member) => total + this.getMemberLimit(member), 0);
+  });
 
   protected readonly acknowledging = new Task(async () => {
-    if (!(await this.saveChanges(this.createAgreements()))) return;
-    if (await this.attributes.recordAttribute('AUTO_PAY', 'true')) {
+    const areChangesSaved = await this.saveChanges(this.createAgreements());
+    if (!areChangesSaved) return;
+
+    const isAgreementRecorded = await this.attributes.recordAttribute('AUTO_PAY', 'true');
+    if (isAgreementRecorded) {
       await this.close(true);
     } else {
       this.acknowledging.showError('autoPay.setUp.notSaved');
@@ -106,43 +109,34 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   });
 
   protected readonly saving = new Task(async () => {
-    const contact = this.targetContact();
-    if (!contact) return;
+    const member = this.targetContact();
+    if (!member) return;
 
-    const { userAccountId } = contact;
-    const limit = this.limitEdited() ? { autoPayLimit: this.monthlyLimit() } : {};
-    const changes = this.getChangedPayers(userAccountId);
-    const own = changes.get(userAccountId) ?? {};
-    if (this.payerId() !== (contact.address.autoPayerId ?? 0)) {
-      own.autoPayerId = this.payerId();
-    }
-    changes.set(userAccountId, { ...own, ...limit });
-    if (this.limitEdited()) {
-      for (const id of this.checked()) {
-        changes.set(id, { ...changes.get(id), ...limit });
-      }
-    }
-    if (await this.saveChanges(changes)) {
+    const isSaved = await this.saveChanges(this.getEditedSettings(member));
+    if (isSaved) {
       await this.close(true);
     }
   });
 
-  protected setChecked(userAccountId: number, isChecked: boolean): void {
-    const next = new Set(this.checked());
+  protected setChecked(memberId: number, isChecked: boolean): void {
+    const checkedIds = new Set(this.checked());
     if (isChecked) {
-      next.add(userAccountId);
+      checkedIds.add(memberId);
     } else {
-      next.delete(userAccountId);
+      checkedIds.delete(memberId);
     }
-    this.checked.set(next);
-    if (userAccountId === this.targetContact()?.userAccountId) {
-      this.payerId.set(isChecked ? userAccountId : 0);
+    this.checked.set(checkedIds);
+
+    const isEditedMember = memberId === this.targetContact()?.userAccountId;
+    if (isEditedMember) {
+      this.payerId.set(isChecked ? memberId : 0);
     }
   }
 
   protected setAutoPayerId(payerId: number): void {
-    const own = this.targetContact()?.userAccountId ?? 0;
-    this.setChecked(own, payerId === own);
+    const memberId = this.targetContact()?.userAccountId ?? 0;
+    const paysThemselves = payerId === memberId;
+    this.setChecked(memberId, paysThemselves);
     this.payerId.set(payerId);
   }
 
@@ -156,20 +150,23 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   }
 
   /** The other person who already pays for this member. Users can always choose to pay for themselves. */
-  protected getOtherPayer(member: CurrentUser | Contact): Contact | undefined {
-    const { userAccountId, address } = member;
+  protected getOtherPayer({ userAccountId, address }: CurrentUser | Contact): Contact | undefined {
     const payerId = address?.autoPayerId ?? 0;
-    const own = this.targetUser().userAccountId;
-    const isSelf = !this.targetContact() && (userAccountId === own || payerId === own);
-    const isOpen = isSelf || this.checked().has(userAccountId) || this.wasChecked().has(userAccountId);
-    return isOpen || payerId < 1 ? undefined : this.addressBook.getContactSync(payerId);
+    const hasPayer = payerId > 0;
+    const isEditedByAdministrator = !!this.targetContact();
+    const isForUser = [userAccountId, payerId].includes(this.targetUser().userAccountId);
+    const canUserDecide = isForUser && !isEditedByAdministrator;
+    const isSelected = this.checked().has(userAccountId) || this.wasChecked().has(userAccountId);
+    if (!hasPayer || canUserDecide || isSelected) return undefined;
+    return this.addressBook.getContactSync(payerId);
   }
 
   protected getMemberLimit({ userAccountId, address }: Contact): number {
-    const { autoPayLimit = 0 } = address;
-    if (userAccountId === this.targetContact()?.userAccountId) return this.monthlyLimit();
-    if (this.limitEdited() && this.checked().has(userAccountId)) return this.monthlyLimit();
-    return this.limitEdited() ? autoPayLimit : autoPayLimit || this.monthlyLimit();
+    const { autoPayLimit: savedLimit = 0 } = address;
+    const isEditedMember = userAccountId === this.targetContact()?.userAccountId;
+    const getsNewLimit = this.limitEdited() && this.checked().has(userAccountId);
+    const hasNoLimitYet = !savedLimit && !this.limitEdited();
+    return isEditedMember || getsNewLimit || hasNoLimitYet ? this.monthlyLimit() : savedLimit;
   }
 
   /**
@@ -177,52 +174,89 @@ export class AutoPayModalComponent extends ModalScreen<true> {
    * counts after the user has agreed.
    */
   private getInitiallyChecked(): ReadonlySet<number> {
-    const { userAccountId } = this.targetUser();
-    const contact = this.targetContact();
-    const paid = [contact ?? this.targetUser(), ...this.dependants()].filter(
-      ({ address }) => address?.autoPayerId === userAccountId && (contact || address.autoPayAgreed),
-    );
-    return new Set(paid.map((member) => member.userAccountId));
+    const { userAccountId: payerId } = this.targetUser();
+    const editedMember = this.targetContact();
+    const members = [editedMember ?? this.targetUser(), ...this.dependants()];
+    const paidMembers = members.filter(({ address }) => {
+      const isPaidByUser = address?.autoPayerId === payerId;
+      const hasAgreed = !!editedMember || !!address?.autoPayAgreed;
+      return isPaidByUser && hasAgreed;
+    });
+    return new Set(paidMembers.map(({ userAccountId }) => userAccountId));
   }
 
   private getRelatives(kind: 'dependants' | 'guardians'): Contact[] {
     this.members();
-    const idsOf = kind === 'dependants' ? dependantIdsOf : guardianIdsOf;
-    return idsOf(this.targetUser(), this.currentClub().addressBookId)
-      .flatMap((id) => this.addressBook.getContactSync(id) ?? [])
-      .filter((member) => !isDeletedMember(member));
+    const getRelativeIds = kind === 'dependants' ? dependantIdsOf : guardianIdsOf;
+    const relativeIds = getRelativeIds(this.targetUser(), this.currentClub().addressBookId);
+    const relatives = relativeIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    return relatives.filter((member) => !isDeletedMember(member));
+  }
+
+  /** Returns the changes that an administrator has made to the payments of a member and their dependants. */
+  private getEditedSettings({ userAccountId, address }: Contact): Map<number, Partial<ContactAddress>> {
+    const changes = this.getChangedPayers(userAccountId);
+    const memberChanges = { ...changes.get(userAccountId) };
+    const hasNewPayer = this.payerId() !== (address.autoPayerId ?? 0);
+    if (hasNewPayer) {
+      memberChanges.autoPayerId = this.payerId();
+    }
+    changes.set(userAccountId, memberChanges);
+
+    if (this.limitEdited()) {
+      for (const memberId of [userAccountId, ...this.checked()]) {
+        changes.set(memberId, { ...changes.get(memberId), autoPayLimit: this.monthlyLimit() });
+      }
+    }
+    return changes;
   }
 
   /** Returns the changes to save: the given payer for all newly selected people, and no payer for deselected people. */
   private getChangedPayers(payerId: number): Map<number, Partial<ContactAddress>> {
-    const now = this.checked();
-    const before = this.wasChecked();
-    return new Map([
-      ...[...now].filter((id) => !before.has(id)).map((id) => [id, { autoPayerId: payerId }] as const),
-      ...[...before].filter((id) => !now.has(id)).map((id) => [id, { autoPayerId: 0 }] as const),
-    ]);
+    const selectedIds = this.checked();
+    const previousIds = this.wasChecked();
+    const changes = new Map<number, Partial<ContactAddress>>();
+    for (const memberId of selectedIds) {
+      if (!previousIds.has(memberId)) {
+        changes.set(memberId, { autoPayerId: payerId });
+      }
+    }
+    for (const memberId of previousIds) {
+      if (!selectedIds.has(memberId)) {
+        changes.set(memberId, { autoPayerId: 0 });
+      }
+    }
+    return changes;
   }
 
   /** Records the amounts that the user has agreed to. If the club raises its limit later, these still apply. */
   private createAgreements(): Map<number, Partial<ContactAddress>> {
-    const { userAccountId: autoPayerId } = this.targetUser();
-    const changes = this.family().flatMap((member): [number, Partial<ContactAddress>][] => {
-      const { userAccountId, address } = member;
-      const autoPayAgreed = { upTo: this.getRequestedLimit(member), currency: this.currency() };
-      if (this.checked().has(userAccountId)) return [[userAccountId, { autoPayerId, autoPayAgreed }]];
-      return address?.autoPayerId === autoPayerId ? [[userAccountId, { autoPayerId: 0 }]] : [];
-    });
-    return new Map(changes);
+    const { userAccountId: payerId } = this.targetUser();
+    const changes = new Map<number, Partial<ContactAddress>>();
+    for (const member of this.family()) {
+      const isSelected = this.checked().has(member.userAccountId);
+      const wasPaidByUser = member.address?.autoPayerId === payerId;
+      if (isSelected) {
+        const autoPayAgreed = { upTo: this.getRequestedLimit(member), currency: this.currency() };
+        changes.set(member.userAccountId, { autoPayerId: payerId, autoPayAgreed });
+      } else if (wasPaidByUser) {
+        changes.set(member.userAccountId, { autoPayerId: 0 });
+      }
+    }
+    return changes;
   }
 
   /** Saves the changes one after the other. Stops and returns false if one is refused, which shows a message. */
   private async saveChanges(changes: Map<number, Partial<ContactAddress>>): Promise<boolean> {
     for (const [targetUserAccountId, address] of changes) {
-      const [contact] = await this.addressBook.getMissingContact(targetUserAccountId);
-      if (!contact || !Object.keys(address).length) continue;
-      const { addressId, addressBookId } = contact.address;
+      const [member] = await this.addressBook.getMissingContact(targetUserAccountId);
+      const hasChanges = Object.keys(address).length > 0;
+      if (!member || !hasChanges) continue;
+
+      const { addressId, addressBookId } = member.address;
       const request = { addressId, addressBookId, targetUserAccountId, updateFields: { address } };
-      if (!(await this.addressBook.updateProfileFields(request))) return false;
+      const savedMembers = await this.addressBook.updateProfileFields(request);
+      if (!savedMembers) return false;
     }
     return true;
   }

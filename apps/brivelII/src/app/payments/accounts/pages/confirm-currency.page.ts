@@ -83,28 +83,49 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
   private readonly selectedCurrency = signal('');
   /** The selected currency. If the user hasn't selected any, it is the club's own currency or that of its country. */
   protected readonly currency = computed(() => {
-    const known = hasCurrency(this.currentClub()) ? this.currentClub().currency.toLowerCase() : '';
-    return this.selectedCurrency() || known || (this.countryCurrencies()[0] ?? '');
+    const selectedCurrency = this.selectedCurrency();
+    if (selectedCurrency) return selectedCurrency;
+
+    const club = this.currentClub();
+    if (hasCurrency(club)) return club.currency.toLowerCase();
+    return this.countryCurrencies()[0] ?? '';
   });
   /** The selected name, because for example Wales and Scotland share a country code. */
   private readonly selectedCountryName = signal('');
   protected readonly countryName = computed(() => {
+    const selectedName = this.selectedCountryName();
+    if (selectedName) return selectedName;
+
     const code = this.countryCode().toUpperCase();
-    const names = new Intl.DisplayNames([this.language.locale()], { type: 'region', fallback: 'none' });
-    return this.selectedCountryName() || (/^[A-Z]{2}$/.test(code) ? (names.of(code) ?? '') : '');
+    const isCountryCode = /^[A-Z]{2}$/.test(code);
+    if (!isCountryCode) return '';
+
+    const countryNames = new Intl.DisplayNames([this.language.locale()], {
+      type: 'region',
+      fallback: 'none',
+    });
+    return countryNames.of(code) ?? '';
   });
   protected readonly countrySpecs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
   private readonly loadedCountries = computed(() =>
     this.countrySpecs.hasValue() ? this.countrySpecs.value() : [],
   );
   private readonly countryCurrencies = computed(() => this.getCurrencies(this.countryCode()));
+  /** The currencies of the selected country come first. */
   protected readonly currencyList = computed(() => {
-    const isNear = ({ value }: { value: string }) => Number(this.countryCurrencies().includes(value));
     const codes = new Set(this.loadedCountries().flatMap(({ currency }) => currency));
-    const names = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
-    return [...codes]
-      .map((code) => ({ value: code.toLowerCase(), name: `${names.of(code) ?? code} (${code})` }))
-      .sort((one, other) => isNear(other) - isNear(one) || one.name.localeCompare(other.name));
+    const currencyNames = new Intl.DisplayNames([this.language.locale()], { type: 'currency' });
+    const entries = [...codes].map((code) => ({
+      value: code.toLowerCase(),
+      name: `${currencyNames.of(code) ?? code} (${code})`,
+    }));
+    const sortedEntries = entries.sort((first, second) => first.name.localeCompare(second.name));
+
+    const countryCurrencies = this.countryCurrencies();
+    return [
+      ...sortedEntries.filter(({ value }) => countryCurrencies.includes(value)),
+      ...sortedEntries.filter(({ value }) => !countryCurrencies.includes(value)),
+    ];
   });
   protected readonly currencyName = computed(
     () => this.currencyList().find(({ value }) => value === this.currency())?.name,
@@ -116,37 +137,46 @@ export class ConfirmCurrencyComponent extends ModalScreen<ClubRecord> {
 
   protected readonly saving = new Task(async () => {
     const changes = { countryCode: this.countryCode(), currency: this.currency() };
-    const saved = await this.account.updateClubWS(changes, this.currentClub().club);
-    if (typeof saved !== 'string') {
-      await this.close(saved);
+    const updatedClub = await this.account.updateClubWS(changes, this.currentClub().club);
+    const hasFailed = typeof updatedClub === 'string';
+    if (!hasFailed) {
+      await this.close(updatedClub);
     }
   });
 
   protected async chooseCountry(): Promise<void> {
     const country = await this.modals.open(chooseCountry, { topCountryIds: TOP_COUNTRY_IDS });
     if (!country) return;
-    this.selectedCountryName.set(countryNameFormatter(this.language)(country));
+
+    const getCountryName = countryNameFormatter(this.language);
+    this.selectedCountryName.set(getCountryName(country));
     this.valueChanged(country.code.toLowerCase(), 'countryCode');
   }
 
   protected async chooseCurrency(): Promise<void> {
     const title = 'manageClub.confirmCurrency.currency';
     const inputs = { title, entries: this.currencyList(), selectedValue: this.currency() };
-    this.valueChanged(await this.modals.open(searchList, inputs), 'currency');
+    const selectedCurrency = await this.modals.open(searchList, inputs);
+    this.valueChanged(selectedCurrency, 'currency');
   }
 
   protected valueChanged(value: unknown, field: 'countryCode' | 'currency'): void {
     if (typeof value !== 'string') return;
-    if (field === 'currency') return this.selectedCurrency.set(value);
+
+    if (field === 'currency') {
+      this.selectedCurrency.set(value);
+      return;
+    }
     this.countryCode.set(value);
-    const [own] = this.getCurrencies(value);
-    if (own) {
-      this.selectedCurrency.set(own);
+    const [countryCurrency] = this.getCurrencies(value);
+    if (countryCurrency) {
+      this.selectedCurrency.set(countryCurrency);
     }
   }
 
   private getCurrencies(countryCode: string): string[] {
-    const spec = this.loadedCountries().find(({ cca2 }) => cca2.toLowerCase() === countryCode);
-    return (spec?.currency ?? []).map((code) => code.toLowerCase());
+    const country = this.loadedCountries().find(({ cca2 }) => cca2.toLowerCase() === countryCode);
+    const currencyCodes = country?.currency ?? [];
+    return currencyCodes.map((code) => code.toLowerCase());
   }
 }

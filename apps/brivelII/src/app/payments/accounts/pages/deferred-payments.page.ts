@@ -36,11 +36,11 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
     this.paymentsMade().some(({ paidTimestamp }) => paidTimestamp <= 0),
   );
   /** The total of all deferred payments, including earlier ones. */
-  protected readonly totalOutstanding = computed(() =>
-    this.deferredBalances().length
-      ? sumAmounts(this.deferredBalances().map(({ balance }) => balance))
-      : sumAmounts(this.deferredInvoices().map(({ amount }) => amount)),
-  );
+  protected readonly totalOutstanding = computed(() => {
+    const balances = this.deferredBalances().map(({ balance }) => balance);
+    const amounts = this.deferredInvoices().map(({ amount }) => amount);
+    return sumAmounts(balances.length ? balances : amounts);
+  });
   /** If the balances are missing, the page still shows the total and the club's limit. */
   protected readonly shownBalances = computed<Partial<DeferredBalance>[]>(() =>
     this.deferredBalances().length ? this.deferredBalances() : [{ balance: this.totalOutstanding() }],
@@ -48,9 +48,7 @@ export class DeferredPaymentsModalComponent extends ModalScreen<void> {
 
   protected async explainDeferral(event: Event): Promise<void> {
     const heading = this.language.text('deferredPayments.explain.title');
-    await this.moreInfo.moreInfo(event, {
-      heading,
-      message: this.language.text('deferredPayments.explain.text', { days: this.clubDueDate() }),
-    });
+    const message = this.language.text('deferredPayments.explain.text', { days: this.clubDueDate() });
+    await this.moreInfo.moreInfo(event, { heading, message });
   }
 }

@@ -71,8 +71,9 @@ export class GocardlessSetupPage {
   protected readonly hasClubCurrency = computed(() => hasCurrency(this.currentClub()));
   protected readonly currencySymbol = computed(() => {
     const { currency } = this.currentClub();
-    const sign = currencySymbol(currency);
-    return sign === currency.toUpperCase() ? '' : sign;
+    const symbol = currencySymbol(currency);
+    const hasSymbol = symbol !== currency.toUpperCase();
+    return hasSymbol ? symbol : '';
   });
   protected readonly paymentAvailability = resource({
     params: shallowEqualComputed(() => this.currentClub().countryCode || undefined),
@@ -80,10 +81,13 @@ export class GocardlessSetupPage {
   });
 
   protected readonly doGoCardless = new Task(async () => {
-    if (!(await this.currencies.ensureCurrency())) return;
-    const address = await this.debits.getOAuthUrl();
-    if (!address) return;
-    await this.pages.openPage(address);
+    const isCurrencySet = await this.currencies.ensureCurrency();
+    if (!isCurrencySet) return;
+
+    const providerUrl = await this.debits.getOAuthUrl();
+    if (!providerUrl) return;
+
+    await this.pages.openPage(providerUrl);
     // When the user returns, this page shows the new account.
     await this.navigation.navigateBack(this.getToolUrl('accounts/manage'));
   });

@@ -79,11 +79,11 @@ export class ManageAccountsPage {
    * Whether the lists of accounts have loaded. Only then, the page shows the parts below them, so that no button moves
    * while the user taps it.
    */
-  protected readonly hasLoadedAccounts = computed(
-    () =>
-      this.viewData.status() !== 'loading' &&
-      [this.cardAccountList(), this.debitAccountList()].every((one) => one?.accounts.status() !== 'loading'),
-  );
+  protected readonly hasLoadedAccounts = computed(() => {
+    const accountLists = [this.cardAccountList(), this.debitAccountList()];
+    const isAnyListLoading = accountLists.some((list) => list?.accounts.status() === 'loading');
+    return this.viewData.status() !== 'loading' && !isAnyListLoading;
+  });
   protected readonly hasPaymentAccount = computed(() => {
     const { stripeConnectedAccountId = 0, goCardlessAccountId = 0 } = this.currentClub();
     return stripeConnectedAccountId > 0 || goCardlessAccountId > 0;
@@ -113,7 +113,10 @@ export class ManageAccountsPage {
       'autoPay.setUp.switchOffText',
       'autoPay.setUp.switchOff',
     );
-    if (isSure && (await this.autoPaySettings.switchOff())) {
+    if (!isSure) return;
+
+    const isSwitchedOff = await this.autoPaySettings.switchOff();
+    if (isSwitchedOff) {
       this.autoPayAccount.reload();
     }
   });
@@ -137,23 +140,31 @@ export class ManageAccountsPage {
   }
 
   protected async launchAutoPay(): Promise<void> {
-    if (!this.hasAutoPay() && (await this.suggestProductsIfNone())) return;
+    if (!this.hasAutoPay()) {
+      const hasNoProducts = await this.suggestProductsIfNone();
+      if (hasNoProducts) return;
+    }
     const inputs = { currentClub: this.currentClub() };
-    if (await this.modals.open(autoPaySetUp, inputs, { ...sidePanel, hasPageStack: true })) {
+    const isSetUp = await this.modals.open(autoPaySetUp, inputs, { ...sidePanel, hasPageStack: true });
+    if (isSetUp) {
       this.autoPayAccount.reload();
     }
   }
 
-  /** Checks whether the club sells anything yet. Without products, monthly payments can't be set up. */
+  /** If the club sells nothing yet, offers to add products first, and returns true. Monthly payments need products. */
   private async suggestProductsIfNone(): Promise<boolean> {
     const products = await this.products.getCurrentClubSeasonProducts();
-    if (!products || products.some(({ deletedTimestamp }) => deletedTimestamp === -1)) return false;
-    const isGoing = await this.alerts.confirm(
+    if (!products) return false;
+
+    const hasProducts = products.some(({ deletedTimestamp }) => deletedTimestamp === -1);
+    if (hasProducts) return false;
+
+    const opensProducts = await this.alerts.confirm(
       'autoPay.setUp.nothingSold',
       'autoPay.setUp.nothingSoldText',
       'autoPay.setUp.toProducts',
     );
-    if (isGoing) {
+    if (opensProducts) {
       await this.navigation.navigateForward(this.getToolUrl('products'));
     }
     return true;

@@ -165,26 +165,25 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   private knownAccountIds = new Set<number>();
 
   protected readonly doStripe = new Task(async () => {
-    if (!(await this.currencies.ensureCurrency())) return;
+    const isCurrencySet = await this.currencies.ensureCurrency();
+    if (!isCurrencySet) return;
 
-    const before = await this.cardAccounts.getClubConnectedAccounts();
-    if (!before) return;
+    const accounts = await this.cardAccounts.getClubConnectedAccounts();
+    if (!accounts) return;
 
     // After the first visit to the provider's page, the known accounts stay as they are. So an account that was
     // connected there still counts as new.
     if (!this.goneToStripe()) {
-      this.knownAccountIds = new Set(before.map(({ stripeConnectedAccountId }) => stripeConnectedAccountId));
+      this.knownAccountIds = new Set(accounts.map((account) => account.stripeConnectedAccountId));
     }
     const { club, currency } = this.currentClub();
-    const answer = await this.cardAccounts.sendConnectEmail(
-      { stripeEmail: this.emailAddress().trim(), currency },
-      club,
-    );
-    if (!answer) return;
+    const stripeEmail = this.emailAddress().trim();
+    const reply = await this.cardAccounts.sendConnectEmail({ stripeEmail, currency }, club);
+    if (!reply) return;
 
     this.goneToStripe.set(true);
-    if (answer.url) {
-      await this.pages.openPage(answer.url);
+    if (reply.url) {
+      await this.pages.openPage(reply.url);
     }
   });
 
@@ -201,10 +200,16 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   protected async checkForNewAccount(): Promise<void> {
     const accounts = await this.cardAccounts.getClubConnectedAccounts();
     if (!accounts) return;
-    const isNew = accounts.some(({ stripeConnectedAccountId: id }) => !this.knownAccountIds.has(id));
-    if (isNew) return this.leavePage(true);
-    // The provider may need a moment.
-    void this.toasts.presentToast('manageClub.accounts.setupStripe.notYet');
+
+    const hasNewAccount = accounts.some(
+      ({ stripeConnectedAccountId }) => !this.knownAccountIds.has(stripeConnectedAccountId),
+    );
+    if (hasNewAccount) {
+      await this.leavePage(true);
+    } else {
+      // The provider may need a moment.
+      void this.toasts.presentToast('manageClub.accounts.setupStripe.notYet');
+    }
   }
 
   protected async leavePage(accountCreated: boolean): Promise<void> {

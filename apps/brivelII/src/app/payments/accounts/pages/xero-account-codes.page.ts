@@ -130,7 +130,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
 
   protected readonly mappingData = resource({
     loader: async () => {
-      const [accounts, debits, cards, status] = await Promise.all([
+      const [linkedAccounts, debits, cards, status] = await Promise.all([
         this.xeroApiService.getXeroConnectedAccounts(true, false),
         this.debits.getClubConnectedAccounts(),
         this.cardAccounts.getClubConnectedAccounts(),
@@ -139,7 +139,7 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
       if (!debits || !cards || !status) return false;
       return {
         // Existing codes can be shown even if the accounting system doesn't answer.
-        xeroAccounts: accounts && (accounts[0]?.bankAccounts ?? []),
+        xeroAccounts: linkedAccounts ? (linkedAccounts[0]?.bankAccounts ?? []) : linkedAccounts,
         debits: debits.filter(({ deleted }) => deleted < 1),
         cards,
         codes: status.partnerAccountCodes ?? [],
@@ -155,46 +155,45 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
 
   private readonly paymentSources = computed<PaymentSource[]>(() => {
     const { cards = [], debits = [] } = this.loadedData() ?? {};
-    const types = this.transFees() ? ['BRIVEL_FEE'] : paymentTypesWithoutAccount;
-    const text = (type: string) => this.language.text(`accounting.types.${type}`);
+    const paymentTypes = this.transFees() ? ['BRIVEL_FEE'] : paymentTypesWithoutAccount;
     return [
-      ...types.map((type) => ({ key: type, paymentType: type, label: text(type) })),
-      ...debits.map(({ goCardlessAccountId: id, email }) => ({
-        key: `GOCARDLESS ${id}`,
-        paymentType: 'GOCARDLESS',
-        paymentAccountId: id,
-        label: `${text('GOCARDLESS')}: ${email}`,
-      })),
-      ...cards.map(({ stripeConnectedAccountId: id, stripeEmail }) => ({
-        key: `STRIPE ${id}`,
-        paymentType: 'STRIPE',
-        paymentAccountId: id,
-        label: `${text('STRIPE')}: ${stripeEmail}`,
-      })),
+      ...paymentTypes.map((type) => ({ key: type, paymentType: type, label: this.getTypeName(type) })),
+      ...debits.map((account) =>
+        this.createAccountSource('GOCARDLESS', account.goCardlessAccountId, account.email),
+      ),
+      ...cards.map((account) =>
+        this.createAccountSource('STRIPE', account.stripeConnectedAccountId, account.stripeEmail),
+      ),
     ];
   });
   private readonly savedCodes = computed(() =>
     (this.loadedData()?.codes ?? []).filter(({ transactionFee }) => transactionFee === this.transFees()),
   );
   protected readonly codeRows = computed(() =>
-    this.savedCodes().map((code) => ({
-      code,
-      label: this.paymentSources().find((flow) => isCodeForSource(code, flow))?.label ?? code.paymentType,
-      name: this.xeroAccounts().find((one) => one.code === code.accountCode)?.name ?? '',
-    })),
+    this.savedCodes().map((code) => {
+      const source = this.paymentSources().find((paymentSource) => isCodeForSource(code, paymentSource));
+      const xeroAccount = this.xeroAccounts().find((account) => account.code === code.accountCode);
+      return { code, label: source?.label ?? code.paymentType, name: xeroAccount?.name ?? '' };
+    }),
   );
-  protected readonly newPartnerAccountCodes = computed(() =>
-    this.paymentSources().filter((flow) => !this.savedCodes().some((code) => isCodeForSource(code, flow))),
-  );
+  /** The types of payment and accounts that have no code yet. */
+  protected readonly newPartnerAccountCodes = computed(() => {
+    const hasCode = (source: PaymentSource) =>
+      this.savedCodes().some((code) => isCodeForSource(code, source));
+    return this.paymentSources().filter((source) => !hasCode(source));
+  });
 
   protected readonly addPartnerAccountCode = new Task(async () => {
-    const flow = this.paymentSources().find(({ key }) => key === this.paymentAccount());
-    if (!flow) return;
+    const source = this.paymentSources().find(({ key }) => key === this.paymentAccount());
+    if (!source) return;
 
-    const { paymentType, paymentAccountId } = flow;
-    const code = this.xeroAccountCode();
-    const fields = [paymentType, this.transFees(), code, paymentAccountId] as const;
-    if (!(await this.xeroApiService.upsertPartnerAccountCode(...fields))) return;
+    const savedCode = await this.xeroApiService.upsertPartnerAccountCode(
+      source.paymentType,
+      this.transFees(),
+      this.xeroAccountCode(),
+      source.paymentAccountId,
+    );
+    if (!savedCode) return;
 
     this.paymentAccount.set('');
     this.xeroAccountCode.set('');
@@ -203,59 +202,81 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
 
   protected async deletePartnerAccountCode(
     { partnerAccountCodeId }: PartnerAccountCode,
-    name: string,
+    accountName: string,
   ): Promise<void> {
-    const question = this.language.text('accounting.deleteQuestion', { name });
-    if (!(await this.alerts.confirm('accounting.deleteHeader', question, 'accounting.deleteNow'))) return;
+    const question = this.language.text('accounting.deleteQuestion', { name: accountName });
+    const isSure = await this.alerts.confirm('accounting.deleteHeader', question, 'accounting.deleteNow');
+    if (!isSure) return;
+
     await this.xeroApiService.deletePartnerAccountCode(partnerAccountCodeId);
     this.mappingData.reload();
   }
 
-  protected reason(event: Event, flow: string, account: string): Promise<void> {
-    const key = this.transFees() ? 'feesGo' : 'paymentsGo';
-    const message = this.language.text(`accounting.${key}`, { flow, account });
+  /** Explains to which account of the accounting system the payments or fees go. */
+  protected reason(event: Event, sourceLabel: string, accountName: string): Promise<void> {
+    const textKey = this.transFees() ? 'accounting.feesGo' : 'accounting.paymentsGo';
+    const message = this.language.text(textKey, { flow: sourceLabel, account: accountName });
     return this.moreInfo.moreInfo(event, { heading: 'accounting.why', message });
   }
 
-  /**
-   * Fees need codes both for Brivel and for a payment provider, so the user can't leave with only one. Payment accounts
-   * without a code only cause a reminder.
-   */
   protected override async canLeave(): Promise<boolean> {
     if (!this.savedCodes().length) return true;
+    if (this.transFees()) return this.checkFeeCodes();
 
-    const has = (types: string[]) => this.savedCodes().some(({ paymentType }) => types.includes(paymentType));
-    if (this.transFees()) {
-      const missing =
-        has(['BRIVEL_FEE']) === has(providerPaymentTypes)
-          ? ''
-          : has(providerPaymentTypes)
-            ? 'brivelFee'
-            : 'handlerFee';
-      if (missing) {
-        await this.alerts.showMessage(`accounting.${missing}Header`, `accounting.${missing}`);
-      }
-      return !missing;
-    }
-
-    const { cards = [], debits = [] } = this.loadedData() ?? {};
-    const left = new Set(this.newPartnerAccountCodes().map(({ key }) => key));
-    const unmapped = {
-      GoCardless: debits.filter((one) => one.active && left.has(`GOCARDLESS ${one.goCardlessAccountId}`)),
-      Stripe: cards.filter(
-        (one) => canReceiveMoney(one) && left.has(`STRIPE ${one.stripeConnectedAccountId}`),
-      ),
-    };
-    const found = Object.entries(unmapped).find(([, accounts]) => accounts.length);
-    if (found) {
-      const [provider, { length: count }] = found;
-      await this.alerts.showMessage(provider, this.language.text('accounting.unmapped', { count, provider }));
-    }
+    await this.remindOfMissingCodes();
     return true;
+  }
+
+  /** Fees need codes both for Brivel and for a payment provider. If one is missing, it shows a message. */
+  private async checkFeeCodes(): Promise<boolean> {
+    const savedTypes = this.savedCodes().map(({ paymentType }) => paymentType);
+    const hasBrivelCode = savedTypes.includes('BRIVEL_FEE');
+    const hasProviderCode = savedTypes.some((type) => providerPaymentTypes.includes(type));
+    const isComplete = hasBrivelCode === hasProviderCode;
+    if (!isComplete) {
+      const missingCode = hasProviderCode ? 'brivelFee' : 'handlerFee';
+      await this.alerts.showMessage(`accounting.${missingCode}Header`, `accounting.${missingCode}`);
+    }
+    return isComplete;
+  }
+
+  /** Reminds the user of the payment accounts that have no code yet. */
+  private async remindOfMissingCodes(): Promise<void> {
+    const { cards = [], debits = [] } = this.loadedData() ?? {};
+    const keysWithoutCode = new Set(this.newPartnerAccountCodes().map(({ key }) => key));
+    const debitAccounts = debits.filter(
+      ({ active, goCardlessAccountId }) => active && keysWithoutCode.has(`GOCARDLESS ${goCardlessAccountId}`),
+    );
+    const cardAccounts = cards.filter(
+      (account) =>
+        canReceiveMoney(account) && keysWithoutCode.has(`STRIPE ${account.stripeConnectedAccountId}`),
+    );
+    if (debitAccounts.length) {
+      await this.showReminder('GoCardless', debitAccounts.length);
+    } else if (cardAccounts.length) {
+      await this.showReminder('Stripe', cardAccounts.length);
+    }
+  }
+
+  private async showReminder(provider: string, count: number): Promise<void> {
+    const reminder = this.language.text('accounting.unmapped', { count, provider });
+    await this.alerts.showMessage(provider, reminder);
+  }
+
+  private createAccountSource(paymentType: string, accountId: number, email: string): PaymentSource {
+    return {
+      key: `${paymentType} ${accountId}`,
+      paymentType,
+      paymentAccountId: accountId,
+      label: `${this.getTypeName(paymentType)}: ${email}`,
+    };
+  }
+
+  private getTypeName(paymentType: string): string {
+    return this.language.text(`accounting.types.${paymentType}`);
   }
 }
 
-/** Whether the account can receive money. */
 const canReceiveMoney = (account: StripeConnectedAccount) =>
   account.detailsSubmittedTimestamp > 0 &&
   account.transfersEnabledTimestamp > 0 &&

@@ -50,13 +50,17 @@ export class XeroLinkPage {
     },
   });
   protected readonly currentLink = computed(() => {
-    const loaded = this.linkData.value();
-    return loaded && loaded.xeroStatus && loaded.xeroToken ? loaded : undefined;
+    const data = this.linkData.value();
+    if (!data) return undefined;
+
+    const isLinked = !!data.xeroStatus && !!data.xeroToken;
+    return isLinked ? data : undefined;
   });
   protected readonly isLinkExpired = computed(() => this.currentLink()?.xeroToken === 'INVALID');
   protected readonly isLinkActive = computed(() => {
     const { unlinkedDate = -1 } = this.currentLink()?.xeroStatus ?? {};
-    return !!this.currentLink() && unlinkedDate <= 0 && !this.isLinkExpired();
+    const isUnlinked = unlinkedDate > 0;
+    return !!this.currentLink() && !isUnlinked && !this.isLinkExpired();
   });
   protected readonly bankAccounts = computed(() => this.currentLink()?.account?.bankAccounts ?? []);
   /** The codes that the user has chosen but not saved yet. */
@@ -70,7 +74,10 @@ export class XeroLinkPage {
   protected readonly saveAccountCodes = new Task(async () => {
     for (const product of this.noAccountCodeProducts()) {
       const accountCode = this.selectedCodes().get(product.stripeProductId);
-      if (accountCode && !(await this.cps.changeProduct(product, { accountCode }))) return;
+      if (!accountCode) continue;
+
+      const changedProduct = await this.cps.changeProduct(product, { accountCode });
+      if (!changedProduct) return;
     }
     this.selectedCodes.set(new Map());
     this.linkData.reload();
@@ -95,7 +102,9 @@ export class XeroLinkPage {
   }
 
   protected async connect(): Promise<void> {
-    if (!(await this.modals.open(xeroStepOne, {}, sidePanel))) return;
+    const isPrepared = await this.modals.open(xeroStepOne, {}, sidePanel);
+    if (!isPrepared) return;
+
     await this.xeroApiService.connect();
     this.linkData.reload();
   }
