@@ -399,8 +399,9 @@ export class ChatMessageComponent {
 
     event.preventDefault();
     event.stopPropagation();
-    const path = inAppPath(link.getAttribute('data-href'));
-    if (path?.startsWith('/app') && !path.includes('..')) {
+    const path = inAppPath(link.getAttribute('data-href')) ?? '';
+    const isPageOfApp = path.startsWith('/app') && !path.includes('..');
+    if (isPageOfApp) {
       void this.router.navigateByUrl(path);
     } else {
       void this.openInternalLink(link.getAttribute('data-link') ?? '');

@@ -107,7 +107,10 @@ export class DisputeMessageComponent {
   private async findStatement(): Promise<AutoPayStatement | undefined> {
     const message = this.message();
     const statementId = disputedStatementId(message);
-    const [includeDependants, onlyDisputed, onlyPending, onlyPaid] = [true, true, false, false];
+    const includeDependants = true;
+    const onlyDisputed = true;
+    const onlyPending = false;
+    const onlyPaid = false;
     const statements = await this.autoPay.getAutoPay(
       message.userAccountId,
       includeDependants,

@@ -95,6 +95,9 @@ const POSITION_CHECK_MS = 150;
 const MIN_UNCHANGED_CHECKS = 20;
 const MAX_POSITION_CHECKS = 100;
 
+/** In place of the id of the last read message, this means that there is no unread message. */
+const ALL_MESSAGES_READ = Infinity;
+
 /** An open chat, with the newest message at the bottom. */
 @Component({
   selector: 'app-chat',
@@ -343,23 +346,16 @@ export class ChatPage extends NoAlertBannerPage {
 
   constructor() {
     super();
-    this.createLoadingEffects();
+    this.keepAssistantUpdated();
+    this.watchForEasterEggs();
+    this.loadOpenedChat();
     this.closeWhenChatIsRemoved();
-    this.createScrollingEffects();
-    // This must stay the last effect. The effects above may first scroll to an unread message, and then the newest
-    // message isn't visible yet.
-    effect(() => {
-      const newestMessage = this.viewMessages().filter(isSent).at(-1);
-      if (newestMessage && this.isNewestMessageVisible()) {
-        untracked(() => void this.markNewestMessageAsRead());
-      }
-    });
-    this.state.paused
-      .pipe(
-        filter((paused) => !paused),
-        takeUntilDestroyed(),
-      )
-      .subscribe(() => void this.markNewestMessageAsRead());
+    this.keepVisibleMessagesInPlace();
+    this.fillGapsBetweenMessages();
+    this.showMessagesWhileOpening();
+    // This must stay the last effect. Those above may first scroll to an unread message, and then the newest message
+    // isn't visible yet.
+    this.markMessagesAsReadWhenVisible();
     this.destroyRef.onDestroy(() => {
       this.chats.closeConversation(this.chatId());
       if (this.isModal) {
@@ -368,7 +364,7 @@ export class ChatPage extends NoAlertBannerPage {
     });
   }
 
-  private createLoadingEffects(): void {
+  private keepAssistantUpdated(): void {
     effect(() => {
       const chat = this.conversation();
       const needsAssistant = chat?.chatType === ChatType.SUPPORT || this.isSupport();
@@ -376,12 +372,18 @@ export class ChatPage extends NoAlertBannerPage {
         untracked(() => this.assistant.updateConversation(chat));
       }
     });
+  }
+
+  private watchForEasterEggs(): void {
     effect(() => {
       const newestMessage = this.viewMessages().at(-1);
       if (newestMessage && this.messagesReady()) {
         untracked(() => this.checkForEasterEgg(newestMessage));
       }
     });
+  }
+
+  private loadOpenedChat(): void {
     effect(() => {
       const chatId = this.chatId();
       if (chatId) {
@@ -405,22 +407,45 @@ export class ChatPage extends NoAlertBannerPage {
     });
   }
 
-  private createScrollingEffects(): void {
-    // Keeps the visible messages in their place when messages are added above them.
+  /** Keeps the visible messages in their place when messages are added above them. */
+  private keepVisibleMessagesInPlace(): void {
     effect(() => {
       this.blocks();
       untracked(() => this.maintainScrollPosition());
     });
+  }
+
+  private fillGapsBetweenMessages(): void {
     effect(() => {
       const messages = this.viewMessages();
       untracked(() => void this.loadMissingMessages(messages));
     });
+  }
+
+  private showMessagesWhileOpening(): void {
     effect(() => {
-      const chat = this.isOpening() && this.messagesReady() && this.conversation();
+      const isOpening = this.isOpening() && this.messagesReady();
+      const chat = isOpening ? this.conversation() : undefined;
       if (chat) {
         untracked(() => this.showMessages(chat));
       }
     });
+  }
+
+  /** This also happens when the person returns to the app. */
+  private markMessagesAsReadWhenVisible(): void {
+    effect(() => {
+      const newestMessage = this.viewMessages().filter(isSent).at(-1);
+      if (newestMessage && this.isNewestMessageVisible()) {
+        untracked(() => void this.markNewestMessageAsRead());
+      }
+    });
+    this.state.paused
+      .pipe(
+        filter((isPaused) => !isPaused),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => void this.markNewestMessageAsRead());
   }
 
   protected readonly keyOf = messageKey;
@@ -470,7 +495,7 @@ export class ChatPage extends NoAlertBannerPage {
   protected showSentMessage(): void {
     this.stopAutomaticScrolling();
     // After writing a message, the person has seen all earlier ones. So no message gets the heading "unread" any more.
-    this.lastReadIdOnOpening = Infinity;
+    this.lastReadIdOnOpening = ALL_MESSAGES_READ;
     this.scroller()?.nativeElement.scrollTo({ top: 0 });
   }
 
@@ -743,8 +768,8 @@ export class ChatPage extends NoAlertBannerPage {
     const list = this.scroller()?.nativeElement;
     const messageElement = this.findMessageElement(messageId);
     if (list && messageElement) {
-      const isBelowTop = messageElement.getBoundingClientRect().top >= list.getBoundingClientRect().top;
-      if (scrollsAlways || !isBelowTop) {
+      const isVisible = messageElement.getBoundingClientRect().top >= list.getBoundingClientRect().top;
+      if (scrollsAlways || !isVisible) {
         await this.scrollToMessage(messageId);
       }
     }

@@ -210,7 +210,7 @@ export class ChatsListPage implements ViewDidEnter {
     () =>
       !this.isSupportUser() && !this.conversations()?.some(({ chatType }) => chatType === ChatType.SUPPORT),
   );
-  protected readonly isOptimised = computed(() => {
+  protected readonly areIdleChatsRemoved = computed(() => {
     const { lastOptimisedChats = 0, optimiseChats } = this.user()?.brivelSettings ?? {};
     return lastOptimisedChats > 0 && optimiseChats !== false;
   });
@@ -229,31 +229,41 @@ export class ChatsListPage implements ViewDidEnter {
     addIcons({ filter: filterIcon });
     if (this.showPrivacy) return;
 
-    this.createViewEffects();
-    this.createLoadingEffects();
+    this.resetWhenClubChanges();
+    this.hideArchiveButtonAtFirst();
+    this.endFilterWithoutResults();
+    this.loadEventsOfMatchChats();
+    this.loadMissingPolls();
+    this.loadMembersForSupport();
   }
 
-  private createViewEffects(): void {
+  private resetWhenClubChanges(): void {
     effect(() => {
       if (this.clubCode()) {
         untracked(() => void this.resetForCurrentClub());
       }
     });
+  }
+
+  private hideArchiveButtonAtFirst(): void {
     effect(() => {
-      if (this.viewport() && this.archiveMessagesCount() > 0) {
+      const hasArchiveButton = this.archiveMessagesCount() > 0;
+      if (this.viewport() && hasArchiveButton) {
         untracked(() => this.checkScrollPosition());
       }
     });
+  }
+
+  /** When all chats are read, the filter for unread chats is switched off, so that the list isn't empty. */
+  private endFilterWithoutResults(): void {
     effect(() => {
-      // When all chats are read, the filter is switched off, so that the list isn't empty.
       if (this.filterOn() && this.conversations() && !this.viewConversations().length) {
         this.filterOn.set(false);
       }
     });
   }
 
-  /** Loads what the list shows besides the chats themselves. */
-  private createLoadingEffects(): void {
+  private loadEventsOfMatchChats(): void {
     const injector = inject(Injector);
     effect(() => {
       // The titles of match chats come from the calendar. Creating this service loads it, if no other page has done so.
@@ -262,10 +272,16 @@ export class ChatsListPage implements ViewDidEnter {
         untracked(() => injector.get(EventFixtureService));
       }
     });
+  }
+
+  private loadMissingPolls(): void {
     effect(() => {
       const chatsWithUnloadedPoll = (this.conversations() ?? []).filter(isLatestPollMissing);
       untracked(() => this.loadPolls(chatsWithUnloadedPoll));
     });
+  }
+
+  private loadMembersForSupport(): void {
     effect(() => {
       const conversations = this.conversations();
       if (this.isSupportUser() && conversations) {
@@ -293,7 +309,8 @@ export class ChatsListPage implements ViewDidEnter {
   protected readonly trackByConversationId = (_: number, { conversationId }: Conversation) => conversationId;
 
   protected async updateOpenChat(conversationId: number): Promise<void> {
-    if (conversationId === this.openChatId()) {
+    const isAlreadyOpen = conversationId === this.openChatId();
+    if (isAlreadyOpen) {
       void this.chats.markAsReadAgain(conversationId);
     }
     if (this.isMobile) {
@@ -363,8 +380,9 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected async bigPull({ target }: Event): Promise<void> {
-    const progress = await (target as HTMLIonRefresherElement).getProgress();
-    this.doingBigPull.set(progress > BIG_PULL_PROGRESS);
+    const refresher = target as HTMLIonRefresherElement;
+    const pullProgress = await refresher.getProgress();
+    this.doingBigPull.set(pullProgress > BIG_PULL_PROGRESS);
   }
 
   protected async doRefresh({ target: refresher }: RefresherCustomEvent): Promise<void> {
