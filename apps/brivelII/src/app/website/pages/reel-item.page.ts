@@ -117,7 +117,10 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   /** Removes the item, which is listed as expired afterwards. */
   protected readonly removeItem = new Task(() => this.saveAndClose({ ...this.reel(), expiry: Date.now() }));
 
-  /** The start time, which also decides the order. "Immediately" places the item before all others. */
+  /**
+   * The time from which the item is shown. Items are sorted by this time, so an item that is shown immediately gets the
+   * earliest.
+   */
   private async getStartTime(): Promise<number> {
     const isAlreadyLive = this.featureState() === 'live';
     if (isAlreadyLive) return this.reel().activated;

@@ -54,7 +54,10 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   protected readonly subtext = linkedSignal(() => (this.event() ? '' : (this.page()?.description ?? '')));
   protected readonly cta = linkedSignal<string>(() => (this.event() ? '' : 'Read more'));
   protected readonly message = signal('');
-  /** The field that is being edited. It stays visible while it is empty, so that the person can type a new text. */
+  /**
+   * The optional field that is being edited. It stays visible while it is empty, so that the person can type a new
+   * text.
+   */
   protected readonly editedField = signal<'' | 'subtext' | 'cta'>('');
   protected readonly success = signal(false);
   private readonly contentFields = computed(() => {

@@ -250,7 +250,7 @@ export class SitePagesPage {
     await this.publishing.publishOptions(tap);
   }
 
-  /** Opens the form for a menu entry. Without an entry, it creates a new one. */
+  /** Opens the form to edit a menu entry. If no entry is given, the form creates a new one. */
   private openEntryForm(path: readonly string[], currentLength: number, menuItem?: MenuItem) {
     const parentNames = path.map((parentId, depth) => {
       const siblings = this.entriesAt(path.slice(0, depth));

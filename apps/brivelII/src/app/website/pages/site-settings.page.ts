@@ -50,7 +50,7 @@ type EmailLists = NonNullable<ClubSitesData['clubEmail']>;
 
 /** The delay before a failed save is repeated. */
 const RETRY_DELAY_MS = 10_000;
-/** The featured items on the home page of the website. */
+/** Selects the featured items on the home page, to highlight them in the preview. */
 const REEL_SELECTOR = '.promo';
 
 /** The settings of the whole website. They are saved automatically. */

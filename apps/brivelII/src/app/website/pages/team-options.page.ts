@@ -324,7 +324,7 @@ export class TeamOptionsPage {
     guardUnsavedChanges(this.hasChanges);
   }
 
-  /** Merges the person's changes with the data that somebody else has saved. */
+  /** Merges the person's changes with newer data from the server, and remembers conflicts between the two. */
   private mergeSavedData({ saved, edited, conflict }: Draft, newData: TeamSiteData): Draft {
     const lastSentData = this.lastSentData ?? saved;
     const hasNewConflict = hasConflict(saved, edited, newData) && hasConflict(lastSentData, edited, newData);
