@@ -30,8 +30,8 @@ export const clubAccountsOf = areaState((world) => {
     ofClub,
     invitations,
     /**
-     * Connects the account for which a treasurer has opened an invitation. If the club has no default account of this
-     * kind, this one becomes the default.
+     * Connects an account to the club, after a treasurer has opened the invitation for it. If the club has no default
+     * account of this kind yet, this one becomes the default.
      */
     connectAccount(invitationId: string): void {
       const { kind, email, session } = invitations.useLink(invitationId);

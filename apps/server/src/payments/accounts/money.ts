@@ -287,7 +287,7 @@ function replaceAccountOfInvoices(replacement: AccountReplacement, session: Sess
   }
 }
 
-/** If there is no new account, the club’s monthly payments end. */
+/** Makes monthly payments go to the new account. If there is none, they end. */
 function replaceAccountOfMonthlyPayments(
   { field, oldId, newId }: AccountReplacement,
   { world, clubRecord }: Session,

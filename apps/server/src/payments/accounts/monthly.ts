@@ -53,7 +53,7 @@ export function runMonthlyPayments(world: World, since: number, now: number): vo
   }
 }
 
-/** Creates a statement for each member with invoices that the club can now take monthly. */
+/** Creates a monthly statement for each member who has to pay something. */
 function createStatements(
   world: World,
   clubRecord: StoredClub,
@@ -78,27 +78,48 @@ function createStatements(
     const isTooSmall = total > 0 && total < 1;
     if (included.every(isCredit) || isTooSmall) continue;
 
-    const autoPayStatementId = world.nextId('autoPayStatement');
-    statementsOf(world).set(autoPayStatementId, {
-      autoPayStatementId,
-      linked: startOfMonth,
-      dravoVoucherId: clubRecord.dravoVoucherId,
-      userAccountId: memberId,
-      stripeInvoices: included.map(({ stripeInvoiceId }) =>
-        ledger.saveProgress(stripeInvoiceId, { autoPayStatementId }),
-      ),
-      invoiceTotal: toMinorUnits(total),
-      paymentDue: earliestPaymentTime({ linked: startOfMonth }, clubRecord),
-      paid: -1,
-      failed: -1,
-      disputed: -1,
-      resolved: -1,
-    });
-    // The club itself is the sender, and not a person.
-    for (const recipient of recipientsOf({ world, club, userId: 0 }, [memberId])) {
-      recipient.notify('created', { contentType: 'AutoPayStatement' });
-    }
+    createStatement(world, clubRecord, { month: startOfMonth, memberId, invoices: included, total });
   }
+}
+
+/** Creates a statement, puts its id on the invoices, and tells the member. */
+function createStatement(
+  world: World,
+  clubRecord: StoredClub,
+  { month, memberId, invoices, total }: NewStatement,
+): void {
+  const { club, dravoVoucherId } = clubRecord;
+  const ledger = ledgerOf(world)(club);
+  const autoPayStatementId = world.nextId('autoPayStatement');
+  const stripeInvoices = invoices.map(({ stripeInvoiceId }) =>
+    ledger.saveProgress(stripeInvoiceId, { autoPayStatementId }),
+  );
+  statementsOf(world).set(autoPayStatementId, {
+    autoPayStatementId,
+    linked: month,
+    dravoVoucherId,
+    userAccountId: memberId,
+    stripeInvoices,
+    invoiceTotal: toMinorUnits(total),
+    paymentDue: earliestPaymentTime({ linked: month }, clubRecord),
+    paid: -1,
+    failed: -1,
+    disputed: -1,
+    resolved: -1,
+  });
+  // The club itself is the sender, and not a person.
+  const sender = { world, club, userId: 0 };
+  for (const recipient of recipientsOf(sender, [memberId])) {
+    recipient.notify('created', { contentType: 'AutoPayStatement' });
+  }
+}
+
+interface NewStatement {
+  /** The beginning of the month in which the statement is created. */
+  month: number;
+  memberId: number;
+  invoices: StoredInvoice[];
+  total: number;
 }
 
 /**

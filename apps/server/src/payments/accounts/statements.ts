@@ -53,8 +53,8 @@ export function splitStatement(statement: StoredStatement, { world, club }: Club
 }
 
 /**
- * Removes all other invoices from a statement. If they aren’t paid yet, members have to pay them by hand, or the next
- * statement takes them.
+ * Removes all invoices from a statement except these. If a removed invoice isn’t paid yet, the member has to pay it by
+ * hand, or the next statement takes it.
  */
 export function keepInvoicesOnStatement(
   invoicesToKeep: StoredInvoice[],
@@ -140,7 +140,6 @@ const isStillPayable = (invoice: StoredInvoice): boolean =>
 
 const isDeletedInvoice = ({ deletedTimestamp = -1 }: StoredInvoice) => deletedTimestamp > 0;
 
-/** What a statement of the demo is about. */
 interface DemoStatementContent {
   clubRecord: StoredClub;
   userAccountId: number;
@@ -174,7 +173,10 @@ function createDemoStatements(world: World, clubRecord: StoredClub): StoredState
   });
 }
 
-/** The beginning of the month in which an invoice was paid online. Returns undefined if it belongs on no statement. */
+/**
+ * The month of the statement for an invoice that was paid online, or `FAILED_MONTH` if it is late. Returns undefined if
+ * the invoice belongs on no statement.
+ */
 function demoMonthOf(invoice: StoredInvoice, { autoPayLimit = 0 }: StoredClub): number | undefined {
   const { paidTimestamp, paymentType, goCardlessStatus, paymentDueTimestamp, amount } = invoice;
   if (amount > autoPayLimit) return undefined;

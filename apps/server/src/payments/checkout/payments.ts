@@ -66,18 +66,26 @@ export function makePayments(
     return { paymentsMade: [...paidBefore, ...collectedInvoices], ...deferInvoices(payLater, session) };
   }
 
-  const { isPaid, invoices: chargedInvoices } = chargeCard(payNow, session);
+  const { paymentsMade, ...reply } = payByCard(payNow, payLater, session);
+  return { ...reply, paymentsMade: [...paidBefore, ...paymentsMade] };
+}
+
+/** Charges the person’s card for the first invoices, and then defers the others. */
+function payByCard(
+  payNow: StoredInvoice[],
+  payLater: StoredInvoice[],
+  session: Session,
+): Reply<'makePayments'> {
+  const toVisibleInvoices = visibleInvoicesFor(session);
+  const { isPaid, invoices } = chargeCard(payNow, session);
   const deferral = deferInvoices(payLater, session);
-  if (isPaid) return { paymentsMade: [...paidBefore, ...toVisibleInvoices(chargedInvoices)], ...deferral };
+  if (isPaid) return { paymentsMade: toVisibleInvoices(invoices), ...deferral };
 
   // The app only needs one of the invoices to ask the card’s owner for a confirmation.
   const { stripeCustomerId } = ownWallet(session).customer;
-  const invoiceToConfirm = toVisibleInvoices(chargedInvoices.slice(0, 1)).map((invoice) => ({
-    ...invoice,
-    stripeCustomerId,
-  }));
+  const [invoiceToConfirm] = toVisibleInvoices(invoices.slice(0, 1));
   return {
-    paymentsMade: [...paidBefore, ...invoiceToConfirm],
+    paymentsMade: invoiceToConfirm ? [{ ...invoiceToConfirm, stripeCustomerId }] : [],
     responseMessage: `This payment ${REQUIRES_ACTION}`,
     ...deferral,
   };
@@ -98,7 +106,7 @@ function checkRequestedInvoices(
   return [...new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId))];
 }
 
-/** The bank may have confirmed an earlier payment of these invoices, although the app never reported it. */
+/** Marks invoices as paid if an earlier payment has succeeded. The app may have been closed before it could say so. */
 function settleSuccessfulPayments(invoiceIds: readonly number[], session: Session): void {
   const ledger = ledgerOfSession(session);
   const paymentIds = new Set(invoiceIds.map((id) => ledger.getInvoice(id).stripeTransactionId ?? ''));

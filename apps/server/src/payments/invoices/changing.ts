@@ -102,46 +102,19 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     const { ledger, invoice } = openInvoiceToCollect(stripeInvoiceId, session);
     const { amount, amountCash, notes } = mergeWithCurrentInvoice(form, invoice);
     // If an invoice was reduced to 0 by mistake, the amount can still be changed.
-    const wasWaived = isSettledByCredit(invoice) && !amountDue(invoice);
-    if (!wasWaived) {
+    if (!isWaivedInvoice(invoice)) {
       refuseUnlessOwed(invoice);
     }
     refuseUnless(isValidPrice(amount) && isValidPrice(amountCash), 'Please enter an amount of 0 or more');
-    const isWaived = !amount && !amountCash;
-    if (isWaived) {
+    const isFree = !amount && !amountCash;
+    if (isFree) {
       reserveEventPlace(invoice, session);
     }
-
-    const { partPayments } = invoice;
-    const paidInParts = partPayments?.sum ?? 0;
-    const price = {
-      amount: sumAmounts([amount, paidInParts]),
-      amountCash: sumAmounts([amountCash, paidInParts]),
-    };
     const isHigher = amount > invoice.amount || amountCash > (invoice.amountCash ?? invoice.amount);
     if (isHigher && !canCollectFromEverybody(session, invoice)) {
-      refuseAboveClubPrice(invoice, price);
+      refuseAboveClubPrice(invoice, priceBeforePartPayments({ amount, amountCash }, invoice));
     }
-
-    const fields: Partial<StoredInvoice> = {
-      amount,
-      amountCash,
-      notes: String(notes).slice(0, MAX_NOTES_LENGTH),
-      amountVat: includedTax(amount, invoice.invoiceProducts[0]?.vat),
-    };
-    const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
-    if (isAmended) {
-      fields.amendedAmountTimestamp = Date.now();
-    }
-    if (isAmended && partPayments) {
-      fields.partPayments = { ...partPayments, price };
-    }
-    if (isAmended && wasWaived) {
-      Object.assign(fields, UNPAID_FIELDS);
-    }
-    if (isWaived) {
-      Object.assign(fields, paidFields(invoice, 'CREDIT'));
-    }
+    const fields = editedFields(invoice, { amount, amountCash, notes });
     const updatedInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
     return { updatedInvoice: visibleInvoice(session, updatedInvoice) };
   },
@@ -187,6 +160,48 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     return { stripeInvoice: visibleInvoice(session, fulfilledInvoice) };
   },
 };
+
+/** The price of an invoice before anything was paid in parts. `remaining` is what has to be paid now. */
+function priceBeforePartPayments(remaining: InvoicePrice, { partPayments }: StoredInvoice): InvoicePrice {
+  const paidAmount = partPayments?.sum ?? 0;
+  return {
+    amount: sumAmounts([remaining.amount, paidAmount]),
+    amountCash: sumAmounts([remaining.amountCash, paidAmount]),
+  };
+}
+
+/** The fields of an invoice after somebody has changed its amounts or notes. An amount of 0 marks it as paid. */
+function editedFields(
+  invoice: StoredInvoice,
+  { amount, amountCash, notes }: InvoicePrice & { notes: string },
+): Partial<StoredInvoice> {
+  const fields: Partial<StoredInvoice> = {
+    amount,
+    amountCash,
+    notes: String(notes).slice(0, MAX_NOTES_LENGTH),
+    amountVat: includedTax(amount, invoice.invoiceProducts[0]?.vat),
+  };
+  const isAmended = amount !== invoice.amount || amountCash !== invoice.amountCash;
+  if (isAmended) {
+    fields.amendedAmountTimestamp = Date.now();
+  }
+  if (isAmended && invoice.partPayments) {
+    const price = priceBeforePartPayments({ amount, amountCash }, invoice);
+    fields.partPayments = { ...invoice.partPayments, price };
+  }
+  if (isAmended && isWaivedInvoice(invoice)) {
+    Object.assign(fields, UNPAID_FIELDS);
+  }
+  const isFree = !amount && !amountCash;
+  if (isFree) {
+    Object.assign(fields, paidFields(invoice, 'CREDIT'));
+  }
+  return fields;
+}
+
+/** Whether an invoice counts as paid only because somebody has reduced its amount to 0. */
+const isWaivedInvoice = (invoice: StoredInvoice): boolean =>
+  isSettledByCredit(invoice) && !amountDue(invoice);
 
 /** Deletes an invoice or a credit for somebody who collects money for the club. */
 function deleteRequestedInvoice(invoice: StoredInvoice, session: Session): void {
@@ -303,7 +318,7 @@ function refuseUnlessOwed(invoice: StoredInvoice): void {
   refuseIfPaid(invoice);
 }
 
-/** Only payments that somebody has recorded by hand can be undone, and only while all of the money is still there. */
+/** Refuses to undo a payment that was made online, or of which a part was used for something else. */
 function refuseUnlessPaymentCanBeUndone(invoice: StoredInvoice, session: Session): void {
   refuseUnless(isPaid(invoice), 'This hasn’t been paid');
   const isPaidOnline = invoice.paymentType === 'STRIPE' || invoice.paymentType === 'GOCARDLESS';
@@ -549,19 +564,45 @@ function describeReplacement(
   };
 }
 
-/** Changes the product of all open instalments. Those that a monthly payment can’t take now leave their statements. */
+/**
+ * Changes the product of all open instalments. If the next monthly payment can’t take an instalment any more, it is
+ * removed from its statement.
+ */
 function changeInstalments(
   replacement: ProductReplacement,
   request: HandlerRequest<'transferInvoicesProduct'>,
   session: Session,
 ): StoredInvoice[] {
-  const { world, club, clubRecord } = session;
+  const { world, club } = session;
   const ledger = ledgerOf(world)(club);
+  // This checks all instalments before the first one is changed.
+  const changes = createInstalmentChanges(replacement, request, session);
+  const changedInvoices = changes.map(({ stripeInvoiceId, fields }) =>
+    ledger.changeInvoice(stripeInvoiceId, fields, session),
+  );
+
+  const monthlyRules = monthlyPaymentRules(world, club);
+  const leavesStatement = (invoice: StoredInvoice) => {
+    const isDueLater = !replacement.isOnlyPriceChange && invoice.paymentDueTimestamp > Date.now();
+    const isPaidByHand = !!monthlyRules && !allowsMonthlyPayment(invoice, monthlyRules);
+    return isDueLater || isPaidByHand;
+  };
+  removeFromStatements(changedInvoices.filter(leavesStatement), session);
+  return changedInvoices.map(({ stripeInvoiceId }) => ledger.getInvoice(stripeInvoiceId));
+}
+
+/** Returns the new fields of all open instalments. Refuses a price that is lower than what was already paid. */
+function createInstalmentChanges(
+  replacement: ProductReplacement,
+  request: HandlerRequest<'transferInvoicesProduct'>,
+  session: Session,
+): { stripeInvoiceId: number; fields: Partial<StoredInvoice> }[] {
   const { invoice, instalments, newLines, isOnlyPriceChange, firstDueDate } = replacement;
+  const { clubRecord } = session;
   const [{ product }] = newLines;
   const openInstalments = instalments.filter(isOpenInvoice);
   const newDates = isOnlyPriceChange
-    ? undefined
+    ? new Map<number, number>()
     : newDueDates(product, instalments, firstDueDate, clubRecord.timezone);
   // The club may have changed its currency since.
   const hasPartPaymentInOtherCurrency = openInstalments.some(
@@ -575,29 +616,16 @@ function changeInstalments(
     notes,
     stripeInvoiceProduct,
   }));
-  // Check all instalments before the first one is changed.
-  const changes = openInstalments.map((instalment) => {
+  return openInstalments.map((instalment) => {
     const { stripeInvoiceId, paymentDueTimestamp } = instalment;
     const newPrice = instalmentFields(items, invoice.userAccountId, instalmentNumber(instalment) - 1);
     const fields = {
       ...subtractPartPayments(newPrice, instalment),
       ...sharedFields,
-      paymentDueTimestamp: newDates?.get(stripeInvoiceId) ?? paymentDueTimestamp,
+      paymentDueTimestamp: newDates.get(stripeInvoiceId) ?? paymentDueTimestamp,
     };
     return { stripeInvoiceId, fields };
   });
-  const changedInvoices = changes.map(({ stripeInvoiceId, fields }) =>
-    ledger.changeInvoice(stripeInvoiceId, fields, session),
-  );
-
-  const monthlyRules = monthlyPaymentRules(world, club);
-  const leavesStatement = (changedInvoice: StoredInvoice) => {
-    const isDueLater = !!newDates && changedInvoice.paymentDueTimestamp > Date.now();
-    const isPaidByHand = !!monthlyRules && !allowsMonthlyPayment(changedInvoice, monthlyRules);
-    return isDueLater || isPaidByHand;
-  };
-  removeFromStatements(changedInvoices.filter(leavesStatement), session);
-  return changedInvoices.map(({ stripeInvoiceId }) => ledger.getInvoice(stripeInvoiceId));
 }
 
 /** The fields that all instalments get with their new product. */
@@ -752,15 +780,7 @@ function moveMoneyFromInvoice(request: HandlerRequest<'recordPartPayment'>, sess
     goCardlessAccountId,
   };
   const invoiceFields = isPaidCompletely
-    ? {
-        ...paidFields(invoice, paymentType),
-        ...movedPayment,
-        ...onlinePaymentFields(source),
-        ...changedTax(invoice.amount, fromMinorUnits(owedAmount), invoice),
-        collectedById: source.collectedById,
-        notes: appendNotes(invoice, request.notes),
-        paidFrom: { invoice: source, notes: invoice.notes },
-      }
+    ? fieldsPaidFrom(source, invoice, movedPayment, request.notes)
     : reducedFields(invoice, movedAmount, request.notes);
   const stripeInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, invoiceFields, session);
   const remainingAmount = fromMinorUnits(availableAmount - movedAmount);
@@ -812,6 +832,26 @@ function dividePayment(source: StoredInvoice, movedAmount: number) {
   };
 }
 
+/** The fields of an invoice that was paid completely with the money of another one, the source. */
+function fieldsPaidFrom(
+  source: StoredInvoice,
+  invoice: StoredInvoice,
+  movedPayment: Partial<StoredInvoice>,
+  notes: string,
+): Partial<StoredInvoice> {
+  const paymentType = source.paymentType ?? 'CASH';
+  const paidAmount = chargedAmount({ ...invoice, paymentType });
+  return {
+    ...paidFields(invoice, paymentType),
+    ...movedPayment,
+    ...onlinePaymentFields(source),
+    ...changedTax(invoice.amount, paidAmount, invoice),
+    collectedById: source.collectedById,
+    notes: appendNotes(invoice, notes),
+    paidFrom: { invoice: source, notes: invoice.notes },
+  };
+}
+
 /** The fields that say how an invoice was paid by card or by direct debit. */
 const onlinePaymentFields = ({
   goCardlessStatus,
@@ -856,8 +896,8 @@ function fieldsAfterMove(
 }
 
 /**
- * Returns money that was moved from another invoice. That invoice still exists, because `clearPaymentData` refuses to
- * clear it before.
+ * Returns money to the invoice from which it was moved to this one. That invoice still counts as paid, because nobody
+ * can undo its payment while some of the money is here.
  */
 function returnMovedMoney(invoice: StoredInvoice, session: Session): void {
   const sourceId = invoice.paidFrom?.invoice?.stripeInvoiceId;
@@ -900,13 +940,13 @@ function cancelCredit(credit: StoredInvoice, session: Session): void {
   }
 
   const { partPayments, notes = '', invoiceProducts, refundedTimestamp } = invoice;
-  const wasWaived = isSettledByCredit(invoice) && !amountDue(invoice);
+  const wasWaived = isWaivedInvoice(invoice);
   const canOweMore = wasWaived || isOpenInvoice(invoice) || refundedTimestamp > -1;
   refuseUnless(canOweMore && partPayments, 'The rest has also been paid. Undo that payment first.');
   refuseIfMoneyMoved(invoice, session);
-  const otherPartPayments = toMinorUnits(partPayments.sum) - toMinorUnits(credit.amount);
+  const otherPaidMinorUnits = toMinorUnits(partPayments.sum) - toMinorUnits(credit.amount);
   const fields: Partial<StoredInvoice> = {
-    ...subtractFromPrice(partPayments.price, otherPartPayments, invoiceProducts),
+    ...subtractFromPrice(partPayments.price, otherPaidMinorUnits, invoiceProducts),
     notes: removeLine(notes, credit.notes ?? ''),
   };
   if (wasWaived) {
@@ -964,7 +1004,7 @@ function createMemberCredit(request: HandlerRequest<'recordPartPayment'>, sessio
   const { world, club } = session;
   const { userAccountId } = openPayer(session, request.targetUserAccountId, 'seePayments');
   refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
-  const currentSeason = shopOf(world)(club).currentSeason(true);
+  const currentSeason = shopOf(world)(club).currentSeason({ includesDrafts: true });
   // A credit usually belongs to an invoice. This one only needs the member and the season.
   const invoice = {
     ...createBlankInvoice(session, 0),
@@ -1016,6 +1056,19 @@ const creditTexts = {
   },
 };
 
+/** Creates the product on a credit note. A part payment is taxed like the rest, and a waived amount isn’t taxed. */
+function createCreditProduct(title: string, amount: number, vat?: number): InvoiceProduct {
+  return {
+    stripeInvoiceProductId: -1,
+    stripeProductId: -1,
+    stripeProductTypeId: ProductType.Credit,
+    title,
+    cost: amount,
+    costCash: amount,
+    vat,
+  };
+}
+
 /** Creates an invoice that documents a part payment or a credit. */
 function createCreditNote(
   invoice: StoredInvoice,
@@ -1026,21 +1079,12 @@ function createCreditNote(
   receivedPayment?: Partial<StoredInvoice>,
 ): StoredInvoice {
   const { userAccountId, clubSeasonId, eventFixtureId, currency, stripeInvoiceItems } = invoice;
-  const { title = '', stripeProductId, stripeProductTypeId, vat } = invoice.invoiceProducts[0] ?? {};
+  const [creditedProduct] = invoice.invoiceProducts;
   const amount = fromMinorUnits(minorUnits);
   const texts = creditTexts[websiteLanguage(session.clubRecord)];
-  const product: InvoiceProduct = {
-    stripeInvoiceProductId: -1,
-    stripeProductId: -1,
-    stripeProductTypeId: ProductType.Credit,
-    title: receivedPayment ? texts.partPayment(title) : texts.credit,
-    cost: amount,
-    costCash: amount,
-  };
-  if (receivedPayment) {
-    // A part payment is taxed like the rest.
-    product.vat = vat;
-  }
+  const product = receivedPayment
+    ? createCreditProduct(texts.partPayment(creditedProduct?.title ?? ''), amount, creditedProduct?.vat)
+    : createCreditProduct(texts.credit, amount);
   // A parent may have paid for a child, so this names the same person as the invoice.
   const firstPersonId = stripeInvoiceItems[0]?.userAccountId ?? 0;
   const buyerId = firstPersonId > 0 ? firstPersonId : userAccountId;
@@ -1064,8 +1108,8 @@ function createCreditNote(
   return {
     ...creditNote,
     ...receivedPayment,
-    creditedTypeId: stripeProductTypeId,
-    creditedProductId: stripeProductId,
-    amountVat: includedTax(amount, vat),
+    creditedTypeId: creditedProduct?.stripeProductTypeId,
+    creditedProductId: creditedProduct?.stripeProductId,
+    amountVat: includedTax(amount, creditedProduct?.vat),
   };
 }

@@ -18,7 +18,7 @@ const OLDEST_CHARGED_MATCH_MS = 50 * DAY_MS;
 export function createDemoInvoices(world: World, club: string): StoredInvoice[] {
   const shop = shopOf(world)(club);
   const demoInvoices = new DemoInvoices(world, club, shop);
-  const season = shop.currentSeason(true);
+  const season = shop.currentSeason({ includesDrafts: true });
   if (!season || !shop.products.size) return [];
 
   const products = shop.productsOfSeason(season.clubSeasonId);

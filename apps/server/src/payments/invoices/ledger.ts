@@ -30,8 +30,8 @@ const FIELDS_ENDING_PAYMENT: (keyof StoredInvoice)[] = [
 /** An invoice as the server stores it. `visibleInvoicesFor` decides who may see it. */
 export type StoredInvoice = ServerOnly<Invoice> & {
   /**
-   * If money was moved here from another invoice, that invoice. `notes` are the notes of this one before the payment.
-   * Neither is sent to the app.
+   * The invoice from which money was moved to this one, and the notes of this one before that payment. The app gets
+   * neither of them.
    */
   paidFrom?: { invoice?: StoredInvoice; notes?: string };
   /** The original amounts, before some of the money was moved to other invoices. */
@@ -245,7 +245,7 @@ export class Ledger {
     list.splice(list.indexOf(invoice), 1);
     this.deletedInvoices.push(invoice);
 
-    // If this was a part payment, the rest of its plan has changed, too.
+    // If the deleted invoice was a part payment, the invoice for which it paid has changed, too.
     const partlyPaidInvoice = this.findInvoiceOrDeleted(invoice.creditedInvoiceId ?? 0);
     const [firstInstalment] = this.instalmentsOf(partlyPaidInvoice ?? invoice);
     if (firstInstalment) {

@@ -102,8 +102,10 @@ function findInvoicesToRemindOf(
 ): { invoices: StoredInvoice[]; isForChildren: boolean } {
   const { world, club, clubRecord } = session;
   const monthlyRules = monthlyPaymentRules(world, club);
-  const isTakenAutomatically = (invoice: StoredInvoice) =>
-    deferralStatus(invoice, clubRecord, false).isDeferred || !!monthlyRules?.willTake(invoice);
+  const isTakenAutomatically = (invoice: StoredInvoice) => {
+    const isTakenMonthly = !!monthlyRules?.willTake(invoice);
+    return isTakenMonthly || deferralStatus(invoice, clubRecord, isTakenMonthly).isDeferred;
+  };
   const owedInvoices = ledgerOf(world)(club)
     .findInvoices((invoice) => isOwed(invoice) && !isTakenAutomatically(invoice))
     .sort((a, b) => a.paymentDueTimestamp - b.paymentDueTimestamp);

@@ -63,7 +63,7 @@ type PlacesByEvent = Map<number, SoldPlaces>;
 
 /**
  * The sold places of all events, by event id. With `countsPasses`, passes that are valid for an event count as paid
- * places. Without it, people who leave a team aren’t kept on the list by a pass.
+ * places. It is false when somebody leaves a team, because a pass alone doesn’t keep them invited.
  */
 export function soldPlacesByEvent(context: ClubContext, countsPasses = false): PlacesByEvent {
   const { world, club } = context;

@@ -51,8 +51,10 @@ export const reportHandlers: Handlers<InvoicesMethods> = {
   getOutstandingFees: ({ clubSeasonId }, session) => {
     const monthlyRules = monthlyPaymentRules(session.world, session.club);
     const isPaidMonthly = (invoice: StoredInvoice) => !!monthlyRules?.willTake(invoice);
-    const isDeferred = (invoice: StoredInvoice) =>
-      !isPaidMonthly(invoice) && deferralStatus(invoice, session.clubRecord, false).isDeferred;
+    const isDeferred = (invoice: StoredInvoice) => {
+      const isTakenMonthly = isPaidMonthly(invoice);
+      return !isTakenMonthly && deferralStatus(invoice, session.clubRecord, isTakenMonthly).isDeferred;
+    };
 
     const invoicesAndCredits = findReportedInvoices({ clubSeasonId }, session).filter(
       ({ refundedTimestamp }) => refundedTimestamp === -1,
@@ -275,26 +277,27 @@ function createFeeSummaries(filter: FeeFilter, session: Session, isVisible: Invo
  */
 function createTeamFinder(session: Session, reportedTeamIds: ReadonlySet<number>) {
   const { world, club } = session;
-  const teamsByLabel = new Map<number, ReadonlySet<number>>();
-  const isInLabel = (teamId: number, labelId: number): boolean => {
-    const teamsBelow = teamsByLabel.get(labelId) ?? new Set(withThoseBelow(session, [labelId]));
-    teamsByLabel.set(labelId, teamsBelow);
-    return teamsBelow.has(teamId);
+  const teamsBySection = new Map<number, ReadonlySet<number>>();
+  const isInSection = (teamId: number, sectionId: number): boolean => {
+    const teamIds = teamsBySection.get(sectionId) ?? new Set(withThoseBelow(session, [sectionId]));
+    teamsBySection.set(sectionId, teamIds);
+    return teamIds.has(teamId);
   };
 
   return ({ userAccountId }: StoredInvoice, event: EventFixture): number | undefined => {
-    const invitedLabelIds = event.contactLabelIds;
+    // An event invites teams or whole sections.
+    const invitedIds = event.contactLabelIds;
     const payersTeamIds = (world.membership(club, userAccountId)?.roles ?? []).map(({ teamId }) => teamId);
-    const payersLabelId =
-      invitedLabelIds.find((labelId) => payersTeamIds.includes(labelId)) ??
-      invitedLabelIds.find((labelId) => payersTeamIds.some((teamId) => isInLabel(teamId, labelId)));
-    const invitedLabelId = payersLabelId ?? invitedLabelIds[0] ?? 0;
-    const isReported = !reportedTeamIds.size || reportedTeamIds.has(invitedLabelId);
-    if (isReported) return invitedLabelId;
+    const payersInvitedId =
+      invitedIds.find((invitedId) => payersTeamIds.includes(invitedId)) ??
+      invitedIds.find((invitedId) => payersTeamIds.some((teamId) => isInSection(teamId, invitedId)));
+    const teamOrSectionId = payersInvitedId ?? invitedIds[0] ?? 0;
+    const isReported = !reportedTeamIds.size || reportedTeamIds.has(teamOrSectionId);
+    if (isReported) return teamOrSectionId;
 
     return payersTeamIds.find(
       (teamId) =>
-        reportedTeamIds.has(teamId) && invitedLabelIds.some((labelId) => isInLabel(teamId, labelId)),
+        reportedTeamIds.has(teamId) && invitedIds.some((invitedId) => isInSection(teamId, invitedId)),
     );
   };
 }

@@ -56,7 +56,7 @@ function canPayFor({ world, club }: Session, payerId: number, userAccountId: num
   return userAccountId === payerId || guardianIds.includes(payerId);
 }
 
-/** Whether a manager of an event may ask the payer to pay for these invited people, also for helpers. */
+/** Whether a manager of an event may ask the payer to pay for these people. All of them must be invited. */
 export function canChargeAtEvent(
   event: KeptEvent,
   payerId: number,

@@ -230,7 +230,8 @@ function isSoldNow(
 ): boolean {
   const shop = shopOf(session.world)(session.club);
   const season = shop.getSeason(product.clubSeasonId);
-  const isCurrentSeason = !isArchivedSeason(season) || shop.currentSeason(false) === season;
+  const isCurrentSeason =
+    !isArchivedSeason(season) || shop.currentSeason({ includesDrafts: false }) === season;
   const isSeasonOpen =
     season.live && (isCurrentSeason || !!event || isPassForUpcomingEvent(product, session));
   return isOnSale(product) && (isSeasonOpen || season.clubSeasonId === clubSeasonId);

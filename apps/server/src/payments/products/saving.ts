@@ -185,7 +185,7 @@ function createBlankProduct(shop: Shop): Product {
     title: '',
     displayName: null,
     description: '',
-    clubSeasonId: shop.currentSeason(true)?.clubSeasonId ?? -1,
+    clubSeasonId: shop.currentSeason({ includesDrafts: true })?.clubSeasonId ?? -1,
     currency: shop.world.clubs.get(shop.club)?.currency.toLowerCase() ?? 'gbp',
     cost: 0,
     costCash: 0,

@@ -24,7 +24,7 @@ export class Shop {
   readonly products = new Map<number, Product>();
   readonly concessions = new Map<number, ConcessionType>();
   readonly groups = new Map<number, ProductGroup>();
-  /** The names of products by earlier ids of their prices. */
+  /** The names of products whose price has changed, by the id of the old price. */
   readonly formerPriceTitles = new Map<number, string>();
 
   constructor(
@@ -58,7 +58,7 @@ export class Shop {
    * The current season: the running one if it has products and isn’t archived. Between two seasons, or for a new club,
    * it is the next one. `includesDrafts` includes seasons that aren’t live yet.
    */
-  currentSeason(includesDrafts: boolean): ClubSeason | undefined {
+  currentSeason({ includesDrafts }: { includesDrafts: boolean }): ClubSeason | undefined {
     const now = Date.now();
     const isRunning = ({ startTimestamp, endTimestamp }: ClubSeason) =>
       startTimestamp <= now && (endTimestamp === -1 || endTimestamp >= now);
