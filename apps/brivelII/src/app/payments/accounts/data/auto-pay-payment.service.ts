@@ -149,7 +149,8 @@ export class AutoPayPaymentService {
 
   private async findMissingMethod({ addressBookId }: ClubRecord): Promise<MissingMethod> {
     const { dependants, guardians, userAccountId, address } = this.currentMember;
-    // If the club changes from direct debits to cards, or back, its members have to agree again.
+    // If the club changes from direct debits to cards, a member's direct debit no longer counts, and they have to agree
+    // again.
     const clubHandler = autoPayAccount(this.autoPayAccount)?.handler;
     const hasMethod = (memberAddress?: ContactAddress | null) =>
       memberAddress?.clubData?.autoPay?.paymentMethod === clubHandler;

@@ -55,7 +55,7 @@ export class AutoPayService extends AutoPayStatements {
    */
   private readonly accountsByClub = signal<ReadonlyMap<string, string>>(new Map());
   /** The stored members, on which the monthly limits depend. On a new device, they may load later. */
-  private readonly storedContacts = toSignal(inject(StoredContactsService).contacts);
+  private readonly storedContactUpdates = toSignal(inject(StoredContactsService).contacts);
   private readonly userCheck = this.clubs.createClubState<Promise<void>>();
   private readonly isCardShown = this.clubs.createClubState<boolean>();
   private isModalLaunching = false;
@@ -147,7 +147,7 @@ export class AutoPayService extends AutoPayStatements {
    * collected.
    */
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
-    this.storedContacts();
+    this.storedContactUpdates();
     const target = userAccountId ? this.addressBook.getContactSync(userAccountId, true) : member;
     const account = autoPayAccount(this.getAutoPayAccountKey(club));
     return autoPayLimit(club, account, target, this.getPayer(target));
@@ -155,7 +155,7 @@ export class AutoPayService extends AutoPayStatements {
 
   /** Whether somebody pays monthly for the member, even if they still have to agree to an amount. */
   isPaidMonthly(member: Contact): boolean {
-    this.storedContacts();
+    this.storedContactUpdates();
     const payer = this.getPayer(member);
     return !!payer?.address.clubData?.autoPay?.paymentMethod;
   }

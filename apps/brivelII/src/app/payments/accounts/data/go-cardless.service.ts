@@ -57,7 +57,8 @@ export class GoCardlessService {
    */
   async addMandate(goCardlessAccountId = this.currentClub.goCardlessAccountId ?? 0): Promise<false> {
     await this.openMandateForm(goCardlessAccountId);
-    return false;
+    const isActiveYet = false;
+    return isActiveYet;
   }
 
   /**

@@ -19,7 +19,6 @@ export interface CountrySpecs {
   region: string;
 }
 
-/** The currencies in which direct debits are available. */
 const directDebitCurrencies = ['GBP', 'SEK', 'DKK', 'AUD', 'NZD', 'CAD', 'EUR'];
 
 export function getPaymentAvailability(

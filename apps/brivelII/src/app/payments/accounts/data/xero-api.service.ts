@@ -142,7 +142,7 @@ export class XeroApiService {
     return role === 'confirm';
   }
 
-  /** Returns undefined, so that a function can end with the error. */
+  /** Shows an error. It returns undefined, so that callers can end with `return this.showError(…)`. */
   private async showError(message: string): Promise<undefined> {
     void this.alerts.showMessage('checkout.error', message, 'validate.okButton');
     return undefined;

@@ -34,7 +34,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   readonly targetContact = input<Contact>();
   readonly children = input<number[]>();
 
-  private readonly members = toSignal(this.addressBook.viewAddressBook);
+  private readonly memberUpdates = toSignal(this.addressBook.viewAddressBook);
   protected readonly minMonthlyLimit = MIN_MONTHLY_LIMIT;
   protected readonly currency = computed(() => this.currentClub().currency);
   protected readonly clubLimit = computed(() => this.currentClub().autoPayLimit ?? 0);
@@ -186,7 +186,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
   }
 
   private getRelatives(kind: 'dependants' | 'guardians'): Contact[] {
-    this.members();
+    this.memberUpdates();
     const getRelativeIds = kind === 'dependants' ? dependantIdsOf : guardianIdsOf;
     const relativeIds = getRelativeIds(this.targetUser(), this.currentClub().addressBookId);
     const relatives = relativeIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
@@ -229,7 +229,7 @@ export class AutoPayModalComponent extends ModalScreen<true> {
     return changes;
   }
 
-  /** Records the amounts that the user has agreed to. If the club raises its limit later, these still apply. */
+  /** Returns the amounts to which the user agrees. They still apply if the club raises its limit later. */
   private createAgreements(): Map<number, Partial<ContactAddress>> {
     const { userAccountId: payerId } = this.targetUser();
     const changes = new Map<number, Partial<ContactAddress>>();

@@ -95,7 +95,9 @@ export class SavedCardsComponent implements OnInit {
     this.brandsWithoutPicture.update((brands) => [...brands, brand]);
   }
 
-  /** Does nothing if the request for the change has failed. */
+  /**
+   * Shows the cards that the server has returned after a change. If the request has failed, the list stays as it is.
+   */
   private showChangedCards(reply: { stripeCards: StripeCard[] } | false): void {
     if (reply) {
       this.stripeCards.set(reply.stripeCards);

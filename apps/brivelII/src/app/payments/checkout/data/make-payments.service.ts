@@ -172,7 +172,7 @@ export class MakePaymentsService {
     return outcome;
   }
 
-  /** Also ends if the answer is missing, but the invoices have been paid. */
+  /** Sends the payment to the server. If the answer gets lost, this ends as soon as the invoices have been paid. */
   private async requestPayment(
     invoices: Invoice[],
     options: PaymentOptions,
@@ -319,9 +319,9 @@ export class MakePaymentsService {
 
     return invoices.flatMap((invoice) => {
       const dueInvoice = dueInvoicesById.get(invoice.stripeInvoiceId);
+      if (dueInvoice) return hasBeenSettled(invoice, dueInvoice) ? dueInvoice : [];
       // Removes the old status, which may say that the payment was deferred.
-      const paidInvoice = { ...invoice, paidTimestamp: Date.now(), goCardlessStatus: null };
-      return isNoLongerDue(invoice, dueInvoice) ? (dueInvoice ?? paidInvoice) : [];
+      return { ...invoice, paidTimestamp: Date.now(), goCardlessStatus: null };
     });
   }
 
@@ -355,8 +355,8 @@ const createOutcome = (settledInvoices: Invoice[]): PaymentOutcome => ({
   deferredInvoices: settledInvoices.filter(isDeferredInvoice),
 });
 
-/** Whether the invoice is no longer due: it was paid, is being paid, or has been deferred. */
-function isNoLongerDue(invoice: Invoice, dueInvoice?: Invoice): boolean {
-  if (!dueInvoice || isPaymentInProgress(dueInvoice)) return true;
-  return isDeferredInvoice(dueInvoice) && !isDeferredInvoice(invoice);
+/** Whether the invoice is being paid, or has been deferred in the meantime. */
+function hasBeenSettled(previousInvoice: Invoice, currentInvoice: Invoice): boolean {
+  const isNewlyDeferred = isDeferredInvoice(currentInvoice) && !isDeferredInvoice(previousInvoice);
+  return isNewlyDeferred || isPaymentInProgress(currentInvoice);
 }

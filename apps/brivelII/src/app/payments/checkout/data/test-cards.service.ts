@@ -1,7 +1,7 @@
 import { Injectable } from '@angular/core';
 
 export interface TestCard {
-  /** What the card tests. */
+  /** What this card is used to test. */
   name: string;
   card: {
     cardNumber: string;

@@ -86,7 +86,7 @@ export class ContactInvoiceComponent {
   private readonly resolution = inject(ResolutionService);
   private readonly router = inject(Router);
   private readonly joinedTeams = inject(JoinedTeamsService);
-  private readonly members = toSignal(this.addressBook.viewAddressBook);
+  private readonly memberUpdates = toSignal(this.addressBook.viewAddressBook);
 
   readonly invoice = input.required<Invoice>();
   readonly currentClub = input.required<ClubRecord>();
@@ -346,7 +346,7 @@ export class ContactInvoiceComponent {
   protected async openMembershipChoice(): Promise<void> {
     const { stripeInvoiceItems, userAccountId } = this.invoice();
     const memberId = stripeInvoiceItems[0]?.userAccountId || userAccountId;
-    // People who have just joined a club pay before they enter the app. There, URLs don't begin with `/app`.
+    // People who have just joined a club pay before they enter the app, on pages whose URLs don't begin with `/app`.
     const prefix = this.router.url.startsWith('/app/') ? '/app' : '';
     await this.navigation.navigateForward(`${prefix}/payments/membership/${memberId}`);
   }
@@ -426,9 +426,9 @@ export class ContactInvoiceComponent {
     return this.paymentUtils.checkForCheckoutProducts(invoiceProduct, clubSeasonId, buyer);
   }
 
-  /** Reads the signal `members`, so that whatever is computed from the result is updated when the members change. */
+  /** Finds a member. Signals that call this method are updated when the members change. */
   private findMember(userAccountId: number | undefined): Contact | undefined {
-    this.members();
+    this.memberUpdates();
     return userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
   }
 }

@@ -86,12 +86,12 @@ export class MembershipOptionsComponent {
     const groupPasses = groupLinks.flatMap(({ product }) => product ?? []);
     return [...this.passesToPromote(), ...groupPasses];
   });
-  private readonly members = toSignal(this.addressBook.viewAddressBook);
+  private readonly memberUpdates = toSignal(this.addressBook.viewAddressBook);
   /** The user and their children. The memberships are only loaded again if one of these people has changed. */
   private readonly family = computed(
     () => {
       const { userAccountId, dependants } = this.currentUser();
-      this.members();
+      this.memberUpdates();
       const memberIds = [userAccountId, ...relativeIds(dependants, this.currentClub().addressBookId)];
       return memberIds.map((id) => this.addressBook.getContactSync(id)).filter((member) => !!member);
     },
@@ -229,7 +229,7 @@ export class MembershipOptionsComponent {
     this.productGroupPassesToPromote.set(matchedGroups);
   }
 
-  /** People who have just joined a club pay before they enter the app. There, URLs don't begin with `/app`. */
+  /** People who have just joined a club pay before they enter the app, on pages whose URLs don't begin with `/app`. */
   private getPathPrefix(): string {
     return this.account.justRegistered ? '/' : '/app/';
   }

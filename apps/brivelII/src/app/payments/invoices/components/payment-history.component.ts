@@ -125,7 +125,7 @@ export class AutoPayStatementsComponent {
    * otherwise they are shown with their statement.
    */
   protected readonly invoices = computed(() => {
-    // Only statements that are shown count. Coaches don't get any, so their list includes all invoices.
+    // Coaches can't see statements. So their list also includes the invoices that others see within a statement.
     const shownStatementIds = new Set(
       this.autoPayHistory().map(({ statement }) => statement.autoPayStatementId),
     );
@@ -167,7 +167,8 @@ export class AutoPayStatementsComponent {
         untracked(() => void this.setUp());
       }
     });
-    // Loads the list again after changes. This includes failed requests, because the server may have done them anyway.
+    // Loads the list again after each change, and also after failed requests, because the server may have done them
+    // anyway.
     this.clubInvoices.invoiceChanges
       .pipe(
         map(() => this.loadCount),
@@ -276,7 +277,8 @@ export class AutoPayStatementsComponent {
   }
 
   private confirmRetry({ invoiceTotal }: AutoPayStatement): Promise<boolean> {
-    const amount = this.money.format(invoiceTotal / 100, this.currentClub().currency);
+    const totalInWholeUnits = invoiceTotal / 100;
+    const amount = this.money.format(totalInWholeUnits, this.currentClub().currency);
     const title = this.language.text('autoPay.retry.title', { amount });
     return this.alerts.confirm(title, 'autoPay.retry.question', 'autoPay.retry.yes');
   }

@@ -50,7 +50,7 @@ export class PaymentsDueComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly addressBook = inject(AddressBookService);
   private readonly paymentUtils = inject(PaymentUtilsService);
-  private readonly members = toSignal(this.addressBook.viewAddressBook);
+  private readonly memberUpdates = toSignal(this.addressBook.viewAddressBook);
 
   readonly currentUser = input.required<CurrentUser>();
   readonly currentClub = input.required<ClubRecord>();
@@ -88,7 +88,7 @@ export class PaymentsDueComponent {
   private loadCount = 0;
   protected readonly openTotal = computed(() => sumAmounts(this.openInvoices().map(amountDue)));
   protected readonly payerNames = computed(() => {
-    this.members();
+    this.memberUpdates();
     const payerIds = new Set(this.openInvoices().map(({ userAccountId }) => userAccountId));
     return [...payerIds].flatMap((payerId) => this.addressBook.getContactSync(payerId)?.firstName ?? []);
   });
