@@ -54,47 +54,52 @@ export class CheckInRowComponent {
   readonly openEvent = output<number>();
 
   protected readonly signs = signs;
+  /** The member who has checked in. Visitors have only their name. */
   protected readonly person = computed(() => {
     const { userAccountId, name } = this.row();
-    const [firstName = '', ...others] = name.split(' ');
-    return (
-      (userAccountId && this.addressBook.getContactSync(userAccountId)) || {
-        userAccountId,
-        firstName,
-        lastName: others.at(-1) ?? '',
-      }
-    );
+    const member = userAccountId ? this.addressBook.getContactSync(userAccountId) : undefined;
+    if (member) return member;
+
+    const [firstName = '', ...otherNames] = name.split(' ');
+    return { userAccountId, firstName, lastName: otherNames.at(-1) ?? '' };
   });
   protected readonly shownSigns = computed((): CheckInSign[] => {
     const row = this.row();
-    const who = row.selfCheckIn ? 'self' : row.managerCheckIn ? 'manager' : 'other';
     const person = this.person();
-    const isRegistered = 'brivelSettings' in person && !!person.brivelSettings?.ehParticipation;
-    const all: [CheckInSign, unknown][] = [
+    const isHockeyShown = this.showEhParticipation();
+    const isHockeyMember = 'brivelSettings' in person && !!person.brivelSettings?.ehParticipation;
+    const conditions: [CheckInSign, unknown][] = [
       ['symptomFree', row.symptomFree],
       ['riskAware', row.riskAware],
-      [who, true],
+      [whoCheckedIn(row), true],
       [row.checkInType, true],
       ['number', row.number],
       ['email', row.email],
       ['clubMarketing', row.clubMarketing],
-      ['ehParticipation', this.showEhParticipation() && row.ehParticipation],
-      ['ehMember', this.showEhParticipation() && isRegistered],
+      ['ehParticipation', isHockeyShown && row.ehParticipation],
+      ['ehMember', isHockeyShown && isHockeyMember],
     ];
-    return all.filter(([, isOn]) => isOn).map(([sign]) => sign);
+    return conditions.filter(([, isShown]) => isShown).map(([sign]) => sign);
   });
   /** For example "Training, 18:00 – 19:30 · Saltmarsh Ground · Pitch 2". */
   protected readonly event = computed(() => {
     const { eventFixture: event, venueName } = this.row();
-    const place = this.showsVenue() ? event?.locationAddress?.venueName || venueName : '';
-    if (!event) return place;
+    const venue = this.showsVenue() ? event?.locationAddress?.venueName || venueName : '';
+    if (!event) return venue;
 
     const { title, eventType, matchTime, endTime = -1, matchLocation } = event;
-    const hour = (time: number) => this.dates.toFormat(time, 'H:mm');
+    const formatTime = (time: number) => this.dates.toFormat(time, 'H:mm');
     const isMatch = eventType === 'Fixture';
-    const times = [matchTime > 0 && hour(matchTime), !isMatch && endTime > matchTime && hour(endTime)];
-    const when = times.filter(Boolean).join(' – ');
-    const what = [title, when].filter(Boolean).join(isMatch ? ' | ' : ', ');
-    return [what, place, matchLocation].filter(Boolean).join(' · ');
+    const start = matchTime > 0 ? formatTime(matchTime) : '';
+    const end = !isMatch && endTime > matchTime ? formatTime(endTime) : '';
+    const times = [start, end].filter(Boolean).join(' – ');
+    const titleAndTimes = [title, times].filter(Boolean).join(isMatch ? ' | ' : ', ');
+    return [titleAndTimes, venue, matchLocation].filter(Boolean).join(' · ');
   });
+}
+
+/** Tells whether people have checked in themselves, or who did it for them. */
+function whoCheckedIn({ selfCheckIn, managerCheckIn }: CheckInReportRow): 'self' | 'manager' | 'other' {
+  if (selfCheckIn) return 'self';
+  return managerCheckIn ? 'manager' : 'other';
 }

@@ -56,21 +56,22 @@ export class CheckinEventComponent {
 
   readonly event = input.required<VenueEvent & { selected?: boolean }>();
 
-  readonly showStartTime = computed(() => this.isTime(this.event().matchTime));
-  readonly showEndTime = computed(() => this.isTime(this.event().endDate));
+  readonly showStartTime = computed(() => this.isKnownTime(this.event().matchTime));
+  readonly showEndTime = computed(() => this.isKnownTime(this.event().endDate));
   /** For example "Under 13s Otters · 10:00 – 11:30 · Pitch 2". */
   protected readonly details = computed(() => {
     const { contactLabels, matchTime, endDate = -1, matchLocation } = this.event();
-    const hour = (time: number) => this.dates.toFormat(time, this.language.text('kestro.hour'));
-    const times = [this.showStartTime() && hour(matchTime), this.showEndTime() && hour(endDate)];
-    const [team, ...others] = contactLabels;
-    return [!others.length && team?.name, times.filter(Boolean).join(' – '), matchLocation]
-      .filter(Boolean)
-      .join(' · ');
+    const formatTime = (time: number) => this.dates.toFormat(time, this.language.text('kestro.hour'));
+    const start = this.showStartTime() ? formatTime(matchTime) : '';
+    const end = this.showEndTime() ? formatTime(endDate) : '';
+    const times = [start, end].filter(Boolean).join(' – ');
+    const [firstTeam, ...otherTeams] = contactLabels;
+    const teamName = otherTeams.length ? '' : firstTeam?.name;
+    return [teamName, times, matchLocation].filter(Boolean).join(' · ');
   });
 
   /** Whether a time is known. Midnight means that it isn't. */
-  private isTime(time = -1): boolean {
+  private isKnownTime(time = -1): boolean {
     return time !== -1 && this.dates.fromMillis(time).toFormat('HH:mm') !== '00:00';
   }
 }

@@ -9,17 +9,17 @@ import { TranslatePipe } from '@ngx-translate/core';
 import type { PersonValues } from '../data/check-in-record';
 import { CheckInService } from '../data/check-in.service';
 
-const text = (...validators: ConstructorParameters<typeof FormControl>[1][]) =>
+const createTextControl = (...validators: ConstructorParameters<typeof FormControl>[1][]) =>
   new FormControl('', { nonNullable: true, validators: validators as never });
 
-const newForm = () =>
+const createPersonForm = () =>
   new FormGroup({
-    firstName: text(Validators.required, Validators.minLength(2)),
-    lastName: text(),
-    number: text(Validators.required, Validators.minLength(6)),
-    email: text(Validators.minLength(5), emailValidator),
+    firstName: createTextControl(Validators.required, Validators.minLength(2)),
+    lastName: createTextControl(),
+    number: createTextControl(Validators.required, Validators.minLength(6)),
+    email: createTextControl(Validators.minLength(5), emailValidator),
   });
-export type PersonForm = ReturnType<typeof newForm>;
+export type PersonForm = ReturnType<typeof createPersonForm>;
 
 /** A form for a person's name and contact details. */
 @Component({
@@ -96,22 +96,22 @@ export class PersonFormComponent {
   readonly isCompanion = input(true);
   readonly formChange = output<PersonForm>();
 
-  readonly theForm = newForm();
+  readonly theForm = createPersonForm();
   /** The number and email address that this person can share with somebody else. */
   readonly masterNumber = computed(() => {
     if (!this.isCompanion()) return undefined;
 
     const user = this.user();
-    const [mobile] = user?.mobiles ?? [];
-    if (user?.userAccountId && mobile) {
-      return { type: 'you', number: mobile.number, email: user.email } as const;
+    const [firstMobile] = user?.mobiles ?? [];
+    if (user?.userAccountId && firstMobile) {
+      return { type: 'you', number: firstMobile.number, email: user.email } as const;
     }
 
-    const record = this.checkIns.getMasterRecord();
-    if (!record?.contact) return undefined;
+    const lastCheckIn = this.checkIns.getMasterRecord();
+    if (!lastCheckIn?.contact) return undefined;
 
-    const { number, email } = record.contact;
-    return { type: record.who === 'myself' ? 'you' : 'other', number, email } as const;
+    const { number, email } = lastCheckIn.contact;
+    return { type: lastCheckIn.who === 'myself' ? 'you' : 'other', number, email } as const;
   });
 
   constructor() {
@@ -124,8 +124,10 @@ export class PersonFormComponent {
     });
   }
 
-  useSameDetails({ checked }: Pick<IonCheckbox, 'checked'>): void {
-    const { number = '', email = '' } = (checked && this.masterNumber()) || {};
+  /** Fills in the shared number and email address, or removes them. */
+  useSameDetails({ checked: isChecked }: Pick<IonCheckbox, 'checked'>): void {
+    const sharedDetails = isChecked ? this.masterNumber() : undefined;
+    const { number = '', email = '' } = sharedDetails ?? {};
     this.theForm.patchValue({ number, email });
   }
 }

@@ -8,7 +8,7 @@ import { firstValueFrom, map, merge, timer } from 'rxjs';
 import type { CheckInContact } from './check-in-record';
 
 /** How long to wait for the club's address book. If it isn't on the device, people type their names. */
-const PATIENCE = 4000;
+const ADDRESS_BOOK_TIMEOUT_MS = 4000;
 
 /** Somebody who can be chosen for a check-in. The id is 0 for people without an account. */
 export type Attendee = Pick<Profile, 'userAccountId' | 'firstName' | 'lastName' | 'email' | 'mobiles'> &
@@ -20,44 +20,52 @@ export class CheckInPeopleService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);
 
-  /** The member's dependants in the current club. */
-  async dependants(): Promise<Attendee[]> {
-    const { userAccountId } = this.account.getCurrentUser();
-    if (!userAccountId) return [];
+  /** Loads the member's dependants in the current club. The list is empty if this takes too long. */
+  async loadDependants(): Promise<Attendee[]> {
+    const { userAccountId: userId } = this.account.getCurrentUser();
+    if (!userId) return [];
 
     const { FamilyService } = await import('@app/home/data/family.service');
     const { people } = this.injector.get(FamilyService);
-    const family = await firstValueFrom(merge(people, timer(PATIENCE).pipe(map((): Attendee[] => []))));
-    return family.filter((person) => person.userAccountId !== userAccountId);
+    const nobody = timer(ADDRESS_BOOK_TIMEOUT_MS).pipe(map((): Attendee[] => []));
+    const family = await firstValueFrom(merge(people, nobody));
+    return family.filter(({ userAccountId }) => userAccountId !== userId);
   }
 }
 
 /**
  * The event for which somebody has probably come, because one of their teams takes part. If there are several, it is
- * the same event as that of the `other` person, or the nearest one. Undefined if none of their teams takes part.
+ * the event of the person with whom they came, or the nearest one. Undefined if none of their teams takes part.
  */
-export function ownEvent(
+export function findTeamEvent(
   { addressLabels = [] }: Attendee,
   events: readonly VenueEvent[],
-  other?: VenueEvent,
+  companionEvent?: VenueEvent,
   now = Date.now(),
 ): VenueEvent | undefined {
-  const teams = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
-  const own = events.filter(({ contactLabels }) =>
-    contactLabels.some(({ contactLabelId }) => teams.has(contactLabelId)),
+  const teamIds = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+  const teamEvents = events.filter(({ contactLabels }) =>
+    contactLabels.some(({ contactLabelId }) => teamIds.has(contactLabelId)),
   );
-  const away = (event: VenueEvent) => Math.abs(eventStart(event) - now);
-  const [nearest] = own.sort((one, another) => away(one) - away(another));
-  return own.find(({ eventFixtureId }) => eventFixtureId === other?.eventFixtureId) ?? nearest;
+  const sharedEvent = teamEvents.find(
+    ({ eventFixtureId }) => eventFixtureId === companionEvent?.eventFixtureId,
+  );
+  if (sharedEvent) return sharedEvent;
+
+  const timeFromNow = (event: VenueEvent) => Math.abs(eventStart(event) - now);
+  const [nearestEvent] = teamEvents.sort((event, other) => timeFromNow(event) - timeFromNow(other));
+  return nearestEvent;
 }
 
-export function contactOf(person: Attendee): CheckInContact {
+/** The details of a member with which they check in now. */
+export function toCheckInContact(person: Attendee): CheckInContact {
   const { userAccountId, firstName, lastName, email, mobiles, brivelSettings } = person;
+  const [firstMobile] = mobiles ?? [];
   return {
     userAccountId,
     name: fullName({ firstName, lastName }),
     firstName,
-    number: mobiles?.[0]?.number ?? '',
+    number: firstMobile?.number ?? '',
     email: email ?? '',
     checkIn: Date.now(),
     ehParticipation: !!brivelSettings?.ehParticipation,

@@ -1,7 +1,7 @@
 import type { CheckInReportRow, VenueEvent } from '@common/wire/check-in';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
-import { peopleOf, reportName, trackTraceTable } from './check-in-report';
+import { createReportName, createTrackTraceTable, findUniquePeople } from './check-in-report';
 
 const zone = 'Europe/London';
 const at = (text: string) => DateTime.fromISO(text, { zone }).toMillis();
@@ -77,11 +77,11 @@ it.each([
     ['sm', 'Park', 'Ann Lee', '+44 1', 'ann@club.example', time],
   ],
 ])('writes a row for %s', (_, of, checkIn, expected) => {
-  expect(trackTraceTable([checkIn], of, dates, texts).rows).toEqual([expected]);
+  expect(createTrackTraceTable([checkIn], of, dates, texts).rows).toEqual([expected]);
 });
 
 it('counts each person in a family that shares a phone, but each member only once', () => {
-  const { everyone, members, visitors } = peopleOf([
+  const { everyone, members, visitors } = findUniquePeople([
     row({}),
     row({ name: 'Tom Lee' }),
     row({}),
@@ -92,7 +92,7 @@ it('counts each person in a family that shares a phone, but each member only onc
 });
 
 it('names a file after the venue and the period', () => {
-  expect(reportName('trackTrace', 'Main Pitch', '1 May 21', '31 May 21')).toBe(
+  expect(createReportName('trackTrace', 'Main Pitch', '1 May 21', '31 May 21')).toBe(
     'trackTrace-Main_Pitch-1_May_21-31_May_21',
   );
 });

@@ -26,62 +26,74 @@ type Dates = Pick<DateTimeService, 'toFormat' | 'toISO' | 'fromMillis'>;
 type Texts = Record<'noEvent' | 'noTime' | 'noLocation', string>;
 
 /** A table of check-ins. `venueName` is the name of the chosen venue. Without it, the table contains all venues. */
-export function trackTraceTable(
+export function createTrackTraceTable(
   checkIns: readonly CheckInReportRow[],
   { club, venueName, kind }: { club: string; venueName: string | undefined; kind?: ReportKind },
   dates: Dates,
   texts: Texts,
 ): Table<Column> {
-  const isOne = venueName !== undefined;
-  const isPrivate = kind === 'forEH';
-  const columns: Column[] = [
-    'club',
-    ...(isOne ? (['venue'] as const) : []),
-    'name',
-    ...(isPrivate ? [] : (['number', 'email'] as const)),
-    'checkInTime',
-    ...(['eventType', 'event', 'startDate', 'startTime'] as const),
-    ...(isOne ? [] : (['venue'] as const)),
-    'detail',
-  ];
-  const rows = checkIns.map((row) => {
-    const { eventFixture: event } = row;
+  const hasOneVenue = venueName !== undefined;
+  const contactColumns: Column[] = kind === 'forEH' ? [] : ['number', 'email'];
+  const personColumns: Column[] = ['name', ...contactColumns, 'checkInTime'];
+  const eventColumns: Column[] = ['eventType', 'event', 'startDate', 'startTime'];
+  const columns: Column[] = hasOneVenue
+    ? ['club', 'venue', ...personColumns, ...eventColumns, 'detail']
+    : ['club', ...personColumns, ...eventColumns, 'venue', 'detail'];
+
+  const rows = checkIns.map((checkIn) => {
     const values: Record<Column, string> = {
       club,
-      venue: venueName ?? (event?.locationAddress?.venueName || row.venueName || texts.noLocation),
-      name: row.name,
-      number: row.mobileNumber,
-      email: row.email,
-      checkInTime: dates.toISO(row.checkInTime),
-      eventType: event?.eventType ?? '',
-      event: event ? eventName(event) : texts.noEvent,
-      startDate: event ? dates.toFormat(event.startDate, 'd MMM yy') : '',
-      startTime: event ? startTime(event, dates, texts.noTime) : '',
-      detail: event?.matchLocation ?? '',
+      venue: venueName ?? findVenueName(checkIn, texts),
+      name: checkIn.name,
+      number: checkIn.mobileNumber,
+      email: checkIn.email,
+      checkInTime: dates.toISO(checkIn.checkInTime),
+      ...eventValues(checkIn.eventFixture, dates, texts),
     };
-    // If the event doesn't exist any more, the row ends after the check-in time.
-    const isGone = row.eventFixtureId !== 0 && !event;
-    const known = isGone ? columns.slice(0, columns.indexOf('checkInTime') + 1) : columns;
-    return known.map((column) => values[column]);
+    const isEventDeleted = checkIn.eventFixtureId !== 0 && !checkIn.eventFixture;
+    // If the event was deleted, the row ends after the check-in time.
+    const filledColumns = isEventDeleted ? columns.slice(0, columns.indexOf('checkInTime') + 1) : columns;
+    return filledColumns.map((column) => values[column]);
   });
   return { columns, rows };
 }
 
-export function marketingTable(
-  checkIns: readonly CheckInReportRow[],
+function findVenueName({ eventFixture, venueName }: CheckInReportRow, { noLocation }: Texts): string {
+  return eventFixture?.locationAddress?.venueName || venueName || noLocation;
+}
+
+function eventValues(
+  event: VenueEvent | undefined,
   dates: Dates,
-): Table<'name' | 'email' | 'optIn'> {
+  { noEvent, noTime }: Texts,
+): Record<'eventType' | 'event' | 'startDate' | 'startTime' | 'detail', string> {
+  if (!event) return { eventType: '', event: noEvent, startDate: '', startTime: '', detail: '' };
+
   return {
-    columns: ['name', 'email', 'optIn'],
-    rows: checkIns
-      .filter(({ clubMarketing }) => clubMarketing)
-      .map(({ name, email, checkInTime }) => [name, email, dates.toISO(checkInTime)]),
+    eventType: event.eventType ?? '',
+    event: eventName(event),
+    startDate: dates.toFormat(event.startDate, 'd MMM yy'),
+    startTime: formatStartTime(event, dates, noTime),
+    detail: event.matchLocation ?? '',
   };
 }
 
-/** For example "trackTrace-Main_Pitch-1_May_21-31_May_21". */
-export function reportName(start: string, venueName: string, from: string, to: string): string {
-  return `${start}-${[venueName, from, to].map((part) => part.replaceAll(' ', '_')).join('-')}`;
+/** The people who have agreed to receive the club's marketing. */
+export function createMarketingTable(
+  checkIns: readonly CheckInReportRow[],
+  dates: Dates,
+): Table<'name' | 'email' | 'optIn'> {
+  const consents = checkIns.filter(({ clubMarketing }) => clubMarketing);
+  return {
+    columns: ['name', 'email', 'optIn'],
+    rows: consents.map(({ name, email, checkInTime }) => [name, email, dates.toISO(checkInTime)]),
+  };
+}
+
+/** The file name of a report, for example "trackTrace-Main_Pitch-1_May_21-31_May_21". */
+export function createReportName(prefix: string, venueName: string, from: string, to: string): string {
+  const details = [venueName, from, to].map((part) => part.replaceAll(' ', '_'));
+  return [prefix, ...details].join('-');
 }
 
 export interface People {
@@ -94,16 +106,16 @@ export interface People {
  * Lists each person once. A family may share a phone number, so people without an account also have to have the same
  * name.
  */
-export function peopleOf(checkIns: readonly CheckInReportRow[]): People {
-  const first = new Map<string, CheckInReportRow>();
-  for (const row of checkIns) {
-    const { userAccountId, name, mobileNumber, email } = row;
-    const key = userAccountId ? String(userAccountId) : JSON.stringify([name, mobileNumber, email]);
-    if (!first.has(key)) {
-      first.set(key, row);
+export function findUniquePeople(checkIns: readonly CheckInReportRow[]): People {
+  const firstCheckIns = new Map<string, CheckInReportRow>();
+  for (const checkIn of checkIns) {
+    const { userAccountId, name, mobileNumber, email } = checkIn;
+    const personKey = userAccountId ? String(userAccountId) : JSON.stringify([name, mobileNumber, email]);
+    if (!firstCheckIns.has(personKey)) {
+      firstCheckIns.set(personKey, checkIn);
     }
   }
-  const everyone = [...first.values()];
+  const everyone = [...firstCheckIns.values()];
   return {
     everyone,
     members: everyone.filter(({ userAccountId }) => userAccountId),
@@ -115,7 +127,8 @@ function eventName({ eventType, title, contactLabels: [team] }: VenueEvent): str
   return eventType === 'Fixture' && team ? `${team.name} ${title}` : title;
 }
 
-function startTime({ matchTime }: VenueEvent, dates: Dates, none: string): string {
+function formatStartTime({ matchTime }: VenueEvent, dates: Dates, noTimeText: string): string {
+  // Midnight means that the time isn't known.
   const isKnown = matchTime !== -1 && dates.fromMillis(matchTime).toFormat('HH:mm') !== '00:00';
-  return isKnown ? dates.toFormat(matchTime, 'H:mm') : none;
+  return isKnown ? dates.toFormat(matchTime, 'H:mm') : noTimeText;
 }

@@ -8,8 +8,9 @@ import type { IonNav } from '@ionic/angular/ion-nav';
 @Injectable({ providedIn: 'root' })
 export class CheckInStackService {
   async push(stack: IonNav, page: Type<unknown>, inputs?: Record<string, unknown>): Promise<void> {
-    // Leave out `modal`, because it belongs to the previous entry.
-    history.pushState({ ...history.state, modal: undefined, checkInStep: true }, '');
+    // The new entry of the history must not contain `modal`, because that belongs to the previous one.
+    const state = { ...history.state, modal: undefined, checkInStep: true };
+    history.pushState(state, '');
     await stack.push(page, inputs);
   }
 

@@ -11,8 +11,8 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
 import type { CheckInRecord } from './check-in-record';
 
-/** How long a check-in waits for the network, because people stand at the entrance. */
-const PATIENCE = 20_000;
+/** How long a check-in waits for the network. This is short, because people stand at the entrance. */
+const CHECK_IN_TIMEOUT_MS = 20_000;
 
 /** A check-in that was started from an event in the app. */
 export interface InEventCheckIn {
@@ -42,13 +42,18 @@ export class CheckInService {
     currentUser: Partial<CurrentUser> | undefined,
   ): Promise<CheckInLocationData | false> {
     if (!shortCode) return false;
-    if (!currentUser?.userAccountId) {
+
+    const isSignedIn = !!currentUser?.userAccountId;
+    if (!isSignedIn) {
       const path = `/brivel/Kestro/Data.do?dec=none&kestroUrl=${encodeURIComponent(shortCode)}`;
-      return readLocation(await firstValueFrom(this.http.absoluteGetText(path)));
+      const reply = await firstValueFrom(this.http.absoluteGetText(path));
+      return readLocation(reply);
     }
+
     try {
-      const request = this.wss.request('kestroData', { kestroUrl: shortCode }, { timeLimit: PATIENCE });
-      return usable(await request);
+      const fields = { kestroUrl: shortCode };
+      const location = await this.wss.request('kestroData', fields, { timeLimit: CHECK_IN_TIMEOUT_MS });
+      return falseIfIncomplete(location);
     } catch (error) {
       if (error instanceof RequestError && error.reason === 'refused') return false;
       throw error;
@@ -60,26 +65,39 @@ export class CheckInService {
   async doCheckIn(checkInData: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean>;
   async doCheckIn(data: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean> {
     const checkInData = data.email === null ? { ...data, email: '' } : data;
-    if (loggedIn) {
-      // A check-in by a manager waits for the network, even if the app is closed.
-      const patience = checkInData.managerCheckIn ? { persisted: true } : { timeLimit: PATIENCE };
-      const request = this.wss.request('kestroCheckIn', { checkInData }, patience);
-      const answer = await toastOnError(this.toasts, request);
-      return answer && answer.checkIn;
+    return loggedIn ? this.checkInAsMember(checkInData) : this.checkInAsVisitor(checkInData);
+  }
+
+  private async checkInAsMember(checkInData: CheckInData): Promise<CheckInReportRow | false> {
+    // A check-in by a manager waits for the network, even if the app is closed.
+    const options = checkInData.managerCheckIn ? { persisted: true } : { timeLimit: CHECK_IN_TIMEOUT_MS };
+    const request = this.wss.request('kestroCheckIn', { checkInData }, options);
+    const reply = await toastOnError(this.toasts, request);
+    return reply ? reply.checkIn : false;
+  }
+
+  private async checkInAsVisitor(checkInData: CheckInData): Promise<boolean> {
+    const fields = encodeURIComponent(JSON.stringify(checkInData));
+    const path = `/brivel/Kestro/CheckIn.do?dec=none&checkInData=${fields}`;
+    const reply = await firstValueFrom(this.http.absoluteGetText(path)).catch(() => undefined);
+    if (reply === undefined) {
+      void this.toasts.presentToast('kestro.notSent');
+      return false;
     }
 
-    const path = `/brivel/Kestro/CheckIn.do?dec=none&checkInData=${encodeURIComponent(JSON.stringify(checkInData))}`;
-    const reply = await firstValueFrom(this.http.absoluteGetText(path)).catch(() => undefined);
-    const isDone = reply !== undefined && (!!parse(reply) || !reply.includes('error'));
-    if (!isDone) {
-      void this.toasts.presentToast(`kestro.${reply === undefined ? 'notSent' : await this.why(data)}`);
+    // A saved check-in can also contain the word "error", for example in the name of a club.
+    const isSaved = !!parseObject(reply) || !reply.includes('error');
+    if (!isSaved) {
+      const reason = await this.findRefusalReason(checkInData);
+      void this.toasts.presentToast(`kestro.${reason}`);
     }
-    return isDone;
+    return isSaved;
   }
 
   /** Finds out why a check-in failed: the club may have closed the venue since the person opened the page. */
-  private async why({ kestroUrl = '' }: CheckInData): Promise<'refused' | 'closed'> {
-    const location = await this.getCheckInData(kestroUrl, undefined).catch(() => undefined);
+  private async findRefusalReason({ kestroUrl = '' }: CheckInData): Promise<'refused' | 'closed'> {
+    const visitor = undefined;
+    const location = await this.getCheckInData(kestroUrl, visitor).catch(() => undefined);
     return location === false ? 'closed' : 'refused';
   }
 
@@ -123,10 +141,14 @@ export class CheckInService {
 
   /** Returns to the app, with the colours of the person's own club. */
   async returnToDashboard(): Promise<void> {
-    void firstValueFrom(this.clubs.currentClub.pipe(filter(({ club }) => !!club))).then((club) =>
-      this.branding.setBrandingDirectly(club.branding, club.bannerImage),
-    );
+    void this.restoreClubBranding();
     await this.navigation.navigateRoot('/app/dashboard');
+  }
+
+  private async restoreClubBranding(): Promise<void> {
+    const currentClub = this.clubs.currentClub.pipe(filter(({ club }) => !!club));
+    const { branding, bannerImage } = await firstValueFrom(currentClub);
+    this.branding.setBrandingDirectly(branding, bannerImage);
   }
 }
 
@@ -135,17 +157,18 @@ export class CheckInService {
  * the Terrors.
  */
 function readLocation(reply: string): CheckInLocationData | false {
-  return usable(parse(reply));
+  return falseIfIncomplete(parseObject(reply));
 }
 
-function usable(data: Partial<CheckInLocationData> | undefined): CheckInLocationData | false {
-  return !!data?.address && (data as CheckInLocationData);
+function falseIfIncomplete(location: Partial<CheckInLocationData> | undefined): CheckInLocationData | false {
+  return location?.address ? (location as CheckInLocationData) : false;
 }
 
-function parse(text: string): Partial<CheckInLocationData> | undefined {
+/** Returns undefined if the text isn't an object as JSON. */
+function parseObject(text: string): Partial<CheckInLocationData> | undefined {
   try {
-    const data: unknown = JSON.parse(text);
-    return data && typeof data === 'object' ? data : undefined;
+    const value: unknown = JSON.parse(text);
+    return value && typeof value === 'object' ? value : undefined;
   } catch {
     return undefined;
   }

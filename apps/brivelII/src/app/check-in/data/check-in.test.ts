@@ -7,7 +7,7 @@ import { HOUR_MS } from '@common/time';
 import type { CheckInData, VenueEvent } from '@common/wire/check-in';
 import { NavController } from '@ionic/angular/nav-controller';
 import { expect, it, vi } from 'vitest';
-import { type Attendee, ownEvent } from './check-in-people.service';
+import { type Attendee, findTeamEvent } from './check-in-people.service';
 import type { CheckInRecord } from './check-in-record';
 import { CheckInService } from './check-in.service';
 
@@ -26,7 +26,7 @@ it.each([
 ])('expects a child at the venue for %s', (_, events, mothers, own) => {
   const child = { addressLabels: [{ contactLabelId: 7, deletedTimestamp: -1 }] } as Attendee;
   const hers = events.find(({ eventFixtureId }) => eventFixtureId === mothers);
-  expect(ownEvent(child, events, hers, 100 * HOUR_MS)?.eventFixtureId).toBe(own);
+  expect(findTeamEvent(child, events, hers, 100 * HOUR_MS)?.eventFixtureId).toBe(own);
 });
 
 const request = vi.fn<(method: string, fields: object) => Promise<unknown>>();

@@ -7,9 +7,9 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { CheckInReportRow } from '@common/wire/check-in';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
-/** Screens that request the same event within this time share an answer. */
-const SHARED = 7000;
-const PATIENCE = 20_000;
+/** If several screens request the check-ins for an event within this time, only one request is sent. */
+const CACHE_DURATION_MS = 7000;
+const RELOAD_TIMEOUT_MS = 20_000;
 
 /** Loads who has checked in at the club's venues. */
 @Injectable({ providedIn: 'root' })
@@ -22,7 +22,7 @@ export class KestroCheckInsService {
 
   /**
    * The check-ins at a venue between two times. With an event's id and -1 for both times, all check-ins for that event.
-   * Returns false if that fails.
+   * Returns false if the request fails.
    */
   async getCheckInData(
     kestroUrl: string,
@@ -33,20 +33,20 @@ export class KestroCheckInsService {
     if (this.headless) return [];
 
     const fields = { kestroUrl, startDate, endDate, eventFixtureId };
-    const isShared = !kestroUrl && eventFixtureId;
-    const key = `${startDate}_${endDate}_${eventFixtureId}`;
-    const request = isShared
-      ? this.bsms.request('kestroCheckIns', fields, key, SHARED)
+    const cacheKey = `${startDate}_${endDate}_${eventFixtureId}`;
+    const isForEvent = !kestroUrl && !!eventFixtureId;
+    const request = isForEvent
+      ? this.bsms.request('kestroCheckIns', fields, cacheKey, CACHE_DURATION_MS)
       : this.wss.request('kestroCheckIns', fields);
-    const answer = await toastOnError(this.toasts, request);
-    return answer && answer.checkIns;
+    const reply = await toastOnError(this.toasts, request);
+    return reply ? reply.checkIns : false;
   }
 
   /**
-   * Loads the check-ins again for a list on the screen. If that fails, returns undefined without a message, so that the
-   * list can stay.
+   * Loads the check-ins again for a list on the screen. If the request fails, returns undefined without a message, so
+   * that the list can stay.
    */
-  async lookAgain(
+  async reloadCheckIns(
     kestroUrl: string,
     startDate: number,
     endDate: number,
@@ -54,15 +54,16 @@ export class KestroCheckInsService {
   ): Promise<CheckInReportRow[] | undefined> {
     const fields = { kestroUrl, startDate, endDate, eventFixtureId };
     try {
-      return (await this.wss.request('kestroCheckIns', fields, { timeLimit: PATIENCE })).checkIns;
+      const reply = await this.wss.request('kestroCheckIns', fields, { timeLimit: RELOAD_TIMEOUT_MS });
+      return reply.checkIns;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       return undefined;
     }
   }
 
-  /** The next call of `getCheckInData` loads this event again. */
-  forget(eventFixtureId: number): void {
+  /** Makes the next call of `getCheckInData()` load this event again. */
+  expireCachedCheckIns(eventFixtureId: number): void {
     this.bsms.getSubject('kestroCheckIns', `-1_-1_${eventFixtureId}`).lastStart = 0;
   }
 

@@ -1,6 +1,6 @@
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { namesOf, withPanels } from './registration-list';
+import { findMembersOnList, replacePanels } from './registration-list';
 
 const member = (userAccountId: number, firstName: string, lastName: string, email = '', dob = '') =>
   ({ userAccountId, firstName, lastName, email, dob }) as Contact;
@@ -35,7 +35,7 @@ it.each([
   ['not by such a name alone', [['Jose Nunez']], []],
   ['by an address under another name', [['WREN@club.example', 'W. Ito-Smith']], [[5, '']]],
 ])('finds members %s', (_, rows, expected) => {
-  const names = namesOf([...rows, ['Nobody Known']], members, () => false);
+  const names = findMembersOnList([...rows, ['Nobody Known']], members, () => false);
   const found = names.filter(({ match }) => match);
   expect(found.map(({ member: one, memNum }) => [one?.userAccountId, memNum])).toEqual(expected);
   expect(names).toContainEqual(
@@ -74,7 +74,7 @@ it.each([
     ],
   ],
 ])('registers the child, %s', (_, rows, expected) => {
-  const found = namesOf(rows, members, () => false).filter(({ match }) => match);
+  const found = findMembersOnList(rows, members, () => false).filter(({ match }) => match);
   expect(found.map(({ member: one, memNum }) => [one?.userAccountId, memNum])).toEqual(expected);
 });
 
@@ -89,12 +89,12 @@ it('doesn’t take an unknown child for its mother, whose email address it has, 
     ['First name', 'Last name', 'Email'],
     ['Wilma', 'Ito', 'wren@club.example'],
   ];
-  expect(namesOf(rows, [mother], () => false)).toMatchObject([{ first: 'Wilma', match: false }]);
+  expect(findMembersOnList(rows, [mother], () => false)).toMatchObject([{ first: 'Wilma', match: false }]);
   const own = [
     ['First name', 'Last name', 'Email', 'Date of birth'],
     ['Winnie', 'Ito-Reed', 'wren@club.example', '01/02/1980'],
   ];
-  expect(namesOf(own, [mother], () => false)).toMatchObject([{ first: 'Winnie', match: true }]);
+  expect(findMembersOnList(own, [mother], () => false)).toMatchObject([{ first: 'Winnie', match: true }]);
 });
 
 it('lists people who have to be marked first, and a member with several panels once', () => {
@@ -105,7 +105,7 @@ it('lists people who have to be marked first, and a member with several panels o
     ['Haddad, Noor', 'Coach', 'F'],
     ['Haddad, Noor', 'Umpire, level 2', 'F'],
   ];
-  const names = namesOf(rows, members, ({ userAccountId }) => userAccountId === 5);
+  const names = findMembersOnList(rows, members, ({ userAccountId }) => userAccountId === 5);
   expect(names.map(({ first, panels, match }) => [first, panels, match])).toEqual([
     ['Noor', 'Coach; Umpire, level 2', true],
     ['Wren', 'Coach', true],
@@ -114,7 +114,7 @@ it('lists people who have to be marked first, and a member with several panels o
 });
 
 it('keeps a member’s other notes, no matter how often the panels are updated', () => {
-  const first = withPanels('Has a dog', 'Coach, level 2');
-  expect(withPanels(`${first} And a cat`, 'Umpire')).toBe('Has a dog And a cat - GMS Panel(s): Umpire,');
-  expect(withPanels(first, '')).toBe('Has a dog');
+  const first = replacePanels('Has a dog', 'Coach, level 2');
+  expect(replacePanels(`${first} And a cat`, 'Umpire')).toBe('Has a dog And a cat - GMS Panel(s): Umpire,');
+  expect(replacePanels(first, '')).toBe('Has a dog');
 });

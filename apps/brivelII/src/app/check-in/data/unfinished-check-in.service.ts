@@ -3,9 +3,9 @@ import { isNewNavigation } from '@app/platform/data/new-navigation';
 import { MINUTE_MS } from '@common/time';
 import type { CheckInRecord, PersonValues } from './check-in-record';
 
-const key = 'checkIn';
+const STORAGE_KEY = 'checkIn';
 /** How long an unfinished check-in is kept. After that, somebody else may use the club's tablet. */
-const LASTS = 10 * MINUTE_MS;
+const LIFETIME_MS = 10 * MINUTE_MS;
 
 /** The state of an unfinished check-in. */
 export interface UnfinishedCheckIn {
@@ -21,7 +21,8 @@ export interface UnfinishedCheckIn {
   noEventListed: boolean;
 }
 
-interface Kept extends UnfinishedCheckIn {
+interface StoredCheckIn extends UnfinishedCheckIn {
+  /** The venue and the person to whom the check-in belongs. */
   at: string;
   time: number;
 }
@@ -32,35 +33,41 @@ interface Kept extends UnfinishedCheckIn {
  */
 @Injectable({ providedIn: 'root' })
 export class UnfinishedCheckInService {
-  private left = isNewNavigation() ? undefined : read();
+  private checkInBeforeReload = isNewNavigation() ? undefined : readStoredCheckIn();
 
   /**
-   * Returns the unfinished check-in once. `at` contains the venue and the signed-in person, who have to be the same.
+   * Returns the unfinished check-in once. `sessionKey` contains the venue and the signed-in person, who have to be the
+   * same.
    */
-  take(at: string): UnfinishedCheckIn | undefined {
-    const { left } = this;
-    this.left = undefined;
-    return left?.at === at && Date.now() - left.time < LASTS ? left : undefined;
+  takeCheckIn(sessionKey: string): UnfinishedCheckIn | undefined {
+    const storedCheckIn = this.checkInBeforeReload;
+    this.checkInBeforeReload = undefined;
+    if (storedCheckIn?.at !== sessionKey) return undefined;
+
+    const age = Date.now() - storedCheckIn.time;
+    return age < LIFETIME_MS ? storedCheckIn : undefined;
   }
 
-  keep(at: string, unfinished: UnfinishedCheckIn): void {
+  storeCheckIn(sessionKey: string, checkIn: UnfinishedCheckIn): void {
+    if (!checkIn.record) {
+      this.deleteCheckIn();
+      return;
+    }
+
+    const storedCheckIn: StoredCheckIn = { ...checkIn, at: sessionKey, time: Date.now() };
     try {
-      const kept: Kept = { ...unfinished, at, time: Date.now() };
-      if (unfinished.record) {
-        sessionStorage.setItem(key, JSON.stringify(kept));
-      } else {
-        this.end();
-      }
+      sessionStorage.setItem(STORAGE_KEY, JSON.stringify(storedCheckIn));
     } catch {
       // If the device is full, the check-in is kept only until the page is closed.
     }
   }
 
-  end(): void {
-    sessionStorage.removeItem(key);
+  deleteCheckIn(): void {
+    sessionStorage.removeItem(STORAGE_KEY);
   }
 }
 
-function read(): Kept | undefined {
-  return (JSON.parse(sessionStorage.getItem(key) ?? 'null') as Kept | null) ?? undefined;
+function readStoredCheckIn(): StoredCheckIn | undefined {
+  const storedText = sessionStorage.getItem(STORAGE_KEY) ?? 'null';
+  return (JSON.parse(storedText) as StoredCheckIn | null) ?? undefined;
 }

@@ -6,14 +6,22 @@ import { isStockImage } from '@common/branding';
 import { Environment } from '@common/environment';
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
-import type { PDFPage } from 'pdf-lib';
+import type { PDFImage, PDFPage } from 'pdf-lib';
 import { toDataURL } from 'qrcode';
 
-/** The place for the logo on the poster, in points from the bottom. */
-const LOGO = { x: 446, y: 700, width: 100 };
-const CODE = { x: 234, y: 324, width: 128 };
+/** Where an image is drawn on the poster. */
+interface ImagePosition {
+  /** The distance from the left, in points. */
+  x: number;
+  /** The distance from the bottom, in points. */
+  y: number;
+  width: number;
+}
+
+const LOGO_POSITION: ImagePosition = { x: 446, y: 700, width: 100 };
+const QR_CODE_POSITION: ImagePosition = { x: 234, y: 324, width: 128 };
 const MARGIN = 40;
-const INK = [0.2, 0.2, 0.2] as const;
+const TEXT_COLOUR = [0.2, 0.2, 0.2] as const;
 /** The width of the logo in pixels, so that it is sharp on paper even if it is a vector image. */
 const LOGO_PIXELS = 600;
 
@@ -23,80 +31,83 @@ export class VenuePosterService {
   private readonly files = inject(FilesService);
 
   /** The address to which the QR code of a venue leads. */
-  link({ kestroUrl = '' }: Pick<EventVenue, 'kestroUrl'>): string {
+  checkInUrl({ kestroUrl = '' }: Pick<EventVenue, 'kestroUrl'>): string {
     return `${Environment.checkInHost}/kestro/${encodeURIComponent(kestroUrl)}`;
   }
 
-  drawCode(link: string): Promise<string> {
+  /** Returns the QR code as an image. */
+  createQrCode(link: string): Promise<string> {
     return toDataURL(link, { width: 256, errorCorrectionLevel: 'M' });
   }
 
-  async saveCode(club: ClubRecord, venue: EventVenue, code: string): Promise<void> {
-    await this.files.save(`KestroQR_${club.club}_${venue.kestroUrl}.png`, await blobOf(code));
+  async saveQrCode(club: ClubRecord, venue: EventVenue, qrCode: string): Promise<void> {
+    await this.files.save(`KestroQR_${club.club}_${venue.kestroUrl}.png`, toPngBlob(qrCode));
   }
 
-  /** Downloads the poster. If the logo or the code can't be drawn, the poster is made without it. */
-  async savePoster(club: ClubRecord, venue: EventVenue, code: string): Promise<void> {
+  /** Downloads the poster. If the logo or the QR code can't be drawn, the poster is made without it. */
+  async savePoster(club: ClubRecord, venue: EventVenue, qrCode: string): Promise<void> {
     const { PDFDocument, StandardFonts, rgb } = await import('pdf-lib');
-    const artwork = await fetch('assets/kestro/BrivelKestroPDFOneSite.pdf');
-    const poster = await PDFDocument.load(await artwork.arrayBuffer());
+    const template = await fetch('assets/kestro/BrivelKestroPDFOneSite.pdf');
+    const poster = await PDFDocument.load(await template.arrayBuffer());
     const page = poster.getPage(0);
     const font = await poster.embedFont(StandardFonts.Helvetica);
-    const write = (text: string, x: number, y: number, wished: number) => {
-      const own = toPrintableText(text, font);
-      const size = fittingFontSize(own, font, { size: wished, maxWidth: page.getWidth() - x - MARGIN });
-      page.drawText(own, { x, y, size, font, color: rgb(...INK) });
-    };
-    const draw = async (address: string, place: typeof LOGO) => {
-      const picture = await poster.embedPng(address);
-      drawAt(page, picture, place);
+    const writeText = (originalText: string, x: number, y: number, preferredSize: number) => {
+      const text = toPrintableText(originalText, font);
+      const maxWidth = page.getWidth() - x - MARGIN;
+      const size = fittingFontSize(text, font, { size: preferredSize, maxWidth });
+      page.drawText(text, { x, y, size, font, color: rgb(...TEXT_COLOUR) });
     };
 
-    write(club.title, 226, 514, 12.5);
-    write(venue.venueName, 226, 490, 12);
+    writeText(club.title, 226, 514, 12.5);
+    writeText(venue.venueName, 226, 490, 12);
     const { groupIcon, branding } = club;
-    if (branding.showLogo !== false && groupIcon && !isStockImage(groupIcon)) {
-      await attempt(async () => draw(await pngOf(toProxyUrl(toMediaUrl(groupIcon))), LOGO));
+    const hasLogo = branding.showLogo !== false && !!groupIcon && !isStockImage(groupIcon);
+    if (hasLogo) {
+      await tryToDraw(async () => {
+        const logo = await convertToPng(toProxyUrl(toMediaUrl(groupIcon)));
+        drawImage(page, await poster.embedPng(logo), LOGO_POSITION);
+      });
     }
-    await attempt(async () => {
-      await draw(code, CODE);
-      write(this.link(venue), 180, 229, 10);
+    await tryToDraw(async () => {
+      drawImage(page, await poster.embedPng(qrCode), QR_CODE_POSITION);
+      writeText(this.checkInUrl(venue), 180, 229, 10);
     });
-    const file = new Blob([(await poster.save()) as BlobPart], { type: 'application/pdf' });
+    const pdf = await poster.save();
+    const file = new Blob([pdf as BlobPart], { type: 'application/pdf' });
     await this.files.save(`Kestro_${club.club}_${venue.kestroUrl}.pdf`, file);
   }
 }
 
-function drawAt(
-  page: PDFPage,
-  picture: Parameters<PDFPage['drawImage']>[0],
-  { x, y, width }: typeof LOGO,
-): void {
-  page.drawImage(picture, { x, y, width, height: (width * picture.height) / picture.width });
+function drawImage(page: PDFPage, image: PDFImage, { x, y, width }: ImagePosition): void {
+  const height = (width * image.height) / image.width;
+  page.drawImage(image, { x, y, width, height });
 }
 
 /** Converts any image that the browser can show to PNG. */
-async function pngOf(address: string): Promise<string> {
-  const picture = new Image();
-  picture.crossOrigin = 'anonymous';
-  picture.src = address;
-  await picture.decode();
-  const { naturalWidth = 0, naturalHeight = 0 } = picture;
+async function convertToPng(url: string): Promise<string> {
+  const image = new Image();
+  image.crossOrigin = 'anonymous';
+  image.src = url;
+  await image.decode();
+  // Some vector images have no size of their own.
+  const heightToWidth = (image.naturalHeight || 1) / (image.naturalWidth || 1);
   const canvas = document.createElement('canvas');
   canvas.width = LOGO_PIXELS;
-  canvas.height = Math.round((LOGO_PIXELS * (naturalHeight || 1)) / (naturalWidth || 1));
-  canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  canvas.height = Math.round(LOGO_PIXELS * heightToWidth);
+  canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height);
   return canvas.toDataURL('image/png');
 }
 
-async function blobOf(address: string): Promise<Blob> {
-  const bytes = Uint8Array.from(atob(address.split(',')[1] ?? ''), (sign) => sign.charCodeAt(0));
+function toPngBlob(dataUrl: string): Blob {
+  const [, base64 = ''] = dataUrl.split(',');
+  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
   return new Blob([bytes], { type: 'image/png' });
 }
 
-async function attempt(work: () => Promise<void>): Promise<void> {
+/** A missing part must not prevent the rest of the poster. */
+async function tryToDraw(draw: () => Promise<void>): Promise<void> {
   try {
-    await work();
+    await draw();
   } catch (error) {
     console.error('A part of the poster could not be drawn', error);
   }

@@ -57,7 +57,9 @@ export class AddPersonPage {
   protected async continue(): Promise<void> {
     const { form, isValid } = this.theForm() ?? {};
     if (!form || !isValid) return;
+
     await this.stack.pop();
-    this.done()(form);
+    const onDone = this.done();
+    onDone(form);
   }
 }

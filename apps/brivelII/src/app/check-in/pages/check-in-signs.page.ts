@@ -12,7 +12,7 @@ import { type CheckInSign, signs } from '../components/check-in-row.component';
     <app-modal-head [title]="'manageClub.kestro.key' | translate" />
     <ion-content>
       <ul>
-        @for (sign of shown(); track sign) {
+        @for (sign of shownSigns(); track sign) {
           <li><ion-icon [name]="signs[sign]" /> {{ 'manageClub.kestro.signs.' + sign | translate }}</li>
         }
       </ul>
@@ -34,9 +34,9 @@ export class CheckInSignsPage extends ModalScreen<void> {
   readonly showEhParticipation = input.required<boolean>();
 
   protected readonly signs = signs;
-  protected readonly shown = computed(() =>
-    (Object.keys(signs) as CheckInSign[]).filter(
-      (sign) => this.showEhParticipation() || !sign.startsWith('eh'),
-    ),
-  );
+  /** The signs to explain. Those that begin with "eh" are only for hockey clubs. */
+  protected readonly shownSigns = computed(() => {
+    const allSigns = Object.keys(signs) as CheckInSign[];
+    return allSigns.filter((sign) => this.showEhParticipation() || !sign.startsWith('eh'));
+  });
 }

@@ -21,18 +21,25 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { thankYou } from '../check-in.screens';
 import { KestroLogoComponent } from '../components/kestro-logo.component';
-import { type Attendee, CheckInPeopleService, contactOf, ownEvent } from '../data/check-in-people.service';
+import {
+  type Attendee,
+  CheckInPeopleService,
+  findTeamEvent,
+  toCheckInContact,
+} from '../data/check-in-people.service';
 import type { CheckInContact } from '../data/check-in-record';
 import { CheckInStackService } from '../data/check-in-stack.service';
 import { CheckInService } from '../data/check-in.service';
 import { UnfinishedCheckInService } from '../data/unfinished-check-in.service';
 
-const declaration = (isNeeded = true) =>
-  new FormControl(false, { nonNullable: true, validators: isNeeded ? Validators.requiredTrue : [] });
+const createDeclaration = (isRequired = true) =>
+  new FormControl(false, { nonNullable: true, validators: isRequired ? Validators.requiredTrue : [] });
 
 /** For example "Training, Under 14 Herons". */
-const nameOf = (event?: VenueEvent) =>
-  [event?.title, ...(event?.contactLabels ?? []).map(({ name }) => name)].filter(Boolean).join(', ');
+function describeEvent(event?: VenueEvent): string {
+  const teamNames = (event?.contactLabels ?? []).map(({ name }) => name);
+  return [event?.title, ...teamNames].filter(Boolean).join(', ');
+}
 
 /**
  * The last step of a check-in, with the declarations that a person has to make. If it was started from an event, it is
@@ -73,7 +80,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
   protected readonly location = this.inEvent?.data ?? this.checkIns.getLocationData();
   protected readonly club = this.location?.club;
   protected readonly contact = this.currentRecord?.contact;
-  protected readonly event = nameOf(this.currentRecord?.eventFixture);
+  protected readonly event = describeEvent(this.currentRecord?.eventFixture);
   protected readonly who = this.currentRecord?.who ?? 'myself';
   protected readonly currentUser = computed(() => (this.user()?.userAccountId ? this.user() : undefined));
   protected readonly values = {
@@ -86,72 +93,96 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     const user = this.currentUser();
     return !!this.club && !!user && needsHockeyConsent(this.club, user);
   });
-  protected readonly asksConsent = computed(
-    () => !!this.currentRecord?.eventFixture && this.showEhParticipation() && !this.contact?.ehParticipation,
-  );
-  protected readonly asksMarketing = computed(
-    () => !this.currentUser() && this.who === 'myself' && !!this.contact?.email,
-  );
+  /** Whether to ask for the consent that the hockey association needs from players. */
+  protected readonly asksConsent = computed(() => {
+    const hasEvent = !!this.currentRecord?.eventFixture;
+    const hasAgreed = !!this.contact?.ehParticipation;
+    return hasEvent && this.showEhParticipation() && !hasAgreed;
+  });
+  protected readonly asksMarketing = computed(() => {
+    const isVisitor = !this.currentUser();
+    return isVisitor && this.who === 'myself' && !!this.contact?.email;
+  });
   protected readonly consentForm = Environment.hockeyConsentForm;
 
   protected readonly theForm = new FormGroup({
-    symptomFree: declaration(),
-    riskAware: declaration(),
-    ehParticipation: declaration(),
-    clubMarketing: declaration(false),
+    symptomFree: createDeclaration(),
+    riskAware: createDeclaration(),
+    ehParticipation: createDeclaration(),
+    clubMarketing: createDeclaration(false),
   });
   private readonly status = toSignal(this.theForm.statusChanges);
   protected readonly isValid = computed(() => this.status() === 'VALID');
   /** The member's other relatives, who may have come along. */
   protected readonly family = signal<Attendee[]>([]);
-  private readonly along = signal<ReadonlySet<number>>(new Set());
-  protected readonly namesAlong = computed(() =>
-    new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(
-      this.together().map(({ firstName }) => firstName),
-    ),
-  );
-  private readonly together = computed(() =>
-    this.family().filter(({ userAccountId }) => this.along().has(userAccountId)),
+  /** The ids of the relatives who came along. */
+  private readonly companionIds = signal<ReadonlySet<number>>(new Set());
+  protected readonly companionNames = computed(() => {
+    const names = this.companions().map(({ firstName }) => firstName);
+    return new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(names);
+  });
+  private readonly companions = computed(() =>
+    this.family().filter(({ userAccountId }) => this.companionIds().has(userAccountId)),
   );
 
-  /** The people whose check-ins have arrived. If another one fails, the next try leaves them out. */
-  private readonly recorded = new Set<number | undefined>();
+  /**
+   * The companions whose check-ins are saved, by their ids, and undefined for the person themselves. If a check-in fails,
+   * the next attempt skips these people.
+   */
+  private readonly savedIds = new Set<number | undefined>();
 
-  protected readonly checkIn = new Task(async () => {
+  protected readonly checkIn = new Task(() => this.sendCheckIns());
+
+  /** Checks in the person and their companions, and thanks them. */
+  private async sendCheckIns(): Promise<void> {
     const { contact } = this;
     if (!contact) return;
 
-    const begun = { checkIn: contact.checkIn };
-    const loggedIn = !!this.currentUser();
-    const checkIns = [
-      this.dataOf(contact),
-      ...this.together().map((one) => this.dataOf({ ...contactOf(one), ...begun }, one)),
-    ];
-    for (const [place, data] of checkIns.entries()) {
-      // Use the id, because a father and his son may have the same name.
-      const id = place ? data.userAccountId : undefined;
-      if (this.recorded.has(id)) continue;
-      if (!(await this.checkIns.doCheckIn(data, loggedIn))) return;
-      this.recorded.add(id);
+    const checkIns = [this.createCheckInData(contact)];
+    for (const companion of this.companions()) {
+      const companionContact = { ...toCheckInContact(companion), checkIn: contact.checkIn };
+      checkIns.push(this.createCheckInData(companionContact, companion));
     }
+    const areAllSaved = await this.saveCheckIns(checkIns);
+    if (!areAllSaved) return;
+
     if (this.isAppEventCheckIn()) {
       this.checkIns.clearInEventCheckIn();
-      return this.close(true);
+      await this.close(true);
+      return;
     }
 
     this.checkIns.saveCurrentRecord(undefined);
-    this.unfinished.end();
+    this.unfinished.deleteCheckIn();
     await this.modals.open(thankYou, {}, { backdropDismiss: false, canDismiss: true });
     // Return to the first step even if the person has gone back, because this check-in is finished.
     await this.stack?.popToRoot();
-  });
+  }
+
+  /** Sends the check-ins one after another. Returns false if one of them fails. */
+  private async saveCheckIns(checkIns: CheckInData[]): Promise<boolean> {
+    const isSignedIn = !!this.currentUser();
+    for (const [index, checkIn] of checkIns.entries()) {
+      // Use the id, because a father and his son may have the same name.
+      const companionId = index > 0 ? checkIn.userAccountId : undefined;
+      if (this.savedIds.has(companionId)) continue;
+
+      const isSaved = await this.checkIns.doCheckIn(checkIn, isSignedIn);
+      if (!isSaved) return false;
+
+      this.savedIds.add(companionId);
+    }
+    return true;
+  }
 
   async ngOnInit(): Promise<void> {
     if (!this.asksConsent()) {
       this.theForm.controls.ehParticipation.disable();
     }
-    if (this.isAppEventCheckIn() || this.who !== 'myself') return;
-    this.family.set(await this.people.dependants());
+    const canBringFamily = !this.isAppEventCheckIn() && this.who === 'myself';
+    if (canBringFamily) {
+      this.family.set(await this.people.loadDependants());
+    }
   }
 
   protected async back(): Promise<void> {
@@ -165,16 +196,24 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
     return true;
   }
 
-  protected bring({ userAccountId }: Attendee, isHere: boolean): void {
-    this.along.update((ids) => {
-      const others = [...ids].filter((id) => id !== userAccountId);
-      return new Set(isHere ? [...others, userAccountId] : others);
+  /** Adds a relative to this check-in, or removes them. */
+  protected changeCompanion({ userAccountId }: Attendee, isHere: boolean): void {
+    this.companionIds.update((ids) => {
+      const changedIds = new Set(ids);
+      changedIds.delete(userAccountId);
+      if (isHere) {
+        changedIds.add(userAccountId);
+      }
+      return changedIds;
     });
   }
 
+  /** Explains which symptoms are meant. */
   protected async symptoms(event: Event): Promise<void> {
-    const text = (key: string) => this.language.text(`kestro.symptoms.${key}`);
-    await this.moreInfo.moreInfo(event, { heading: text('heading'), message: text('message') });
+    await this.moreInfo.moreInfo(event, {
+      heading: this.language.text('kestro.symptoms.heading'),
+      message: this.language.text('kestro.symptoms.message'),
+    });
   }
 
   protected async scrollToBottom(): Promise<void> {
@@ -191,21 +230,25 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
    * The event for which a child has come. It may have its own match while a parent watches or trains elsewhere. At a
    * social, it is the parent's event.
    */
-  private eventOf(child: Attendee): VenueEvent | undefined {
-    const { eventFixture } = this.currentRecord ?? {};
-    const own = ownEvent(child, this.location?.eventFixtures ?? [], eventFixture);
-    return own ?? (eventFixture?.eventType === 'Social' ? eventFixture : undefined);
+  private findEventOf(child: Attendee): VenueEvent | undefined {
+    const parentEvent = this.currentRecord?.eventFixture;
+    const venueEvents = this.location?.eventFixtures ?? [];
+    const teamEvent = findTeamEvent(child, venueEvents, parentEvent);
+    const isSocial = parentEvent?.eventType === 'Social';
+    return teamEvent ?? (isSocial ? parentEvent : undefined);
   }
 
-  protected reasonOf(child: Attendee): string {
-    return nameOf(this.eventOf(child));
+  protected eventNameFor(child: Attendee): string {
+    return describeEvent(this.findEventOf(child));
   }
 
-  private dataOf(person: CheckInContact, child?: Attendee): CheckInData {
+  /** Creates the data to send for the person who checks in, or for a child who came along. */
+  private createCheckInData(person: CheckInContact, child?: Attendee): CheckInData {
     const { userAccountId, name, number, email, checkIn } = person;
     const { symptomFree, riskAware, ehParticipation, clubMarketing } = this.theForm.getRawValue();
     const record = this.currentRecord;
-    const event = child ? this.eventOf(child) : record?.eventFixture;
+    const event = child ? this.findEventOf(child) : record?.eventFixture;
+    const childIsHereTo = event ? 'play' : 'watch';
     return {
       userAccountId,
       name,
@@ -215,7 +258,7 @@ export class CheckinConfirmPage extends ModalScreen<boolean> implements OnInit {
       kestroUrl: this.isAppEventCheckIn() ? undefined : this.location?.address.kestroUrl,
       eventFixtureId: event?.eventFixtureId ?? 0,
       who: child ? 'someoneElse' : this.who,
-      hereTo: child && record?.hereTo ? (event ? 'play' : 'watch') : record?.hereTo,
+      hereTo: child && record?.hereTo ? childIsHereTo : record?.hereTo,
       symptomFree,
       riskAware,
       ehParticipation: ehParticipation || !!person.ehParticipation,

@@ -29,10 +29,10 @@ import { CheckInService } from '../data/check-in.service';
 import { CheckinPage } from './checkin.page';
 
 /** The greeting disappears after this time, or after a tap. */
-const GREETS = 3000;
-const LEAVES = 500;
+const GREETING_DURATION_MS = 3000;
+const GREETING_ANIMATION_MS = 500;
 /** How long to wait until a remembered person is signed in. After that, they check in as a visitor. */
-const SIGNED_IN_BY = 5000;
+const SIGN_IN_TIMEOUT_MS = 5000;
 
 /** The page to which a venue's QR code leads. Anybody can check in here. */
 @Component({
@@ -57,14 +57,15 @@ export class CheckinMainComponent {
   protected readonly location = signal<CheckInLocationData | undefined>(undefined);
   protected readonly club = computed(() => this.location()?.club);
   /** Whether the code belongs to no venue. */
-  protected readonly isLost = signal(false);
-  protected readonly leaving = signal(false);
-  protected readonly gone = signal(false);
+  protected readonly isUnknownCode = signal(false);
+  /** Whether the greeting has begun to disappear. */
+  protected readonly isGreetingLeaving = signal(false);
+  protected readonly isGreetingGone = signal(false);
   private readonly stack = viewChild(IonNav);
   private isOpen = false;
 
   constructor() {
-    this.fitWindow();
+    this.fitPageToWindow();
     fromEvent(window, 'popstate')
       .pipe(takeUntilDestroyed())
       .subscribe(() => void this.stepBack());
@@ -84,7 +85,7 @@ export class CheckinMainComponent {
 
   ionViewWillEnter(): void {
     this.isOpen = true;
-    void this.load();
+    void this.loadVenue();
   }
 
   ionViewWillLeave(): void {
@@ -95,24 +96,31 @@ export class CheckinMainComponent {
     await this.checkIns.returnToDashboard();
   }
 
-  protected begin(): void {
-    if (!this.club() || this.leaving()) return;
-    this.leaving.set(true);
-    setTimeout(() => this.gone.set(true), LEAVES);
+  /** Removes the greeting, so that the person can check in. */
+  protected hideGreeting(): void {
+    if (!this.club() || this.isGreetingLeaving()) return;
+
+    this.isGreetingLeaving.set(true);
+    setTimeout(() => this.isGreetingGone.set(true), GREETING_ANIMATION_MS);
   }
 
   private async stepBack(): Promise<void> {
     const stack = this.stack();
-    if (await stack?.canGoBack()) {
+    const canGoBack = await stack?.canGoBack();
+    if (canGoBack) {
       await stack?.pop();
     }
   }
 
-  private async load(): Promise<void> {
-    const user = await this.whoIsHere();
+  private async loadVenue(): Promise<void> {
+    const user = await this.waitForUser();
     try {
       const data = await this.checkIns.getCheckInData(this.locationShortCode(), user);
-      if (!data) return await this.sayInvalid();
+      if (!data) {
+        await this.showInvalidCode();
+        return;
+      }
+
       // Change to the venue's club, because it knows the person's children. If the person isn't a member, nothing
       // changes.
       this.account.clubService.nextCurrentClub(data.club.club);
@@ -120,31 +128,32 @@ export class CheckinMainComponent {
       const location = { ...data, eventFixtures };
       this.checkIns.setLocationData(location);
       this.location.set(location);
-      setTimeout(() => this.begin(), GREETS);
+      setTimeout(() => this.hideGreeting(), GREETING_DURATION_MS);
     } catch (error) {
       console.warn('The venue could not be loaded', error);
-      await this.sayUnreachable();
+      await this.showConnectionError();
     }
   }
 
-  private async whoIsHere(): Promise<CurrentUser> {
-    const isKnown = await firstValueFrom(this.account.observeNativeStorage());
-    const signedIn = this.account.isAuthenticated.pipe(filter(Boolean));
-    if (isKnown) {
-      await firstValueFrom(merge(signedIn, timer(SIGNED_IN_BY)));
+  /** If there is a stored login, waits until the person is signed in. */
+  private async waitForUser(): Promise<CurrentUser> {
+    const storedLogin = await firstValueFrom(this.account.observeNativeStorage());
+    if (storedLogin) {
+      const isSignedIn = this.account.isAuthenticated.pipe(filter(Boolean));
+      await firstValueFrom(merge(isSignedIn, timer(SIGN_IN_TIMEOUT_MS)));
     }
     return this.account.getCurrentUser();
   }
 
-  private async sayInvalid(): Promise<void> {
-    this.isLost.set(true);
+  private async showInvalidCode(): Promise<void> {
+    this.isUnknownCode.set(true);
     await this.alerts.showMessage('kestro.invalid.header', 'kestro.invalid.message');
     if (this.currentUser()) {
       await this.exit().catch(() => undefined);
     }
   }
 
-  private async sayUnreachable(): Promise<void> {
+  private async showConnectionError(): Promise<void> {
     await this.alerts.showMessage('poorInternetConnection', 'pleaseTryAgain', 'Ok', {
       backdropDismiss: false,
     });
@@ -154,15 +163,17 @@ export class CheckinMainComponent {
   /**
    * Sets the height of the page to the visible part of the window, because phones also count the browser's own bars.
    */
-  private fitWindow(): void {
+  private fitPageToWindow(): void {
     const { style } = document.documentElement;
-    if (navigator.userAgent.includes('iPhone OS 15')) {
+    const isIOS15 = navigator.userAgent.includes('iPhone OS 15');
+    if (isIOS15) {
       style.height = '100vh';
       style.setProperty('--app-height', 'calc(100vh - env(safe-area-inset-bottom))');
       return;
     }
-    const fit = () => style.setProperty('--app-height', `${innerHeight}px`);
-    fit();
-    fromEvent(window, 'resize').pipe(takeUntilDestroyed()).subscribe(fit);
+
+    const updateHeight = () => style.setProperty('--app-height', `${innerHeight}px`);
+    updateHeight();
+    fromEvent(window, 'resize').pipe(takeUntilDestroyed()).subscribe(updateHeight);
   }
 }

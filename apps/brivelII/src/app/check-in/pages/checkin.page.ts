@@ -22,7 +22,12 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CheckinEventComponent } from '../components/checkin-event.component';
 import { type PersonForm, PersonFormComponent } from '../components/person-form.component';
-import { type Attendee, CheckInPeopleService, contactOf, ownEvent } from '../data/check-in-people.service';
+import {
+  type Attendee,
+  CheckInPeopleService,
+  findTeamEvent,
+  toCheckInContact,
+} from '../data/check-in-people.service';
 import type { CheckInContact, CheckInRecord, HereTo, PersonValues, Who } from '../data/check-in-record';
 import { CheckInStackService } from '../data/check-in-stack.service';
 import { CheckInService } from '../data/check-in.service';
@@ -36,7 +41,10 @@ import { CheckinConfirmPage } from './checkin-confirm.page';
   imports: [ionic, CheckinEventComponent, PersonFormComponent, TranslatePipe, UserImageComponent],
   templateUrl: './checkin.page.html',
   styleUrl: './checkin.page.css',
-  host: { '(window:pagehide)': 'keep()', '(document:visibilitychange)': 'keep()' },
+  host: {
+    '(window:pagehide)': 'storeUnfinishedCheckIn()',
+    '(document:visibilitychange)': 'storeUnfinishedCheckIn()',
+  },
 })
 export class CheckinPage implements OnInit {
   private readonly injector = inject(Injector);
@@ -61,9 +69,11 @@ export class CheckinPage implements OnInit {
   protected readonly typed = signal<PersonValues | undefined>(undefined);
   /** The member's dependants. Undefined until they are loaded. */
   private readonly dependants = signal<Attendee[] | undefined>(undefined);
-  private readonly adding = signal<PersonValues | undefined>(undefined);
-  private readonly added = signal<PersonValues | undefined>(undefined);
-  protected readonly addedOne = computed(() => !!this.added());
+  /** What was typed about somebody whom the member is adding. */
+  private readonly personBeingAdded = signal<PersonValues | undefined>(undefined);
+  /** The details of somebody whom the member has added. */
+  private readonly addedPerson = signal<PersonValues | undefined>(undefined);
+  protected readonly addedOne = computed(() => !!this.addedPerson());
   protected readonly selectedTarget = signal<number | undefined>(undefined);
   protected readonly currentView = signal<'home' | 'away'>('home');
   protected readonly noEventListed = signal(false);
@@ -73,28 +83,34 @@ export class CheckinPage implements OnInit {
   private isConfirming = false;
   private readonly content = viewChild.required(IonContent);
 
+  /** The people whom the member can check in without typing their name. */
   protected readonly chooseTargetContacts = computed((): Attendee[] => {
     const user = this.currentUser();
     if (!user) return [];
-    const added = this.added();
-    return this.currentRecord()?.who === 'myself'
-      ? [user]
-      : [...(this.dependants() ?? []), ...(added ? [attendeeOf(added)] : [])];
+
+    const addedPerson = this.addedPerson();
+    if (this.currentRecord()?.who === 'myself') return [user];
+
+    const dependants = this.dependants() ?? [];
+    return addedPerson ? [...dependants, toAttendee(addedPerson)] : dependants;
   });
-  protected readonly awaitsPeople = computed(
-    () => !!this.currentUser() && !this.dependants() && this.currentRecord()?.who === 'someoneElse',
-  );
+  protected readonly isLoadingPeople = computed(() => {
+    const isForSomebodyElse = this.currentRecord()?.who === 'someoneElse';
+    return !!this.currentUser() && !this.dependants() && isForSomebodyElse;
+  });
   /** Whether to show the form for a name, because there is nobody to choose. */
-  protected readonly enterDetails = computed(
-    () => !!this.theForm() || (!this.awaitsPeople() && !this.chooseTargetContacts().length),
-  );
+  protected readonly enterDetails = computed(() => {
+    const hasNobodyToChoose = !this.isLoadingPeople() && !this.chooseTargetContacts().length;
+    return !!this.theForm() || hasNobodyToChoose;
+  });
   /** The events to choose from, if the person has come to take part in one. */
   protected readonly eventFixturesData = computed(() => {
     if (this.currentRecord()?.hereTo !== 'play' || !this.theData) return undefined;
-    const chosen = this.selectedEvent()?.eventFixtureId;
+
+    const selectedId = this.selectedEvent()?.eventFixtureId;
     const events = this.theData.eventFixtures.map((event) => ({
       ...event,
-      selected: event.eventFixtureId === chosen,
+      selected: event.eventFixtureId === selectedId,
     }));
     return {
       homeEvents: events.filter(({ homeFixture }) => homeFixture !== 'Away'),
@@ -103,43 +119,48 @@ export class CheckinPage implements OnInit {
   });
   protected readonly shownEvents = computed(() => {
     const { homeEvents = [], awayEvents = [] } = this.eventFixturesData() ?? {};
-    const isHome = awayEvents.length === 0 || (homeEvents.length > 0 && this.currentView() === 'home');
-    return isHome ? homeEvents : awayEvents;
+    if (!awayEvents.length) return homeEvents;
+    if (!homeEvents.length) return awayEvents;
+    return this.currentView() === 'home' ? homeEvents : awayEvents;
   });
-  protected readonly mayContinue = computed(() => {
-    if (this.step() === 3) return !this.eventFixturesData() || this.noEventListed() || !!this.selectedEvent();
+  protected readonly canContinue = computed(() => {
+    if (this.step() === 3) {
+      const needsEvent = !!this.eventFixturesData();
+      return !needsEvent || this.noEventListed() || !!this.selectedEvent();
+    }
     return this.step() === 1 && !!this.theForm()?.isValid;
   });
 
   constructor() {
     const { injector } = this;
+    const scrollToBottom = () => void this.content().scrollToBottom(200);
     // Scroll to the next question, which appears below the last answer.
     effect(() => {
       if (this.step() > 1) {
-        afterNextRender(() => setTimeout(() => void this.content().scrollToBottom(200), 50), { injector });
+        afterNextRender(() => setTimeout(scrollToBottom, 50), { injector });
       }
     });
   }
 
   async ngOnInit(): Promise<void> {
-    this.takeUp();
-    effect(() => this.keep(), { injector: this.injector });
-    this.dependants.set(await this.people.dependants());
+    this.restoreUnfinishedCheckIn();
+    effect(() => this.storeUnfinishedCheckIn(), { injector: this.injector });
+    this.dependants.set(await this.people.loadDependants());
   }
 
   /**
-   * After a check-in, prepares the page for the next person. The reason and the event stay, because they probably came
-   * together.
+   * After a check-in, prepares the page for the next person. The reason and the event stay selected, because people who
+   * check in together often have the same ones.
    */
   ionViewWillEnter(): void {
-    this.adding.set(undefined);
+    this.personBeingAdded.set(undefined);
     if (!this.isDone()) return;
 
     this.isConfirming = false;
     this.currentRecord.set(undefined);
     this.typed.set(undefined);
     this.selectedTarget.set(undefined);
-    this.added.set(undefined);
+    this.addedPerson.set(undefined);
     this.theForm.set(undefined);
     this.step.set(1);
   }
@@ -150,28 +171,31 @@ export class CheckinPage implements OnInit {
     if (field === 'who') {
       this.chooseWho(value as Who);
     } else {
-      void this.chooseWhy(value as HereTo);
+      void this.chooseReason(value as HereTo);
     }
   }
 
   protected formChange(form: PersonForm): void {
     this.theForm.set({ form, isValid: form.valid });
-    // If the details aren't complete any more, begin again with the first step.
-    if (this.step() > 1 && !form.valid) {
+    if (this.step() === 1) return;
+
+    if (form.valid) {
+      this.setContact(readContact(form));
+    } else {
+      // The details aren't complete any more, so the person has to begin again with the first step.
       this.step.set(1);
-    } else if (this.step() > 1) {
-      this.setContact(typedContact(form));
     }
   }
 
-  protected async personSelected({ detail: { value } }: RadioGroupCustomEvent<number>): Promise<void> {
-    const person = this.chooseTargetContacts().find(({ userAccountId }) => userAccountId === value);
-    if (!person || this.selectedTarget() === value) return;
+  protected async personSelected({ detail }: RadioGroupCustomEvent<number>): Promise<void> {
+    const selectedId = detail.value;
+    const person = this.chooseTargetContacts().find(({ userAccountId }) => userAccountId === selectedId);
+    if (!person || this.selectedTarget() === selectedId) return;
 
-    this.selectedTarget.set(value);
-    this.setContact(contactOf(person));
-    this.takeOwnEvent(person);
-    await this.goOn();
+    this.selectedTarget.set(selectedId);
+    this.setContact(toCheckInContact(person));
+    this.selectTeamEvent(person);
+    await this.goToNextStep();
   }
 
   protected segmentChanged({ detail }: SegmentCustomEvent): void {
@@ -179,7 +203,7 @@ export class CheckinPage implements OnInit {
   }
 
   protected toggleNoEvent(): void {
-    this.noEventListed.update((isOn) => !isOn);
+    this.noEventListed.update((isNotListed) => !isNotListed);
     this.selectedEvent.set(undefined);
   }
 
@@ -188,18 +212,26 @@ export class CheckinPage implements OnInit {
     this.noEventListed.set(false);
   }
 
+  /** Opens the form for somebody whom the club doesn't know. */
   protected async addPerson(typed?: PersonValues): Promise<void> {
-    const done = (form: PersonForm) => this.addTyped(form);
-    const typing = (values: PersonValues) => this.adding.set(values);
-    await this.steps.push(this.stack, AddPersonPage, { done, typed, typing });
+    await this.steps.push(this.stack, AddPersonPage, {
+      typed,
+      typing: (values: PersonValues) => this.personBeingAdded.set(values),
+      done: (form: PersonForm) => this.selectAddedPerson(form),
+    });
   }
 
   protected async continue(): Promise<void> {
-    const typed = this.theForm();
-    if (this.step() === 3) return this.confirm();
-    if (!typed?.isValid) return;
-    this.setContact(typedContact(typed.form));
-    await this.goOn();
+    if (this.step() === 3) {
+      await this.confirm();
+      return;
+    }
+
+    const personForm = this.theForm();
+    if (personForm?.isValid) {
+      this.setContact(readContact(personForm.form));
+      await this.goToNextStep();
+    }
   }
 
   /** Whether the check-in is finished, and the page that confirms it is still open. */
@@ -207,40 +239,42 @@ export class CheckinPage implements OnInit {
     return this.isConfirming && !this.checkIns.getCurrentRecord();
   }
 
-  protected keep(): void {
-    this.unfinished.keep(this.where(), {
+  protected storeUnfinishedCheckIn(): void {
+    this.unfinished.storeCheckIn(this.sessionKey(), {
       record: this.isDone() ? undefined : this.currentRecord(),
       step: this.step(),
       typed: this.theForm()?.form.getRawValue(),
-      adding: this.adding(),
-      added: this.added(),
+      adding: this.personBeingAdded(),
+      added: this.addedPerson(),
       selectedTarget: this.selectedTarget(),
       eventFixtureId: this.selectedEvent()?.eventFixtureId,
       noEventListed: this.noEventListed(),
     });
   }
 
-  private where(): string {
-    return `${this.theData?.address.kestroUrl} ${this.currentUser()?.userAccountId ?? 0}`;
+  /** Identifies the venue and the signed-in person. Only they can continue an unfinished check-in. */
+  private sessionKey(): string {
+    const userId = this.currentUser()?.userAccountId ?? 0;
+    return `${this.theData?.address.kestroUrl} ${userId}`;
   }
 
   /** Restores an unfinished check-in after the page was loaded again. */
-  private takeUp(): void {
-    const left = this.unfinished.take(this.where());
-    if (!left) return;
+  private restoreUnfinishedCheckIn(): void {
+    const checkIn = this.unfinished.takeCheckIn(this.sessionKey());
+    if (!checkIn) return;
 
-    this.currentRecord.set(left.record);
-    this.lastHereTo = left.record?.hereTo;
-    this.step.set(left.step);
-    this.typed.set(left.typed);
-    this.added.set(left.added);
-    this.selectedTarget.set(left.selectedTarget);
+    this.currentRecord.set(checkIn.record);
+    this.lastHereTo = checkIn.record?.hereTo;
+    this.step.set(checkIn.step);
+    this.typed.set(checkIn.typed);
+    this.addedPerson.set(checkIn.added);
+    this.selectedTarget.set(checkIn.selectedTarget);
     const events = this.theData?.eventFixtures ?? [];
-    this.selectedEvent.set(events.find(({ eventFixtureId }) => eventFixtureId === left.eventFixtureId));
-    this.noEventListed.set(left.noEventListed);
-    const { adding } = left;
-    if (adding) {
-      afterNextRender(() => void this.addPerson(adding), { injector: this.injector });
+    this.selectedEvent.set(events.find(({ eventFixtureId }) => eventFixtureId === checkIn.eventFixtureId));
+    this.noEventListed.set(checkIn.noEventListed);
+    const personBeingAdded = checkIn.adding;
+    if (personBeingAdded) {
+      afterNextRender(() => void this.addPerson(personBeingAdded), { injector: this.injector });
     }
   }
 
@@ -252,25 +286,26 @@ export class CheckinPage implements OnInit {
     this.selectedTarget.set(undefined);
     this.step.set(1);
     const user = this.currentUser();
-    // On a club's tablet, the next person also chooses "myself", but may have another reason.
-    if (who === 'myself' && !user && this.checkIns.getMasterRecord()) {
-      this.forgetWhy();
+    const isNextVisitor = who === 'myself' && !user && !!this.checkIns.getMasterRecord();
+    if (isNextVisitor) {
+      // On a club's tablet, the next person also chooses "myself", but may have another reason.
+      this.resetReason();
     }
     this.currentRecord.set({ who, hereTo: this.lastHereTo });
-    if (who !== 'myself' || !user) return;
-
-    this.selectedTarget.set(user.userAccountId);
-    this.setContact(contactOf(user));
-    this.step.set(this.isDecided() ? 3 : 2);
+    if (who === 'myself' && user) {
+      this.selectedTarget.set(user.userAccountId);
+      this.setContact(toCheckInContact(user));
+      this.step.set(this.isReasonKnown() ? 3 : 2);
+    }
   }
 
-  private forgetWhy(): void {
+  private resetReason(): void {
     this.lastHereTo = undefined;
     this.selectedEvent.set(undefined);
     this.noEventListed.set(false);
   }
 
-  private async chooseWhy(hereTo: HereTo): Promise<void> {
+  private async chooseReason(hereTo: HereTo): Promise<void> {
     this.lastHereTo = hereTo;
     this.currentRecord.update((record) => record && { ...record, hereTo });
     this.step.set(3);
@@ -280,30 +315,32 @@ export class CheckinPage implements OnInit {
   }
 
   /** Goes to the next question, or to the last step if nothing is left to ask. */
-  private async goOn(): Promise<void> {
-    const isDecided = this.isDecided();
-    this.step.set(isDecided ? 3 : 2);
-    if (isDecided && this.mayContinue()) {
+  private async goToNextStep(): Promise<void> {
+    const isReasonKnown = this.isReasonKnown();
+    this.step.set(isReasonKnown ? 3 : 2);
+    if (isReasonKnown && this.canContinue()) {
       await this.confirm();
     }
   }
 
-  /** Whether the reason is already known, or the venue has no events. */
-  private isDecided(): boolean {
+  /** Whether the person has said why they are here. If the venue has no events, this isn't asked. */
+  private isReasonKnown(): boolean {
     return !this.hasEvents || !!this.currentRecord()?.hereTo;
   }
 
-  /** Chooses the event of a child's own team, even if the previous person came for another one. */
-  private takeOwnEvent(person: Attendee): void {
+  /** Selects the event of a child's own team, even if the previous person came for another one. */
+  private selectTeamEvent(person: Attendee): void {
     if (!person.addressLabels || !this.currentRecord()?.hereTo) return;
 
-    const before = this.selectedEvent();
-    const event = ownEvent(person, this.theData?.eventFixtures ?? [], before);
-    if (!event) return before?.eventType === 'Social' ? undefined : this.selectedEvent.set(undefined);
-
-    this.lastHereTo = 'play';
-    this.currentRecord.update((record) => record && { ...record, hereTo: 'play' });
-    this.selectEvent(event);
+    const previousEvent = this.selectedEvent();
+    const teamEvent = findTeamEvent(person, this.theData?.eventFixtures ?? [], previousEvent);
+    if (teamEvent) {
+      this.lastHereTo = 'play';
+      this.currentRecord.update((record) => record && { ...record, hereTo: 'play' });
+      this.selectEvent(teamEvent);
+    } else if (previousEvent?.eventType !== 'Social') {
+      this.selectedEvent.set(undefined);
+    }
   }
 
   /**
@@ -312,17 +349,20 @@ export class CheckinPage implements OnInit {
    */
   private setContact(contact: CheckInContact): void {
     this.currentRecord.update((record) => {
-      const known = record?.contact;
-      const checkIn = known?.userAccountId === contact.userAccountId ? known.checkIn : contact.checkIn;
-      return record && { ...record, contact: { ...contact, checkIn } };
+      if (!record) return undefined;
+
+      const previousContact = record.contact;
+      const isSamePerson = previousContact?.userAccountId === contact.userAccountId;
+      const checkIn = isSamePerson ? previousContact.checkIn : contact.checkIn;
+      return { ...record, contact: { ...contact, checkIn } };
     });
   }
 
-  private async addTyped(form: PersonForm): Promise<void> {
-    this.added.set(form.getRawValue());
+  private async selectAddedPerson(form: PersonForm): Promise<void> {
+    this.addedPerson.set(form.getRawValue());
     this.selectedTarget.set(0);
-    this.setContact(typedContact(form));
-    await this.goOn();
+    this.setContact(readContact(form));
+    await this.goToNextStep();
   }
 
   private async confirm(): Promise<void> {
@@ -336,12 +376,20 @@ export class CheckinPage implements OnInit {
   }
 }
 
-function attendeeOf({ firstName, lastName, email, number }: PersonValues): Attendee {
-  return { userAccountId: 0, firstName, lastName, email, mobiles: [{ number, mobileVerified: false }] };
+function toAttendee({ firstName, lastName, email, number }: PersonValues): Attendee {
+  const mobiles = [{ number, mobileVerified: false }];
+  return { userAccountId: 0, firstName, lastName, email, mobiles };
 }
 
-function typedContact(form: PersonForm): CheckInContact {
-  const { firstName, lastName, number, email } = form.getRawValue();
-  const name = `${firstName.trim()} ${lastName.trim()}`.trim();
-  return { userAccountId: 0, name, firstName: firstName.trim(), number, email, checkIn: Date.now() };
+function readContact(form: PersonForm): CheckInContact {
+  const values = form.getRawValue();
+  const firstName = values.firstName.trim();
+  return {
+    userAccountId: 0,
+    name: `${firstName} ${values.lastName.trim()}`.trim(),
+    firstName,
+    number: values.number,
+    email: values.email,
+    checkIn: Date.now(),
+  };
 }

@@ -60,7 +60,7 @@ export class KestroDownloadComponent extends ModalScreen<Report> {
   readonly currentUser = input.required<CurrentUser>();
 
   protected readonly reports = computed((): Report[] => {
-    const isHockey = needsHockeyConsent(this.currentClub(), this.currentUser());
-    return ['marketing', 'trackTrace', ...(isHockey ? (['trackTraceEH'] as const) : [])];
+    const needsHockeyReport = needsHockeyConsent(this.currentClub(), this.currentUser());
+    return needsHockeyReport ? ['marketing', 'trackTrace', 'trackTraceEH'] : ['marketing', 'trackTrace'];
   });
 }

@@ -14,9 +14,9 @@ import type { EventVenue } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CheckInService } from '../data/check-in.service';
 
-const SHORTEST = 3;
+const MIN_CODE_LENGTH = 3;
 /** The code is checked when nobody has typed for this time. */
-const PAUSE = 400;
+const TYPING_PAUSE_MS = 400;
 
 /** The form for a venue's short code, with which visitors check in there. */
 @Component({
@@ -55,7 +55,10 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
   protected readonly locationAddress = linkedSignal(() => this.location());
   protected readonly locationUrl = linkedSignal(() => this.location()?.kestroUrl ?? '');
   protected readonly state = signal<'' | 'checking' | 'valid' | 'notUnique' | 'tooShort' | 'unknown'>('');
-  protected readonly isOwn = computed(() => this.locationUrl() === (this.location()?.kestroUrl ?? ''));
+  protected readonly isUnchanged = computed(() => {
+    const savedCode = this.location()?.kestroUrl ?? '';
+    return this.locationUrl() === savedCode;
+  });
   /**
    * The code that the chosen venue already has. There may be posters with it, which would stop working with a new code.
    */
@@ -63,78 +66,104 @@ export class KestroLocationEditComponent extends ModalScreen<EventVenue> {
     const { addressId, kestroUrl } = this.locationAddress() ?? {};
     return addressId === this.location()?.addressId ? '' : kestroUrl;
   });
-  protected readonly mayBeSaved = computed(() => {
-    const isGood = this.state() === 'valid' || (this.isOwn() && !!this.locationUrl());
-    const isMoved = this.locationAddress()?.addressId !== this.location()?.addressId;
-    return !!this.locationAddress() && !this.codeOfVenue() && isGood && (isMoved || !this.isOwn());
-  });
-  private timer?: ReturnType<typeof setTimeout>;
-
-  protected readonly save = new Task(async () => {
+  protected readonly canSave = computed(() => {
     const venue = this.locationAddress();
-    if (!venue || !this.mayBeSaved()) return;
-
-    const before = this.location();
-    const left = before && before.addressId !== venue.addressId ? before : undefined;
-    // Remove the code from the previous venue, because it can only belong to one.
-    if (left && !(await this.keep(left, ''))) return;
-
-    const saved = await this.keep(venue, this.locationUrl());
-    if (saved) return this.close(saved);
-    // Give the code back to the previous venue, so that its posters still work.
-    if (left) {
-      await this.keep(left, left.kestroUrl ?? '');
-    }
+    const hasValidCode = this.state() === 'valid' || (this.isUnchanged() && !!this.locationUrl());
+    const isOtherVenue = venue?.addressId !== this.location()?.addressId;
+    const hasChanges = isOtherVenue || !this.isUnchanged();
+    return !!venue && !this.codeOfVenue() && hasValidCode && hasChanges;
   });
+  private typingTimer?: ReturnType<typeof setTimeout>;
 
-  protected readonly remove = new Task(async () => {
+  protected readonly save = new Task(() => this.saveVenue());
+
+  private async saveVenue(): Promise<void> {
+    const venue = this.locationAddress();
+    if (!venue || !this.canSave()) return;
+
+    const originalVenue = this.location();
+    const isMoved = !!originalVenue && originalVenue.addressId !== venue.addressId;
+    if (isMoved) {
+      // Remove the code from the previous venue, because it can only belong to one.
+      const isRemoved = await this.saveCode(originalVenue, '');
+      if (!isRemoved) return;
+    }
+
+    const savedVenue = await this.saveCode(venue, this.locationUrl());
+    if (savedVenue) {
+      await this.close(savedVenue);
+    } else if (isMoved) {
+      // Give the code back to the previous venue, so that its posters still work.
+      await this.saveCode(originalVenue, originalVenue.kestroUrl ?? '');
+    }
+  }
+
+  protected readonly remove = new Task(() => this.removeCode());
+
+  private async removeCode(): Promise<void> {
     const venue = this.location();
-    const text = 'manageClub.kestro.remove';
-    if (!venue || !(await this.alerts.confirm(`${text}.title`, `${text}.text`, `${text}.yes`))) return;
-    const saved = await this.keep(venue, '');
-    if (saved) {
-      await this.close(saved);
+    if (!venue) return;
+
+    const texts = 'manageClub.kestro.remove';
+    const isConfirmed = await this.alerts.confirm(`${texts}.title`, `${texts}.text`, `${texts}.yes`);
+    if (!isConfirmed) return;
+
+    const savedVenue = await this.saveCode(venue, '');
+    if (savedVenue) {
+      await this.close(savedVenue);
     }
-  });
+  }
 
   protected async selectLocation(): Promise<void> {
     const choice = await this.pickers.selectLocation(undefined);
     if (!choice) return;
+
     this.locationAddress.set(choice.venue);
-    // Suggest the venue's name, because it is easier to remember than a number.
-    if (!this.locationUrl() && !this.codeOfVenue()) {
-      this.shortNameChange(codeOf(choice.venue.venueName));
+    const hasCode = !!this.locationUrl() || !!this.codeOfVenue();
+    if (!hasCode) {
+      // Suggest the venue's name, because it is easier to remember than a number.
+      this.shortNameChange(createCode(choice.venue.venueName));
     }
   }
 
-  protected shortNameChange(typed: string): void {
-    const code = typed.replace(/[^\p{L}\p{N}-]+/gu, '-').replace(/[^a-zA-Z0-9-]/g, '');
+  protected shortNameChange(typedCode: string): void {
+    const code = typedCode.replace(/[^\p{L}\p{N}-]+/gu, '-').replace(/[^a-zA-Z0-9-]/g, '');
     this.locationUrl.set(code);
-    clearTimeout(this.timer);
-    if (this.isOwn()) return this.state.set('');
-    if (code.length < SHORTEST) return this.state.set('tooShort');
-
-    this.state.set('checking');
-    this.timer = setTimeout(() => void this.check(code), PAUSE);
+    clearTimeout(this.typingTimer);
+    if (this.isUnchanged()) {
+      this.state.set('');
+    } else if (code.length < MIN_CODE_LENGTH) {
+      this.state.set('tooShort');
+    } else {
+      this.state.set('checking');
+      this.typingTimer = setTimeout(() => void this.checkCode(code), TYPING_PAUSE_MS);
+    }
   }
 
-  private async check(code: string): Promise<void> {
-    const asked = this.checkIns.getCheckInData(code, this.account.getCurrentUser());
-    const taken = await asked.catch((error: unknown) => {
+  /** Checks whether another venue already has this code. */
+  private async checkCode(code: string): Promise<void> {
+    const request = this.checkIns.getCheckInData(code, this.account.getCurrentUser());
+    const venueWithCode = await request.catch((error: unknown) => {
       if (error instanceof RequestError) return undefined;
       throw error;
     });
-    if (code !== this.locationUrl()) return;
-    this.state.set(taken === undefined ? 'unknown' : taken ? 'notUnique' : 'valid');
+    const hasCodeChanged = code !== this.locationUrl();
+    if (hasCodeChanged) return;
+
+    if (venueWithCode === undefined) {
+      this.state.set('unknown');
+    } else {
+      this.state.set(venueWithCode ? 'notUnique' : 'valid');
+    }
   }
 
-  private keep(venue: EventVenue, kestroUrl: string): Promise<EventVenue | false> {
+  private saveCode(venue: EventVenue, kestroUrl: string): Promise<EventVenue | false> {
     return this.events.saveAddress(venue, { kestroUrl });
   }
 }
 
 /** Turns a name into a code, for example "saltmarsh-ground". */
-function codeOf(name: string): string {
-  const plain = name.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
-  return plain.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '');
+function createCode(name: string): string {
+  const nameWithoutAccents = name.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+  return nameWithoutAccents.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '');
 }

@@ -51,19 +51,22 @@ import {
 import { CheckInRowComponent } from '../components/check-in-row.component';
 import { KestroLogoComponent } from '../components/kestro-logo.component';
 import {
-  marketingTable,
-  peopleOf,
+  createMarketingTable,
+  createReportName,
+  createTrackTraceTable,
+  findUniquePeople,
   type ReportKind,
-  reportName,
-  trackTraceTable,
 } from '../data/check-in-report';
 import { KestroCheckInsService } from '../data/kestro-check-ins.service';
 import { VenuePosterService } from '../data/venue-poster.service';
 
-const BLOCK = 60;
+/** The number of rows that are added to the list when the person scrolls to its end. */
+const ROWS_PER_PAGE = 60;
 /** The members of a large club take some time to load. */
-const PATIENCE = 20_000;
-const BETWEEN_LOOKS = MINUTE_MS;
+const MEMBERS_TIMEOUT_MS = 20_000;
+const RELOAD_INTERVAL_MS = MINUTE_MS;
+/** The id of the entry that stands for all venues. */
+const ALL_VENUES_ID = -1;
 
 /**
  * The check-in for managers, with the posters and a list of check-ins. With an event's id, it only shows that event.
@@ -82,7 +85,7 @@ export class ManageKestroPage {
   private readonly downloads = inject(DownloadCVSService);
   private readonly events = inject(EventFixtureService);
   private readonly fms = inject(TutorialOpenerService);
-  private readonly invited = inject(EventUserMapService);
+  private readonly eventUserMap = inject(EventUserMapService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -105,7 +108,7 @@ export class ManageKestroPage {
   private readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
   protected readonly kestroOnly = computed(() => this.rights().kestroOnly);
   /** Whether the person can manage the venues, and not only see the check-ins. */
-  protected readonly mayManage = computed(() => this.rights().clubAdmin || this.kestroOnly());
+  protected readonly canManage = computed(() => this.rights().clubAdmin || this.kestroOnly());
   protected readonly showEhParticipation = computed(() =>
     needsHockeyConsent(this.currentClub(), this.currentUser()),
   );
@@ -116,32 +119,36 @@ export class ManageKestroPage {
     params: shallowEqualComputed(() => this.currentClub().club),
     loader: () => this.events.getEventFixtureAddresses(),
   });
-  private readonly coded = computed(() => {
-    const venues = this.venues.hasValue() && this.venues.value();
+  private readonly venuesWithCode = computed(() => {
+    const venues = this.venues.hasValue() ? this.venues.value() : undefined;
     return venues ? venues.filter(({ kestroUrl }) => kestroUrl) : undefined;
   });
   /** Whether the club has any check-ins although no venue has a code any more. The list is then still shown. */
   private readonly hadCheckIns = resource({
-    params: shallowEqualComputed(() => (this.coded()?.length === 0 ? this.currentClub().club : undefined)),
+    params: shallowEqualComputed(() => {
+      const hasNoCodes = this.venuesWithCode()?.length === 0;
+      return hasNoCodes ? this.currentClub().club : undefined;
+    }),
     loader: async () => {
-      const found = await this.kestro.getCheckInData('', -1, -1);
-      // If this fails, show the list, because it has its own error message.
-      return !found || found.length > 0;
+      const allVenues = '';
+      const checkIns = await this.kestro.getCheckInData(allVenues, -1, -1);
+      // If the request fails, show the list, because it has its own error message.
+      return !checkIns || checkIns.length > 0;
     },
   });
   /** The venues to choose from, with an entry for all of them. Undefined until they are loaded, and if that fails. */
   protected readonly kestroLocations = computed((): EventVenue[] | undefined => {
-    const locations = this.coded();
-    if (!locations || (!locations.length && this.hadCheckIns.isLoading())) return undefined;
+    const venues = this.venuesWithCode();
+    if (!venues || (!venues.length && this.hadCheckIns.isLoading())) return undefined;
 
-    const all: EventVenue = {
-      addressId: -1,
+    const allVenues: EventVenue = {
+      addressId: ALL_VENUES_ID,
       addressBookId: this.currentClub().addressBookId,
       venueName: this.language.text('manageClub.kestro.allLocations'),
     };
-    if (!locations.length) return this.hadCheckIns.value() ? [all] : [];
-    if (locations.length < 2) return [...locations, all];
-    return [all, ...locations];
+    if (!venues.length) return this.hadCheckIns.value() ? [allVenues] : [];
+    // The first entry is selected at the beginning.
+    return venues.length === 1 ? [...venues, allVenues] : [allVenues, ...venues];
   });
   protected readonly currentLocation = linkedSignal<EventVenue[] | undefined, EventVenue | undefined>({
     source: this.kestroLocations,
@@ -151,7 +158,8 @@ export class ManageKestroPage {
   /** The chosen venue. Undefined if all venues are chosen. */
   protected readonly venue = computed(() => {
     const location = this.currentLocation();
-    return location && location.addressId !== -1 && !this.eventId() ? location : undefined;
+    const isOneVenue = !!location && location.addressId !== ALL_VENUES_ID;
+    return isOneVenue && !this.eventId() ? location : undefined;
   });
 
   protected readonly event = resource({
@@ -165,17 +173,16 @@ export class ManageKestroPage {
     },
   });
   /** Whether the event or the venues couldn't be loaded. */
-  protected readonly isLost = computed(() =>
-    this.eventId()
-      ? !this.event.isLoading() && !this.event.value()
-      : !this.venues.isLoading() && this.venues.value() === false,
-  );
+  protected readonly isUnavailable = computed(() => {
+    if (this.eventId()) return !this.event.isLoading() && !this.event.value();
+    return !this.venues.isLoading() && this.venues.value() === false;
+  });
+  /** The names of the event's teams. */
   protected readonly teams = computed(() => {
     const labels = (this.contactLabels() ?? []).filter(isLive);
-    const ids = this.event.value()?.contactLabelIds ?? [];
-    return ids
-      .flatMap((id) => labels.find(({ contactLabelId }) => contactLabelId === id)?.name ?? [])
-      .join(', ');
+    const namesById = new Map(labels.map(({ contactLabelId, name }) => [contactLabelId, name]));
+    const teamIds = this.event.value()?.contactLabelIds ?? [];
+    return teamIds.flatMap((id) => namesById.get(id) ?? []).join(', ');
   });
 
   protected readonly startDate = signal(
@@ -188,74 +195,91 @@ export class ManageKestroPage {
       previous && previous.value !== previous.source ? previous.value : today,
   });
   /** The period of the shown check-ins. Other dates only count once the person has applied them. */
-  protected readonly applied = linkedSignal<number, { start: number; end: number }>({
+  protected readonly appliedPeriod = linkedSignal<number, { start: number; end: number }>({
     source: this.dates.startOfToday,
-    computation: (today, previous) =>
-      previous && previous.value.end !== previous.source
-        ? previous.value
-        : { start: previous?.value.start ?? this.startDate(), end: today },
+    computation: (today, previous) => {
+      const hasChosenEnd = !!previous && previous.value.end !== previous.source;
+      if (hasChosenEnd) return previous.value;
+      return { start: previous?.value.start ?? this.startDate(), end: today };
+    },
   });
-  protected readonly dateChanges = computed(
-    () => this.applied().start !== this.startDate() || this.applied().end !== this.endDate(),
-  );
+  /** Whether the person has chosen dates that aren't applied yet. */
+  protected readonly dateChanges = computed(() => {
+    const { start, end } = this.appliedPeriod();
+    return start !== this.startDate() || end !== this.endDate();
+  });
 
-  private readonly asked = shallowEqualComputed(
+  /** What to request from the server: the check-ins for an event, or those at a venue in the chosen period. */
+  private readonly checkInQuery = shallowEqualComputed(
     (): Parameters<KestroCheckInsService['getCheckInData']> | undefined => {
-      const [location, eventId] = [this.currentLocation(), this.eventId()];
+      const location = this.currentLocation();
+      const eventId = this.eventId();
       if (eventId) return ['', -1, -1, eventId];
-      const { start, end } = this.applied();
-      return location && [location.kestroUrl ?? '', start, this.endOf(end)];
+
+      const { start, end } = this.appliedPeriod();
+      return location && [location.kestroUrl ?? '', start, this.endOfDay(end)];
     },
   );
-  private readonly loaded = resource({
-    params: this.asked,
+  private readonly loadedCheckIns = resource({
+    params: this.checkInQuery,
     loader: ({ params }) => this.kestro.getCheckInData(...params),
   });
-  protected readonly failed = computed(() => !this.loaded.isLoading() && this.loaded.value() === false);
+  protected readonly hasFailed = computed(
+    () => !this.loadedCheckIns.isLoading() && this.loadedCheckIns.value() === false,
+  );
   /** The invited people. Reading `event` updates them as soon as they are loaded. */
-  private readonly places = computed(() =>
-    this.event.value() ? this.invited.getEventUserMap(this.eventId()) : [],
+  private readonly invitations = computed(() =>
+    this.event.value() ? this.eventUserMap.getEventUserMap(this.eventId()) : [],
   );
   /** Whether the person may see the invited people. Others only see how many there are. */
-  private readonly isTold = computed(() => this.places().every(({ userAccountId }) => userAccountId > 0));
+  private readonly canSeeInvited = computed(() =>
+    this.invitations().every(({ userAccountId }) => userAccountId > 0),
+  );
   /** The check-ins, with the latest first. For an event, invited people are marked. */
   protected readonly checkInData = computed(() => {
-    const rows = this.loaded.hasValue() && this.loaded.value();
-    if (!rows) return undefined;
+    const checkIns = this.loadedCheckIns.hasValue() ? this.loadedCheckIns.value() : undefined;
+    if (!checkIns) return undefined;
 
-    const ids = new Set(this.isTold() ? this.places().map(({ userAccountId }) => userAccountId) : []);
+    const invitations = this.canSeeInvited() ? this.invitations() : [];
+    const invitedIds = new Set(invitations.map(({ userAccountId }) => userAccountId));
+    const invitedMembers = this.members()?.filter(({ userAccountId }) => invitedIds.has(userAccountId)) ?? [];
+    const invitedNames = new Set(invitedMembers.map((member) => normaliseForSearch(fullName(member))));
     // Visitors check in without an account, so they can only be recognised by their name.
-    const invited = this.members()?.filter(({ userAccountId }) => ids.has(userAccountId)) ?? [];
-    const names = new Set(invited.map((member) => normaliseForSearch(fullName(member))));
     const isInvited = ({ userAccountId, name }: CheckInReportRow) =>
-      userAccountId ? ids.has(userAccountId) : names.has(normaliseForSearch(name));
-    return rows
-      .map((row) => ({ ...row, checked: isInvited(row) }))
-      .sort((one, other) => other.checkInTime - one.checkInTime);
+      userAccountId ? invitedIds.has(userAccountId) : invitedNames.has(normaliseForSearch(name));
+    return checkIns
+      .map((checkIn) => ({ ...checkIn, checked: isInvited(checkIn) }))
+      .sort((checkIn, other) => other.checkInTime - checkIn.checkInTime);
   });
+  /** The people who have checked in to the event without an invitation. */
   protected readonly uninvited = computed(() => {
-    const rows = this.checkInData() ?? [];
-    const isKnown = !!this.event.value() && this.invited.hasUsers(this.eventId());
-    return isKnown && this.isTold() ? rows.filter(({ checked }) => !checked) : [];
+    const checkIns = this.checkInData() ?? [];
+    const areInvitationsLoaded = !!this.event.value() && this.eventUserMap.hasUsers(this.eventId());
+    if (!areInvitationsLoaded || !this.canSeeInvited()) return [];
+    return checkIns.filter(({ checked }) => !checked);
   });
-  protected readonly limit = linkedSignal({ source: this.asked, computation: () => BLOCK });
+  /** The number of rows that are shown. */
+  protected readonly rowLimit = linkedSignal({
+    source: this.checkInQuery,
+    computation: () => ROWS_PER_PAGE,
+  });
 
   protected readonly qrdata = computed(() => {
     const venue = this.venue();
-    return venue ? this.posters.link(venue) : 'Initial QR code data string';
+    return venue ? this.posters.checkInUrl(venue) : 'Initial QR code data string';
   });
-  protected readonly code = resource({
+  protected readonly qrCode = resource({
     params: () => this.qrdata(),
-    loader: ({ params }) => this.posters.drawCode(params),
+    loader: ({ params }) => this.posters.createQrCode(params),
   });
 
-  private wasOpen = false;
-  private isShown = false;
+  private wasVisited = false;
+  private isVisible = false;
 
   constructor() {
-    interval(BETWEEN_LOOKS)
+    interval(RELOAD_INTERVAL_MS)
       .pipe(takeUntilDestroyed())
-      .subscribe(() => void this.lookAgain());
+      .subscribe(() => void this.reloadVisibleCheckIns());
   }
 
   protected readonly printing = new Task(async (what: 'poster' | 'code') => {
@@ -271,30 +295,40 @@ export class ManageKestroPage {
   ionViewWillEnter(): void {
     this.userActions.record('viewedKestro');
     // More people may have checked in since the last visit.
-    if (this.wasOpen) {
+    if (this.wasVisited) {
       this.refresh();
     }
-    this.wasOpen = this.isShown = true;
+    this.wasVisited = true;
+    this.isVisible = true;
   }
 
   ionViewWillLeave(): void {
-    this.isShown = false;
+    this.isVisible = false;
   }
 
   /** Loads the check-ins again from time to time, because people keep arriving. */
-  private async lookAgain(): Promise<void> {
-    const asked = this.asked();
-    if (!asked || !this.isShown || document.hidden || !this.checkInData()) return;
-    const rows = await this.kestro.lookAgain(...asked);
-    if (rows && asked === this.asked()) {
-      this.loaded.set(rows);
+  private async reloadVisibleCheckIns(): Promise<void> {
+    const query = this.checkInQuery();
+    const isListOpen = this.isVisible && !document.hidden && !!this.checkInData();
+    if (!query || !isListOpen) return;
+
+    const checkIns = await this.kestro.reloadCheckIns(...query);
+    const isSameQuery = query === this.checkInQuery();
+    if (checkIns && isSameQuery) {
+      this.loadedCheckIns.set(checkIns);
     }
   }
 
   protected async back(): Promise<void> {
-    if (!this.eventId()) return void (await this.navigation.navigateBack('/app/manage'));
-    if (await tryGoBack(this.router, this.navigation)) return;
-    await this.navigation.navigateBack('/app/manage/kestro');
+    if (!this.eventId()) {
+      await this.navigation.navigateBack('/app/manage');
+      return;
+    }
+
+    const hasGoneBack = await tryGoBack(this.router, this.navigation);
+    if (!hasGoneBack) {
+      await this.navigation.navigateBack('/app/manage/kestro');
+    }
   }
 
   protected async openTutorial(): Promise<void> {
@@ -303,201 +337,210 @@ export class ManageKestroPage {
 
   /** Loads everything again. The list and the chosen venue stay until then. */
   protected refresh(event?: RefresherCustomEvent): void {
-    if (this.eventId()) {
-      this.kestro.forget(this.eventId());
+    const eventId = this.eventId();
+    if (eventId) {
+      this.kestro.expireCachedCheckIns(eventId);
     }
-    for (const part of [this.venues, this.event, this.loaded]) {
-      part.reload();
-    }
+    this.venues.reload();
+    this.event.reload();
+    this.loadedCheckIns.reload();
     this.kestro.setRefreshTrigger(Date.now());
     void event?.target.complete();
   }
 
   protected showMore(event: InfiniteScrollCustomEvent): void {
-    this.limit.update((limit) => limit + BLOCK);
+    this.rowLimit.update((limit) => limit + ROWS_PER_PAGE);
     void event.target.complete();
   }
 
   protected async changeLocation(): Promise<void> {
-    const locations = this.kestroLocations() ?? [];
-    const chosen = await this.sheets.choose(
-      'manageClub.kestro.changeLocation',
-      locations.map((location) => ({ label: location.venueName, value: location })),
-    );
-    if (chosen) {
-      this.currentLocation.set(chosen);
+    const venues = this.kestroLocations() ?? [];
+    const choices = venues.map((venue) => ({ label: venue.venueName, value: venue }));
+    const chosenVenue = await this.sheets.choose('manageClub.kestro.changeLocation', choices);
+    if (chosenVenue) {
+      this.currentLocation.set(chosenVenue);
     }
   }
 
-  protected async openDatePicker(which: 'startDate' | 'endDate'): Promise<void> {
-    const { date } = (await this.pickers.selectDates(this[which]())) ?? {};
-    if (!date) return;
-    const day = this.dates.fromMillis(date).startOf('day').toMillis();
-    this[which].set(day);
+  protected async openDatePicker(field: 'startDate' | 'endDate'): Promise<void> {
+    const selection = await this.pickers.selectDates(this[field]());
+    if (!selection?.date) return;
+
+    const day = this.dates.fromMillis(selection.date).startOf('day').toMillis();
+    this[field].set(day);
     // The period must not end before it begins.
     if (this.endDate() < this.startDate()) {
-      (which === 'startDate' ? this.endDate : this.startDate).set(day);
+      this.startDate.set(day);
+      this.endDate.set(day);
     }
   }
 
   protected applyDates(): void {
-    this.applied.set({ start: this.startDate(), end: this.endDate() });
+    this.appliedPeriod.set({ start: this.startDate(), end: this.endDate() });
   }
 
   protected async showUser({ userAccountId }: CheckInReportRow): Promise<void> {
-    if (userAccountId) {
-      await this.modals.open(
-        contactDetail,
-        { contactId: userAccountId },
-        { ...sidePanel, hasPageStack: true },
-      );
-    }
+    if (!userAccountId) return;
+
+    const modalOptions = { ...sidePanel, hasPageStack: true };
+    await this.modals.open(contactDetail, { contactId: userAccountId }, modalOptions);
   }
 
   protected async showEvent(eventFixtureId: number): Promise<void> {
     await this.navigation.navigateForward(`/app/manage/kestro/${eventFixtureId}`);
   }
 
+  /** Explains the icons beside the check-ins. */
   protected async showKey(event: Event): Promise<void> {
-    await this.modals.open(
-      checkInSigns,
-      { showEhParticipation: this.showEhParticipation() },
-      { ...bottomSheet, openedBy: event },
-    );
+    const inputs = { showEhParticipation: this.showEhParticipation() };
+    await this.modals.open(checkInSigns, inputs, { ...bottomSheet, openedBy: event });
   }
 
   protected async showUninvited(): Promise<void> {
-    const inputs = { rows: this.uninvited(), showDownload: this.mayManage() };
-    if (await this.modals.open(incorrectCheckIns, inputs, sidePanel)) {
+    const inputs = { rows: this.uninvited(), showDownload: this.canManage() };
+    const wantsDownload = await this.modals.open(incorrectCheckIns, inputs, sidePanel);
+    if (wantsDownload) {
       await this.downloadTrackTrace(this.uninvited());
     }
   }
 
   protected async createCheckInLocation(): Promise<void> {
-    await this.edit(undefined);
+    const newVenue = undefined;
+    await this.editVenue(newVenue);
   }
 
-  protected async edit(location: EventVenue | undefined): Promise<void> {
-    const saved = await this.modals.open(locationEditor, { location });
-    if (!saved) return;
+  protected async editVenue(venue: EventVenue | undefined): Promise<void> {
+    const savedVenue = await this.modals.open(locationEditor, { location: venue });
+    if (!savedVenue) return;
+
     this.venues.update((venues) => {
-      const others = (venues || []).filter(({ addressId }) => addressId !== saved.addressId);
-      // The code now belongs to this venue only.
-      return [
-        ...others.map((one) =>
-          one.kestroUrl === saved.kestroUrl || one.addressId === location?.addressId
-            ? { ...one, kestroUrl: '' }
-            : one,
-        ),
-        saved,
-      ];
+      const otherVenues = (venues || []).filter(({ addressId }) => addressId !== savedVenue.addressId);
+      // The code now belongs to the saved venue only.
+      const updatedVenues = otherVenues.map((otherVenue) => {
+        const hasLostCode =
+          otherVenue.kestroUrl === savedVenue.kestroUrl || otherVenue.addressId === venue?.addressId;
+        return hasLostCode ? { ...otherVenue, kestroUrl: '' } : otherVenue;
+      });
+      return [...updatedVenues, savedVenue];
     });
-    if (saved.kestroUrl) {
-      this.currentLocation.set(saved);
+    if (savedVenue.kestroUrl) {
+      this.currentLocation.set(savedVenue);
     }
   }
 
   /** Loads the venue before printing, because a colleague may have changed its code, and a poster is used for years. */
   private async print(what: 'poster' | 'code'): Promise<void> {
-    const [club, shown] = [this.currentClub(), this.venue()];
+    const club = this.currentClub();
+    const selectedVenue = this.venue();
     const venues = await this.events.getEventFixtureAddresses();
-    if (!venues || !shown) return;
+    if (!venues || !selectedVenue) return;
 
     this.venues.set(venues);
-    const venue = venues.find(({ addressId }) => addressId === shown.addressId);
+    const venue = venues.find(({ addressId }) => addressId === selectedVenue.addressId);
     if (!venue?.kestroUrl) throw new Error('The venue has no code any more');
 
-    const code = await this.posters.drawCode(this.posters.link(venue));
+    const qrCode = await this.posters.createQrCode(this.posters.checkInUrl(venue));
     if (what === 'poster') {
-      await this.posters.savePoster(club, venue, code);
+      await this.posters.savePoster(club, venue, qrCode);
     } else {
-      await this.posters.saveCode(club, venue, code);
+      await this.posters.saveQrCode(club, venue, qrCode);
     }
   }
 
+  /** Shows how many people have checked in. The person can then write to them or download a list. */
   protected async trackTrace(): Promise<void> {
-    const { members, visitors, everyone } = peopleOf(this.checkInData() ?? []);
-    const result = await this.modals.open(checkInSummary, {
+    const { members, visitors, everyone } = findUniquePeople(this.checkInData() ?? []);
+    const choice = await this.modals.open(checkInSummary, {
       totalUsers: everyone.length,
       usersWithBrivel: members.length,
       userWithoutBrivel: visitors.length,
     });
-    if (result?.type === 'notify') return this.notify(members);
-    if (!result) return;
-
-    const isAll = result.type === 'downloadAll';
-    const rows = isAll ? everyone : visitors;
-    await this.downloadTrackTrace(rows, isAll ? 'UniqueCheckIns' : 'NonBrivel');
-    this.say(isAll ? 'downloadedAll' : 'downloadedVisitors', rows.length);
+    if (choice?.type === 'notify') {
+      await this.writeToMembers(members);
+    } else if (choice?.type === 'downloadAll') {
+      await this.downloadTrackTrace(everyone, 'UniqueCheckIns');
+      this.showCount('downloadedAll', everyone.length);
+    } else if (choice) {
+      await this.downloadTrackTrace(visitors, 'NonBrivel');
+      this.showCount('downloadedVisitors', visitors.length);
+    }
   }
 
   protected async download(): Promise<void> {
     const inputs = { currentClub: this.currentClub(), currentUser: this.currentUser() };
-    const kind = await this.modals.open(chooseReport, inputs, bottomSheet);
-    if (kind === 'marketing') {
+    const report = await this.modals.open(chooseReport, inputs, bottomSheet);
+    if (report === 'marketing') {
       await this.downloadMarketing();
-    } else if (kind) {
-      await this.downloadTrackTrace(undefined, kind === 'trackTraceEH' ? 'forEH' : undefined);
+    } else if (report) {
+      const kind = report === 'trackTraceEH' ? 'forEH' : undefined;
+      await this.downloadTrackTrace(this.checkInData(), kind);
     }
   }
 
-  private async notify(members: readonly CheckInReportRow[]): Promise<void> {
-    const known = this.pcs.getMembers().pipe(filter((all) => all !== undefined));
-    const all = await this.loader.withLoader(() =>
-      firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined)))),
-    );
-    if (!all) return this.toasts.presentToast('manageClub.ngb.noMembers');
+  /** Opens a message to the members who have checked in. */
+  private async writeToMembers(checkIns: readonly CheckInReportRow[]): Promise<void> {
+    const loadedMembers = this.pcs.getMembers().pipe(filter((members) => members !== undefined));
+    const timeout = timer(MEMBERS_TIMEOUT_MS).pipe(map(() => undefined));
+    const members = await this.loader.withLoader(() => firstValueFrom(merge(loadedMembers, timeout)));
+    if (!members) {
+      await this.toasts.presentToast('manageClub.ngb.noMembers');
+      return;
+    }
 
-    const byId = new Map(all.map((member) => [member.userAccountId, member]));
-    const recipientUserAccounts = members.flatMap(({ userAccountId }) => byId.get(userAccountId) ?? []);
-    this.say('notified', recipientUserAccounts.length);
-    const inputs = { sendType: 'broadcast', showChoice: true, isModal: true } as const;
-    await this.modals.open(broadcastComposer, { ...inputs, recipientUserAccounts }, sidePanel);
+    const membersById = new Map(members.map((member) => [member.userAccountId, member]));
+    const receivers = checkIns.flatMap(({ userAccountId }) => membersById.get(userAccountId) ?? []);
+    this.showCount('notified', receivers.length);
+    await this.modals.open(
+      broadcastComposer,
+      { sendType: 'broadcast', showChoice: true, isModal: true, recipientUserAccounts: receivers },
+      sidePanel,
+    );
   }
 
   private async downloadTrackTrace(
-    rows: readonly CheckInReportRow[] = this.checkInData() ?? [],
+    checkIns: readonly CheckInReportRow[] = this.checkInData() ?? [],
     kind?: ReportKind,
   ): Promise<void> {
     const text = (key: string) => this.language.text(`manageClub.kestro.${key}`);
-    const place = this.event.value()?.locationAddress ?? this.venue();
-    const table = trackTraceTable(
-      rows,
-      { club: this.currentClub().club, venueName: place?.venueName, kind },
+    const venue = this.event.value()?.locationAddress ?? this.venue();
+    const table = createTrackTraceTable(
+      checkIns,
+      { club: this.currentClub().club, venueName: venue?.venueName, kind },
       this.dates,
       { noEvent: text('noEvent'), noTime: text('noTime'), noLocation: text('noLocation') },
     );
-    const prefix = kind && kind !== 'forEH' ? kind : '';
-    await this.saveTable(table, `${prefix}trackTrace`);
+    const namePrefix = kind && kind !== 'forEH' ? kind : '';
+    await this.saveTable(table, `${namePrefix}trackTrace`);
   }
 
   private async downloadMarketing(): Promise<void> {
-    await this.saveTable(marketingTable(this.checkInData() ?? [], this.dates), 'marketingLeads');
+    await this.saveTable(createMarketingTable(this.checkInData() ?? [], this.dates), 'marketingLeads');
   }
 
   private async saveTable(
     { columns, rows }: { columns: string[]; rows: string[][] },
-    start: string,
+    namePrefix: string,
   ): Promise<void> {
     if (!rows.length) {
-      return void this.alerts.showMessage('manageClub.kestro.noRecords', 'manageClub.kestro.checkSearch');
+      void this.alerts.showMessage('manageClub.kestro.noRecords', 'manageClub.kestro.checkSearch');
+      return;
     }
 
-    const day = (time: number) => this.dates.toFormat(time, 'd MMM yy');
     const event = this.event.value();
-    const [from, to] = event
-      ? [event.startDate, event.startDate]
-      : [this.applied().start, this.applied().end];
+    const { start, end } = event ? { start: event.startDate, end: event.startDate } : this.appliedPeriod();
     const venueName = event?.locationAddress?.venueName ?? this.currentLocation()?.venueName ?? '';
-    const header = columns.map((column) => this.language.text(`manageClub.kestro.columns.${column}`));
-    await this.downloads.makeCVS(header, rows, reportName(start, venueName, day(from), day(to)));
+    const formatDay = (time: number) => this.dates.toFormat(time, 'd MMM yy');
+    const fileName = createReportName(namePrefix, venueName, formatDay(start), formatDay(end));
+    const titles = columns.map((column) => this.language.text(`manageClub.kestro.columns.${column}`));
+    await this.downloads.makeCVS(titles, rows, fileName);
   }
 
-  private say(key: string, count: number): void {
+  /** Shows a message that contains a number of people. */
+  private showCount(key: string, count: number): void {
     void this.toasts.presentToast(this.language.text(`manageClub.kestro.${key}`, { count }));
   }
 
-  private endOf(day: number): number {
+  private endOfDay(day: number): number {
     return this.dates.fromMillis(day).endOf('day').toMillis();
   }
 }

@@ -23,15 +23,23 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember, isLive } from '@common/members';
-import type { BrivelSettings, Contact } from '@common/wire/contacts';
+import type { BrivelSettings, Contact, ProfileFieldsUpdate } from '@common/wire/contacts';
 import type { TextareaCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom, map, merge, timer } from 'rxjs';
-import { namesOf, type NamesRow, sortByAttentionFirst, withPanels } from '../data/registration-list';
+import {
+  findMembersOnList,
+  type NamesRow,
+  replacePanels,
+  sortByAttentionFirst,
+} from '../data/registration-list';
 
 /** The members of a large club take some time to load. */
-const PATIENCE = 40_000;
-const BLOCK = 80;
+const MEMBERS_TIMEOUT_MS = 40_000;
+const ROWS_PER_PAGE = 80;
+
+/** A member with the details from the governing body's list that are stored for them. */
+type MemberToMark = Pick<Required<NamesRow>, 'member' | 'panels' | 'memNum'>;
 
 /** Marks the members who are on a governing body's list for the season. Closes with true if any were changed. */
 @Component({
@@ -62,55 +70,68 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   /** Says what is being done until the search for the names is finished. */
   private readonly progressText = signal('');
   protected readonly namesList = signal<NamesRow[]>([]);
-  private readonly refused = signal<string[]>([]);
-  protected readonly limit = signal(BLOCK);
+  /** The names of the members whom the server refused to change. */
+  private readonly refusedNames = signal<string[]>([]);
+  protected readonly limit = signal(ROWS_PER_PAGE);
   private readonly abMembers = toSignal(this.addressBook.viewAddressBook);
   private listToUpdate: number[] = [];
   private didUpdate = false;
 
-  private readonly matched = computed(() => this.namesList().filter(({ match }) => match));
-  private readonly toVerify = computed(() =>
-    this.matched().filter(({ ehParticipation }) => !ehParticipation),
+  /** The people on the list who are members. */
+  private readonly matchedRows = computed(() => this.namesList().filter(({ match }) => match));
+  /** The members on the list who aren't marked yet. */
+  private readonly unmarkedRows = computed(() =>
+    this.matchedRows().filter(({ ehParticipation }) => !ehParticipation),
   );
-  private readonly unmatched = computed(() => this.namesList().filter(({ match }) => match === false));
+  private readonly unmatchedRows = computed(() => this.namesList().filter(({ match }) => match === false));
+  /** Whether the people on the list were searched for among the members. */
   protected readonly isDone = computed(() => this.namesList().some(({ match }) => match !== undefined));
-  /** May contain markup. */
+  /** Says how many members were found, or what is being done. May contain markup. */
   protected readonly status = computed(() => {
     if (!this.isDone()) return this.progressText();
-    const counts = {
+
+    return this.text('summary', {
       names: this.namesList().length,
-      matched: this.matched().length,
-      fresh: this.toVerify().length,
-    };
-    return this.text('summary', counts);
+      matched: this.matchedRows().length,
+      fresh: this.unmarkedRows().length,
+    });
   });
-  protected readonly failures = computed(() => this.refused().join(', '));
+  protected readonly failures = computed(() => this.refusedNames().join(', '));
+  /** The texts of the buttons. A button without a text isn't shown. */
   protected readonly actions = computed(() => {
-    const [fresh, matched, unmatched] = [this.toVerify(), this.matched(), this.unmatched()].map(
-      ({ length }) => length,
-    );
+    const unmarkedCount = this.unmarkedRows().length;
+    const matchedCount = this.matchedRows().length;
+    const unmatchedCount = this.unmatchedRows().length;
+    const matchText = this.notEH() ? 'matchNumbers' : 'matchPanels';
+    const isOnlyUpdate = !unmarkedCount && matchedCount > 0;
     return {
-      update: fresh && this.text('update', { count: fresh }),
-      match:
-        !fresh && matched && this.text(this.notEH() ? 'matchNumbers' : 'matchPanels', { count: matched }),
-      download: unmatched && this.text('unmatched', { count: unmatched }),
+      update: unmarkedCount ? this.text('update', { count: unmarkedCount }) : '',
+      match: isOnlyUpdate ? this.text(matchText, { count: matchedCount }) : '',
+      download: unmatchedCount ? this.text('unmatched', { count: unmatchedCount }) : '',
     };
   });
 
   protected readonly loadCSVFile = new Task(async (file: File | undefined) => {
     if (!file) return;
+
     this.progressText.set(this.text('finding'));
-    const [sheet] = (await this.spreadsheets.readSheets(file)) ?? [];
-    if (!sheet) return this.progressText.set('');
-    await this.validateNames(sheet.rows);
+    const sheets = await this.spreadsheets.readSheets(file);
+    const firstSheet = sheets?.[0];
+    if (firstSheet) {
+      await this.validateNames(firstSheet.rows);
+    } else {
+      this.progressText.set('');
+    }
   });
 
-  protected readonly update = new Task(async (onlyNew: boolean) => {
-    const rows = onlyNew ? this.toVerify() : this.matched();
-    await this.saving(
-      rows.flatMap(({ member, panels, memNum }) => (member ? [{ member, panels, memNum }] : [])),
-      false,
+  /** Marks the members on the list. Without `onlyUnmarked`, it also updates those who are already marked. */
+  protected readonly update = new Task(async (onlyUnmarked: boolean) => {
+    const rows = onlyUnmarked ? this.unmarkedRows() : this.matchedRows();
+    const members = rows.flatMap(({ member, panels, memNum }) =>
+      member ? [{ member, panels, memNum }] : [],
     );
+    const isClearing = false;
+    await this.saving(members, isClearing);
   });
 
   ngOnDestroy(): void {
@@ -123,7 +144,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     return this.didUpdate;
   }
 
-  protected async choose(): Promise<void> {
+  protected async chooseFile(): Promise<void> {
     const [file] = await this.camera.chooseFiles({ accept: spreadsheetTypes });
     await this.loadCSVFile.run(file);
   }
@@ -134,16 +155,14 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
 
   /** Reads names that are pasted from a spreadsheet. Typed text is ignored. */
   protected async onInput({ detail }: TextareaCustomEvent): Promise<void> {
-    if ((detail.event as InputEvent | undefined)?.inputType !== 'insertFromPaste') return;
-    const rows = (detail.value ?? '')
-      .split('\n')
-      .map((line) =>
-        line
-          .split('\t')
-          .slice(0, 2)
-          .map((cell) => cell.trim()),
-      )
-      .filter(([first, last]) => first && !(first === 'First Name' && last === 'Last Name'));
+    const inputEvent = detail.event as InputEvent | undefined;
+    if (inputEvent?.inputType !== 'insertFromPaste') return;
+
+    const lines = (detail.value ?? '').split('\n');
+    const rows = lines.map(readPastedName).filter(([firstName, lastName]) => {
+      const isHeading = firstName === 'First Name' && lastName === 'Last Name';
+      return !!firstName && !isHeading;
+    });
     if (rows.length) {
       await this.validateNames([['First Name', 'Last Name'], ...rows]);
     }
@@ -156,137 +175,171 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     });
   }
 
+  /** Downloads the people on the list who aren't members. */
   protected async download(): Promise<void> {
-    const columns = ['first', 'last', 'teams'].map((column) => this.text(`columns.${column}`));
-    const rows = this.unmatched().map(({ first, last, teams }) => [first, last, teams]);
-    await this.downloads.makeCVS(columns, rows, 'notMatched');
+    const titles = ['first', 'last', 'teams'].map((column) => this.text(`columns.${column}`));
+    const rows = this.unmatchedRows().map(({ first, last, teams }) => [first, last, teams]);
+    await this.downloads.makeCVS(titles, rows, 'notMatched');
   }
 
   /** Removes all marks before a new season. */
   protected async clearValues(): Promise<void> {
     const body = this.notEH() ? 'NGB' : 'EH';
-    const explained = markup`<p>${this.text('clear.text', { body })}</p><p>${this.text('clear.final')}</p>`;
-    const yes = this.text('clear.yes');
-    if (!(await this.alerts.confirm(this.text('clear.title'), explained, yes))) return;
+    const explanation = markup`<p>${this.text('clear.text', { body })}</p><p>${this.text('clear.final')}</p>`;
+    const confirmButton = this.text('clear.yes');
+    const isConfirmed = await this.alerts.confirm(this.text('clear.title'), explanation, confirmButton);
+    if (!isConfirmed) return;
 
-    const found = await this.loader.withLoader(() => this.allMembers(), PATIENCE, { message: 'loading' });
-    if (!found) return this.toasts.presentToast('manageClub.ngb.noMembers');
+    const allMembers = await this.loader.withLoader(() => this.loadMembers(), MEMBERS_TIMEOUT_MS, {
+      message: 'loading',
+    });
+    if (!allMembers) {
+      await this.toasts.presentToast('manageClub.ngb.noMembers');
+      return;
+    }
 
-    const members = found.filter((member) => this.mayMark(member));
-    const title = this.text('clear.again', { count: members.length });
-    const final = markup`<p>${this.text('clear.final')}</p>`;
-    if (!(await this.alerts.confirm(title, final, yes))) return;
-    await this.saving(
-      members.map((member) => ({ member, panels: '', memNum: '' })),
-      true,
-    );
+    const members = allMembers.filter((member) => this.canMark(member));
+    const question = this.text('clear.again', { count: members.length });
+    const warning = markup`<p>${this.text('clear.final')}</p>`;
+    const isConfirmedAgain = await this.alerts.confirm(question, warning, confirmButton);
+    if (!isConfirmedAgain) return;
+
+    const isClearing = true;
+    const membersToClear = members.map((member) => ({ member, panels: '', memNum: '' }));
+    await this.saving(membersToClear, isClearing);
   }
 
   /** Searches for the people of a list among the club's members. */
   private async validateNames(rows: readonly string[][]): Promise<void> {
-    this.refused.set([]);
+    this.refusedNames.set([]);
     this.progressText.set(this.text('found', { count: rows.length }));
-    const members = await this.allMembers();
+    const members = await this.loadMembers();
     if (!members) {
       this.progressText.set('');
-      return this.toasts.presentToast('manageClub.ngb.noMembers');
+      await this.toasts.presentToast('manageClub.ngb.noMembers');
+      return;
     }
 
-    this.limit.set(BLOCK);
-    this.namesList.set(namesOf(rows, members, (member) => this.isMarked(member)));
-    if (this.namesList().length) return;
-
-    this.progressText.set('');
-    await this.toasts.presentToast('manageClub.ngb.noNames');
+    this.limit.set(ROWS_PER_PAGE);
+    this.namesList.set(findMembersOnList(rows, members, (member) => this.isMarked(member)));
+    const isListEmpty = !this.namesList().length;
+    if (isListEmpty) {
+      this.progressText.set('');
+      await this.toasts.presentToast('manageClub.ngb.noNames');
+    }
   }
 
   /** Whether the person may mark this member. Managers of a section can only mark its members. */
-  private mayMark({ addressLabels }: Contact): boolean {
-    const me = this.account.getCurrentUser();
-    const ids = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
-    return this.labels.isContactLabelManager(me.addressLabels, ids, me);
+  private canMark({ addressLabels }: Contact): boolean {
+    const user = this.account.getCurrentUser();
+    const teamIds = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+    return this.labels.isContactLabelManager(user.addressLabels, teamIds, user);
   }
 
   private isMarked({ brivelSettings }: Contact): boolean {
-    return !!(this.notEH() ? brivelSettings?.ngbRegistration : brivelSettings?.ehParticipation);
+    const mark = this.notEH() ? brivelSettings?.ngbRegistration : brivelSettings?.ehParticipation;
+    return !!mark;
   }
 
-  private allMembers(): Promise<Contact[] | undefined> {
-    const known = this.centre.getMembers().pipe(
+  /** Returns undefined if the members can't be loaded in time. */
+  private loadMembers(): Promise<Contact[] | undefined> {
+    const currentMembers = this.centre.getMembers().pipe(
       filter((members) => members !== undefined),
       // Leave out former members: they can't be marked, and may have the same name as a current member.
       map((members) => members.filter((member) => !isDeletedMember(member))),
     );
-    return firstValueFrom(merge(known, timer(PATIENCE).pipe(map(() => undefined))));
+    const timeout = timer(MEMBERS_TIMEOUT_MS).pipe(map(() => undefined));
+    return firstValueFrom(merge(currentMembers, timeout));
   }
 
   /** Saves the members one after another. Those whom the server refuses are listed, and stay as they were. */
-  private async saving(
-    people: readonly Pick<Required<NamesRow>, 'member' | 'panels' | 'memNum'>[],
-    isClearing: boolean,
-  ): Promise<void> {
-    if (!people.length) return;
+  private async saving(members: readonly MemberToMark[], isClearing: boolean): Promise<void> {
+    if (!members.length) return;
 
     this.didUpdate = true;
     this.listToUpdate = [];
-    this.refused.set([]);
-    await this.progress.runWithProgress(
-      'manageClub.ngb.saving',
-      people,
-      async ({ member, panels, memNum }) => {
-        const saved = await this.saveOne(member, { panels, memNum }, isClearing);
-        if (!saved) return this.refused.update((names) => [...names, fullName(member)]);
-        const { userAccountId } = member;
-        if (this.abMembers()?.some((one) => one.userAccountId === userAccountId)) {
-          this.listToUpdate.push(userAccountId);
-        }
-        this.namesList.update((names) =>
-          names.map((row) =>
-            row.member?.userAccountId === userAccountId ? { ...row, ehParticipation: !isClearing } : row,
-          ),
-        );
-      },
+    this.refusedNames.set([]);
+    await this.progress.runWithProgress('manageClub.ngb.saving', members, (memberToMark) =>
+      this.markMember(memberToMark, isClearing),
     );
     await this.addressBook.getMissingContactList(this.listToUpdate);
     this.namesList.update(sortByAttentionFirst);
-    if (isClearing && !this.refused().length) {
+    if (isClearing && !this.refusedNames().length) {
       void this.toasts.presentToast('manageClub.ngb.cleared');
     }
   }
 
+  /** Saves a member, and updates their row in the list. */
+  private async markMember(memberToMark: MemberToMark, isClearing: boolean): Promise<void> {
+    const { member } = memberToMark;
+    const { userAccountId } = member;
+    const isSaved = await this.saveMember(memberToMark, isClearing);
+    if (!isSaved) {
+      this.refusedNames.update((names) => [...names, fullName(member)]);
+      return;
+    }
+
+    const isInAddressBook = this.abMembers()?.some((contact) => contact.userAccountId === userAccountId);
+    if (isInAddressBook) {
+      this.listToUpdate.push(userAccountId);
+    }
+    this.namesList.update((rows) =>
+      rows.map((row) => {
+        const isThisMember = row.member?.userAccountId === userAccountId;
+        return isThisMember ? { ...row, ehParticipation: !isClearing } : row;
+      }),
+    );
+  }
+
   /** Loads the member again and changes only the marks, because the member may have changed their own settings. */
-  private async saveOne(
-    known: Contact,
-    { panels, memNum }: Pick<NamesRow, 'panels' | 'memNum'>,
+  private async saveMember(
+    { member: { userAccountId }, panels, memNum }: MemberToMark,
     isClearing: boolean,
   ): Promise<boolean> {
-    const [member] = await this.addressBook.getMissingContact(known.userAccountId, true);
+    const [member] = await this.addressBook.getMissingContact(userAccountId, true);
     if (!member) return false;
 
-    const marks: BrivelSettings = this.notEH()
-      ? {
-          ngbRegistration: !isClearing,
-          // A list without numbers must not delete the existing ones.
-          ...((memNum || isClearing) && { ngbMembershipId: memNum || null }),
-        }
-      : { ehParticipation: !isClearing };
-    const brivelSettings = { ...member.brivelSettings, ...marks };
+    const brivelSettings = { ...member.brivelSettings, ...this.createMarks(memNum, isClearing) };
     const { addressId, addressBookId, notes = '' } = member.address;
-    const changed = isClearing || (!this.notEH() && panels) ? withPanels(notes, panels) : notes;
+    const mustChangePanels = isClearing || (!this.notEH() && !!panels);
+    const newNotes = mustChangePanels ? replacePanels(notes, panels) : notes;
+    const updateFields: ProfileFieldsUpdate['updateFields'] = { brivelSettings };
+    if (newNotes !== notes) {
+      updateFields.address = { notes: newNotes };
+    }
     const saved = await this.addressBook.updateProfileFields({
       addressId,
       addressBookId,
       targetUserAccountId: member.userAccountId,
-      updateFields: { brivelSettings, ...(changed !== notes && { address: { notes: changed } }) },
+      updateFields,
     });
-    const me = this.account.getCurrentUser();
-    if (saved && Number(me.userAccountId) === Number(member.userAccountId)) {
-      this.account.updateContactIsMe({ ...me, brivelSettings });
+    const user = this.account.getCurrentUser();
+    const isOwnProfile = Number(user.userAccountId) === Number(member.userAccountId);
+    if (saved && isOwnProfile) {
+      this.account.updateContactIsMe({ ...user, brivelSettings });
     }
     return !!saved;
+  }
+
+  /** The settings that mark a member for the season, or that remove the mark. */
+  private createMarks(membershipNumber: string, isClearing: boolean): BrivelSettings {
+    if (!this.notEH()) return { ehParticipation: !isClearing };
+
+    const marks: BrivelSettings = { ngbRegistration: !isClearing };
+    // A list without numbers must not delete the existing ones.
+    if (membershipNumber || isClearing) {
+      marks.ngbMembershipId = membershipNumber || null;
+    }
+    return marks;
   }
 
   private text(key: string, values?: Record<string, unknown>): string {
     return this.language.text(`manageClub.ngb.${key}`, values);
   }
+}
+
+/** Reads the first two cells of a line: the first and the last name. */
+function readPastedName(line: string): string[] {
+  const cells = line.split('\t').slice(0, 2);
+  return cells.map((cell) => cell.trim());
 }

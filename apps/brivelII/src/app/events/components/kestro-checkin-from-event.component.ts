@@ -1,6 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { confirmCheckIn } from '@app/check-in/check-in.screens';
-import { contactOf } from '@app/check-in/data/check-in-people.service';
+import { toCheckInContact } from '@app/check-in/data/check-in-people.service';
 import { CheckInService } from '@app/check-in/data/check-in.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -102,7 +102,7 @@ export class KestroCheckInFromEventComponent {
     this.checkInService.clearInEventCheckIn();
     if (!isCheckedIn) return;
 
-    this.kestro.forget(event.eventFixtureId);
+    this.kestro.expireCachedCheckIns(event.eventFixtureId);
     await this.checkLogins();
   });
 
@@ -114,7 +114,12 @@ export class KestroCheckInFromEventComponent {
     const eventFixture = { ...event, contactLabels: [] };
     const isMe = person.userAccountId === this.account.getCurrentUser().userAccountId;
     this.checkInService.setInEventCheckIn(
-      { who: isMe ? 'myself' : 'someoneElse', hereTo: 'play', eventFixture, contact: contactOf(person) },
+      {
+        who: isMe ? 'myself' : 'someoneElse',
+        hereTo: 'play',
+        eventFixture,
+        contact: toCheckInContact(person),
+      },
       { address, club, eventFixtures: [eventFixture] },
     );
   }

@@ -372,7 +372,7 @@ export class AttendanceRegisterService {
   private async reloadCheckIns(): Promise<void> {
     const [eventFixtureId] = this.ids();
     if (!eventFixtureId || !this.kestroData()) return;
-    this.kestro.forget(eventFixtureId);
+    this.kestro.expireCachedCheckIns(eventFixtureId);
     await this.getCheckInData();
   }
 

@@ -641,7 +641,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     const eventFixtureId = this.view.eventFixtureId();
     await this.modals.open(attendanceRegister, { eventFixtureId, isFixture: this.isMatch() }, sidePanel);
     // Load the check-ins again, because they are shown as marks here.
-    this.kestro.forget(eventFixtureId);
+    this.kestro.expireCachedCheckIns(eventFixtureId);
     this.checkIns.reload();
   }
 
