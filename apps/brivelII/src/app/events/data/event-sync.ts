@@ -84,7 +84,7 @@ export abstract class EventSync {
   protected readonly requestCache = inject(SocketSubjectCacheService);
   protected readonly store = inject(StoreWorkerAdapterService);
   protected readonly account = inject(UserAccountService);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly firstView = inject(FirstViewService);
   protected readonly isPuppet = inject(EventPublishService).showPuppet();
 
@@ -431,7 +431,7 @@ export abstract class EventSync {
   private async sync(time: number | undefined, replacesCalendar: boolean): Promise<boolean> {
     try {
       await this.store.whenReady(StoreCollection.EVENT_FIXTURES);
-      if (this.isPuppet || this.register.isRegForm()) return false;
+      if (this.isPuppet || this.clubRegister.isRegForm()) return false;
 
       if (isWaiting(this.account.getCurrentUser())) {
         // People whom the club has yet to accept have no events.

@@ -66,7 +66,7 @@ export class PlayersCareService {
     const joinedPlayerIds = this.joinedPlayerIds();
     if (joinedPlayerIds) {
       const playerIds = joinedPlayerIds.split(',').map(Number);
-      void this.questions.keepAtHand(playerIds);
+      void this.questions.preloadAnswers(playerIds);
     }
   }
 

@@ -30,5 +30,5 @@ it('loads a coach’s players before anybody has opened tomorrow’s training', 
     TestBed.tick();
   }
   device.setOnline(false);
-  expect(TestBed.inject(ClubRegistrationOptionsService).heldAnswers(userAccountId)).toBeTruthy();
+  expect(TestBed.inject(ClubRegistrationOptionsService).lastLoadedAnswers(userAccountId)).toBeTruthy();
 });

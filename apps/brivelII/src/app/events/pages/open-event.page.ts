@@ -446,7 +446,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     // Without a network, the code may not load, and the answers couldn't be loaded either.
     const module = await loadService().catch(() => undefined);
     if (module) {
-      await this.injector.get(module.ClubRegistrationOptionsService).keepAtHand(playerIds);
+      await this.injector.get(module.ClubRegistrationOptionsService).preloadAnswers(playerIds);
     }
   }
 

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { sectionName } from '@app/registration/data/section-name';
+import { translateSectionTitle } from '@app/registration/data/section-name';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { RegQuestionComponent } from '@app/shared/components/reg-question.component';
 import { questionTitle } from '@app/shared/data/question-title';
@@ -63,7 +63,7 @@ export class MemberDataComponent {
   protected readonly name = computed(() => fullName(this.contact()));
   protected readonly titleOf = (question: RegistrationOption) =>
     questionTitle(question, this.currentClub(), this.name());
-  protected readonly sectionOf = (heading: string) => sectionName(heading, this.language);
+  protected readonly sectionOf = (heading: string) => translateSectionTitle(heading, this.language);
   protected readonly editing = signal(0);
   private readonly over18 = computed(() => {
     const age = ageOf(this.contact().dob);

@@ -176,7 +176,7 @@ export class MemberViewService {
   /** The latest answers. Until they are loaded, or without a connection, those from the last time are used. */
   private readonly questions = computed(() => {
     const fresh = this.asking.hasValue() && this.asking.value();
-    return fresh || (this.seesAnswers() ? this.registration.heldAnswers(this.contactId()) : undefined);
+    return fresh || (this.seesAnswers() ? this.registration.lastLoadedAnswers(this.contactId()) : undefined);
   });
   /** True while the answers are loaded for the first time. When they are loaded again, the old ones stay visible. */
   readonly awaitsAnswers = computed(

@@ -49,7 +49,7 @@ it('shows answers without a connection if they were loaded before', async () => 
   TestBed.inject(AddressBookService);
   device.enter('saltmarsh');
   await passes(6000);
-  await TestBed.inject(ClubRegistrationOptionsService).keepAtHand([sami!.userAccountId]);
+  await TestBed.inject(ClubRegistrationOptionsService).preloadAnswers([sami!.userAccountId]);
   device.setOnline(false);
   const view = TestBed.runInInjectionContext(() => new MemberViewService());
   view.contactId.set(sami!.userAccountId);

@@ -17,7 +17,7 @@ import { focusField } from '@app/platform/data/physical-keyboard';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { sectionName } from '@app/registration/data/section-name';
+import { translateSectionTitle } from '@app/registration/data/section-name';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { Task } from '@app/shared/task';
@@ -86,7 +86,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   protected changesCount = 0;
 
   readonly tags = sectionTags;
-  readonly sectionNameOf = (tag: string) => sectionName(tag, this.language);
+  readonly sectionNameOf = (tag: string) => translateSectionTitle(tag, this.language);
   readonly ageGroupChoices = this.language.text('regForms.registrationOptions.ageGroups').split(', ');
   readonly answerTypes = signal(this.createAnswerTypes());
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);

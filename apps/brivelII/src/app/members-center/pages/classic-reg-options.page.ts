@@ -3,7 +3,7 @@ import { Component, computed, inject, input, linkedSignal, signal } from '@angul
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { sectionName } from '@app/registration/data/section-name';
+import { translateSectionTitle } from '@app/registration/data/section-name';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -69,7 +69,7 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   /** Whether each list shows the switches for its questions. */
   protected readonly showsSwitches = signal<Record<ListName, boolean>>({ main: false, privacy: false });
 
-  protected readonly sectionOf = ({ tag }: RegistrationOption) => sectionName(tag, this.language);
+  protected readonly sectionOf = ({ tag }: RegistrationOption) => translateSectionTitle(tag, this.language);
 
   protected questionDetails({ clubOption }: RegistrationOption, index: number): string {
     if (!clubOption) return '';

@@ -15,7 +15,7 @@ import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { sectionName } from '@app/registration/data/section-name';
+import { translateSectionTitle } from '@app/registration/data/section-name';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -210,7 +210,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   protected questionSectionName({ data }: OrderedField): string {
     const id = data?.registrationOptionId;
     const tag = this.questions().find(({ registrationOptionId }) => registrationOptionId === id)?.tag;
-    return tag ? sectionName(tag, this.language) : '';
+    return tag ? translateSectionTitle(tag, this.language) : '';
   }
 
   protected keyOf(field: OrderedField): string {

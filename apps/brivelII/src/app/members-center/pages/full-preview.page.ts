@@ -59,7 +59,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly samples = inject(SampleMemberService);
   private readonly toasts = inject(ToastService);
 
@@ -199,7 +199,7 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     const type = this.previewType();
     return type === 'club'
       ? `/club/register/${encodeURIComponent(this.currentClub().club)}`
-      : `/welcome/joinTeam/${this.register.convertBase(type, 10, 29)}`;
+      : `/welcome/joinTeam/${this.clubRegister.convertBase(type, 10, 29)}`;
   }
 
   private async askAboutSampleMember(member: Contact): Promise<void> {

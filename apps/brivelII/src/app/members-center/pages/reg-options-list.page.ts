@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
-import { sectionName } from '@app/registration/data/section-name';
+import { translateSectionTitle } from '@app/registration/data/section-name';
 import { DragGripComponent } from '@app/shared/components/drag-grip.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
@@ -101,7 +101,9 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   }
 
   protected headingOf({ tag, type }: RegistrationOption): string {
-    return [sectionName(tag, this.language), this.language.text(`regForms.types.${type}`)].join(' · ');
+    return [translateSectionTitle(tag, this.language), this.language.text(`regForms.types.${type}`)].join(
+      ' · ',
+    );
   }
 
   protected titleOf({ title, description }: RegistrationOption): string {

@@ -86,7 +86,7 @@ export abstract class NewsfeedSync {
   protected readonly addressBook = inject(AddressBookService);
   private readonly clubMedia = inject(ClubMediaService);
   private readonly dates = inject(DateTimeService);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   protected readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
   private readonly isIdle =
@@ -259,7 +259,7 @@ export abstract class NewsfeedSync {
   }
 
   private async getStoredNewsFeed(): Promise<void> {
-    if (this.isIdle || this.register.isRegForm() || this.held.value) return;
+    if (this.isIdle || this.clubRegister.isRegForm() || this.held.value) return;
 
     await this.store.whenReady(StoreCollection.NEWSFEED);
     const rows = await this.store.getCollectionData(StoreCollection.NEWSFEED);

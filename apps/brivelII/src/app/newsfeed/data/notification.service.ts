@@ -77,7 +77,7 @@ export class NotificationService {
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly toasts = inject(ToastService);
   private readonly modals = inject(ModalService);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly progress = inject(VimblyProgressService);
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);
@@ -144,7 +144,7 @@ export class NotificationService {
 
   /** Requests the unread notifications, unless that was done a moment ago. */
   async wsNotifications(): Promise<void> {
-    if (this.isIdle || this.register.isRegForm()) return;
+    if (this.isIdle || this.clubRegister.isRegForm()) return;
 
     // The list can open before the club is known. Without waiting for the club, it would stay empty until the next
     // interval.

@@ -1,15 +1,23 @@
 import { afterNextRender, Component, DestroyRef, type ElementRef, inject, viewChild } from '@angular/core';
 
-const LASTS = 5000;
+const CONFETTI_DURATION_MS = 5000;
 
+/** A piece of confetti: its place, its movement in each frame, and how far it is turned. */
 interface Piece {
   x: number;
   y: number;
-  across: number;
-  down: number;
-  turn: number;
+  speedX: number;
+  speedY: number;
+  rotation: number;
   colour: string;
 }
+
+/** The width and height of a piece, in pixels. */
+const PIECE_SIZE = 9;
+const AIR_RESISTANCE = 0.98;
+const GRAVITY = 0.35;
+const LEFT_SIDE = 0;
+const RIGHT_SIDE = 1;
 
 /** Throws confetti in the club's colours from both sides, unless the person prefers reduced motion. */
 @Component({
@@ -33,63 +41,66 @@ export class ConfettiComponent {
   constructor() {
     afterNextRender(() => {
       if (!matchMedia('(prefers-reduced-motion: reduce)').matches) {
-        this.start();
+        this.startAnimation();
       }
     });
     inject(DestroyRef).onDestroy(() => cancelAnimationFrame(this.frame));
   }
 
-  private start(): void {
+  private startAnimation(): void {
     const { nativeElement: canvas } = this.canvas();
-    Object.assign(canvas, { width: innerWidth, height: innerHeight });
+    canvas.width = innerWidth;
+    canvas.height = innerHeight;
     const context = canvas.getContext('2d');
     if (!context) return;
 
     const style = getComputedStyle(canvas);
     const colours = ['--club-first', '--club-second'].map((name) => style.getPropertyValue(name));
-    const end = performance.now() + LASTS;
-    const draw = (now: number) => {
-      if (now < end) {
-        for (const side of [0, 1]) {
-          this.throwFrom(side, canvas, colours);
-        }
+    const endTime = performance.now() + CONFETTI_DURATION_MS;
+    const drawFrame = (time: number) => {
+      if (time < endTime) {
+        this.addPiecesFromSide(LEFT_SIDE, canvas, colours);
+        this.addPiecesFromSide(RIGHT_SIDE, canvas, colours);
       }
       context.clearRect(0, 0, canvas.width, canvas.height);
       for (const piece of this.pieces) {
-        this.move(piece, context);
+        this.moveAndDrawPiece(piece, context);
       }
-      const isLeft = this.pieces.some(({ y }) => y < canvas.height);
-      if (isLeft) {
-        this.frame = requestAnimationFrame(draw);
+      const hasVisiblePieces = this.pieces.some(({ y }) => y < canvas.height);
+      if (hasVisiblePieces) {
+        this.frame = requestAnimationFrame(drawFrame);
       }
     };
-    this.frame = requestAnimationFrame(draw);
+    this.frame = requestAnimationFrame(drawFrame);
   }
 
   /** Throws a piece of confetti in each colour, upwards and towards the middle. */
-  private throwFrom(side: number, { width, height }: HTMLCanvasElement, colours: string[]): void {
+  private addPiecesFromSide(side: number, { width, height }: HTMLCanvasElement, colours: string[]): void {
     for (const colour of colours) {
-      const angle = ((60 + (Math.random() - 0.5) * 55) * Math.PI) / 180;
+      const degrees = 60 + (Math.random() - 0.5) * 55;
+      const angle = (degrees * Math.PI) / 180;
       const speed = 10 + Math.random() * 12;
-      const across = Math.cos(angle) * speed * (side ? -1 : 1);
+      const direction = side === LEFT_SIDE ? 1 : -1;
       this.pieces.push({
         x: side * width,
         y: height / 2,
-        across,
-        down: -Math.sin(angle) * speed,
-        turn: Math.random() * 6,
+        speedX: Math.cos(angle) * speed * direction,
+        speedY: -Math.sin(angle) * speed,
+        rotation: Math.random() * 6,
         colour,
       });
     }
   }
 
-  private move(piece: Piece, context: CanvasRenderingContext2D): void {
-    piece.x += piece.across;
-    piece.y += piece.down;
-    piece.across *= 0.98;
-    piece.down = piece.down * 0.98 + 0.35;
-    piece.turn += 0.1;
+  private moveAndDrawPiece(piece: Piece, context: CanvasRenderingContext2D): void {
+    piece.x += piece.speedX;
+    piece.y += piece.speedY;
+    piece.speedX *= AIR_RESISTANCE;
+    piece.speedY = piece.speedY * AIR_RESISTANCE + GRAVITY;
+    piece.rotation += 0.1;
+    // A turning piece of paper looks flatter when it is seen from its side.
+    const visibleHeight = PIECE_SIZE * Math.abs(Math.cos(piece.rotation));
     context.fillStyle = piece.colour;
-    context.fillRect(piece.x, piece.y, 9, 9 * Math.abs(Math.cos(piece.turn)));
+    context.fillRect(piece.x, piece.y, PIECE_SIZE, visibleHeight);
   }
 }

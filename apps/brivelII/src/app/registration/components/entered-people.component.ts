@@ -51,15 +51,14 @@ export class EnteredPeopleComponent {
   readonly edit = output<number>();
   readonly remove = output<number>();
 
-  protected async askToRemove({ firstName: name }: RegistrationPerson, place: number): Promise<void> {
-    const header = this.language.text('createProfilePage.removeAsk', { name });
-    const isSure = await this.alerts.confirm(
-      header,
+  protected async askToRemove({ firstName: name }: RegistrationPerson, index: number): Promise<void> {
+    const isConfirmed = await this.alerts.confirm(
+      this.language.text('createProfilePage.removeAsk', { name }),
       'createProfilePage.removeText',
       'createProfilePage.removeYes',
     );
-    if (isSure) {
-      this.remove.emit(place);
+    if (isConfirmed) {
+      this.remove.emit(index);
     }
   }
 }

@@ -20,13 +20,13 @@ import type { OpenClub, RegistrationLabel } from '@common/wire/registration';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { TranslatePipe } from '@ngx-translate/core';
 import { debounceTime, map, of, startWith, switchMap } from 'rxjs';
-import { AddressLookupService, type FoundAddress, lookedUp } from '../data/address-lookup.service';
+import { AddressLookupService, type FoundAddress, toLookupPostcode } from '../data/address-lookup.service';
 import type { PersonControls, PersonForm } from '../data/person-form';
 import { WhyButtonComponent } from './why-button.component';
 
-const QUIET = 400;
-/** On screens narrower than this, lists don't open by themselves, because they would be in the way on a phone. */
-const pickerWidth = 568;
+const TYPING_PAUSE_MS = 400;
+/** On narrower screens, lists don't open by themselves, because they would be in the way on a phone. */
+const MIN_PICKER_SCREEN_WIDTH = 568;
 
 /** The fields for a person's details. It shows a field for each control of the form. */
 @Component({
@@ -45,52 +45,55 @@ const pickerWidth = 568;
 })
 export class PersonFieldsComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
-  protected readonly lookup = inject(AddressLookupService);
+  protected readonly addressLookup = inject(AddressLookupService);
 
   readonly form = input.required<PersonForm>();
   readonly club = input.required<OpenClub>();
   /** The groups that a new member can choose. */
   readonly labels = input<RegistrationLabel[]>([]);
   /** The form of another person, whose address can be copied. */
-  readonly near = input<PersonForm>();
-  /** The name of that other person. Undefined if it is the guardian. */
-  readonly nearWhom = input<string>();
+  readonly otherPersonForm = input<PersonForm>();
+  /** The name of the person whose address can be copied. Undefined if it is the guardian. */
+  readonly otherPersonName = input<string>();
   /**
    * The first name of a person who is being edited. The labels then contain this name, and no addresses are looked up.
    */
-  readonly whose = input<string>();
+  readonly editedPersonName = input<string>();
   /** Shows a button beside each field that explains why the club asks for it. */
-  readonly explains = input(false, { transform: booleanAttribute });
+  readonly showExplanations = input(false, { transform: booleanAttribute });
 
-  protected readonly wasAsked = signal(false);
+  protected readonly showErrors = signal(false);
   protected readonly settings = computed(() => this.club().registrationSettings);
   protected readonly genderOrSex = computed(() => this.settings()?.genderOrSex ?? 'gender');
   protected readonly genders = computed(() => (this.genderOrSex() === 'sex' ? genders.slice(0, 2) : genders));
-  protected readonly single = computed(() => !!this.settings()?.['singleSectionChoice']);
-  protected readonly lastYear = new Date().getFullYear() - 2;
+  protected readonly allowsOneGroup = computed(() => !!this.settings()?.['singleSectionChoice']);
+  protected readonly latestBirthYear = new Date().getFullYear() - 2;
+  /** The countries that come first in the list for phone numbers, beginning with the club's own. */
   protected readonly phoneCountries = computed(() => {
-    const own = (this.club().countryCode || 'gb').toLowerCase();
-    return [own, ...['us', 'au', 'gb'].filter((code) => code !== own)];
+    const clubCountry = (this.club().countryCode || 'gb').toLowerCase();
+    const otherCountries = ['us', 'au', 'gb'].filter((code) => code !== clubCountry);
+    return [clubCountry, ...otherCountries];
   });
 
   /** Addresses can only be looked up by British postcodes. */
-  protected readonly findsAddresses = computed(
-    () => this.lookup.isOn && (this.club().countryCode || 'gb').toLowerCase() === 'gb',
+  protected readonly canLookUpAddresses = computed(
+    () => this.addressLookup.isAvailable && (this.club().countryCode || 'gb').toLowerCase() === 'gb',
   );
   /** True if the person types the address instead of looking it up. */
-  protected readonly manual = linkedSignal(computed(() => !this.findsAddresses()));
+  protected readonly isAddressTyped = linkedSignal(computed(() => !this.canLookUpAddresses()));
   /** The postcode to look up. Setting the same one again repeats the search. */
-  private readonly postcode = signal('', { equal: () => false });
+  private readonly postcodeToLookUp = signal('', { equal: () => false });
   protected readonly addresses = toSignal(
-    toObservable(this.postcode).pipe(
-      debounceTime(QUIET),
+    toObservable(this.postcodeToLookUp).pipe(
+      debounceTime(TYPING_PAUSE_MS),
       switchMap((typed) => {
-        const postcode = this.manual() || this.whose() ? undefined : lookedUp(typed);
-        return postcode ? this.lookup.find(postcode) : of([]);
+        const postcode =
+          this.isAddressTyped() || this.editedPersonName() ? undefined : toLookupPostcode(typed);
+        return postcode ? this.addressLookup.findAddresses(postcode) : of([]);
       }),
       map((found) => {
         if (!found) {
-          this.manual.set(true);
+          this.isAddressTyped.set(true);
         }
         return found ?? [];
       }),
@@ -102,85 +105,108 @@ export class PersonFieldsComponent {
   /** Marks all missing fields, and scrolls to the first. */
   async showMissing(): Promise<void> {
     this.form().markAllAsTouched();
-    this.wasAsked.set(true);
-    const first = this.element.nativeElement.querySelector<HTMLElement>('form .ng-invalid');
-    first?.scrollIntoView({ block: 'center' });
-    if (first?.localName === 'ion-input') {
-      await (first as HTMLIonInputElement).setFocus();
+    this.showErrors.set(true);
+    const firstInvalidField = this.element.nativeElement.querySelector<HTMLElement>('form .ng-invalid');
+    firstInvalidField?.scrollIntoView({ block: 'center' });
+    if (firstInvalidField?.localName === 'ion-input') {
+      await (firstInvalidField as HTMLIonInputElement).setFocus();
     }
   }
 
-  /** A star for required fields. */
-  protected mark(name: keyof PersonControls): string {
-    const control = this.form().controls[name];
-    return control?.hasValidator(Validators.required) ? ' *' : '';
+  /** Returns a star if the field is required. */
+  protected requiredMark(field: keyof PersonControls): string {
+    const isRequired = this.form().controls[field]?.hasValidator(Validators.required);
+    return isRequired ? ' *' : '';
   }
 
   protected findAddress(event: Event): void {
-    this.postcode.set((event.target as HTMLIonInputElement).value as string);
+    const postcodeInput = event.target as HTMLIonInputElement;
+    this.postcodeToLookUp.set(postcodeInput.value as string);
   }
 
+  /** Changes between typing the address and looking it up by the postcode. */
   protected toggleAddressType(): void {
-    this.manual.update((manual) => !manual);
-    this.postcode.set(this.form().controls.postCode?.value ?? '');
+    this.isAddressTyped.update((isAddressTyped) => !isAddressTyped);
+    this.postcodeToLookUp.set(this.form().controls.postCode?.value ?? '');
   }
 
   protected selectAddress(address: FoundAddress | undefined): void {
     if (!address) return;
-    const country = countries.find(({ name }) => name === address.country);
+
     this.form().patchValue({
       address1: address.line_1,
       address2: address.line_2,
       city: address.town_or_city,
       county: address.county,
-      ...(country && { countryId: country.id }),
     });
-    this.manual.set(true);
+    const country = countries.find(({ name }) => name === address.country);
+    if (country) {
+      this.form().patchValue({ countryId: country.id });
+    }
+    this.isAddressTyped.set(true);
   }
 
-  protected lines({ formatted_address: lines }: FoundAddress): string {
+  /** A found address in one line. */
+  protected addressText({ formatted_address: lines }: FoundAddress): string {
     return lines.join(' ').replace(/\s+/g, ' ').trim();
   }
 
-  /** Whether this person has the same address as the other one, who has to have entered it first. */
+  /** Whether the address was copied from the form of the other person. */
   protected readonly samePostCodeAsGuardian = signal(false);
-  protected readonly hasAddress = computed(() => {
-    const { postCode, address1 } = this.near()?.getRawValue() ?? {};
-    return !this.whose() && !!(postCode || address1);
+  protected readonly canCopyAddress = computed(() => {
+    const { postCode, address1 } = this.otherPersonForm()?.getRawValue() ?? {};
+    const hasAddress = !!(postCode || address1);
+    return hasAddress && !this.editedPersonName();
   });
 
-  /** The address that was typed before the other one was copied. */
-  private own: ReturnType<PersonForm['getRawValue']> = {};
+  /** The contents of the form before the other person's address was copied. */
+  private valuesBeforeCopy: ReturnType<PersonForm['getRawValue']> = {};
 
+  /** Copies the address of the other person, or restores the one that was typed before. */
   protected sameAsGuardianChanged(isSame: boolean): void {
     this.samePostCodeAsGuardian.set(isSame);
-    const written = (isSame ? this.near()?.getRawValue() : this.own) ?? {};
+    const values = (isSame ? this.otherPersonForm()?.getRawValue() : this.valuesBeforeCopy) ?? {};
     if (isSame) {
-      this.own = this.form().getRawValue();
+      this.valuesBeforeCopy = this.form().getRawValue();
     }
-    const { postCode = '', address1 = '', address2 = '', city = '', county = '', countryId } = written;
-    this.form().patchValue({ postCode, address1, address2, city, county, ...(countryId && { countryId }) });
+    const { postCode = '', address1 = '', address2 = '', city = '', county = '', countryId } = values;
+    this.form().patchValue({ postCode, address1, address2, city, county });
+    if (countryId) {
+      this.form().patchValue({ countryId });
+    }
   }
 
-  protected choose(value: number | number[]): void {
+  /** Stores the chosen groups. The value is a single id if the club allows only one group. */
+  protected selectGroups(groupIds: number | number[]): void {
     const control = this.form().controls.registrationLabelIds;
-    control?.setValue([value].flat());
+    control?.setValue([groupIds].flat());
     control?.markAsDirty();
   }
 
-  private opened?: unknown;
+  private lastOpenedAddresses?: unknown;
   /** Opens the list of found addresses when its field gets the focus for the first time. */
-  protected openOnce(event: Event, picker: IonSelect): void {
-    if (window.innerWidth < pickerWidth || this.opened === this.addresses()) return;
-    this.opened = this.addresses();
-    void picker.open(event as UIEvent);
+  protected openAddressListOnce(event: Event, addressList: IonSelect): void {
+    const isNarrowScreen = window.innerWidth < MIN_PICKER_SCREEN_WIDTH;
+    const wasOpened = this.lastOpenedAddresses === this.addresses();
+    if (isNarrowScreen || wasOpened) return;
+
+    this.lastOpenedAddresses = this.addresses();
+    void addressList.open(event as UIEvent);
   }
 
-  protected openIfNotValid(event: Event, picker: IonSelect, name: 'gender' | 'registrationLabelIds'): void {
-    const control = this.form().controls[name];
-    if (window.innerWidth < pickerWidth || !control?.untouched || !control.pristine) return;
+  /** Opens a list when its field gets the focus, unless the person has already seen it. */
+  protected openIfNotValid(
+    event: Event,
+    optionList: IonSelect,
+    field: 'gender' | 'registrationLabelIds',
+  ): void {
+    const control = this.form().controls[field];
+    const isNarrowScreen = window.innerWidth < MIN_PICKER_SCREEN_WIDTH;
+    const isNew = control?.untouched && control.pristine;
+    if (isNarrowScreen || !isNew) return;
+
     // When the list closes, its field gets the focus again. This keeps it from opening once more.
     control.markAsTouched();
-    void picker.open(event as UIEvent);
+    void optionList.open(event as UIEvent);
   }
 }

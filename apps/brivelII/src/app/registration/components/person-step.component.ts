@@ -17,7 +17,7 @@ import { StepFrameComponent } from './step-frame.component';
       @if (intro(); as text) {
         <p>{{ text }}</p>
       }
-      <app-person-fields explains [form]="form()" [club]="club()" [labels]="labels()" />
+      <app-person-fields showExplanations [form]="form()" [club]="club()" [labels]="labels()" />
       <ng-content />
       <p class="soft">{{ 'createProfilePage.marked' | translate }}</p>
       <ion-footer>

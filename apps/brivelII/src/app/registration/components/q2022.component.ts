@@ -7,8 +7,8 @@ import { Task } from '@app/shared/task';
 import type { ClubRecord } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { TranslatePipe } from '@ngx-translate/core';
-import { sectionName } from '../data/section-name';
-import type { BegunAnswers } from '../data/unsent-answers';
+import { translateSectionTitle } from '../data/section-name';
+import type { UnsavedAnswers } from '../data/unsent-answers';
 import { type QuestionnaireSection, QuestionnaireSlidesComponent } from './questionnaire-slides.component';
 import { WearsClubDirective } from './wears-club.directive';
 
@@ -31,47 +31,57 @@ export class Q2022Component {
   /** The first name of a child, if a parent answers for them. */
   readonly onBehalfOf = input('');
   readonly fullName = input('');
-  readonly begun = input<BegunAnswers>();
+  readonly unsavedAnswers = input<UnsavedAnswers>();
   /** Emits when the answers to all sections are saved. */
   readonly completed = output();
   readonly closed = output();
 
   readonly slides = viewChild(QuestionnaireSlidesComponent);
   private readonly content = viewChild(IonContent);
-  protected readonly hasRequired = computed(() =>
-    this.registerOptions()[this.slides()?.currentIndex() ?? 0]?.questions.some(
-      ({ clubOption }) => clubOption?.required,
-    ),
-  );
+  /** Whether the current section has questions that have to be answered. */
+  protected readonly hasRequired = computed(() => {
+    const sectionIndex = this.slides()?.currentIndex() ?? 0;
+    const questions = this.registerOptions()[sectionIndex]?.questions;
+    return questions?.some(({ clubOption }) => clubOption?.required);
+  });
 
-  protected readonly next = new Task(async () => {
+  protected readonly next = new Task(() => this.saveSection());
+
+  /** Saves the answers of this section. Then opens the next section, or ends the questionnaire after the last one. */
+  private async saveSection(): Promise<void> {
     const slides = this.slides();
     if (!slides) return;
-    const isLast = slides.currentIndex() === slides.totalSlides() - 1;
-    if (!(await (isLast ? slides.save() : slides.goNext()))) return;
-    if (isLast) {
+
+    const isLastSection = slides.currentIndex() === slides.totalSlides() - 1;
+    const isSaved = isLastSection ? await slides.save() : await slides.goNext();
+    if (!isSaved) return;
+
+    if (isLastSection) {
       this.completed.emit();
     } else {
       void this.content()?.scrollToTop();
     }
-  });
-
-  protected title(index: number): string {
-    return sectionName(this.registerOptions()[index]?.title ?? '', this.language);
   }
 
-  /** Returns to the previous section. Returns false if this is the first one. */
-  back(): boolean {
-    if (!this.slides()?.currentIndex()) return false;
+  protected sectionTitle(index: number): string {
+    const section = this.registerOptions()[index];
+    return translateSectionTitle(section?.title ?? '', this.language);
+  }
+
+  /** Returns false if this is already the first section. */
+  goToPreviousSection(): boolean {
+    const isFirstSection = !this.slides()?.currentIndex();
+    if (isFirstSection) return false;
+
     this.slides()?.goBack();
     void this.content()?.scrollToTop();
     return true;
   }
 
   /** Changes the section without saving. Only previews do this. */
-  protected turn(by: number): void {
+  protected changeSection(offset: -1 | 1): void {
     const slides = this.slides();
-    slides?.setCurrentSlide(slides.currentIndex() + by);
+    slides?.setCurrentSlide(slides.currentIndex() + offset);
     void this.content()?.scrollToTop();
   }
 

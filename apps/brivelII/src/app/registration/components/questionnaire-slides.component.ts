@@ -4,7 +4,7 @@ import { hasOutdatedAnswer, isAnswered } from '@common/registration-questions';
 import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
-import type { BegunAnswers } from '../data/unsent-answers';
+import type { UnsavedAnswers } from '../data/unsent-answers';
 
 /** The questions under the same heading. */
 export interface QuestionnaireSection {
@@ -27,8 +27,8 @@ export interface QuestionnaireSection {
         [fullName]="fullName()"
         [targetUserAccountId]="targetUserAccountId()"
         [authorizingUserAccountId]="authorizingUserAccountId()"
-        [isAnswerMissing]="wasAsked() && isMissing(question)"
-        (answered)="keep($event)"
+        [isAnswerMissing]="showErrors() && isRequiredAnswerMissing(question)"
+        (answered)="storeAnswer($event)"
       />
     }
   `,
@@ -45,7 +45,7 @@ export interface QuestionnaireSection {
 })
 export class QuestionnaireSlidesComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
-  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
 
   // This input isn't required, because the parent component reads this one's signals before setting it.
   readonly registerOptions = input<QuestionnaireSection[]>([]);
@@ -55,37 +55,36 @@ export class QuestionnaireSlidesComponent {
   readonly fullName = input('');
   readonly preview = input(false);
   /** The answers that were typed before the page was reloaded. */
-  readonly begun = input<BegunAnswers>();
+  readonly unsavedAnswers = input<UnsavedAnswers>();
 
   readonly currentIndex = linkedSignal({
     source: this.registerOptions,
-    computation: (sections) =>
-      Math.max(
-        0,
-        sections.findIndex(({ title }) => title === this.begun()?.section),
-      ),
+    computation: (sections) => {
+      const lastOpenTitle = this.unsavedAnswers()?.section;
+      const lastOpenIndex = sections.findIndex(({ title }) => title === lastOpenTitle);
+      return Math.max(0, lastOpenIndex);
+    },
   });
   readonly totalSlides = computed(() => this.registerOptions().length);
   /** The ids of questions whose answers aren't saved yet. They can also be in other sections. */
-  private readonly changed = linkedSignal({
+  private readonly changedQuestionIds = linkedSignal({
     source: this.registerOptions,
     computation: (sections): ReadonlySet<number> => {
-      const begun = new Set(this.begun()?.answers.map(([id]) => id));
-      const asked = sections.flatMap(({ questions }) => questions);
-      return new Set(
-        asked.map(({ registrationOptionId }) => registrationOptionId).filter((id) => begun.has(id)),
-      );
+      const unsavedIds = new Set(this.unsavedAnswers()?.answers.map(([id]) => id));
+      const questions = sections.flatMap((section) => section.questions);
+      const questionIds = questions.map(({ registrationOptionId }) => registrationOptionId);
+      return new Set(questionIds.filter((id) => unsavedIds.has(id)));
     },
   });
-  readonly unsaved = computed(() => this.changed().size > 0);
-  protected readonly wasAsked = signal(false);
+  readonly hasUnsavedAnswers = computed(() => this.changedQuestionIds().size > 0);
+  protected readonly showErrors = signal(false);
   private readonly answers = linkedSignal({
     source: this.registerOptions,
     computation: (sections) => {
-      const begun = new Map(this.begun()?.answers);
+      const unsavedValues = new Map(this.unsavedAnswers()?.answers);
       const answers = new Map<number, RegistrationOption>();
       for (const question of sections.flatMap(({ questions }) => questions)) {
-        const value = begun.get(question.registrationOptionId);
+        const value = unsavedValues.get(question.registrationOptionId);
         if (value) {
           answers.set(question.registrationOptionId, { ...question, value });
         }
@@ -100,34 +99,46 @@ export class QuestionnaireSlidesComponent {
     ),
   );
   /** True if a required answer in this section is missing. */
-  readonly isButtonDisbaled = computed(() => this.questions().some((question) => this.isMissing(question)));
+  readonly isButtonDisbaled = computed(() =>
+    this.questions().some((question) => this.isRequiredAnswerMissing(question)),
+  );
 
   /** The unsaved answers and the current section, to restore them after a reload. */
-  unsent(): BegunAnswers | undefined {
+  getUnsavedAnswers(): UnsavedAnswers | undefined {
+    if (!this.hasUnsavedAnswers() || this.preview()) return undefined;
+
     const section = this.registerOptions()[this.currentIndex()]?.title ?? '';
-    const changed = [...this.answers()].filter(([id]) => this.changed().has(id));
-    const answers = changed.map(([id, { value }]): BegunAnswers['answers'][number] => [id, value]);
-    return this.unsaved() && !this.preview() ? { section, answers } : undefined;
+    const changedIds = this.changedQuestionIds();
+    const changedQuestions = [...this.answers().values()].filter((question) =>
+      changedIds.has(question.registrationOptionId),
+    );
+    return {
+      section,
+      answers: changedQuestions.map(({ registrationOptionId, value }) => [registrationOptionId, value]),
+    };
   }
 
-  protected isMissing(question: RegistrationOption): boolean {
-    const { clubOption, type, kept } = question;
+  protected isRequiredAnswerMissing(question: RegistrationOption): boolean {
+    const isRequired = !!question.clubOption?.required && question.type !== 'STATEMENT';
     // A parent has refused this, and a child can't change the answer.
-    const isFixed = !!kept && !hasOutdatedAnswer(question);
-    return !!clubOption?.required && type !== 'STATEMENT' && !isAnswered(question) && !isFixed;
+    const isAnsweredByParent = !!question.kept && !hasOutdatedAnswer(question);
+    return isRequired && !isAnswered(question) && !isAnsweredByParent;
   }
 
-  protected keep(question: RegistrationOption): void {
+  protected storeAnswer(question: RegistrationOption): void {
     const id = question.registrationOptionId;
-    this.changed.update((changed) => new Set(changed).add(id));
+    this.changedQuestionIds.update((changed) => new Set(changed).add(id));
     this.answers.update((answers) => new Map(answers).set(id, question));
   }
 
   /** Marks all questions with missing answers, and scrolls to the first. */
   showMissing(): void {
-    this.wasAsked.set(true);
-    const first = this.questions().findIndex((question) => this.isMissing(question));
-    this.element.nativeElement.children[first]?.scrollIntoView({ block: 'center' });
+    this.showErrors.set(true);
+    const questionElements = this.element.nativeElement.children;
+    const firstMissingIndex = this.questions().findIndex((question) =>
+      this.isRequiredAnswerMissing(question),
+    );
+    questionElements[firstMissingIndex]?.scrollIntoView({ block: 'center' });
   }
 
   async goNext(): Promise<boolean> {
@@ -143,8 +154,9 @@ export class QuestionnaireSlidesComponent {
   }
 
   setCurrentSlide(index: number): void {
-    this.wasAsked.set(false);
-    this.currentIndex.set(Math.max(0, Math.min(index, this.totalSlides() - 1)));
+    const lastIndex = this.totalSlides() - 1;
+    this.showErrors.set(false);
+    this.currentIndex.set(Math.max(0, Math.min(index, lastIndex)));
   }
 
   /**
@@ -154,26 +166,37 @@ export class QuestionnaireSlidesComponent {
   async save(): Promise<boolean> {
     if (this.preview()) return true;
 
-    const [sent, questions] = [this.answers(), this.questions()];
+    const answersBeforeSaving = this.answers();
+    const questions = this.questions();
     for (const question of questions) {
-      // The club has changed the type of this question, so the old answer no longer fits. Without a new one, it is
-      // saved as empty.
-      const isAnew = hasOutdatedAnswer(question);
-      const value = (!isAnew && question.value) || { userAccountId: this.targetUserAccountId() };
-      const isUnchanged = !isAnew && !this.changed().has(question.registrationOptionId);
-      // If this parent hasn't changed the answer, a newer one from the other parent is kept.
-      const saved = await this.ros.saveRegAnswer({ ...question, value }, isUnchanged);
-      if (!saved) return false;
-      if (question.medicalData && !(await this.ros.checkAndUpdateMedical(saved))) return false;
-      // An unchanged answer must not overwrite a refusal that was given elsewhere in the meantime.
-      if (!question.photoPermission || isUnchanged) continue;
-      if (!(await this.ros.checkAndUpdateUserPref(saved, 'photoPermission'))) return false;
+      const isSaved = await this.saveAnswer(question);
+      if (!isSaved) return false;
     }
     // The person has changed an answer while the others were being saved.
-    if (this.answers() !== sent) return this.save();
+    if (this.answers() !== answersBeforeSaving) return this.save();
 
-    const saved = new Set(questions.map(({ registrationOptionId }) => registrationOptionId));
-    this.changed.update((changed) => new Set([...changed].filter((id) => !saved.has(id))));
+    const savedIds = new Set(questions.map(({ registrationOptionId }) => registrationOptionId));
+    this.changedQuestionIds.update((ids) => new Set([...ids].filter((id) => !savedIds.has(id))));
     return true;
+  }
+
+  private async saveAnswer(question: RegistrationOption): Promise<boolean> {
+    // The club has changed the type of this question, so the old answer no longer fits. Without a new one, it is saved
+    // as empty.
+    const isOutdated = hasOutdatedAnswer(question);
+    const emptyAnswer = { userAccountId: this.targetUserAccountId() };
+    const value = (!isOutdated && question.value) || emptyAnswer;
+    // If this parent hasn't changed the answer, a newer one from the other parent is kept.
+    const isUnchanged = !isOutdated && !this.changedQuestionIds().has(question.registrationOptionId);
+    const savedQuestion = await this.registrationOptions.saveRegAnswer({ ...question, value }, isUnchanged);
+    if (!savedQuestion) return false;
+
+    if (question.medicalData) {
+      const isMedicalMarkSaved = await this.registrationOptions.checkAndUpdateMedical(savedQuestion);
+      if (!isMedicalMarkSaved) return false;
+    }
+    // An unchanged answer must not overwrite a refusal that was given elsewhere in the meantime.
+    if (!question.photoPermission || isUnchanged) return true;
+    return this.registrationOptions.checkAndUpdateUserPref(savedQuestion, 'photoPermission');
   }
 }

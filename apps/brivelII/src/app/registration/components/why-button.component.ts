@@ -5,7 +5,7 @@ import { ExplainWhyService } from '@app/sign-up/data/explain-why.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** The texts for each field: why the club asks for it, and who can see it. */
-const reasons = {
+const EXPLANATIONS = {
   name: ['identifyYou', 'adminsTeamMates'],
   mobile: ['mobileWhy', 'mobileWho'],
   email: ['emailWhy', 'emailWho'],
@@ -39,14 +39,14 @@ const reasons = {
   `,
 })
 export class WhyButtonComponent {
-  private readonly why = inject(ExplainWhyService);
+  private readonly explainWhyService = inject(ExplainWhyService);
 
-  readonly of = input.required<keyof typeof reasons>();
+  readonly of = input.required<keyof typeof EXPLANATIONS>();
   readonly label = input('');
-  private readonly reason = computed(() => reasons[this.of()]);
+  private readonly explanation = computed(() => EXPLANATIONS[this.of()]);
 
   protected explain(): void {
-    const [field, audience] = this.reason();
-    void this.why.explainWhy(field, audience);
+    const [field, audience] = this.explanation();
+    void this.explainWhyService.explainWhy(field, audience);
   }
 }

@@ -26,7 +26,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { ClubEntranceService } from './club-entrance.service';
 import { ClubRegisterService } from './club-register.service';
 
-const WEEK = 7 * DAY_MS;
+const GUARDIAN_REMINDER_INTERVAL_MS = 7 * DAY_MS;
 
 type Member = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'dob' | 'dependants'>;
 
@@ -42,143 +42,176 @@ export class AddRelativeService {
   private readonly loader = inject(LoaderService);
   private readonly modalController = inject(ModalController);
   private readonly navigation = inject(NavController);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly router = inject(Router);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   /** Offers to add a child for the signed-in person, or a guardian for a child. */
   async showOptions(contact: Member, club: OpenClub, user: CurrentUser): Promise<void> {
-    const isOwn = contact.userAccountId === user.userAccountId;
-    const cares = isOwn && isAdult(ageOf(contact.dob));
-    // The children may not be in the address book yet.
-    const found = dependantIdsOf(contact, club.addressBookId).map(
-      async (id) => this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id)),
-    );
-    const children = (await Promise.all(found)).flat().filter((child) => !isDeletedMember(child));
+    const isOwnProfile = contact.userAccountId === user.userAccountId;
+    const canAddChild = isOwnProfile && isAdult(ageOf(contact.dob));
+    const children = await this.loadChildren(contact, club);
     const text = (key: string, name = '') => this.language.text(`addRelative.${key}`, { name });
-    const options: Choice<{ child?: Member }>[] = [
-      ...(cares ? [{ label: text('child'), value: {} }] : []),
-      ...(cares ? children : [contact]).map((child) => ({
-        label: text('guardianFor', child.firstName),
-        value: { child },
-      })),
-    ];
-    if (options.length === 1) return this.start(club, options[0]?.value.child);
 
-    const chosen = await this.sheets.choose(text('header'), options);
-    if (chosen) {
-      await this.start(club, chosen.child);
+    const membersForGuardian = canAddChild ? children : [contact];
+    const options: Choice<{ child?: Member }>[] = membersForGuardian.map((child) => ({
+      label: text('guardianFor', child.firstName),
+      value: { child },
+    }));
+    if (canAddChild) {
+      options.unshift({ label: text('child'), value: {} });
     }
+    const onlyOption = options.length === 1 ? options[0] : undefined;
+    const choice = onlyOption ? onlyOption.value : await this.sheets.choose(text('header'), options);
+    if (choice) {
+      await this.openRegistration(club, choice.child);
+    }
+  }
+
+  /** Loads the member's children, who may not be in the address book yet. */
+  private async loadChildren(member: Member, club: OpenClub): Promise<Contact[]> {
+    const loadChild = async (id: number) =>
+      this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id));
+    const childIds = dependantIdsOf(member, club.addressBookId);
+    const children = await Promise.all(childIds.map(loadChild));
+    return children.flat().filter((child) => !isDeletedMember(child));
   }
 
   /** Asks members under 18 without a guardian to add one. If they decline, they are asked again after a week. */
   async guardianCheck(user: CurrentUser, club: OpenClub): Promise<void> {
     if (isWaiting(user)) return;
 
-    const later = `guardianLater${club.addressBookId}`;
-    const turnedBack = await firstDefinedValue(this.userActions.hasAction(later));
-    if (turnedBack && turnedBack.latestDate > Date.now() - WEEK) return;
+    const declinedAction = `guardianLater${club.addressBookId}`;
+    const lastDeclined = await firstDefinedValue(this.userActions.hasAction(declinedAction));
+    if (lastDeclined && lastDeclined.latestDate > Date.now() - GUARDIAN_REMINDER_INTERVAL_MS) return;
 
-    const add = 'createProfilePage.addGuardian';
     // This can appear right after the start, before the texts are loaded.
     await this.language.loadAllTexts();
-    const text = (key: string) => this.language.text(`addRelative.${key}`, { name: user.firstName });
     // The text contains the member's name, because a parent may be reading it.
-    if (await this.alerts.confirm(text('needed'), text('neededText'), add)) {
-      await this.start(club, { ...user, dependants: {} });
+    const text = (key: string) => this.language.text(`addRelative.${key}`, { name: user.firstName });
+    const addButton = 'createProfilePage.addGuardian';
+    const wantsToAdd = await this.alerts.confirm(text('needed'), text('neededText'), addButton);
+    if (wantsToAdd) {
+      await this.openRegistration(club, { ...user, dependants: {} });
     } else {
-      this.userActions.record(later);
+      this.userActions.record(declinedAction);
     }
   }
 
-  /** Updates the family in the app. If the new members have to wait, it also stores since when they do. */
-  async added({ guardians, players }: RegistrationSaveResult, club: OpenClub): Promise<void> {
-    const ids = [...guardians, ...players].map(({ userAccountId }) => userAccountId);
-    const waiting = players.filter((player) => player.waiting);
+  /**
+   * Loads the family again after somebody was added. If the club has to accept the new members first, this also stores
+   * since when they have been waiting.
+   */
+  async updateFamily(registration: RegistrationSaveResult, club: OpenClub): Promise<void> {
+    const { guardians, players } = registration;
+    const newMemberIds = [...guardians, ...players].map(({ userAccountId }) => userAccountId);
+    const waitingPlayers = players.filter((player) => player.waiting);
     try {
       await this.account.getFreshUserDetails();
-      await this.addressBook.getMissingContactList([
-        ...new Set([...ids, this.account.getCurrentUser().userAccountId]),
-      ]);
-      if (waiting.length) {
-        await this.setWaitingRoom(waiting, club);
+      const userId = this.account.getCurrentUser().userAccountId;
+      await this.addressBook.getMissingContactList([...new Set([...newMemberIds, userId])]);
+      if (waitingPlayers.length) {
+        await this.storeWaitingSince(waitingPlayers, club);
       }
     } catch (error) {
       // The new members are saved anyway, and appear with the next sync.
       if (!(error instanceof RequestError)) throw error;
     }
-    if (waiting.length) return;
-    if (players.some(({ asked }) => asked)) {
+    if (waitingPlayers.length) return;
+
+    const isPlaceRequested = players.some(({ asked }) => asked);
+    if (isPlaceRequested) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked', 'addRelative.done');
     } else {
       await this.toasts.presentToast('addRelative.done');
     }
   }
 
-  private async setWaitingRoom(
+  private async storeWaitingSince(
     players: RegistrationSaveResult['players'],
     { dravoVoucherId }: OpenClub,
   ): Promise<void> {
-    const change = async (
-      { userAccountId, address }: Pick<CurrentUser, 'userAccountId' | 'address'>,
-      updateFields: ProfileFieldsUpdate['updateFields'],
-    ) => {
-      if (!address) return;
-      const { addressId, addressBookId } = address;
-      const targetUserAccountId = userAccountId;
-      await this.addressBook.updateProfileFields({
-        addressId,
-        addressBookId,
-        targetUserAccountId,
-        updateFields,
-      });
-    };
     for (const { userAccountId } of players) {
       const [player] = await this.addressBook.getMissingContact(userAccountId);
-      const waitingData = { ...player?.address.waitingData, registered: Date.now() };
       if (player) {
-        await change(player, { address: { waitingData } });
+        const waitingData = { ...player.address.waitingData, registered: Date.now() };
+        await this.updateProfile(player, { address: { waitingData } });
       }
     }
-    await change(this.account.getCurrentUser(), { lastDravoVoucherId: dravoVoucherId });
+    await this.updateProfile(this.account.getCurrentUser(), { lastDravoVoucherId: dravoVoucherId });
+  }
+
+  private async updateProfile(
+    { userAccountId, address }: Pick<CurrentUser, 'userAccountId' | 'address'>,
+    updateFields: ProfileFieldsUpdate['updateFields'],
+  ): Promise<void> {
+    if (!address) return;
+
+    await this.addressBook.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields,
+    });
   }
 
   /** Adds a child to the team whose link the signed-in person has followed. */
-  async addToTeam({ dravoVoucher, contactLabel }: TeamRegistrationData): Promise<void> {
-    await this.start(dravoVoucher, undefined, contactLabel, '/app/dashboard');
+  async addChildToTeam({ dravoVoucher, contactLabel }: TeamRegistrationData): Promise<void> {
+    const existingChild = undefined;
+    await this.openRegistration(dravoVoucher, existingChild, contactLabel, '/app/dashboard');
   }
 
   /**
    * Opens the registration. It adds a guardian for the given child, or without one, a child of the signed-in person.
    */
-  private async start(
+  private async openRegistration(
     { club }: Pick<OpenClub, 'club'>,
     child?: Member,
-    group?: TeamRegistrationData['contactLabel'],
+    team?: TeamRegistrationData['contactLabel'],
     fromPath = this.router.url,
   ): Promise<void> {
-    if (!(await this.loader.withLoader(() => this.entrance.loadClub(club)))) {
-      return this.toasts.presentToast('signUp.noAnswer');
+    const loadedClub = await this.loader.withLoader(() => this.entrance.loadClub(club));
+    if (!loadedClub) {
+      await this.toasts.presentToast('signUp.noAnswer');
+      return;
     }
 
-    for (let top = await this.modalController.getTop(); top; top = await this.modalController.getTop()) {
-      if (!(await top.dismiss())) return;
-    }
-    this.register.regGroup = group && { ...group, club, depthIndex: 0 };
-    this.register.initRegObj('other');
-    this.register.extendRegObject({
+    const areModalsClosed = await this.closeAllModals();
+    if (!areModalsClosed) return;
+
+    this.clubRegister.regGroup = team && { ...team, club, depthIndex: 0 };
+    this.clubRegister.initRegObj('other');
+    this.clubRegister.extendRegObject({
       fromPath,
       addRelative: true,
       addUser: !!child,
-      players: child ? [this.personOf(child)] : [],
+      players: child ? [this.toRegistrationPerson(child)] : [],
     });
     await this.navigation.navigateForward(['/club/register', club, 'profile']);
   }
 
-  /** Contains no phone number or email address, so that the account isn't changed. */
-  private personOf({ userAccountId, firstName, lastName, dob }: Member): RegistrationPerson {
-    const names = { firstName, lastName, fullName: fullName({ firstName, lastName }) };
-    return { ...this.register.newPerson(), ...names, userAccountId, dateOfBirth: dob ?? '' };
+  /** Returns false if a modal stays open, for example because it has unsaved changes. */
+  private async closeAllModals(): Promise<boolean> {
+    let modal = await this.modalController.getTop();
+    while (modal) {
+      const isClosed = await modal.dismiss();
+      if (!isClosed) return false;
+
+      modal = await this.modalController.getTop();
+    }
+    return true;
+  }
+
+  /** Leaves out the phone number and email address, so that the registration doesn't change the member's account. */
+  private toRegistrationPerson({ userAccountId, firstName, lastName, dob }: Member): RegistrationPerson {
+    return {
+      ...this.clubRegister.newPerson(),
+      userAccountId,
+      firstName,
+      lastName,
+      fullName: fullName({ firstName, lastName }),
+      dateOfBirth: dob ?? '',
+    };
   }
 }

@@ -18,21 +18,25 @@ export class AddressLookupService {
   // This is an external service, so the app's own `HttpService` isn't used, which would send the person's credentials.
   private readonly http = inject(HttpClient);
 
-  readonly isOn = !!Environment.addressLookup;
+  readonly isAvailable = !!Environment.addressLookup;
 
   /** Emits undefined if the service fails, and an empty list if the postcode is unknown. */
-  find(postcode: string): Observable<FoundAddress[] | undefined> {
-    const address = `${Environment.addressLookup}/find/${encodeURIComponent(postcode)}`;
+  findAddresses(postcode: string): Observable<FoundAddress[] | undefined> {
+    const url = `${Environment.addressLookup}/find/${encodeURIComponent(postcode)}`;
     const params = { 'api-key': Environment.getAddressApiKey, expand: 'true' };
-    return this.http.get<{ addresses: FoundAddress[] }>(address, { params }).pipe(
+    return this.http.get<{ addresses: FoundAddress[] }>(url, { params }).pipe(
       map(({ addresses }) => addresses),
-      catchError(({ status }: { status?: number }) => of(status === 404 || status === 400 ? [] : undefined)),
+      catchError(({ status }: { status?: number }) => {
+        const isUnknownPostcode = status === 404 || status === 400;
+        return of(isUnknownPostcode ? [] : undefined);
+      }),
     );
   }
 }
 
-/** The postcode in the form that the service expects. Undefined if its length is wrong. */
-export function lookedUp(typed: string): string | undefined {
-  const postcode = typed.trim().replace(' ', '');
-  return postcode.length > 4 && postcode.length < 8 ? postcode : undefined;
+/** Returns a typed postcode in the form that the lookup service expects, or undefined if its length is wrong. */
+export function toLookupPostcode(typedPostcode: string): string | undefined {
+  const postcode = typedPostcode.trim().replace(' ', '');
+  const hasValidLength = postcode.length > 4 && postcode.length < 8;
+  return hasValidLength ? postcode : undefined;
 }

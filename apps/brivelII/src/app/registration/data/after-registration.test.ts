@@ -25,7 +25,7 @@ it.each([
   const account: Partial<UserAccountService> = { getCurrentUser: () => noUser };
   TestBed.configureTestingModule({
     providers: [
-      { provide: AddRelativeService, useValue: { added: async () => done.push('told') } },
+      { provide: AddRelativeService, useValue: { updateFamily: async () => done.push('told') } },
       { provide: LanguageService, useValue: {} },
       { provide: LogOutService, useValue: {} },
       { provide: NavController, useValue: { navigateRoot } },
@@ -40,7 +40,10 @@ it.each([
   const players = [{ userAccountId: 2, contactAccount: false, waiting }];
   const reply = { userAccountId: 1, userHash: 'h', mobileNumber: '', players, guardians: [] };
   const club = { club: 'tern' } as ClubRecord;
-  await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+  await TestBed.inject(AfterRegistrationService).continueAfterSaving(
+    reply satisfies RegistrationSaveResult,
+    club,
+  );
   expect(done).toEqual(steps);
   // The registration is over, so the home page and a second registration must not continue it.
   expect([account.justRegistered, register.getRegObj()]).toEqual([undefined, undefined]);
@@ -64,7 +67,7 @@ it.each([
     };
     TestBed.configureTestingModule({
       providers: [
-        { provide: AddRelativeService, useValue: { added: vi.fn() } },
+        { provide: AddRelativeService, useValue: { updateFamily: vi.fn() } },
         { provide: LanguageService, useValue: {} },
         { provide: LogOutService, useValue: { confirmDataLoss: async () => true } },
         { provide: LoaderService, useValue: { withLoader: (work: () => unknown) => work() } },
@@ -86,7 +89,10 @@ it.each([
       guardians: [{ userAccountId: 3, userHash: 'h', contactAccount: false, waiting }],
     };
     const club = { club: 'tern', registrationSettings: { waitingRoom } } as ClubRecord;
-    await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+    await TestBed.inject(AfterRegistrationService).continueAfterSaving(
+      reply satisfies RegistrationSaveResult,
+      club,
+    );
     expect(login.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
   },
 );
@@ -126,9 +132,9 @@ it.each([
       ],
     });
     const club = { club: 'tern', registrationSettings: { waitingRoom } } as ClubRecord;
-    await TestBed.inject(AfterRegistrationService).afterQuestions(club);
+    await TestBed.inject(AfterRegistrationService).continueAfterQuestions(club);
     // This is called when they have paid, or postponed it.
-    await TestBed.inject(ClubRegisterService).afterPaying?.();
+    await TestBed.inject(ClubRegisterService).continueAfterPayment?.();
     expect(been).toEqual(way);
     expect(has).toHaveBeenCalledWith([1, 2]);
   },
@@ -166,7 +172,10 @@ it('keeps members signed in when they add a child in another club', async () => 
     guardians: [],
   };
   const club = { club: 'tern' } as ClubRecord;
-  await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+  await TestBed.inject(AfterRegistrationService).continueAfterSaving(
+    reply satisfies RegistrationSaveResult,
+    club,
+  );
   expect(askedAnew).toHaveBeenCalledWith([1, 2]);
   expect([been, register.showChangeClub]).toEqual([['/club/waiting'], true]);
   expect(account.logout).not.toHaveBeenCalled();
@@ -201,7 +210,10 @@ it.each([
   const players = [{ userAccountId: 2, contactAccount: false, waiting: true }];
   const reply = { userAccountId: 2, userHash: 'h', mobileNumber: '', players, guardians: [] };
   const club = { club: 'tern' } as ClubRecord;
-  await TestBed.inject(AfterRegistrationService).afterSaved(reply satisfies RegistrationSaveResult, club);
+  await TestBed.inject(AfterRegistrationService).continueAfterSaving(
+    reply satisfies RegistrationSaveResult,
+    club,
+  );
   expect(been).toEqual([page]);
   expect(account.logout).toHaveBeenCalledTimes(ids.length);
   expect(account.login.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);

@@ -31,94 +31,106 @@ export class AskForPlaceService {
   private readonly toasts = inject(ToastService);
 
   /**
-   * Returns false if the person has to register instead. That is so if they aren't in the club, or if they wait to be
-   * accepted and ask for another team.
+   * Returns false if the person has to register instead. This is the case if they aren't in the club, or if they wait
+   * to be accepted and ask for another team.
    */
-  async ask(team: TeamRegistrationData): Promise<boolean> {
+  async askForPlace(team: TeamRegistrationData): Promise<boolean> {
     const { dravoVoucher, contactLabel } = team;
-    const { clubService } = this.account;
-    if (!clubService.getClubs().some(({ club }) => club === dravoVoucher.club)) return false;
+    const isInClub = this.account.clubService.getClubs().some(({ club }) => club === dravoVoucher.club);
+    if (!isInClub) return false;
 
     await this.account.setCurrentClubByCode(dravoVoucher.club);
     const user = await firstValueFrom(this.account.member.pipe(filter((member) => !!member?.address)));
     if (!user) return false;
-    if (isWaiting(user)) return this.showRequest(user, team);
+    if (isWaiting(user)) return this.showExistingRequest(user, team);
 
-    const isForClub = await this.isForClub(team);
-    const who = isAdult(ageOf(user.dob)) ? await this.askWho(team, isForClub) : 'me';
-    if (who === 'child') {
-      await this.relatives.addToTeam(team);
+    const isForWholeClub = await this.invitesToWholeClub(team);
+    const whoJoins = await this.askWhoJoins(user, team, isForWholeClub);
+    if (whoJoins === 'child') {
+      await this.relatives.addChildToTeam(team);
     }
-    if (who !== 'me') return true;
-    if (!contactLabel || isForClub || isOn(contactLabel, user)) {
-      void this.toasts.presentToast(
-        this.language.text('joinTeamPage.alreadyIn', { club: dravoVoucher.title }),
-      );
-      await this.navigation.navigateRoot('/app/dashboard');
-      return true;
-    }
+    if (whoJoins !== 'me') return true;
 
-    await this.navigation.navigateRoot('/app/chats');
-    const manager = await this.managerOf(contactLabel.contactLabelId);
-    const message = this.language.text('joinTeamPage.askMessage', { team: contactLabel.name });
-    await this.chatOpener.findAndOpenStandardChat(
-      manager ?? clubService.SUPPORT_USER.userAccountId,
-      false,
-      message,
-    );
+    if (!contactLabel || isForWholeClub || isInTeam(contactLabel, user)) {
+      await this.showAlreadyMember(dravoVoucher.title);
+    } else {
+      await this.writeToManager(contactLabel);
+    }
     return true;
+  }
+
+  private async showAlreadyMember(clubName: string): Promise<void> {
+    void this.toasts.presentToast(this.language.text('joinTeamPage.alreadyIn', { club: clubName }));
+    await this.navigation.navigateRoot('/app/dashboard');
+  }
+
+  /** Opens a chat with the team's manager, in which the request for a place is already written. */
+  private async writeToManager({
+    contactLabelId,
+    name,
+  }: NonNullable<TeamRegistrationData['contactLabel']>): Promise<void> {
+    await this.navigation.navigateRoot('/app/chats');
+    const managerId = await this.findManagerId(contactLabelId);
+    const receiverId = managerId ?? this.account.clubService.SUPPORT_USER.userAccountId;
+    const message = this.language.text('joinTeamPage.askMessage', { team: name });
+    await this.chatOpener.findAndOpenStandardChat(receiverId, false, message);
   }
 
   /**
    * Whether the link invites people to the whole club. The group for new members stands for the club, but members can
    * ask for a place in other groups, such as a committee.
    */
-  private async isForClub(team: TeamRegistrationData): Promise<boolean> {
+  private async invitesToWholeClub(team: TeamRegistrationData): Promise<boolean> {
     if (!invitesToClub(team)) return false;
 
-    const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const group = labels.find(({ contactLabelId }) => contactLabelId === team.contactLabel?.contactLabelId);
-    return !group || group.displayRegistration;
+    const groups = await firstDefinedValue(this.labels.currentContactLabels);
+    const invitedGroup = groups.find(
+      ({ contactLabelId }) => contactLabelId === team.contactLabel?.contactLabelId,
+    );
+    return !invitedGroup || invitedGroup.displayRegistration;
   }
 
   /** Shows the waiting room to people who have already asked for this team. */
-  private async showRequest(user: CurrentUser, team: TeamRegistrationData): Promise<boolean> {
+  private async showExistingRequest(user: CurrentUser, team: TeamRegistrationData): Promise<boolean> {
     const { contactLabel } = team;
-    const isForClub = invitesToClub(team);
-    const hasAsked = !contactLabel || isForClub || isOn(contactLabel, user);
+    const isForWholeClub = invitesToClub(team);
+    const hasAsked = !contactLabel || isForWholeClub || isInTeam(contactLabel, user);
     if (!hasAsked) return false;
 
-    const who = isAdult(ageOf(user.dob)) ? await this.askWho(team, isForClub) : 'me';
-    if (who === 'me') {
+    const whoJoins = await this.askWhoJoins(user, team, isForWholeClub);
+    if (whoJoins === 'me') {
       await this.navigation.navigateRoot('/club/waiting');
     }
-    return who !== 'child';
+    return whoJoins !== 'child';
   }
 
-  /** Asks whether the place is for the person or for a child. */
-  private askWho(
+  /** Asks adults whether the place is for them or for a child. Returns undefined if they cancel. */
+  private async askWhoJoins(
+    user: CurrentUser,
     { contactLabel, dravoVoucher }: TeamRegistrationData,
-    isForClub: boolean,
+    isForWholeClub: boolean,
   ): Promise<'me' | 'child' | undefined> {
-    const name = (!isForClub && contactLabel?.name) || dravoVoucher.title;
-    const ways = { me: 'joinTeamPage.me', child: 'addRelative.child' };
-    return this.sheets.ask(this.language.text('joinTeamPage.who', { name }), ways);
+    if (!isAdult(ageOf(user.dob))) return 'me';
+
+    const teamName = isForWholeClub ? undefined : contactLabel?.name;
+    const question = this.language.text('joinTeamPage.who', { name: teamName || dravoVoucher.title });
+    return this.sheets.ask(question, { me: 'joinTeamPage.me', child: 'addRelative.child' });
   }
 
   /** The id of the team's manager, or of an administrator if the team has none. */
-  private async managerOf(contactLabelId: number): Promise<number | undefined> {
+  private async findManagerId(contactLabelId: number): Promise<number | undefined> {
     await this.addressBook.waitForAllMembers();
     const contacts = await firstDefinedValue(this.lists.viewContacts);
-    const others = contacts.filter(
-      ({ userAccountId }) => userAccountId !== this.account.getCurrentUser().userAccountId,
+    const userId = this.account.getCurrentUser().userAccountId;
+    const otherMembers = contacts.filter(({ userAccountId }) => userAccountId !== userId);
+    const teamManager = otherMembers.find(({ addressLabels }) =>
+      managerLabelIds(addressLabels).has(contactLabelId),
     );
-    const manager =
-      others.find(({ addressLabels }) => managerLabelIds(addressLabels).has(contactLabelId)) ??
-      others.find(({ voucherAdministrator }) => voucherAdministrator);
-    return manager?.userAccountId;
+    const administrator = otherMembers.find(({ voucherAdministrator }) => voucherAdministrator);
+    return (teamManager ?? administrator)?.userAccountId;
   }
 }
 
-/** Whether the person is on the team. This includes people who still wait to be accepted. */
-const isOn = ({ contactLabelId }: { contactLabelId: number }, { addressLabels }: CurrentUser): boolean =>
-  !!addressLabels?.some((place) => isLive(place) && place.contactLabelId === contactLabelId);
+/** Whether the person is in the team. This includes people who still wait to be accepted. */
+const isInTeam = (team: { contactLabelId: number }, { addressLabels = [] }: CurrentUser): boolean =>
+  addressLabels.some((place) => isLive(place) && place.contactLabelId === team.contactLabelId);

@@ -31,7 +31,7 @@ export class ClubEntranceService {
   private readonly http = inject(HttpService);
   private readonly humanVerification = inject(HumanVerificationService);
   private readonly language = inject(LanguageService);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly seo = inject(SeoService);
 
   /**
@@ -40,35 +40,35 @@ export class ClubEntranceService {
    */
   async loadClub(code: string): Promise<OpenClub | undefined> {
     try {
-      const address = `/club/register/${encodeURIComponent(code)}`;
+      const url = `/club/register/${encodeURIComponent(code)}`;
       const data = await firstValueFrom(
-        this.http.get<ClubRegisterData>(address, { forward: 'json', dec: 'none' }),
+        this.http.get<ClubRegisterData>(url, { forward: 'json', dec: 'none' }),
       );
-      const voucher = { ...data.voucher, groupIcon: toMediaUrl(data.voucher.groupIcon) };
-      this.register.setClubData({ ...data, voucher });
-      this.seo.setTitle([`${this.language.text('clubRegister.clubRegistration')} ${voucher.title}`]);
-      this.wear(voucher);
-      return voucher;
+      const club = { ...data.voucher, groupIcon: toMediaUrl(data.voucher.groupIcon) };
+      this.clubRegister.setClubData({ ...data, voucher: club });
+      this.seo.setTitle([`${this.language.text('clubRegister.clubRegistration')} ${club.title}`]);
+      this.applyBranding(club);
+      return club;
     } catch {
       return undefined;
     }
   }
 
-  /** The club for which somebody is registering. Undefined if the code belongs to another club. */
-  held(code: string): OpenClub | undefined {
-    const voucher = this.register.getClubData()?.voucher;
-    return voucher?.club === code ? voucher : undefined;
+  /** Returns the club for which somebody is registering, if it has this code. */
+  findLoadedClub(code: string): OpenClub | undefined {
+    const club = this.clubRegister.getClubData()?.voucher;
+    return club?.club === code ? club : undefined;
   }
 
-  wear({ branding, coverImage = '' }: Partial<OpenClub> & { coverImage?: string }): void {
+  applyBranding({ branding, coverImage = '' }: Partial<OpenClub> & { coverImage?: string }): void {
     this.branding.setBrandingDirectly(branding, coverImage);
   }
 
   /** Loads the club's privacy notices. The list is empty if there are none, or if the request fails. */
-  async privacyNotices({ dravoVoucherId }: OpenClub): Promise<RegistrationOption[]> {
-    const address = `/brivel/Club/RegistrationOptions.do?dravoVoucherId=${dravoVoucherId}&tag=Privacy Notice&dec=none`;
+  async loadPrivacyNotices({ dravoVoucherId }: OpenClub): Promise<RegistrationOption[]> {
+    const url = `/brivel/Club/RegistrationOptions.do?dravoVoucherId=${dravoVoucherId}&tag=Privacy Notice&dec=none`;
     try {
-      const notices = await firstValueFrom(this.http.post<RegistrationOption[]>(address));
+      const notices = await firstValueFrom(this.http.post<RegistrationOption[]>(url));
       return notices.filter(({ clubOption }) => clubOption?.deleted === -1 && clubOption.isLive);
     } catch {
       return [];
@@ -76,48 +76,54 @@ export class ClubEntranceService {
   }
 
   /** Loads Brivel's terms as HTML. Returns an empty string if this fails. */
-  terms(): Promise<string> {
-    const address = '/drills/utils/terms.jsp?dec=none&plainHTML=true';
-    return firstValueFrom(this.http.absoluteGetText(address)).catch(() => '');
+  loadTerms(): Promise<string> {
+    const url = '/drills/utils/terms.jsp?dec=none&plainHTML=true';
+    return firstValueFrom(this.http.absoluteGetText(url)).catch(() => '');
   }
 
   /** Finds a team or a club by its code. Returns undefined if there is none. */
   async findTeam(code: string): Promise<TeamRegistrationData | undefined> {
-    const address = `/brivel/Club/TeamRegistration.do?teamId=${encodeURIComponent(code)}`;
-    const text = await firstValueFrom(this.http.absoluteGetText(address)).catch(() => {
-      throw new RequestError(this.language.text('signUp.noAnswer'));
-    });
-    return text && text !== 'error' ? (JSON.parse(text) as TeamRegistrationData) : undefined;
+    const url = `/brivel/Club/TeamRegistration.do?teamId=${encodeURIComponent(code)}`;
+    const reply = await firstValueFrom(this.http.absoluteGetText(url)).catch(() => this.throwNoAnswer());
+    const isFound = !!reply && reply !== 'error';
+    return isFound ? (JSON.parse(reply) as TeamRegistrationData) : undefined;
   }
 
   /** Whether the signed-in person needs a code to register a child whom another club knows. */
-  async needsCode(userAccountId: number, { club }: OpenClub): Promise<boolean> {
+  async needsCodeForChild(childId: number, { club }: OpenClub): Promise<boolean> {
     const { userHash } = this.account.getCurrentUser();
-    const asked = this.http.postJsonContent<ChildCheck>('/brivel/Club/ChildCheck.do', {
+    const request = this.http.postJsonContent<ChildCheck>('/brivel/Club/ChildCheck.do', {
       club,
-      userAccountId,
+      userAccountId: childId,
       userHash,
     });
-    const { needsCode } = await firstValueFrom(asked).catch(() => {
-      throw new RequestError(this.language.text('signUp.noAnswer'));
-    });
+    const { needsCode } = await firstValueFrom(request).catch(() => this.throwNoAnswer());
     return needsCode;
   }
 
   /** Saves the registration. It can be sent again if the answer gets lost, because the server saves it only once. */
-  async save(request: RegistrationSaveRequest): Promise<RegistrationSaveResult> {
+  async saveRegistration(request: RegistrationSaveRequest): Promise<RegistrationSaveResult> {
     const { userHash } = this.account.getCurrentUser();
-    const noAnswer = () => {
-      throw new RequestError(this.language.text('signUp.noAnswer'));
-    };
-    const recaptchaToken = await this.humanVerification.execute('SaveRegistration').catch(noAnswer);
+    const recaptchaToken = await this.humanVerification
+      .execute('SaveRegistration')
+      .catch(() => this.throwNoAnswer());
     const registration = JSON.stringify(request);
     const fields = { registration, recaptchaToken, ...(userHash && { userHash }) };
-    const text = await firstValueFrom(
+    const reply = await firstValueFrom(
       this.http.brivelPostEscape('/brivel/Club/SaveRegistration.do?dec=none', fields),
-    ).catch(noAnswer);
-    if (text === 'regGroup') throw new GroupGoneError(this.language.text('clubRegPage5.errorAssigningGroup'));
-    if (text === 'error') throw new RequestError(this.language.text('registration.refused'));
-    return JSON.parse(text) as RegistrationSaveResult;
+    ).catch(() => this.throwNoAnswer());
+
+    if (reply === 'regGroup') {
+      throw new GroupGoneError(this.language.text('clubRegPage5.errorAssigningGroup'));
+    }
+    if (reply === 'error') {
+      throw new RequestError(this.language.text('registration.refused'));
+    }
+    return JSON.parse(reply) as RegistrationSaveResult;
+  }
+
+  /** Tells the person that the server can't be reached. */
+  private throwNoAnswer(): never {
+    throw new RequestError(this.language.text('signUp.noAnswer'));
   }
 }

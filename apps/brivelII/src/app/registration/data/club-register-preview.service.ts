@@ -23,61 +23,52 @@ export class ClubRegisterPreviewService {
   readonly fromParent = new BehaviorSubject<ParentMessage | undefined>(undefined);
 
   constructor() {
-    const { parentOrigin } = Environment.registrationPreview;
-    if (window.self === window.top || !parentOrigin) return;
-    const followed = this.init();
-    inject(DestroyRef).onDestroy(() => followed.forEach((one) => one.unsubscribe()));
+    const isInFrame = window.self !== window.top;
+    if (!isInFrame || !Environment.registrationPreview.parentOrigin) return;
+
+    const subscriptions = this.init();
+    inject(DestroyRef).onDestroy(() => subscriptions.forEach((subscription) => subscription.unsubscribe()));
   }
 
+  /** Connects this page with the administrator's page around it. */
   private init(): Subscription[] {
     // The preview uses the administrator's browser, so it must not store anything there.
     this.account.loggedInUsingAssume = true;
-    const followed = [
-      this.router.events
-        .pipe(filter((event) => event instanceof NavigationEnd))
-        .subscribe(() => this.tell(`CHILD:${this.router.url}`)),
-      fromEvent<MessageEvent>(window, 'message').subscribe((event) => this.eventHandler(event)),
-    ];
-    this.tell(`CHILDREADY:${this.router.url}`);
-    return [
-      ...followed,
-      this.regEventBehaviour.pipe(filter(Boolean)).subscribe((step) => this.tell(`CHILD:${step}`)),
-    ];
+    const navigations = this.router.events
+      .pipe(filter((event) => event instanceof NavigationEnd))
+      .subscribe(() => this.sendToParentPage(`CHILD:${this.router.url}`));
+    const messages = fromEvent<MessageEvent>(window, 'message').subscribe((event) =>
+      this.eventHandler(event),
+    );
+    this.sendToParentPage(`CHILDREADY:${this.router.url}`);
+    const steps = this.regEventBehaviour
+      .pipe(filter(Boolean))
+      .subscribe((step) => this.sendToParentPage(`CHILD:${step}`));
+    return [navigations, messages, steps];
   }
 
-  private tell(text: string): void {
+  private sendToParentPage(text: string): void {
     window.parent.postMessage(text, Environment.registrationPreview.parentOrigin);
   }
 
   private eventHandler({ data, origin, source }: MessageEvent): void {
-    const isParent =
-      source === window.parent && Environment.registrationPreview.acceptedOrigins.includes(origin);
-    if (!isParent || typeof data !== 'string') return;
-    if (data.includes('REGPREVIEW') || !data.includes('{"action')) return;
+    const isAcceptedOrigin = Environment.registrationPreview.acceptedOrigins.includes(origin);
+    const isFromParentPage = source === window.parent && isAcceptedOrigin;
+    if (!isFromParentPage || typeof data !== 'string') return;
 
-    const command = parse(data);
+    const isCommand = data.includes('{"action') && !data.includes('REGPREVIEW');
+    const command = isCommand ? parseCommand(data) : undefined;
     if (command?.action === 'PARENTWRITE') {
       this.fromParent.next(command.data);
+    } else if (command?.action === 'INSERT' || command?.action === 'INSERTMOB') {
+      this.fromParent.next({ demo: true });
+      fillInField(command);
     }
-    if (command?.action !== 'INSERT' && command?.action !== 'INSERTMOB') return;
-
-    this.fromParent.next({ demo: true });
-    const { theString = '', formSelector = '', inputIndex = 0 } = command.data;
-    const fields =
-      command.action === 'INSERT'
-        ? textFields(formSelector)
-        : [...document.querySelectorAll<HTMLInputElement>(phone)];
-    const field = fields.filter((one) => one.offsetParent)[inputIndex];
-    if (!field) return;
-
-    field.value = theString;
-    field.focus();
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-    field.blur();
   }
 }
 
-interface Command {
+/** A message that changes the contents of the page. "INSERTMOB" fills in a phone number, and "INSERT" other fields. */
+interface PreviewCommand {
   action: string;
   data: {
     theString?: string;
@@ -88,20 +79,42 @@ interface Command {
   };
 }
 
-function parse(text: string): Command | undefined {
+/** Types sample data into a field, in the same way as a person would. */
+function fillInField({ action, data }: PreviewCommand): void {
+  const { theString = '', formSelector = '', inputIndex = 0 } = data;
+  const fields =
+    action === 'INSERT'
+      ? findTextFields(formSelector)
+      : [...document.querySelectorAll<HTMLInputElement>(PHONE_INPUT_SELECTOR)];
+  const visibleFields = fields.filter((input) => input.offsetParent);
+  const field = visibleFields[inputIndex];
+  if (!field) return;
+
+  field.value = theString;
+  field.focus();
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  field.blur();
+}
+
+function parseCommand(text: string): PreviewCommand | undefined {
   try {
-    const command = JSON.parse(text) as Partial<Command> | null;
-    return command?.action && command.data ? (command as Command) : undefined;
+    const command = JSON.parse(text) as Partial<PreviewCommand> | null;
+    return command?.action && command.data ? (command as PreviewCommand) : undefined;
   } catch {
     return undefined;
   }
 }
 
-const phone = 'app-phone-input input';
+const PHONE_INPUT_SELECTOR = 'app-phone-input input';
 
 /** The text fields of the form with this class. Phone numbers are filled in with a separate message. */
-function textFields(formSelector: string): HTMLInputElement[] {
-  if (!/^\.[\w-]+$/.test(formSelector)) return [];
+function findTextFields(formSelector: string): HTMLInputElement[] {
+  const isClassSelector = /^\.[\w-]+$/.test(formSelector);
+  if (!isClassSelector) return [];
+
   const fields = document.querySelectorAll<HTMLInputElement>(`form${formSelector} input`);
-  return [...fields].filter((field) => /^(text|email)$/.test(field.type) && !field.matches(phone));
+  return [...fields].filter((field) => {
+    const isTextField = field.type === 'text' || field.type === 'email';
+    return isTextField && !field.matches(PHONE_INPUT_SELECTOR);
+  });
 }

@@ -19,18 +19,18 @@ export class ClubRegisterService {
   showChangeClub = true;
   /** True if the club already knew somebody in the saved registration. */
   beenInvited = false;
-  /** The ids of the people in the last registration. They are asked the club's questions first. */
-  newcomerIds: readonly number[] = [];
-  /** True if the managers of the chosen team have to accept the member first. */
-  hasAsked = false;
-  /** True if the club has no privacy notices. The back button then skips that page, too. */
-  skipsPrivacy = false;
-  /** Whether the person has accepted Brivel's terms. It is kept when they return to that page. */
-  readonly agreed = signal(false);
+  /** The ids of the players in the last registration. They are asked the club's questions first. */
+  newMemberIds: readonly number[] = [];
+  /** True if the managers of the chosen team still have to accept the new member. */
+  isPlaceRequested = false;
+  /** True if the club has no privacy notices. The back button then skips the page with these notices, too. */
+  skipsPrivacyPage = false;
+  /** Whether the person has accepted Brivel's terms. */
+  readonly hasAcceptedTerms = signal(false);
   /** Whether the person has accepted the club's privacy notices. */
   acceptedPrivacy = false;
   /** Opens the next page when a new member has paid, or has postponed it. */
-  afterPaying?: () => Promise<void>;
+  continueAfterPayment?: () => Promise<void>;
   /** The team or group whose link the person has followed, with its club. */
   regGroup?: RegistrationLabel & { club: string };
 
@@ -50,28 +50,34 @@ export class ClubRegisterService {
     }
   }
 
-  /**
-   * Removes a person. For a player, this also removes each guardian's relationship to them, which has the same index.
-   */
-  removePerson(kind: 'players' | 'guardians', place: number): void {
-    const without = <One>(list: readonly One[] = []) => list.filter((_, at) => at !== place);
+  /** Removes a person. For a player, this also removes each guardian's relationship to them. */
+  removePerson(kind: 'players' | 'guardians', index: number): void {
+    const withoutIndex = <Entry>(list: readonly Entry[] = []) =>
+      list.filter((_, otherIndex) => otherIndex !== index);
     const { players = [], guardians = [] } = this.regObj ?? {};
-    if (kind === 'guardians') return this.extendRegObject({ guardians: without(guardians) });
+    if (kind === 'guardians') {
+      this.extendRegObject({ guardians: withoutIndex(guardians) });
+      return;
+    }
+
     this.extendRegObject({
-      players: without(players),
-      guardians: guardians.map((one) => ({ ...one, relationships: without(one.relationships) })),
+      players: withoutIndex(players),
+      guardians: guardians.map((guardian) => ({
+        ...guardian,
+        relationships: withoutIndex(guardian.relationships),
+      })),
     });
   }
 
   /** Ends a saved registration. If somebody returns to its pages, they begin a new one. */
-  endRegObj(): void {
+  finishRegistration(): void {
     this.regObj = undefined;
     this.regGroup = undefined;
   }
 
-  /** The next person on this device has to accept the terms and notices themselves. */
-  endConsent(): void {
-    this.agreed.set(false);
+  /** Forgets the consent, because the next person on this device has to accept the terms and notices themselves. */
+  resetConsent(): void {
+    this.hasAcceptedTerms.set(false);
     this.acceptedPrivacy = false;
   }
 
@@ -80,7 +86,6 @@ export class ClubRegisterService {
   }
 
   newPerson(): RegistrationPerson {
-    const address = { address1: '', address2: '', city: '', postCode: '', state: '', occupation: '' };
     return {
       fullName: '',
       firstName: '',
@@ -90,7 +95,15 @@ export class ClubRegisterService {
       email: '',
       gender: '',
       dateOfBirth: '',
-      address: { addressBookId: this.clubData?.voucher.addressBookId ?? 0, ...address },
+      address: {
+        addressBookId: this.clubData?.voucher.addressBookId ?? 0,
+        address1: '',
+        address2: '',
+        city: '',
+        postCode: '',
+        state: '',
+        occupation: '',
+      },
       countryName: '',
       countryId: 0,
       registrationLabelIds: [],
@@ -102,22 +115,25 @@ export class ClubRegisterService {
   }
 
   setClubData(data: ClubRegisterData): void {
-    if (this.clubData && this.clubData.voucher.club !== data.voucher.club) {
+    const newClub = data.voucher.club;
+    if (this.clubData && this.clubData.voucher.club !== newClub) {
       this.acceptedPrivacy = false;
     }
-    this.clubData = { ...data, registrationLabels: currentGroups(data.registrationLabels) };
-    this.skipsPrivacy = false;
-    if (this.regGroup?.club !== data.voucher.club) {
+    if (this.regGroup?.club !== newClub) {
       this.regGroup = undefined;
     }
+    this.clubData = { ...data, registrationLabels: groupsForNewMembers(data.registrationLabels) };
+    this.skipsPrivacyPage = false;
   }
 
   /** The groups that accept new members, and the one whose link the person has followed. */
-  offered(): RegistrationLabel[] {
+  getSelectableGroups(): RegistrationLabel[] {
     const { regGroup } = this;
-    const open = this.clubData?.registrationLabels ?? [];
-    const isOpen = open.some(({ contactLabelId }) => contactLabelId === regGroup?.contactLabelId);
-    return regGroup && !isOpen ? [regGroup, ...open] : open;
+    const openGroups = this.clubData?.registrationLabels ?? [];
+    if (!regGroup) return openGroups;
+
+    const isIncluded = openGroups.some(({ contactLabelId }) => contactLabelId === regGroup.contactLabelId);
+    return isIncluded ? openGroups : [regGroup, ...openGroups];
   }
 
   /**
@@ -132,22 +148,23 @@ export class ClubRegisterService {
    * The page to open if there is no registration to continue. People who have already registered are signed in, so they
    * go to the club.
    */
-  startPage(clubCode: string): string[] {
-    return this.account.getCurrentUser().userAccountId ? ['/'] : ['/club/register', clubCode];
+  pageWithoutRegistration(clubCode: string): string[] {
+    const isSignedIn = !!this.account.getCurrentUser().userAccountId;
+    return isSignedIn ? ['/'] : ['/club/register', clubCode];
   }
 
   getJustReg() {
     return this.account.justRegistered;
   }
 
-  /** Called when the registration is complete. */
+  /** Lets the person open all pages again, because the registration is complete. */
   clearJustReg(): void {
     this.account.justRegistered = undefined;
   }
 
   /** Converts a number to another base. The code of a team is its id in base 29. */
-  convertBase(digits: string, from: number, to: number): string {
-    return parseInt(digits, from).toString(to);
+  convertBase(digits: string, fromBase: number, toBase: number): string {
+    return parseInt(digits, fromBase).toString(toBase);
   }
 
   /** Whether this is a page for registration. Services then load only the data that it needs. */
@@ -157,20 +174,24 @@ export class ClubRegisterService {
 }
 
 /** The groups that new members can choose. If one is from last season, its copy for this season is used. */
-export function currentGroups(labels: readonly RegistrationLabel[] = []): RegistrationLabel[] {
-  const groups = new Map<number, RegistrationLabel>();
+export function groupsForNewMembers(labels: readonly RegistrationLabel[] = []): RegistrationLabel[] {
+  const groupsById = new Map<number, RegistrationLabel>();
   for (const label of labels) {
     const { archiveSeasonId = 0, newSeasonId } = label;
-    const isOver = archiveSeasonId > 0 && !!newSeasonId;
-    const contactLabelId = isOver ? newSeasonId : label.contactLabelId;
-    if (!isOver || !groups.has(contactLabelId)) {
-      groups.set(contactLabelId, { ...label, contactLabelId });
+    const hasNewCopy = archiveSeasonId > 0 && !!newSeasonId;
+    const contactLabelId = hasNewCopy ? newSeasonId : label.contactLabelId;
+    if (!hasNewCopy || !groupsById.has(contactLabelId)) {
+      groupsById.set(contactLabelId, { ...label, contactLabelId });
     }
   }
-  const found = [...groups.values()];
-  // Groups in different sections can have the same name, such as "Under 12". Then the section is added.
-  const isTwice = ({ name }: RegistrationLabel) => found.filter((other) => other.name === name).length > 1;
-  return found.map((label) =>
-    label.section && isTwice(label) ? { ...label, name: `${label.name} (${label.section})` } : label,
-  );
+  return withUniqueNames([...groupsById.values()]);
+}
+
+/** Groups in different sections can have the same name, such as "Under 12". Then the section is added to the name. */
+function withUniqueNames(groups: RegistrationLabel[]): RegistrationLabel[] {
+  return groups.map((group) => {
+    const namesakes = groups.filter(({ name }) => name === group.name);
+    const needsSection = !!group.section && namesakes.length > 1;
+    return needsSection ? { ...group, name: `${group.name} (${group.section})` } : group;
+  });
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { currentGroups } from './club-register.service';
+import { groupsForNewMembers } from './club-register.service';
 
 it('offers each group once, as it is this season, and distinguishes groups with the same name', () => {
   const group = (contactLabelId: number, name: string, more = {}) => ({
@@ -8,7 +8,7 @@ it('offers each group once, as it is this season, and distinguishes groups with 
     depthIndex: 0,
     ...more,
   });
-  const offered = currentGroups([
+  const offered = groupsForNewMembers([
     group(1, 'Under 12', { section: 'Girls', archiveSeasonId: 3, newSeasonId: 5 }),
     group(5, 'Under 12', { section: 'Girls' }),
     group(6, 'Under 12', { section: 'Boys' }),

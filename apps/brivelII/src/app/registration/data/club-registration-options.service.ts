@@ -19,8 +19,15 @@ import { privacyNotice } from '../registration.screens';
 import { ClubRegisterService } from './club-register.service';
 import { RegistrationQuestions } from './registration-questions';
 
-/** During this time after they were added, members count as new. After a reload, this is the only way to tell. */
-const JUST = HOUR_MS;
+/** Members count as new for this long after they were added. After a reload, nothing else tells who is new. */
+const NEW_MEMBER_PERIOD_MS = HOUR_MS;
+
+/** The members whose answers are complete, with the teams and roles that they had when this was checked. */
+interface CompleteMembers {
+  /** The time at which the club had last changed its questions. */
+  questionsEditedAt: number;
+  teamsByMemberId: Map<number, string>;
+}
 
 /** A member who has to answer questions of the club. */
 export interface RegFormRequirement {
@@ -58,29 +65,26 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly router = inject(Router);
 
   /** The members of the family with open questions. Undefined until this was checked. */
   readonly regFormRequired = this.clubs.createClubState<RegFormRequirement[]>();
-  /**
-   * Members without open questions, with their teams at that time. They are checked again only if the questions or
-   * their teams change.
-   */
-  private readonly complete = this.clubs.createClubState<{ since: number; places: Map<number, string> }>();
-  private running?: { key: string; answer: Promise<boolean | undefined> };
+  /** Members without open questions. They are checked again only if the questions or their teams change. */
+  private readonly completeMembers = this.clubs.createClubState<CompleteMembers>();
+  private runningCheck?: { key: string; result: Promise<boolean | undefined> };
   private lastOpenForm?: RegistrationFormVariables;
   /** The page from which the form was opened, and to which it returns. */
-  private openedFrom = '';
+  private previousPage = '';
 
   /**
    * The members with open questions. This is checked again when the person, their family, the club or its questions
    * change.
    */
-  readonly formsDue: Observable<RegFormRequirement[]> = this.account.currentUser.pipe(
+  readonly membersWithOpenQuestions: Observable<RegFormRequirement[]> = this.account.currentUser.pipe(
     switchMap(({ userAccountId }) =>
       this.clubs.currentClub.pipe(
-        map((club) => ({ userAccountId, club, children: this.ownIds(club).join() })),
+        map((club) => ({ userAccountId, club, children: this.childIdsOfUser(club).join() })),
       ),
     ),
     filter(({ userAccountId, club }) => !!userAccountId && !!club.addressBookId),
@@ -108,190 +112,275 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
    * Simultaneous calls share one check.
    */
   checkRegistrationRequired(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
-    const key = `${club.club} ${userAccountId} ${club.editedRegistrationOptions} ${this.ownIds(club).join()}`;
-    if (this.running?.key === key) return this.running.answer;
-    const answer = this.check(userAccountId, club).finally(() => {
-      if (this.running?.answer === answer) {
-        this.running = undefined;
+    const childIds = this.childIdsOfUser(club).join();
+    const key = `${club.club} ${userAccountId} ${club.editedRegistrationOptions} ${childIds}`;
+    if (this.runningCheck?.key === key) return this.runningCheck.result;
+
+    const result = this.checkFamily(userAccountId, club).finally(() => {
+      if (this.runningCheck?.result === result) {
+        this.runningCheck = undefined;
       }
     });
-    this.running = { key, answer };
-    return answer;
+    this.runningCheck = { key, result };
+    return result;
   }
 
   /** The children of the signed-in person. */
-  private ownIds({ addressBookId }: ClubRecord): number[] {
+  private childIdsOfUser({ addressBookId }: ClubRecord): number[] {
     return relativeIds(this.account.getCurrentUser().dependants, addressBookId);
   }
 
-  private async check(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
-    const edited = club.editedRegistrationOptions ?? -1;
-    const isCurrent = () => this.clubs.getCurrentClub().club === club.club;
-    // People who have just registered need the answer at once, so the address book isn't left to load by itself.
-    if (edited > 0 && this.account.justRegistered) {
-      await this.addressBook.waitForAllMembers();
-    } else if (edited > 0) {
-      await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
+  private async checkFamily(userAccountId: number, club: ClubRecord): Promise<boolean | undefined> {
+    const hasQuestions = (club.editedRegistrationOptions ?? -1) > 0;
+    const isCurrentClub = () => this.clubs.getCurrentClub().club === club.club;
+    if (hasQuestions) {
+      await this.waitForAddressBook();
     }
-    const due = edited > 0 && isCurrent() ? await this.findDue(userAccountId, club) : [];
-    if (!isCurrent()) return undefined;
+    const requirements =
+      hasQuestions && isCurrentClub() ? await this.tryToFindRequirements(userAccountId, club) : [];
+    if (!requirements || !isCurrentClub()) return undefined;
 
     // If only a child was checked and has no open questions, the parent may still have some.
-    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    if (due && (due.length || isOwn)) {
-      this.regFormRequired.next(due);
+    const isSignedInPerson = userAccountId === this.account.getCurrentUser().userAccountId;
+    if (requirements.length || isSignedInPerson) {
+      this.regFormRequired.next(requirements);
     }
-    return due && due.length > 0;
+    return requirements.length > 0;
   }
 
-  /** Returns undefined if this couldn't be checked. */
-  private async findDue(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
+  private async waitForAddressBook(): Promise<void> {
+    // People who have just registered need the answer at once, so the address book isn't left to load by itself.
+    if (this.account.justRegistered) {
+      await this.addressBook.waitForAllMembers();
+    } else {
+      await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
+    }
+  }
+
+  /** Shows an error and returns undefined if the open questions couldn't be checked. */
+  private async tryToFindRequirements(
+    userAccountId: number,
+    club: ClubRecord,
+  ): Promise<RegFormRequirement[] | undefined> {
     try {
-      return await this.dueIn(userAccountId, club);
+      return await this.findRequirements(userAccountId, club);
     } catch (error) {
-      return this.failed(error, 'socketErrors.registationOptions') || undefined;
+      this.reportFailure(error, 'socketErrors.registationOptions');
+      return undefined;
     }
   }
 
-  private async dueIn(userAccountId: number, club: ClubRecord): Promise<RegFormRequirement[] | undefined> {
-    const find = async (id: number) => {
-      const [known] = await this.addressBook.getMissingContact(id);
-      // The address book also finds nobody if the request fails. In that case `readContact()` throws an error.
-      return known ?? this.addressBook.requestContact(id);
-    };
-    const member = await find(userAccountId);
+  /** Finds the family members with open questions. Returns undefined if the questions couldn't be loaded. */
+  private async findRequirements(
+    userAccountId: number,
+    club: ClubRecord,
+  ): Promise<RegFormRequirement[] | undefined> {
+    const member = await this.loadMember(userAccountId);
     if (!member) return [];
 
-    const edited = club.editedRegistrationOptions ?? -1;
-    if (this.complete.value?.since !== edited) {
-      this.complete.next({ since: edited, places: new Map() });
-    }
-    const places = this.complete.value?.places ?? new Map<number, string>();
-    // A new child is already in the person's own data, but may still be missing in the address book.
-    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    const childIds = [...dependantIdsOf(member, club.addressBookId), ...(isOwn ? this.ownIds(club) : [])];
-    const children = await Promise.all([...new Set(childIds)].map(find));
-    const family = [member, ...children.flatMap((child) => child ?? [])].filter(
-      (one) =>
-        !isDeletedMember(one) &&
-        !isDeclined(one) &&
-        places.get(one.userAccountId) !== placesOf(one) &&
-        !((one.regData?.checked ?? -1) > edited),
-    );
-    const isNew = ({ userAccountId, address }: Contact) =>
-      this.register.newcomerIds.includes(userAccountId) || address.createdTimestamp > Date.now() - JUST;
-    const due: RegFormRequirement[] = [];
-    // New members come first. Parents who have just registered a child expect questions about this child.
-    for (const one of [...family.filter(isNew), ...family.filter((other) => !isNew(other))]) {
-      const questions = await this.getClubRegistrationOptions(club, false, one.userAccountId);
+    const teamsByMemberId = this.teamsOfCompleteMembers(club);
+    const family = [member, ...(await this.loadChildren(member, club))];
+    const membersToCheck = family.filter((relative) => {
+      const answersCheckedAt = relative.regData?.checked ?? -1;
+      const isComplete =
+        teamsByMemberId.get(relative.userAccountId) === teamsAndRolesOf(relative) ||
+        answersCheckedAt > (club.editedRegistrationOptions ?? -1);
+      return !isDeletedMember(relative) && !isDeclined(relative) && !isComplete;
+    });
+    const requirements: RegFormRequirement[] = [];
+    for (const relative of this.withNewMembersFirst(membersToCheck)) {
+      const questions = await this.getClubRegistrationOptions(club, false, relative.userAccountId);
       if (!questions) return undefined;
-      const found = await this.judge(one, questions, club);
-      if (found) {
-        due.push(found);
+
+      const requirement = await this.requirementFor(relative, questions, club);
+      if (requirement) {
+        requirements.push(requirement);
       } else {
-        places.set(one.userAccountId, placesOf(one));
+        teamsByMemberId.set(relative.userAccountId, teamsAndRolesOf(relative));
       }
     }
-    return due;
+    return requirements;
   }
 
-  private async judge(
+  private async loadMember(id: number): Promise<Contact | undefined> {
+    const [member] = await this.addressBook.getMissingContact(id);
+    // The address book also finds nobody if the request fails. In that case `requestContact()` throws an error.
+    return member ?? this.addressBook.requestContact(id);
+  }
+
+  private async loadChildren(member: Contact, club: ClubRecord): Promise<Contact[]> {
+    const childIds = new Set(dependantIdsOf(member, club.addressBookId));
+    // A new child is already in the person's own data, but may still be missing in the address book.
+    const isSignedInPerson = member.userAccountId === this.account.getCurrentUser().userAccountId;
+    if (isSignedInPerson) {
+      this.childIdsOfUser(club).forEach((id) => childIds.add(id));
+    }
+    const children = await Promise.all([...childIds].map((id) => this.loadMember(id)));
+    return children.filter((child) => child !== undefined);
+  }
+
+  /** The teams of the members whose answers are complete. This list begins anew when the club changes its questions. */
+  private teamsOfCompleteMembers(club: ClubRecord): Map<number, string> {
+    const questionsEditedAt = club.editedRegistrationOptions ?? -1;
+    const completeMembers = this.completeMembers.value;
+    if (completeMembers?.questionsEditedAt === questionsEditedAt) return completeMembers.teamsByMemberId;
+
+    const teamsByMemberId = new Map<number, string>();
+    this.completeMembers.next({ questionsEditedAt, teamsByMemberId });
+    return teamsByMemberId;
+  }
+
+  /** Parents who have just registered a child expect questions about this child. */
+  private withNewMembersFirst(members: Contact[]): Contact[] {
+    const isNew = ({ userAccountId, address }: Contact) => {
+      const isJustRegistered = this.clubRegister.newMemberIds.includes(userAccountId);
+      return isJustRegistered || address.createdTimestamp > Date.now() - NEW_MEMBER_PERIOD_MS;
+    };
+    const newMembers = members.filter(isNew);
+    const otherMembers = members.filter((member) => !newMembers.includes(member));
+    return [...newMembers, ...otherMembers];
+  }
+
+  /** Returns the member's open questions, or undefined if everything is answered. */
+  private async requirementFor(
     member: Contact,
     questions: RegistrationOption[],
     club: ClubRecord,
   ): Promise<RegFormRequirement | undefined> {
-    const asked = await this.askedOf(member, questions, club, true);
-    const unanswered = asked.questions.filter(needsAnswer);
+    const withoutStatements = true;
+    const memberQuestions = await this.questionsForMember(member, questions, club, withoutStatements);
+    const unanswered = memberQuestions.questions.filter(needsAnswer);
     if (!unanswered.length) return undefined;
+
     const { userAccountId, firstName, lastName } = member;
     return {
       userAccountId,
       name: fullName({ firstName, lastName }),
-      isGuardian: asked.ageGroup === 'GUARDIANS',
-      reason: { unanswered, reason: asked.reason },
+      isGuardian: memberQuestions.ageGroup === 'GUARDIANS',
+      reason: { unanswered, reason: memberQuestions.reason },
     };
   }
 
   /** The id of a family member with an unsigned declaration, even if it isn't required. */
-  async findUnsigned(club: ClubRecord): Promise<number | undefined> {
-    for (const id of [this.account.getCurrentUser().userAccountId, ...this.ownIds(club)]) {
-      const [member] = await this.addressBook.getMissingContact(id);
-      const questions = member && (await this.getClubRegistrationOptions(club, false, id));
+  async findMemberWithUnsignedDeclaration(club: ClubRecord): Promise<number | undefined> {
+    const userId = this.account.getCurrentUser().userAccountId;
+    for (const memberId of [userId, ...this.childIdsOfUser(club)]) {
+      const [member] = await this.addressBook.getMissingContact(memberId);
+      const questions = member && (await this.getClubRegistrationOptions(club, false, memberId));
       if (!questions) continue;
+
       const declarations = questions.filter(({ type }) => type === 'DECLARATION');
-      const asked = await this.askedOf(member, declarations, club);
-      if (asked.questions.some(({ value }) => !value?.booleanValue || !value.userValue)) return id;
+      const memberDeclarations = await this.questionsForMember(member, declarations, club);
+      const isUnsigned = memberDeclarations.questions.some(
+        ({ value }) => !value?.booleanValue || !value.userValue,
+      );
+      if (isUnsigned) return memberId;
     }
     return undefined;
   }
 
-  /** The questions for a member, if the signed-in person answers them. */
-  async askedOf(member: Contact, questions: RegistrationOption[], club: ClubRecord, noStatements = false) {
+  /** The questions that the signed-in person has to answer for this member. */
+  async questionsForMember(
+    member: Contact,
+    questions: RegistrationOption[],
+    club: ClubRecord,
+    noStatements = false,
+  ) {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const me = this.account.getCurrentUser();
-    const [answering = member] = await this.addressBook.getMissingContact(me.userAccountId);
+    const userId = this.account.getCurrentUser().userAccountId;
+    const [answering = member] = await this.addressBook.getMissingContact(userId);
     return questionsFor(member, questions, { labels, answering, club, live: true, noStatements });
   }
 
   /** Opens the questionnaire if somebody has to answer, or else shows the existing answers. */
   async membershipInfoStart(showAnswers: boolean, club: ClubRecord): Promise<void> {
     if (!this.regFormRequired.value?.length) {
-      // Checks again, because the first check may not be finished, or the questions may have been postponed.
-      const isDue = await this.loader.withLoader(async () => {
-        await this.addressBook.waitForAllMembers();
-        return this.checkRegistrationRequired(this.account.getCurrentUser().userAccountId, club);
-      });
-      // The check has failed, and the person has seen the error.
-      if (isDue === undefined) return;
+      const isChecked = await this.checkAgain(club);
+      if (!isChecked) return;
     }
-    const due = this.regFormRequired.value ?? [];
-    const next = nextOf(due);
-    const plain = { preview: false, justLive: true, noClose: false };
-    if (!next) {
-      const targetUserAccountId = await this.askWhoseAnswers(club);
-      if (!targetUserAccountId) return;
-      await this.openForm({ ...plain, showAnswers: true, asGuardian: false, targetUserAccountId });
+
+    const requirements = this.regFormRequired.value ?? [];
+    const requirement = nextRequirement(requirements);
+    if (!requirement) {
+      await this.showExistingAnswers(club);
       return;
     }
 
-    if (due.length > 1) {
-      const backdropDismiss = !club.registrationSettings?.['registrationCompulsory'];
-      const ways = { cancel: '', ok: 'Ok' };
-      const message = 'regForms.askedToDoMultiple';
-      if (!(await this.alerts.ask('regForms.regDetails', message, ways, { backdropDismiss }))) return;
+    if (requirements.length > 1) {
+      const isConfirmed = await this.announceSeveralForms(club);
+      if (!isConfirmed) return;
     }
     await this.openForm({
-      ...plain,
+      preview: false,
+      justLive: true,
+      noClose: false,
       showAnswers,
       privacy: false,
-      asGuardian: next.isGuardian,
-      targetUserAccountId: next.userAccountId,
+      asGuardian: requirement.isGuardian,
+      targetUserAccountId: requirement.userAccountId,
     });
+  }
+
+  /**
+   * The first check may not be finished, or the person may have postponed the questions. Returns false if the check
+   * fails, after showing the error.
+   */
+  private async checkAgain(club: ClubRecord): Promise<boolean> {
+    const hasOpenQuestions = await this.loader.withLoader(async () => {
+      await this.addressBook.waitForAllMembers();
+      return this.checkRegistrationRequired(this.account.getCurrentUser().userAccountId, club);
+    });
+    return hasOpenQuestions !== undefined;
+  }
+
+  private async showExistingAnswers(club: ClubRecord): Promise<void> {
+    const targetUserAccountId = await this.askWhoseAnswers(club);
+    if (!targetUserAccountId) return;
+
+    await this.openForm({
+      preview: false,
+      justLive: true,
+      noClose: false,
+      showAnswers: true,
+      asGuardian: false,
+      targetUserAccountId,
+    });
+  }
+
+  /** Tells the person that they have to answer for several family members. Returns false if they cancel. */
+  private async announceSeveralForms(club: ClubRecord): Promise<boolean> {
+    const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
+    const answer = await this.alerts.ask(
+      'regForms.regDetails',
+      'regForms.askedToDoMultiple',
+      { cancel: '', ok: 'Ok' },
+      { backdropDismiss: !isCompulsory },
+    );
+    return !!answer;
   }
 
   /** Asks whose answers to show, because everything is answered. Returns undefined if the person cancels. */
   private async askWhoseAnswers(club: ClubRecord): Promise<number | undefined> {
     const { userAccountId, firstName } = this.account.getCurrentUser();
-    const [header, message] = ['regForms.regDetails', 'regForms.alreadyCompleted'];
-    const found = await Promise.all(this.ownIds(club).map((id) => this.addressBook.getMissingContact(id)));
-    const family = [{ userAccountId, firstName }, ...found.flat().filter((child) => !isDeletedMember(child))];
-    if (family.length > 1) {
-      const people = family.map((one) => ({ label: one.firstName, value: one.userAccountId }));
-      return this.alerts.choose(header, message, people);
+    const childIds = this.childIdsOfUser(club);
+    const contacts = await Promise.all(childIds.map((id) => this.addressBook.getMissingContact(id)));
+    const children = contacts.flat().filter((child) => !isDeletedMember(child));
+    const header = 'regForms.regDetails';
+    const message = 'regForms.alreadyCompleted';
+    if (children.length) {
+      const family = [{ userAccountId, firstName }, ...children];
+      const choices = family.map((member) => ({ label: member.firstName, value: member.userAccountId }));
+      return this.alerts.choose(header, message, choices);
     }
 
-    const isSure = await this.alerts.ask(
-      header,
-      message,
-      { cancel: '', ok: 'Ok' },
-      { backdropDismiss: true },
-    );
-    return isSure && userAccountId;
+    const buttons = { cancel: '', ok: 'Ok' };
+    const answer = await this.alerts.ask(header, message, buttons, { backdropDismiss: true });
+    return answer ? userAccountId : undefined;
   }
 
   private async openForm(variables: RegistrationFormVariables): Promise<void> {
     this.lastOpenForm = variables;
-    this.openedFrom = this.router.url;
+    this.previousPage = this.router.url;
     await this.navigation.navigateForward('/registrationForm/membership');
   }
 
@@ -305,11 +394,11 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     return variables;
   }
 
-  /** The page from which the form was opened. */
-  whereFrom(): string {
-    const from = this.openedFrom;
-    this.openedFrom = '';
-    return from || '/app/dashboard';
+  /** Returns the page from which the form was opened. Later calls return the home page. */
+  takePreviousPage(): string {
+    const page = this.previousPage || '/app/dashboard';
+    this.previousPage = '';
+    return page;
   }
 
   /** Stops the home page from asking for the answers until the next check. */
@@ -319,32 +408,34 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
 
   /** Shows the club's privacy notices again if they have changed. Returns true when this is done. */
   async checkForPrivacy(club: ClubRecord): Promise<true> {
-    if ((club.editedRegistrationOptions ?? -1) < 1) return true;
+    const hasNoQuestions = (club.editedRegistrationOptions ?? -1) < 1;
+    if (hasNoQuestions) return true;
 
     const questions = await this.getClubRegistrationOptions(club);
     const notices = questions ? filterQuestions(questions, { privacyOnly: true, live: true }) : [];
     if (!notices.length) return true;
 
-    const changed = Math.max(...notices.map(({ clubOption }) => clubOption?.edited ?? 0));
-    const rows = (await firstDefinedValue(this.attributes.hasAttribute('privacyAccepted'))) || [];
-    const isRead = rows.some(
-      ({ dravoVoucherId, edited }) => dravoVoucherId === club.dravoVoucherId && edited > changed,
+    const lastChangedAt = Math.max(...notices.map(({ clubOption }) => clubOption?.edited ?? 0));
+    const consents = (await firstDefinedValue(this.attributes.hasAttribute('privacyAccepted'))) || [];
+    const isAccepted = consents.some(
+      ({ dravoVoucherId, edited }) => dravoVoucherId === club.dravoVoucherId && edited > lastChangedAt,
     );
-    if (isRead || this.clubs.getCurrentClub().club !== club.club) return true;
-
-    const look = { cssClass: 'new-privacy', backdropDismiss: false };
-    await this.modals.open(privacyNotice, { privacyQs: notices, voucher: club }, look);
+    const isCurrentClub = this.clubs.getCurrentClub().club === club.club;
+    if (!isAccepted && isCurrentClub) {
+      const modalOptions = { cssClass: 'new-privacy', backdropDismiss: false };
+      await this.modals.open(privacyNotice, { privacyQs: notices, voucher: club }, modalOptions);
+    }
     return true;
   }
 }
 
 /** The form that should be filled in first. Parents answer for their children before they answer for themselves. */
-export function nextOf(due: readonly RegFormRequirement[]): RegFormRequirement | undefined {
-  return due.find(({ isGuardian }) => !isGuardian) ?? due.at(-1);
+export function nextRequirement(requirements: readonly RegFormRequirement[]): RegFormRequirement | undefined {
+  return requirements.find(({ isGuardian }) => !isGuardian) ?? requirements.at(-1);
 }
 
 /** The teams and roles of a member, as a text to compare. They decide which questions the member is asked. */
-const placesOf = ({ addressLabels }: Contact): string =>
+const teamsAndRolesOf = ({ addressLabels }: Contact): string =>
   addressLabels
     .filter(isLive)
     .map(({ contactLabelId, clubRole }) => `${contactLabelId} ${clubRole.name}`)

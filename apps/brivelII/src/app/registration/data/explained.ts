@@ -1,5 +1,7 @@
+import { Slides } from './joining-steps';
+
 /** A field of the registration that is explained to the person. The texts are stored under this name. */
-export type Explained =
+export type ExplainedField =
   | 'name'
   | 'phone'
   | 'email'
@@ -11,31 +13,22 @@ export type Explained =
   | 'postcode'
   | 'section';
 
-/** The fields that are explained on a step. */
-export function explainedOn(
+/** The fields that are explained on a step. `isDependant` means that the second person is a junior's guardian. */
+export function explainedFieldsOnStep(
   slide: number,
   isGuardian: boolean,
   isDependant: boolean,
   postcodeRequired: boolean,
-): Explained[] {
-  const who: Explained[] = ['name', 'phone', 'email'];
-  const address: Explained = postcodeRequired && !isGuardian ? 'postcode' : 'address';
-  const ifPlayer = (...fields: Explained[]) => (isGuardian ? [] : fields);
-  if (slide === 0) return who;
-  if (slide === 1) {
-    return [
-      ...ifPlayer('gender', 'dob'),
-      'occupation',
-      ...(isGuardian ? (['relation'] as const) : []),
-      address,
-      ...ifPlayer('section'),
-    ];
+): ExplainedField[] {
+  const nameFields: ExplainedField[] = ['name', 'phone', 'email'];
+  const addressField: ExplainedField = postcodeRequired ? 'postcode' : 'address';
+  if (slide === Slides.name) return nameFields;
+  if (slide === Slides.details) {
+    return isGuardian
+      ? ['occupation', 'relation', 'address']
+      : ['gender', 'dob', 'occupation', addressField, 'section'];
   }
-  if (slide !== 2) return [];
-  return [
-    ...who,
-    ...ifPlayer('gender', 'dob'),
-    ...(!isGuardian || isDependant ? (['occupation', 'relation'] as const) : []),
-    ...ifPlayer(address, 'section'),
-  ];
+  if (slide !== Slides.secondPerson) return [];
+  if (isGuardian) return isDependant ? [...nameFields, 'occupation', 'relation'] : nameFields;
+  return [...nameFields, 'gender', 'dob', 'occupation', 'relation', addressField, 'section'];
 }

@@ -30,18 +30,18 @@ function begin({
   family?: Partial<RegistrationObject>;
 } = {}) {
   const ask = {
-    isGuardian: vi.fn(async () => false),
-    prove: vi.fn<JoiningQuestions['prove']>(async () => ({})),
-    withOwnContact: vi.fn(async (person: RegistrationPerson) => person),
-    knownChild: async () => undefined,
-    needsCode: async () => false,
-    goesWithout: async () => true,
-    isThem: vi.fn(async () => true),
-    isOne: vi.fn(async () => true),
-    refuseContact: ({ firstName }: RegistrationPerson, mayHaveNone?: boolean) => {
+    askIfGuardian: vi.fn(async () => false),
+    proveAccount: vi.fn<JoiningQuestions['proveAccount']>(async () => ({})),
+    askWhoseContactDetails: vi.fn(async (person: RegistrationPerson) => person),
+    askForKnownChild: async () => undefined,
+    needsCodeForChild: async () => false,
+    confirmNewAccount: async () => true,
+    askIfAccountOwner: vi.fn(async () => true),
+    askIfGuardianPlays: vi.fn(async () => true),
+    throwContactError: ({ firstName }: RegistrationPerson, mayHaveNone?: boolean) => {
       throw new Error(`${firstName} needs their own${mayHaveNone ? ', or none' : ''}`);
     },
-    refuseTwice: (name: string) => {
+    throwDuplicateError: (name: string) => {
       throw new Error(name);
     },
     ...answers,
@@ -61,11 +61,11 @@ function begin({
 
 /** Fills in the current step and continues. */
 async function type(steps: JoiningSteps, typed: Record<string, unknown>): Promise<void> {
-  const form = steps.shownForm() as PersonForm;
+  const form = steps.currentForm() as PersonForm;
   const phone = typeof typed['phone'] === 'string' ? parsePhone(typed['phone'], 'GB') : null;
   form.patchValue({ lastName: 'Ruiz', ...typed, phone });
   form.markAsDirty();
-  await steps.next();
+  await steps.goToNextStep();
 }
 
 const email = 'family@people.example';
@@ -84,19 +84,19 @@ it('registers a family of four who share one email address, go back and change t
     expect(steps.currentSlide()).toBe(slide);
   }
   await type(steps, { email });
-  await steps.next();
+  await steps.goToNextStep();
   expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
 
   steps.editUser('players', -1);
-  expect(steps.shownForm()?.value.lastName).toBe('Ruiz');
+  expect(steps.currentForm()?.value.lastName).toBe('Ruiz');
   await type(steps, { firstName: 'Mia', email, dob: child, registrationLabelIds: [8] });
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Neighbour', email, dob: child, registrationLabelIds: [8] });
-  steps.remove('players', 2);
+  steps.removePerson('players', 2);
   steps.editUser('guardians', -1);
   await type(steps, { firstName: 'Joe', email, phone: '07700 900123', relationshipToPlayer: 'Father' });
 
-  const { players, guardians } = steps.registration();
+  const { players, guardians } = steps.createRegistration();
   expect(reached([...guardians, ...players])).toEqual([
     ['Ana', email, ''],
     ['Joe', '', '+447700900123'],
@@ -104,63 +104,75 @@ it('registers a family of four who share one email address, go back and change t
     ['Mia', '', ''],
   ]);
   expect(players.map(({ registrationLabelIds }) => registrationLabelIds)).toEqual([[7], [8]]);
-  expect(steps.reached(steps.players()[0]!)).toEqual({ own: [], through: 'Ana' });
-  expect([steps.mayRemove('guardians', 0), steps.mayRemove('guardians', 1)]).toEqual([false, true]);
+  expect(steps.contactDetailsOf(steps.players()[0]!)).toEqual({ ownContacts: [], sharedWith: 'Ana' });
+  expect([steps.canRemove('guardians', 0), steps.canRemove('guardians', 1)]).toEqual([false, true]);
 });
 
 it('restores what was typed when the page was closed, and asks the parent for a new code', async () => {
   const before = begin().steps;
   await type(before, { firstName: 'Ana', email, phone: '07700 900123' });
   await type(before, { relationshipToPlayer: 'Mother' });
-  const form = before.shownForm() as PersonForm;
+  const form = before.currentForm() as PersonForm;
   form.patchValue({ firstName: 'Leo', dob: child, registrationLabelIds: [7] });
   form.markAsDirty();
 
   const { steps, ask } = begin({ uuid: 'begun anew' });
-  steps.resume(JSON.parse(JSON.stringify(before.draft())));
-  await steps.next();
-  expect(ask.prove).toHaveBeenCalledOnce();
-  await steps.next();
-  expect(steps.shownForm()?.value).toMatchObject({ firstName: 'Leo', registrationLabelIds: [7] });
+  steps.restoreDraft(JSON.parse(JSON.stringify(before.createDraft())));
+  await steps.goToNextStep();
+  expect(ask.proveAccount).toHaveBeenCalledOnce();
+  await steps.goToNextStep();
+  expect(steps.currentForm()?.value).toMatchObject({ firstName: 'Leo', registrationLabelIds: [7] });
   await type(steps, { lastName: 'Ruiz' });
   expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
 
   const again = begin({ labels: [seniors], uuid: 'once more' }).steps;
-  again.resume(JSON.parse(JSON.stringify(steps.draft())));
-  await again.next();
-  await again.next();
-  expect([again.currentSlide(), ...names(again.players()), again.unplaced().length]).toEqual([3, 'Leo', 1]);
+  again.restoreDraft(JSON.parse(JSON.stringify(steps.createDraft())));
+  await again.goToNextStep();
+  await again.goToNextStep();
+  expect([again.currentSlide(), ...names(again.players()), again.playersWithoutGroup().length]).toEqual([
+    3,
+    'Leo',
+    1,
+  ]);
   expect(reached(again.guardians())).toEqual([['Ana', email, '+447700900123']]);
 });
 
 it('continues with the second child after a reload, and checks the account again before sending', async () => {
   const hers = { by: 'email' as const, userAccountId: 5, userHash: 'hers', firstName: 'Ana' };
   const prove = vi.fn(async (person: RegistrationPerson) => (person.email ? hers : {}));
-  const before = begin({ registered: 'myself', isGuardian: async () => true, prove }).steps;
+  const before = begin({ registered: 'myself', askIfGuardian: async () => true, proveAccount: prove }).steps;
   await type(before, { firstName: 'Ana', email });
   await type(before, { relationshipToPlayer: 'Mother' });
   await type(before, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
   before.editUser('players', -1);
-  before.shownForm()?.patchValue({ firstName: 'Mia' });
-  before.shownForm()?.markAsDirty();
-  const draft = JSON.parse(JSON.stringify(before.draft()));
+  before.currentForm()?.patchValue({ firstName: 'Mia' });
+  before.currentForm()?.markAsDirty();
+  const draft = JSON.parse(JSON.stringify(before.createDraft()));
 
-  const { steps } = begin({ prove });
-  steps.resume(draft);
-  expect([steps.currentSlide(), steps.shownForm()?.value.firstName]).toEqual([2, 'Mia']);
+  const { steps } = begin({ proveAccount: prove });
+  steps.restoreDraft(draft);
+  expect([steps.currentSlide(), steps.currentForm()?.value.firstName]).toEqual([2, 'Mia']);
   // Her unfinished entry is still there after going back to the others.
   steps.stepBack();
   expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
   steps.editUser('players', -1);
   await type(steps, { dob: child, registrationLabelIds: [7] });
   expect(names(steps.players())).toEqual(['Leo', 'Mia']);
-  expect([await steps.proveAll(), steps.registration().guardians[0]?.userAccountId]).toEqual([true, 5]);
+  expect([await steps.proveAllAccounts(), steps.createRegistration().guardians[0]?.userAccountId]).toEqual([
+    true,
+    5,
+  ]);
 
   // In a new registration, the earlier answers are filled in.
-  const anew = begin({ registered: 'myself', isGuardian: async () => true, uuid: 'anew', prove }).steps;
-  anew.resume(draft);
-  await anew.next();
-  await anew.next();
+  const anew = begin({
+    registered: 'myself',
+    askIfGuardian: async () => true,
+    uuid: 'anew',
+    proveAccount: prove,
+  }).steps;
+  anew.restoreDraft(draft);
+  await anew.goToNextStep();
+  await anew.goToNextStep();
   expect([anew.currentSlide(), ...names(anew.players())]).toEqual([3, 'Leo']);
 });
 
@@ -174,13 +186,13 @@ it('doesn’t assign somebody’s account to a relative with the same phone numb
   };
   const isThem = vi.fn(async () => false);
   const { steps } = begin({
-    prove: async ({ mobileNumber }: RegistrationPerson) => (mobileNumber ? joes : {}),
-    isThem,
+    proveAccount: async ({ mobileNumber }: RegistrationPerson) => (mobileNumber ? joes : {}),
+    askIfAccountOwner: isThem,
   });
   await type(steps, { firstName: 'Ana', email, phone: '07700 900123' });
   await type(steps, { relationshipToPlayer: 'Mother' });
   expect(reached(steps.guardians())).toEqual([['Ana', email, '']]);
-  expect(steps.registration().guardians[0]?.userAccountId).toBeUndefined();
+  expect(steps.createRegistration().guardians[0]?.userAccountId).toBeUndefined();
 
   isThem.mockResolvedValue(true);
   steps.editUser('guardians', 0);
@@ -192,16 +204,16 @@ it('keeps a child’s existing account, even if it has the mother’s email addr
   const leos = { by: 'email' as const, userAccountId: 7, userHash: 'seven', firstName: 'Leo' };
   const prove = async (person: RegistrationPerson) => (person.email ? leos : {});
   const isThem = async () => false;
-  const { steps } = begin({ prove, isThem });
+  const { steps } = begin({ proveAccount: prove, askIfAccountOwner: isThem });
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { relationshipToPlayer: 'Mother' });
   await type(steps, { firstName: 'Mia', dob: child, registrationLabelIds: [7] });
   // Leo isn't in the registration yet, so Ana can't use the email address of his account.
-  await expect(steps.proveAll()).rejects.toThrow('Ana needs their own');
+  await expect(steps.proveAllAccounts()).rejects.toThrow('Ana needs their own');
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
-  expect(await steps.proveAll()).toBe(true);
-  const { players, guardians } = steps.registration();
+  expect(await steps.proveAllAccounts()).toBe(true);
+  const { players, guardians } = steps.createRegistration();
   expect(guardians).toMatchObject([{ firstName: 'Ana', email }]);
   expect([guardians[0], ...players].map((person) => person?.userAccountId)).toEqual([
     undefined,
@@ -209,7 +221,7 @@ it('keeps a child’s existing account, even if it has the mother’s email addr
     7,
   ]);
 
-  const alone = begin({ registered: 'myself', prove, isThem }).steps;
+  const alone = begin({ registered: 'myself', proveAccount: prove, askIfAccountOwner: isThem }).steps;
   await type(alone, { firstName: 'Ana', email });
   await expect(type(alone, { dob: adult, registrationLabelIds: [8] })).rejects.toThrow('Ana needs their own');
   expect(alone.currentSlide()).toBe(0);
@@ -219,7 +231,7 @@ it('gives the email address and its account to the mother, even if the child was
   const hers = { by: 'email' as const, userAccountId: 5, userHash: 'hers' };
   const { steps, ask } = begin({
     registered: 'myself',
-    prove: vi.fn(async (person: RegistrationPerson) => (person.email ? hers : {})),
+    proveAccount: vi.fn(async (person: RegistrationPerson) => (person.email ? hers : {})),
   });
   await type(steps, { firstName: 'Leo', email });
   await type(steps, { dob: child, registrationLabelIds: [7] });
@@ -229,8 +241,8 @@ it('gives the email address and its account to the mother, even if the child was
   expect(steps.needGuardians()).toBe(false);
 
   // Each account only has to be proven once.
-  expect(ask.prove).toHaveBeenCalledTimes(1);
-  const { players, guardians } = steps.registration();
+  expect(ask.proveAccount).toHaveBeenCalledTimes(1);
+  const { players, guardians } = steps.createRegistration();
   expect(reached([...players, ...guardians])).toEqual([
     ['Leo', '', ''],
     ['Ana', email, '+447700900123'],
@@ -242,15 +254,15 @@ it('asks a mother for a code to her own account, even if her child is signed in 
   const hers = { by: 'mobile' as const, userAccountId: 5, userHash: 'hers', firstName: 'Ana' };
   const { steps, ask } = begin({
     registered: 'myself',
-    prove: vi.fn(async (person: RegistrationPerson) => (person.mobileNumber ? hers : {})),
+    proveAccount: vi.fn(async (person: RegistrationPerson) => (person.mobileNumber ? hers : {})),
   });
   steps.prefill({ userAccountId: 7, userHash: 'seven', firstName: 'Leo', lastName: 'Ruiz', email });
   await type(steps, { dob: child, registrationLabelIds: [7] });
   steps.editUser('guardians', -1);
   await type(steps, { firstName: 'Ana', email, phone: '07700 900123', relationshipToPlayer: 'Mother' });
 
-  expect(ask.prove).toHaveBeenCalledOnce();
-  const { players, guardians } = steps.registration();
+  expect(ask.proveAccount).toHaveBeenCalledOnce();
+  const { players, guardians } = steps.createRegistration();
   expect([players[0]?.userAccountId, guardians[0]?.userAccountId]).toEqual([7, 5]);
 });
 
@@ -268,21 +280,21 @@ it('lets the other parent prove their own phone number, even if both share an em
   const father = { firstName: 'Joe', email, phone: '07700 900123', relationshipToPlayer: 'Father' };
   const registered = { userAccountId: 6, email: '', mobileNumber: '+447700900123' };
 
-  const { steps } = begin({ prove });
+  const { steps } = begin({ proveAccount: prove });
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { relationshipToPlayer: 'Mother' });
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
   steps.editUser('guardians', -1);
   await type(steps, father);
-  expect(steps.registration().guardians).toMatchObject([{ userAccountId: 5, email }, registered]);
+  expect(steps.createRegistration().guardians).toMatchObject([{ userAccountId: 5, email }, registered]);
 
   // She can also add him later, when the child is already in the club.
-  const family = { addRelative: true, addUser: true, players: steps.registration().players };
-  const later = begin({ prove, family }).steps;
+  const family = { addRelative: true, addUser: true, players: steps.createRegistration().players };
+  const later = begin({ proveAccount: prove, family }).steps;
   later.prefill({ ...hers, email });
-  later.startFamily();
+  later.addToExistingFamily();
   await type(later, father);
-  expect(later.registration().guardians).toMatchObject([registered]);
+  expect(later.createRegistration().guardians).toMatchObject([registered]);
 });
 
 it('asks only once whether somebody is a guardian, and not while they are being edited', async () => {
@@ -291,7 +303,7 @@ it('asks only once whether somebody is a guardian, and not while they are being 
   await type(steps, { dob: adult, registrationLabelIds: [8] });
   steps.editUser('players', 0);
   await type(steps, { firstName: 'Anna' });
-  expect(ask.isGuardian).toHaveBeenCalledTimes(1);
+  expect(ask.askIfGuardian).toHaveBeenCalledTimes(1);
   steps.stepBack();
   steps.stepBack();
   expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Ana']);
@@ -304,11 +316,11 @@ it('accepts a parent who plays as the guardian of a child who plays', async () =
   expect(steps.needGuardians()).toBe(false);
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
-  expect(names(steps.couldAnswer())).toEqual(['Ana']);
-  steps.answers(steps.couldAnswer()[0]!);
+  expect(names(steps.possibleGuardians())).toEqual(['Ana']);
+  steps.addPlayerAsGuardian(steps.possibleGuardians()[0]!);
   await type(steps, { phone: '07700 900123', relationshipToPlayer: 'Mother' });
 
-  const { players, guardians } = steps.registration();
+  const { players, guardians } = steps.createRegistration();
   expect(guardians.map(({ plays }) => plays)).toEqual([0]);
   expect(reached(players)).toEqual([
     ['Ana', email, '+447700900123'],
@@ -321,14 +333,18 @@ it('uses the existing account of a child after the parent has entered its code, 
   const his = { by: 'email' as const, userAccountId: 7, userHash: 'his', firstName: 'Leo' };
   const sent = async (needsCode: boolean, proof?: typeof his) => {
     const prove = vi.fn(async (person: RegistrationPerson) => (person.firstName === 'Leo' ? proof : {}));
-    const { steps } = begin({ prove, needsCode: async () => needsCode, knownChild: async () => leo });
+    const { steps } = begin({
+      proveAccount: prove,
+      needsCodeForChild: async () => needsCode,
+      askForKnownChild: async () => leo,
+    });
     await type(steps, { firstName: 'Ana', email });
     await type(steps, { relationshipToPlayer: 'Mother' });
     await type(steps, { dob: child, registrationLabelIds: [7] });
     steps.editUser('players', 0);
-    await steps.next();
-    await steps.proveAll();
-    const [player] = steps.registration().players;
+    await steps.goToNextStep();
+    await steps.proveAllAccounts();
+    const [player] = steps.createRegistration().players;
     return [prove.mock.calls.length, player?.userAccountId, player?.userHash, player?.email];
   };
   expect(await sent(false)).toEqual([1, 7, undefined, leo.email]);
@@ -347,9 +363,9 @@ it('requires each adult to have their own contact details, even if somebody else
   }
   expect(names(steps.players())).toEqual(['Ana']);
   await type(steps, { ...joe, email: 'joe@people.example' });
-  expect(await steps.proveAll()).toBe(true);
+  expect(await steps.proveAllAccounts()).toBe(true);
   steps.players.update(([ana, other]) => [{ ...ana!, email: other!.email }, other!]);
-  await expect(steps.proveAll()).rejects.toThrow('Joe needs their own');
+  await expect(steps.proveAllAccounts()).rejects.toThrow('Joe needs their own');
 
   const { steps: mothers } = begin();
   await type(mothers, { firstName: 'Ana', email });
@@ -363,10 +379,14 @@ it('lets somebody join with their own phone number if a member has their shared 
   const his = { by: 'email' as const, userAccountId: 5, userHash: 'his', firstName: 'Karl' };
   const prove = async (person: RegistrationPerson) => (person.email ? his : {});
   const join = async (typed: { phone?: string }) => {
-    const { steps } = begin({ registered: 'myself', prove, isThem: async () => false });
+    const { steps } = begin({
+      registered: 'myself',
+      proveAccount: prove,
+      askIfAccountOwner: async () => false,
+    });
     await type(steps, { firstName: 'Eva', email, ...typed });
     await type(steps, { dob: adult, registrationLabelIds: [8] });
-    return reached(steps.registration().players);
+    return reached(steps.createRegistration().players);
   };
   expect(await join({ phone: '07700 900123' })).toEqual([['Eva', '', '+447700900123']]);
   await expect(join({})).rejects.toThrow('Eva needs their own');
@@ -374,23 +394,23 @@ it('lets somebody join with their own phone number if a member has their shared 
 
 it('asks whether a player with the guardian’s name is the same person', async () => {
   let isOne = true;
-  const { steps } = begin({ isOne: async () => isOne });
+  const { steps } = begin({ askIfGuardianPlays: async () => isOne });
   await type(steps, { firstName: 'Juan', email });
   await type(steps, { relationshipToPlayer: 'Father' });
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Juan', dob: adult, registrationLabelIds: [8] });
-  expect(steps.registration().guardians.map(({ plays }) => plays)).toEqual([1]);
-  expect(reached(steps.registration().players)).toEqual([
+  expect(steps.createRegistration().guardians.map(({ plays }) => plays)).toEqual([1]);
+  expect(reached(steps.createRegistration().players)).toEqual([
     ['Leo', '', ''],
     ['Juan', email, ''],
   ]);
 
   isOne = false;
-  steps.remove('players', 1);
+  steps.removePerson('players', 1);
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Juan', dob: `${year - 19}-3-7`, registrationLabelIds: [8] });
-  expect(steps.registration().guardians.map(({ plays }) => plays)).toEqual([undefined]);
+  expect(steps.createRegistration().guardians.map(({ plays }) => plays)).toEqual([undefined]);
 });
 
 it('requires a guardian for adults if their group does, and a new choice if a group is gone', async () => {
@@ -402,7 +422,7 @@ it('requires a guardian for adults if their group does, and a new choice if a gr
 
   const before = begin({ registered: 'myself', labels: [otters, { ...seniors, contactLabelId: 9 }] }).steps;
   before.players.set(steps.players());
-  expect(names(before.unplaced())).toEqual(['Ana']);
+  expect(names(before.playersWithoutGroup())).toEqual(['Ana']);
 });
 
 it('refuses a person who is entered twice', async () => {
@@ -428,13 +448,13 @@ it('starts with the child if another club knows the parent, and asks there for t
     relationshipToPlayer: 'Aunt',
   });
   expect(steps.currentSlide()).toBe(3);
-  expect(ask.prove).not.toHaveBeenCalled();
-  expect(steps.registration().guardians).toMatchObject([{ userAccountId: 5, relationships: ['Aunt'] }]);
+  expect(ask.proveAccount).not.toHaveBeenCalled();
+  expect(steps.createRegistration().guardians).toMatchObject([{ userAccountId: 5, relationships: ['Aunt'] }]);
 
   const alone = begin({ registered: 'myself' });
   alone.steps.prefill(ana);
   expect(alone.steps.currentSlide()).toBe(1);
-  expect(alone.ask.isGuardian).not.toHaveBeenCalled();
+  expect(alone.ask.askIfGuardian).not.toHaveBeenCalled();
   // The account belongs to Ana, so her name can't be replaced by somebody else's.
   alone.steps.stepBack();
   await type(alone.steps, { firstName: 'Eva' });

@@ -2,39 +2,54 @@ import { inject, Injectable } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { fullName, relativeIds } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
 import type { RegistrationPerson } from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';
 
-/** Offers members who register a child those children whom their current club already knows. */
+/** Helps members who register in another club: it offers them the children whom their current club already knows. */
 @Injectable({ providedIn: 'root' })
 export class KnownChildrenService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
 
-  /** Leaves out children whose first names are in `entered`. */
-  async choose(
-    { dependants, addressBookId = 0 }: CurrentUser,
-    entered: readonly string[],
+  /** Lets the person choose a child. Leaves out children whose first names are already entered. */
+  async askForKnownChild(
+    user: CurrentUser,
+    enteredNames: readonly string[],
   ): Promise<Partial<RegistrationPerson> | undefined> {
-    const found = relativeIds(dependants, addressBookId).map(
-      async (id) => this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0],
-    );
-    const children = (await Promise.all(found))
-      .filter((child) => child !== undefined)
-      .filter(({ firstName }) => !entered.includes(firstName));
-    if (!children.length) return undefined;
+    const children = await this.loadChildren(user);
+    const missingChildren = children.filter(({ firstName }) => !enteredNames.includes(firstName));
+    if (!missingChildren.length) return undefined;
 
     const child = await this.alerts.choose(
       'createProfilePage.autocomplete',
       undefined,
-      children.map((one) => ({ label: fullName(one), value: one })),
+      missingChildren.map((contact) => ({ label: fullName(contact), value: contact })),
       'createProfilePage.footer.confirmButton',
       { backdropDismiss: false },
     );
-    if (!child) return undefined;
-
-    const { userAccountId, firstName, lastName, email, gender, dob, mobiles, countryId } = child;
-    const names = { userAccountId, firstName, lastName, email, gender, countryId };
-    return { ...names, dateOfBirth: dob ?? '', mobileNumber: mobiles[0]?.number ?? '' };
+    return child && toRegistrationPerson(child);
   }
+
+  private async loadChildren({ dependants, addressBookId = 0 }: CurrentUser): Promise<Contact[]> {
+    const loadChild = async (id: number) =>
+      this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0];
+    const childIds = relativeIds(dependants, addressBookId);
+    const children = await Promise.all(childIds.map(loadChild));
+    return children.filter((child) => child !== undefined);
+  }
+}
+
+function toRegistrationPerson(contact: Contact): Partial<RegistrationPerson> {
+  const { userAccountId, firstName, lastName, email, gender, dob, mobiles, countryId } = contact;
+  return {
+    userAccountId,
+    firstName,
+    lastName,
+    email,
+    gender,
+    countryId,
+    dateOfBirth: dob ?? '',
+    mobileNumber: mobiles[0]?.number ?? '',
+  };
 }

@@ -2,12 +2,18 @@ import { FormGroup } from '@angular/forms';
 import { parsePhone } from '@app/shared/data/phone-value';
 import type { RegistrationPerson } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from './person-form';
+import {
+  createDetailControls,
+  createNameControls,
+  fillForm,
+  type PersonForm,
+  readPerson,
+} from './person-form';
 
 const nobody = { address: { addressBookId: 7 } } as RegistrationPerson;
 const forms = (): PersonForm[] => [
-  new FormGroup(nameControls(true)) as PersonForm,
-  new FormGroup(detailControls('player', false, true)) as PersonForm,
+  new FormGroup(createNameControls(true)) as PersonForm,
+  new FormGroup(createDetailControls('player', false, true)) as PersonForm,
 ];
 
 it('keeps everything that was typed when a form is converted to a person and back', () => {
@@ -16,7 +22,7 @@ it('keeps everything that was typed when a form is converted to a person and bac
   typed[0]?.patchValue({ phone: parsePhone('07700 900123', 'GB') });
   typed[1]?.patchValue({ dob: '1990-1-5', county: 'Kent', countryId: 1000, registrationLabelIds: [4, 9] });
 
-  const person = toPerson(typed, nobody);
+  const person = readPerson(typed, nobody);
   expect(person).toMatchObject({
     fullName: 'Ana Ruiz',
     email: 'ana@people.example',
@@ -30,19 +36,19 @@ it('keeps everything that was typed when a form is converted to a person and bac
   const again = forms();
   again.forEach((form) => fillForm(form, person));
   expect(again[1]?.getRawValue()).toEqual(typed[1]?.getRawValue());
-  expect(toPerson(again, nobody)).toEqual(person);
+  expect(readPerson(again, nobody)).toEqual(person);
 });
 
 it('asks players for a group and a birthday, but not guardians', () => {
   const [, player] = forms();
-  expect([player?.valid, 'dob' in detailControls('guardian', true, true)]).toEqual([false, false]);
+  expect([player?.valid, 'dob' in createDetailControls('guardian', true, true)]).toEqual([false, false]);
 });
 
 it('keeps an incomplete birthday, but treats it as invalid', () => {
   const [, typed] = forms();
   typed?.patchValue({ dob: '-6-12', registrationLabelIds: [4] });
   const [, again] = forms();
-  fillForm(again!, toPerson([typed!], nobody));
+  fillForm(again!, readPerson([typed!], nobody));
   expect([again?.value.dob, again?.valid]).toEqual(['-6-12', false]);
   again?.patchValue({ dob: '1990-6-12' });
   expect(again?.valid).toBe(true);

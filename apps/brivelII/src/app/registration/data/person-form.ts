@@ -25,88 +25,96 @@ export interface PersonControls {
 }
 export type PersonForm = FormGroup<PersonControls>;
 
-const text = (...validators: ValidatorFn[]) => new FormControl('', { nonNullable: true, validators });
-const written = [Validators.required, Validators.pattern(/\S/)];
+const createTextControl = (...validators: ValidatorFn[]) =>
+  new FormControl('', { nonNullable: true, validators });
+const NOT_BLANK = [Validators.required, Validators.pattern(/\S/)];
 
 /** The fields for the name and the contact details. Children may have neither a phone number nor an email address. */
-export function nameControls(needsEmail: boolean, needsPhone = false) {
+export function createNameControls(needsEmail: boolean, needsPhone = false) {
+  const emailValidators = needsEmail ? [emailValidator, Validators.required] : [emailValidator];
+  const phoneValidators = needsPhone ? [Validators.required] : [];
   return {
-    firstName: text(...written),
-    lastName: text(...written),
-    email: text(emailValidator, ...(needsEmail ? [Validators.required] : [])),
-    phone: new FormControl<PhoneValue | string | null>(null, needsPhone ? Validators.required : []),
+    firstName: createTextControl(...NOT_BLANK),
+    lastName: createTextControl(...NOT_BLANK),
+    email: createTextControl(...emailValidators),
+    phone: new FormControl<PhoneValue | string | null>(null, phoneValidators),
   };
 }
 
-/** The person's relationship to the player, such as "Mother". */
-export const relationControl = () => ({ relationshipToPlayer: text(...written) });
+/** The field for a guardian's relationship to the player, such as "Mother". */
+export const createRelationshipControl = () => ({ relationshipToPlayer: createTextControl(...NOT_BLANK) });
 
 /** The fields for further details. Players have a birthday and a group, and guardians a relationship. */
-export function detailControls(role: 'player' | 'guardian', postcodeRequired: boolean, chooses: boolean) {
-  const home = {
-    gender: text(),
-    occupation: text(),
-    postCode: text(...(postcodeRequired && role === 'player' ? written : [])),
-    address1: text(),
-    address2: text(),
-    city: text(),
-    county: text(),
+export function createDetailControls(
+  role: 'player' | 'guardian',
+  isPostcodeRequired: boolean,
+  mustChooseGroup: boolean,
+) {
+  const postcodeValidators = isPostcodeRequired && role === 'player' ? NOT_BLANK : [];
+  const commonControls = {
+    gender: createTextControl(),
+    occupation: createTextControl(),
+    postCode: createTextControl(...postcodeValidators),
+    address1: createTextControl(),
+    address2: createTextControl(),
+    city: createTextControl(),
+    county: createTextControl(),
     countryId: new FormControl<number | null>(null),
   };
-  if (role === 'guardian') return { ...relationControl(), ...home };
-  const labels = new FormControl<number[]>([], {
-    nonNullable: true,
-    validators: chooses ? Validators.required : [],
-  });
-  const dob = text(Validators.required, completeDateValidator, dateOfBirthValidator);
-  return { dob, registrationLabelIds: labels, ...home };
+  if (role === 'guardian') return { ...createRelationshipControl(), ...commonControls };
+
+  const groupValidators = mustChooseGroup ? [Validators.required] : [];
+  return {
+    dob: createTextControl(Validators.required, completeDateValidator, dateOfBirthValidator),
+    registrationLabelIds: new FormControl<number[]>([], { nonNullable: true, validators: groupValidators }),
+    ...commonControls,
+  };
 }
 
 /** Converts the contents of the forms to a person in the registration. */
-export function toPerson(forms: PersonForm[], before: RegistrationPerson): RegistrationPerson {
-  const value: ReturnType<PersonForm['getRawValue']> = Object.assign(
-    {},
-    ...forms.map((form) => form.getRawValue()),
-  );
-  const { firstName = '', lastName = '', email = '', phone, dob = '', gender = '' } = value;
+export function readPerson(forms: PersonForm[], emptyPerson: RegistrationPerson): RegistrationPerson {
+  const formValues = forms.map((form) => form.getRawValue());
+  const values: ReturnType<PersonForm['getRawValue']> = Object.assign({}, ...formValues);
+  const firstName = values.firstName?.trim() ?? '';
+  const lastName = values.lastName?.trim() ?? '';
   // A number that was filled in automatically is a string until the person changes it.
-  const read = typeof phone === 'string' ? parsePhone(phone, 'GB') : phone;
-  const labels = [value.registrationLabelIds ?? []].flat();
-  const country = countries.find(({ id }) => id === value.countryId);
-  const names = { firstName: firstName.trim(), lastName: lastName.trim() };
+  const phone = typeof values.phone === 'string' ? parsePhone(values.phone, 'GB') : values.phone;
+  const groupIds = [values.registrationLabelIds ?? []].flat();
+  const country = countries.find(({ id }) => id === values.countryId);
   return {
-    ...before,
-    ...names,
-    fullName: fullName(names),
-    email: email.trim().toLowerCase(),
-    mobileObj: read
-      ? { formattedNumber: read.formattedNumber, number: read.number, countryCode: read.countryCode }
+    ...emptyPerson,
+    firstName,
+    lastName,
+    fullName: fullName({ firstName, lastName }),
+    email: values.email?.trim().toLowerCase() ?? '',
+    mobileObj: phone
+      ? { formattedNumber: phone.formattedNumber, number: phone.number, countryCode: phone.countryCode }
       : {},
-    mobileNumber: read?.number ?? '',
-    gender,
-    dateOfBirth: isoDateToBirthday(dob),
+    mobileNumber: phone?.number ?? '',
+    gender: values.gender ?? '',
+    dateOfBirth: isoDateToBirthday(values.dob ?? ''),
     address: {
-      addressBookId: before.address.addressBookId,
-      address1: value.address1 ?? '',
-      address2: value.address2 ?? '',
-      city: value.city ?? '',
-      postCode: value.postCode ?? '',
-      state: value.county ?? '',
-      occupation: value.occupation ?? '',
+      addressBookId: emptyPerson.address.addressBookId,
+      address1: values.address1 ?? '',
+      address2: values.address2 ?? '',
+      city: values.city ?? '',
+      postCode: values.postCode ?? '',
+      state: values.county ?? '',
+      occupation: values.occupation ?? '',
     },
     countryId: country?.id ?? 0,
     countryName: country?.name ?? '',
-    registrationLabelIds: labels,
-    registrationLabelId: labels[0],
-    relationshipToPlayer: value.relationshipToPlayer ?? '',
+    registrationLabelIds: groupIds,
+    registrationLabelId: groupIds[0],
+    relationshipToPlayer: values.relationshipToPlayer ?? '',
   };
 }
 
 /** Fills in a form with a person's data. Fields that the form doesn't have are ignored. */
 export function fillForm(form: PersonForm, person: Partial<RegistrationPerson>): void {
-  const { address, dateOfBirth, mobileNumber, countryId, gender, ...plain } = person;
-  const known: Record<string, unknown> = {
-    ...plain,
+  const { address, dateOfBirth, mobileNumber, countryId, gender, ...otherDetails } = person;
+  const valuesByField: Record<string, unknown> = {
+    ...otherDetails,
     ...address,
     gender: parseGender(gender),
     county: address?.state,
@@ -114,9 +122,10 @@ export function fillForm(form: PersonForm, person: Partial<RegistrationPerson>):
     phone: mobileNumber,
     countryId: countryId || null,
   };
-  for (const [name, control] of Object.entries(form.controls)) {
-    const value = known[name];
-    if (value !== undefined && value !== '' && value !== null) {
+  for (const [field, control] of Object.entries(form.controls)) {
+    const value = valuesByField[field];
+    const isEmpty = value === undefined || value === '' || value === null;
+    if (!isEmpty) {
       (control as FormControl<unknown>).setValue(value);
     }
   }

@@ -11,7 +11,13 @@ import type {
   RegistrationPerson,
 } from '@common/wire/registration';
 import type { ViewWillLeave } from '@ionic/angular';
-import { detailControls, fillForm, nameControls, type PersonForm, toPerson } from './person-form';
+import {
+  createDetailControls,
+  createNameControls,
+  fillForm,
+  type PersonForm,
+  readPerson,
+} from './person-form';
 import { ProvePersonService } from './prove-person.service';
 import { StepPage } from './step-page';
 
@@ -20,55 +26,68 @@ import { StepPage } from './step-page';
 export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
   private readonly language = inject(LanguageService);
   private readonly toasts = inject(ToastService);
-  protected readonly people = inject(ProvePersonService);
+  protected readonly personProof = inject(ProvePersonService);
 
   protected abstract readonly kind: 'players' | 'guardians';
   protected readonly theForm = signal(new FormGroup({}) as PersonForm);
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
 
-  protected entered(club: OpenClub, regObj: RegistrationObject): void {
-    const labels = this.register.offered();
-    const isGuardian = this.kind === 'guardians';
-    const postcodeRequired = !isGuardian && !!club.registrationSettings?.postcodeRequired;
-    const form = new FormGroup({
-      ...nameControls(isGuardian, isGuardian),
-      ...detailControls('player', postcodeRequired, labels.length > 1),
-    }) as PersonForm;
-    const known = this.begun(regObj) ?? regObj[this.kind][regObj.playerGuardianIndex];
-    if (known) {
-      fillForm(form, known);
+  protected showStep(club: OpenClub, regObj: RegistrationObject): void {
+    const groups = this.clubRegister.getSelectableGroups();
+    const form = this.createForm(club, groups.length > 1);
+    const enteredPerson = this.findPersonDraft(regObj) ?? regObj[this.kind][regObj.playerGuardianIndex];
+    if (enteredPerson) {
+      fillForm(form, enteredPerson);
     }
-    const { regGroup } = this.register;
-    const { registrationLabelIds: groups, countryId: country } = form.controls;
+    this.selectDefaults(form, club);
+    this.registrationLabels.set(groups);
+    this.theForm.set(form);
+    this.registrationDraft.setOpenPageReader(() => ({
+      person: { ...this.draftPosition(regObj), person: this.readEnteredPerson() },
+    }));
+  }
+
+  private createForm({ registrationSettings }: OpenClub, mustChooseGroup: boolean): PersonForm {
+    const isGuardian = this.kind === 'guardians';
+    const isPostcodeRequired = !isGuardian && !!registrationSettings?.postcodeRequired;
+    return new FormGroup({
+      ...createNameControls(isGuardian, isGuardian),
+      ...createDetailControls('player', isPostcodeRequired, mustChooseGroup),
+    }) as PersonForm;
+  }
+
+  /** Selects the group whose link the person has followed, and the club's country, if nothing else is chosen yet. */
+  private selectDefaults({ controls }: PersonForm, club: OpenClub): void {
+    const { regGroup } = this.clubRegister;
+    const { registrationLabelIds: groups, countryId: country } = controls;
     if (regGroup && !groups?.value.length) {
       groups?.setValue([regGroup.contactLabelId]);
     }
-    // Selects the club's country, unless the person has already chosen another one.
-    const home = countries.find(({ code }) => code === club.countryCode.toUpperCase());
-    if (country?.pristine && !country.value && home) {
-      country.setValue(home.id);
+    const clubCountry = countries.find(({ code }) => code === club.countryCode.toUpperCase());
+    const isCountryUnchanged = country?.pristine && !country.value;
+    if (isCountryUnchanged && clubCountry) {
+      country.setValue(clubCountry.id);
     }
-    this.registrationLabels.set(labels);
-    this.theForm.set(form);
-    this.kept.follow(() => ({ person: { ...this.place(regObj), person: this.typed() } }));
   }
 
   ionViewWillLeave(): void {
-    this.kept.leave();
+    this.registrationDraft.keepOpenPage();
   }
 
   /** What the person typed before they left or reloaded this page. */
-  protected begun(regObj: RegistrationObject): RegistrationPerson | undefined {
-    const { kind, index } = this.place(regObj);
-    const { person } = this.kept.typed;
-    return person?.kind === kind && person.index === index ? person.person : undefined;
+  protected findPersonDraft(regObj: RegistrationObject): RegistrationPerson | undefined {
+    const { kind, index } = this.draftPosition(regObj);
+    const draft = this.registrationDraft.lastPageDraft.person;
+    const isForThisPerson = draft?.kind === kind && draft.index === index;
+    return isForThisPerson ? draft.person : undefined;
   }
 
-  protected typed(): RegistrationPerson {
-    return toPerson([this.theForm()], this.register.newPerson());
+  protected readEnteredPerson(): RegistrationPerson {
+    return readPerson([this.theForm()], this.clubRegister.newPerson());
   }
 
-  private place({ playerGuardianIndex: index }: RegistrationObject) {
+  /** Identifies the person on this page, to find what was typed about them. */
+  private draftPosition({ playerGuardianIndex: index }: RegistrationObject) {
     return { kind: this.kind, index };
   }
 
@@ -78,45 +97,54 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
     if (fromPath) {
       await this.navigation.navigateBack(fromPath);
     } else {
-      await this.backTo(isListed ? 'page2' : 'page1');
+      await this.goBackToStep(isListed ? 'page2' : 'page1');
     }
   }
 
-  protected readonly continue = new Task(async () => {
+  protected readonly continue = new Task(() => this.savePerson());
+
+  /** Adds the person to the registration when their account is checked, and opens the next page. */
+  private async savePerson(): Promise<void> {
     const club = this.voucher();
     if (!club || this.theForm().invalid) return;
 
-    const typed = this.typed();
-    const labels = this.registrationLabels();
+    const enteredPerson = this.readEnteredPerson();
+    const groups = this.registrationLabels();
     // If the club has only one group, the form doesn't ask for it.
-    if (labels.length === 1) {
-      typed.registrationLabelIds = labels.map((label) => label.contactLabelId);
+    if (groups.length === 1) {
+      enteredPerson.registrationLabelIds = groups.map((group) => group.contactLabelId);
     }
-    typed.registrationLabelId = typed.registrationLabelIds[0];
-    const own = await this.completed(typed, club);
-    if (!own) return;
+    enteredPerson.registrationLabelId = enteredPerson.registrationLabelIds[0];
+    const completedPerson = await this.completePerson(enteredPerson, club);
+    if (!completedPerson) return;
 
-    const person = own.userHash ? own : await this.people.prove(own, club);
-    const say = (key: string) => this.toasts.presentToast(`${typed.fullName}: ${this.language.text(key)}`);
-    if (!person) return say('clubRegPage3.errorValidatingUser');
+    const provenPerson = completedPerson.userHash
+      ? completedPerson
+      : await this.personProof.proveAccount(completedPerson, club);
+    const showToast = (key: string) =>
+      this.toasts.presentToast(`${enteredPerson.fullName}: ${this.language.text(key)}`);
+    if (!provenPerson) {
+      await showToast('clubRegPage3.errorValidatingUser');
+      return;
+    }
 
-    const regObj = this.register.getRegObj();
+    const regObj = this.clubRegister.getRegObj();
     if (!regObj) return;
 
-    const known = [...regObj[this.kind]];
+    const people = [...regObj[this.kind]];
     // Replaces the whole person, because an account that was proven earlier belongs to the old contact details.
-    known[regObj.playerGuardianIndex] = person;
-    this.register.extendRegObject({ [this.kind]: known });
-    void say(this.kind === 'players' ? 'clubRegPage3.addSuccess' : 'clubRegPage4.guardianSuccess');
-    await this.toPage(this.next({ ...regObj, [this.kind]: known }));
-  });
+    people[regObj.playerGuardianIndex] = provenPerson;
+    this.clubRegister.extendRegObject({ [this.kind]: people });
+    void showToast(this.kind === 'players' ? 'clubRegPage3.addSuccess' : 'clubRegPage4.guardianSuccess');
+    await this.openStep(this.nextPage({ ...regObj, [this.kind]: people }));
+  }
 
-  /** Adds the details that only this step asks for. Returns undefined if the person cancels. */
-  protected abstract completed(
-    typed: RegistrationPerson,
+  /** Adds the details that only this page asks for. Returns undefined if the person cancels. */
+  protected abstract completePerson(
+    enteredPerson: RegistrationPerson,
     club: OpenClub,
   ): RegistrationPerson | undefined | Promise<RegistrationPerson | undefined>;
 
   /** The path of the next page. */
-  protected abstract next(regObj: RegistrationObject): string;
+  protected abstract nextPage(regObj: RegistrationObject): string;
 }

@@ -9,7 +9,8 @@ import { ageOf, fullName, isAdult } from '@common/members';
 import type { OpenClub, RegistrationPerson } from '@common/wire/registration';
 import type { CodeProof } from '@common/wire/sign-up';
 
-export const unreached = { email: '', mobileNumber: '', mobileObj: {} };
+export const NO_CONTACT_DETAILS = { email: '', mobileNumber: '', mobileObj: {} };
+export type ContactField = 'mobileNumber' | 'email';
 
 /** Asks people who already have an account to prove that it is theirs. */
 @Injectable({ providedIn: 'root' })
@@ -19,32 +20,35 @@ export class ProvePersonService {
   private readonly modals = inject(ModalService);
   private readonly users = inject(UserCheckService);
 
-  /** Adds the proven account to the person. Returns undefined if they couldn't prove it. */
-  async prove(person: RegistrationPerson, club: OpenClub): Promise<RegistrationPerson | undefined> {
-    if (!person.email && !person.mobileNumber) return person;
-    const found = await this.check(person, club).catch(() => undefined);
-    if (!found?.userAccountId) return found && person;
-    return { ...person, userAccountId: found.userAccountId, userHash: found.userHash };
+  /** If the person has an account, adds it to their entry. Returns undefined if they couldn't prove that it is theirs. */
+  async proveAccount(person: RegistrationPerson, club: OpenClub): Promise<RegistrationPerson | undefined> {
+    const hasContactDetails = !!person.email || !!person.mobileNumber;
+    if (!hasContactDetails) return person;
+
+    const account = await this.findAndProveAccount(person, club).catch(() => undefined);
+    if (!account) return undefined;
+    if (!account.userAccountId) return person;
+    return { ...person, userAccountId: account.userAccountId, userHash: account.userHash };
   }
 
   /**
-   * Finds the person's account. `by` tells whether it was found by their phone number or email address. The result is
-   * an empty object if they have no account.
+   * Finds the person's account, and asks for a code to prove that it is theirs. Returns an empty object if they have no
+   * account, and undefined if they couldn't prove it. `by` tells how the account was found.
    */
-  async check(
+  async findAndProveAccount(
     { mobileObj, email }: RegistrationPerson,
     { addressBookId }: OpenClub,
   ): Promise<(Partial<CodeProof> & { by?: 'mobile' | 'email' }) | undefined> {
     const inputs = { mobileNumberObj: mobileObj, email, addressBookId, sendSMS: true };
-    const found = await this.modals.open(userCheck, inputs, stays);
-    if (found?.result === 'newUser') return {};
+    const check = await this.modals.open(userCheck, inputs, stays);
+    if (check?.result === 'newUser') return {};
     // The request got no answer, so the code may still be right.
-    if (found?.result === 'notValid' && found.unanswered) {
+    if (check?.result === 'notValid' && check.unanswered) {
       throw new RequestError(this.language.text('signUp.noAnswer'));
     }
-    if (found?.result !== 'existingUser') return undefined;
+    if (check?.result !== 'existingUser') return undefined;
 
-    const { userAccountId, userHash, firstName, lastName, by } = found;
+    const { userAccountId, userHash, firstName, lastName, by } = check;
     return { userAccountId, userHash, firstName, lastName, by };
   }
 
@@ -52,36 +56,38 @@ export class ProvePersonService {
    * Asks whether the person is the owner of the account that was found by their phone number or email address. Returns
    * undefined if they cancel.
    */
-  async isThem(
+  async askIfAccountOwner(
     { firstName: name }: Pick<RegistrationPerson, 'firstName'>,
-    owner: Parameters<typeof fullName>[0],
+    accountOwner: Parameters<typeof fullName>[0],
   ): Promise<boolean | undefined> {
-    const text = (part: string) =>
-      this.language.text(`createProfilePage.owner.${part}`, { name, owner: fullName(owner) });
-    const way = await this.alerts.ask(text('header'), text('message'), {
-      cancel: '',
-      other: text('other'),
-      own: text('own'),
-    });
-    return way && way === 'own';
+    const names = { name, owner: fullName(accountOwner) };
+    const answer = await this.askOwnOrOther('createProfilePage.owner', names);
+    return answer ? answer === 'own' : undefined;
   }
 
   /** Asks whether a player is the same person as the guardian with this name. Returns undefined if they cancel. */
-  async isOne({ fullName: name }: Pick<RegistrationPerson, 'fullName'>): Promise<boolean | undefined> {
-    const text = (part: string) => this.language.text(`createProfilePage.playsToo.${part}`, { name });
-    const way = await this.alerts.ask(text('header'), text('message'), {
-      cancel: '',
-      other: text('other'),
-      own: text('own'),
-    });
-    return way && way === 'own';
+  async askIfGuardianPlays({
+    fullName: name,
+  }: Pick<RegistrationPerson, 'fullName'>): Promise<boolean | undefined> {
+    const answer = await this.askOwnOrOther('createProfilePage.playsToo', { name });
+    return answer ? answer === 'own' : undefined;
+  }
+
+  /** Asks a question with two answers. The texts for the question and for both answers have the same beginning. */
+  private askOwnOrOther(
+    textPrefix: string,
+    names: Record<string, string>,
+  ): Promise<'own' | 'other' | undefined> {
+    const text = (part: string) => this.language.text(`${textPrefix}.${part}`, names);
+    const buttons = { cancel: '', other: text('other'), own: text('own') };
+    return this.alerts.ask(text('header'), text('message'), buttons);
   }
 
   /**
    * Asks whether to create a new account for a child, because nobody has the code for the existing one. The child's own
    * login won't open the new account.
    */
-  async goesWithout({ firstName: name }: Pick<RegistrationPerson, 'firstName'>): Promise<boolean> {
+  async confirmNewAccount({ firstName: name }: Pick<RegistrationPerson, 'firstName'>): Promise<boolean> {
     const text = (part: string) => this.language.text(`createProfilePage.noCode.${part}`, { name });
     return this.alerts.confirm(text('header'), text('message'), text('without'), text('back'));
   }
@@ -90,82 +96,91 @@ export class ProvePersonService {
    * If a child's phone number or email address already belongs to an account, asks whose account that is. A parent's
    * account must not become the child's. Returns undefined if the person cancels.
    */
-  async withOwnContact(child: RegistrationPerson): Promise<RegistrationPerson | undefined> {
+  async askWhoseContactDetails(child: RegistrationPerson): Promise<RegistrationPerson | undefined> {
     const { mobileNumber, email, firstName } = child;
     if (!mobileNumber && !email) return child;
 
     // If this request fails, the check that follows will show the error.
-    const found = await this.users.find({ mobileNumber, email }).catch(() => undefined);
-    if (!found?.userAccountId) return child;
+    const account = await this.users.find({ mobileNumber, email }).catch(() => undefined);
+    if (!account?.userAccountId) return child;
 
-    const text = (part: string) => this.language.text(`createProfilePage.known.${part}`, { name: firstName });
-    const whose = await this.alerts.ask(text('header'), text('message'), {
-      cancel: '',
-      other: text('other'),
-      own: text('own'),
-    });
-    if (whose === 'own') return child;
-    return whose === 'other' ? { ...child, ...unreached } : undefined;
+    const accountOwner = await this.askOwnOrOther('createProfilePage.known', { name: firstName });
+    if (!accountOwner) return undefined;
+    return accountOwner === 'own' ? child : { ...child, ...NO_CONTACT_DETAILS };
   }
 }
 
 export const isJunior = ({ dateOfBirth }: RegistrationPerson) => !isAdult(ageOf(dateOfBirth));
 
 /** Whether two entries are the same person. They need the same name, and the same phone number or email address. */
-export function isSame(one: RegistrationPerson, other: RegistrationPerson): boolean {
-  return (
-    isNamesake(one, other) &&
-    (['mobileNumber', 'email'] as const).some((name) => one[name] && one[name] === other[name])
-  );
+export function isSamePerson(person: RegistrationPerson, other: RegistrationPerson): boolean {
+  const hasSamePhone = !!person.mobileNumber && person.mobileNumber === other.mobileNumber;
+  const hasSameEmail = !!person.email && person.email === other.email;
+  return hasSameName(person, other) && (hasSamePhone || hasSameEmail);
 }
 
-export function isNamesake(one: RegistrationPerson, other: RegistrationPerson): boolean {
-  const name = ({ fullName }: RegistrationPerson) => fullName.trim().toLowerCase();
-  return name(one) === name(other);
+export function hasSameName(person: RegistrationPerson, other: RegistrationPerson): boolean {
+  const comparableName = ({ fullName }: RegistrationPerson) => fullName.trim().toLowerCase();
+  return comparableName(person) === comparableName(other);
+}
+
+/** Returns a copy of the person that has only the wanted contact details. */
+export function filterContactDetails(
+  person: RegistrationPerson,
+  isWanted: (field: ContactField) => boolean,
+): RegistrationPerson {
+  const filteredPerson = { ...person };
+  if (!isWanted('email')) {
+    filteredPerson.email = '';
+  }
+  if (!isWanted('mobileNumber')) {
+    filteredPerson.mobileNumber = '';
+    filteredPerson.mobileObj = {};
+  }
+  return filteredPerson;
 }
 
 /**
  * Removes contact details that somebody earlier in the list already has, because each can belong to only one account.
  */
-export const ownContacts =
-  (family: readonly RegistrationPerson[]) =>
-  (person: RegistrationPerson): RegistrationPerson => {
-    const before = family.slice(0, family.indexOf(person));
-    const isTaken = (name: 'email' | 'mobileNumber') =>
-      !!person[name] && before.some((other) => other[name] === person[name]);
-    return {
-      ...person,
-      ...(isTaken('email') && { email: '' }),
-      ...(isTaken('mobileNumber') && { mobileNumber: '', mobileObj: {} }),
-    };
-  };
+export function withoutSharedContactDetails(
+  person: RegistrationPerson,
+  family: readonly RegistrationPerson[],
+): RegistrationPerson {
+  const previousPeople = family.slice(0, family.indexOf(person));
+  return filterContactDetails(person, (field) => {
+    const isTaken = !!person[field] && previousPeople.some((other) => other[field] === person[field]);
+    return !isTaken;
+  });
+}
 
-/** Adds the sections of the chosen teams if they are offered, too. Some clubs have this setting. */
-export function withParentSections(
-  chosen: readonly number[],
-  offered: readonly { contactLabelId: number; displayTeam?: boolean; parentContactLabelId?: number }[],
+/** Adds the sections of the chosen teams if people can choose them, too. Some clubs have this setting. */
+export function addParentSections(
+  chosenIds: readonly number[],
+  groups: readonly { contactLabelId: number; displayTeam?: boolean; parentContactLabelId?: number }[],
 ): number[] {
-  const ids = [...chosen];
-  for (const id of ids) {
-    const label = offered.find(({ contactLabelId }) => contactLabelId === id);
-    const parent = label?.displayTeam ? label.parentContactLabelId : undefined;
-    const isOffered = offered.some(({ contactLabelId }) => contactLabelId === parent);
-    if (parent && isOffered && !ids.includes(parent)) {
-      ids.push(parent);
+  const groupIds = new Set(chosenIds);
+  // The loop also visits the sections that it adds.
+  for (const id of groupIds) {
+    const group = groups.find(({ contactLabelId }) => contactLabelId === id);
+    const sectionId = group?.displayTeam ? group.parentContactLabelId : undefined;
+    const isSelectable = groups.some(({ contactLabelId }) => contactLabelId === sectionId);
+    if (sectionId && isSelectable) {
+      groupIds.add(sectionId);
     }
   }
-  return ids;
+  return [...groupIds];
 }
 
 /** The index of the first person who is entered twice, or -1. */
 export function containsDuplicates(
   people: readonly Pick<RegistrationPerson, 'fullName' | 'dateOfBirth'>[],
 ): number {
-  const seen = new Set<string>();
+  const previousPeople = new Set<string>();
   return people.findIndex(({ fullName, dateOfBirth }) => {
-    const key = `${fullName.trim().toLowerCase()} ${dateOfBirth}`;
-    const isKnown = seen.has(key);
-    seen.add(key);
-    return isKnown;
+    const nameAndBirthday = `${fullName.trim().toLowerCase()} ${dateOfBirth}`;
+    const isDuplicate = previousPeople.has(nameAndBirthday);
+    previousPeople.add(nameAndBirthday);
+    return isDuplicate;
   });
 }

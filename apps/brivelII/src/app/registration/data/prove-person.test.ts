@@ -1,6 +1,6 @@
 import type { RegistrationPerson } from '@common/wire/registration';
 import { expect, it } from 'vitest';
-import { containsDuplicates, ownContacts, withParentSections } from './prove-person.service';
+import { addParentSections, containsDuplicates, withoutSharedContactDetails } from './prove-person.service';
 
 it('adds the section of a team once, if it is offered', () => {
   const offered = [
@@ -8,9 +8,9 @@ it('adds the section of a team once, if it is offered', () => {
     { contactLabelId: 2, displayTeam: true, parentContactLabelId: 1 },
     { contactLabelId: 3, displayTeam: true, parentContactLabelId: 9 },
   ];
-  expect(withParentSections([2], offered)).toEqual([2, 1]);
-  expect(withParentSections([1, 2], offered)).toEqual([1, 2]);
-  expect(withParentSections([3], offered)).toEqual([3]);
+  expect(addParentSections([2], offered)).toEqual([2, 1]);
+  expect(addParentSections([1, 2], offered)).toEqual([1, 2]);
+  expect(addParentSections([3], offered)).toEqual([3]);
 });
 
 it('finds people who are entered twice, and distinguishes people with the same name by their birthday', () => {
@@ -28,7 +28,9 @@ it('leaves a shared phone number to the first person who has it', () => {
   const person = (email: string, mobileNumber: string) =>
     ({ email, mobileNumber, mobileObj: { number: mobileNumber } }) as RegistrationPerson;
   const family = [person('ana@people.example', '+441'), person('', '+441'), person('leo@people.example', '')];
-  const reached = family.map(ownContacts(family)).map(({ email, mobileNumber }) => [email, mobileNumber]);
+  const reached = family
+    .map((member) => withoutSharedContactDetails(member, family))
+    .map(({ email, mobileNumber }) => [email, mobileNumber]);
   expect(reached).toEqual([
     ['ana@people.example', '+441'],
     ['', ''],

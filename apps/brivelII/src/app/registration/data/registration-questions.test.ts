@@ -7,7 +7,7 @@ import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { ClubRegisterService } from './club-register.service';
-import { ClubRegistrationOptionsService, nextOf } from './club-registration-options.service';
+import { ClubRegistrationOptionsService, nextRequirement } from './club-registration-options.service';
 
 afterEach(() => (Environment.templateClub = ''));
 
@@ -43,10 +43,10 @@ it('first asks parents about the child whom they have just registered', async ()
   const register = TestBed.inject(ClubRegisterService);
   for (const name of ['Laila Haddad', 'Sami Haddad']) {
     const { userAccountId } = world.personNamed(name);
-    register.newcomerIds = [userAccountId];
+    register.newMemberIds = [userAccountId];
     await ros.checkRegistrationRequired(world.personNamed('Noor Haddad').userAccountId, club);
     expect(ros.regFormRequired.value?.length).toBeGreaterThan(1);
-    expect(nextOf(ros.regFormRequired.value!)?.name).toBe(name);
+    expect(nextRequirement(ros.regFormRequired.value!)?.name).toBe(name);
   }
 });
 
@@ -111,5 +111,5 @@ it('asks a newly added child the questions for children', async () => {
   const leo = book.getContactSync(userAccountId)!;
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
   const questions = (await ros.getClubRegistrationOptions(club, true, userAccountId)) || [];
-  expect((await ros.askedOf(leo, questions, club)).ageGroup).toBe('JUNIORS');
+  expect((await ros.questionsForMember(leo, questions, club)).ageGroup).toBe('JUNIORS');
 });

@@ -19,14 +19,20 @@ import type {
 import type { ClubRecord } from '@common/wire/session';
 import type { Reply } from '@common/wire/wire';
 
-/** Pages that request the questions within this time get the same answer, in milliseconds. */
-const SHARED = 3000;
+/** If several pages request the questions within this time, only one request is sent. */
+const CACHE_DURATION_MS = 3000;
 /** How long answers that were loaded in advance are used before they are loaded again. */
-const AT_HAND = HOUR_MS;
+const PRELOADED_ANSWERS_LIFETIME_MS = HOUR_MS;
+
+/** The questions with the answers of one member. */
+interface LoadedAnswers {
+  questions: RegistrationOption[];
+  loadedAt: number;
+}
 
 /** Requests that switch a question on or off, for the club or for all clubs. */
-type Switch = 'clubRegistrationOptionLive' | 'registrationOptionLive';
-type Deletion = 'deleteClubRegistrationOption' | 'deleteRegistrationOption';
+type ToggleRequest = 'clubRegistrationOptionLive' | 'registrationOptionLive';
+type DeleteRequest = 'deleteClubRegistrationOption' | 'deleteRegistrationOption';
 
 /** Loads and changes a club's questions and the answers to them. Use it through `ClubRegistrationOptionsService`. */
 export abstract class RegistrationQuestions {
@@ -39,8 +45,7 @@ export abstract class RegistrationQuestions {
    * The answers of members, for times without a connection. They are kept only in memory, because they can contain
    * medical data.
    */
-  private readonly held =
-    this.clubs.createClubState<Map<number, { questions: RegistrationOption[]; since: number }>>();
+  private readonly loadedAnswers = this.clubs.createClubState<Map<number, LoadedAnswers>>();
 
   /**
    * Loads the questions, with the answers of a member if there is an id. If this fails, it shows the error and returns
@@ -52,73 +57,79 @@ export abstract class RegistrationQuestions {
     targetUserAccountId = -1,
   ): Promise<RegistrationOption[] | false> {
     try {
-      return await this.ask(club, targetUserAccountId, force);
+      return await this.loadQuestions(club, targetUserAccountId, force);
     } catch (error) {
-      return this.failed(error, 'socketErrors.registationOptions');
+      return this.reportFailure(error, 'socketErrors.registationOptions');
     }
   }
 
   /** A member's answers as they were last loaded since the app was opened. */
-  heldAnswers(userAccountId: number): RegistrationOption[] | undefined {
-    return this.held.value?.get(userAccountId)?.questions;
+  lastLoadedAnswers(userAccountId: number): RegistrationOption[] | undefined {
+    return this.loadedAnswers.value?.get(userAccountId)?.questions;
   }
 
   /** Loads the answers of several members in advance, for managers who will be somewhere without a connection. */
-  async keepAtHand(userAccountIds: readonly number[]): Promise<void> {
+  async preloadAnswers(userAccountIds: readonly number[]): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    const edited = club.editedRegistrationOptions ?? -1;
-    if (edited < 1) return;
+    const questionsEditedAt = club.editedRegistrationOptions ?? -1;
+    if (questionsEditedAt < 1) return;
+
     for (const id of userAccountIds) {
-      const { since = 0 } = this.held.value?.get(id) ?? {};
-      if (since > Math.max(edited, Date.now() - AT_HAND)) continue;
+      const loadedAt = this.loadedAnswers.value?.get(id)?.loadedAt ?? 0;
+      const oldestAccepted = Math.max(questionsEditedAt, Date.now() - PRELOADED_ANSWERS_LIFETIME_MS);
+      if (loadedAt > oldestAccepted) continue;
+
       try {
-        await this.ask(club, id);
+        await this.loadQuestions(club, id);
       } catch (error) {
         if (!(error instanceof RequestError)) throw error;
-        // The reader may not see the answers of this member, but perhaps those of the others.
+        // The manager may not see the answers of this member, but perhaps those of the next ones.
         if (error.reason !== 'refused') return;
       }
-      if (this.clubs.getCurrentClub().club !== club.club) return;
+      const hasClubChanged = this.clubs.getCurrentClub().club !== club.club;
+      if (hasClubChanged) return;
     }
   }
 
-  private async ask(
+  private async loadQuestions(
     club: ClubRecord,
     targetUserAccountId: number,
     force = false,
   ): Promise<RegistrationOption[]> {
     const { dravoVoucherId } = club;
     const fields = { dravoVoucherId, sensitive: true as const, targetUserAccountId };
-    const key = `${dravoVoucherId}_${targetUserAccountId}`;
-    const answer = await this.bsms.request('clubRegistrationOptions', fields, key, force ? 0 : SHARED);
-    const options = answer.registrationOptions;
+    const cacheKey = `${dravoVoucherId}_${targetUserAccountId}`;
+    const cacheDuration = force ? 0 : CACHE_DURATION_MS;
+    const reply = await this.bsms.request('clubRegistrationOptions', fields, cacheKey, cacheDuration);
+    const allQuestions = reply.registrationOptions;
     // Clubs without their own questions get Brivel's suggestions, but only those that are switched on.
     const questions = isTemplateClub(club)
-      ? options
-      : options.filter(({ clubOption, isLive }) => clubOption || isLive);
-    if (targetUserAccountId > 0 && this.clubs.getCurrentClub().club === club.club) {
-      const held = this.held.value ?? new Map<number, { questions: RegistrationOption[]; since: number }>();
-      held.set(targetUserAccountId, { questions, since: Date.now() });
-      if (!this.held.value) {
-        this.held.next(held);
-      }
+      ? allQuestions
+      : allQuestions.filter(({ clubOption, isLive }) => clubOption || isLive);
+    const isCurrentClub = this.clubs.getCurrentClub().club === club.club;
+    if (targetUserAccountId > 0 && isCurrentClub) {
+      this.rememberAnswers(targetUserAccountId, questions);
     }
     return questions;
+  }
+
+  private rememberAnswers(userAccountId: number, questions: RegistrationOption[]): void {
+    const loadedAnswers = this.loadedAnswers.value ?? new Map<number, LoadedAnswers>();
+    loadedAnswers.set(userAccountId, { questions, loadedAt: Date.now() });
+    if (!this.loadedAnswers.value) {
+      this.loadedAnswers.next(loadedAnswers);
+    }
   }
 
   /** The questions that Brivel suggests to all clubs. */
   async getBrivelOptions(force = false): Promise<RegistrationOption[] | false> {
     const fields = { dravoVoucherId: -1, sensitive: true as const, targetUserAccountId: -1 };
+    const cacheDuration = force ? 0 : CACHE_DURATION_MS;
     try {
-      const answer = await this.bsms.request(
-        'clubRegistrationOptions',
-        fields,
-        'product',
-        force ? 0 : SHARED,
-      );
-      return answer.registrationOptions;
+      const reply = await this.bsms.request('clubRegistrationOptions', fields, 'product', cacheDuration);
+      return reply.registrationOptions;
     } catch (error) {
-      return this.failed(error, 'socketErrors.registationOptions');
+      return this.reportFailure(error, 'socketErrors.registationOptions');
     }
   }
 
@@ -128,7 +139,7 @@ export abstract class RegistrationQuestions {
       const saved = await this.wss.request('saveRegistrationOption', { registrationOption });
       return saved.registrationOption;
     } catch (error) {
-      return this.failed(error, 'socketErrors.errorSavingRegOption');
+      return this.reportFailure(error, 'socketErrors.errorSavingRegOption');
     }
   }
 
@@ -138,43 +149,43 @@ export abstract class RegistrationQuestions {
     required: boolean,
     ageGroup: RegistrationAgeGroup,
   ): Promise<RegistrationOption | false> {
-    const wish = { registrationOptionId, required, ageGroup };
-    const answer = await toastOnError(this.toasts, this.wss.request('linkRegistrationOption', wish));
-    return answer && answer.registrationOption;
+    const fields = { registrationOptionId, required, ageGroup };
+    const reply = await toastOnError(this.toasts, this.wss.request('linkRegistrationOption', fields));
+    return reply ? reply.registrationOption : false;
   }
 
   /**
    * Switches a question on or off. Returns the club's settings for it, or undefined for one of Brivel's suggestions.
    */
-  async toggleLive<M extends Switch>(
+  async toggleLive<M extends ToggleRequest>(
     method: M,
     fields: RegistrationMethods[M]['request'],
     toasts: Pick<ToastService, 'presentToast'> = this.toasts,
   ): Promise<ClubRegistrationOption | undefined | false> {
-    const answer = await toastOnError(toasts, this.wss.request<Switch>(method, fields));
-    return answer && answer.clubRegistrationOption;
+    const reply = await toastOnError(toasts, this.wss.request<ToggleRequest>(method, fields));
+    return reply ? reply.clubRegistrationOption : false;
   }
 
   /** Moves a question. Returns all questions of the club in their new order. */
   async reorder(
     clubOption: RegistrationMethods['reorderClubRegistrationOption']['request']['clubOption'],
   ): Promise<RegistrationOption[] | false> {
-    const answer = await toastOnError(
-      this.toasts,
-      this.wss.request('reorderClubRegistrationOption', { clubOption }),
-    );
-    return answer && answer.registrationOptions;
+    const request = this.wss.request('reorderClubRegistrationOption', { clubOption });
+    const reply = await toastOnError(this.toasts, request);
+    return reply ? reply.registrationOptions : false;
   }
 
-  async doDelete(method: Deletion, clubRegistrationOptionId: number): Promise<boolean> {
-    const wish = { clubRegistrationOptionId, isDeleted: true } as const;
-    return !!(await toastOnError(this.toasts, this.wss.request<Deletion>(method, wish)));
+  async doDelete(method: DeleteRequest, clubRegistrationOptionId: number): Promise<boolean> {
+    const fields = { clubRegistrationOptionId, isDeleted: true } as const;
+    const reply = await toastOnError(this.toasts, this.wss.request<DeleteRequest>(method, fields));
+    return !!reply;
   }
 
   /** Makes an inactive member active again. */
   async activate(targetUserAccountId: number): Promise<boolean> {
-    const wish = { targetUserAccountId, active: true, notifyAll: true };
-    return !!(await toastOnError(this.toasts, this.wss.request('activateUser', wish)));
+    const fields = { targetUserAccountId, active: true, notifyAll: true };
+    const reply = await toastOnError(this.toasts, this.wss.request('activateUser', fields));
+    return !!reply;
   }
 
   /** The answers of all members to a question, or with -1 to all questions of a type. Returns false if this fails. */
@@ -183,11 +194,11 @@ export abstract class RegistrationQuestions {
     type: string,
     clubSeasonId = -1,
   ): Promise<Reply<'clubRegistrationOptionAnswers'> | false> {
+    const fields = { clubRegistrationOptionId, type, clubSeasonId };
     try {
-      const wish = { clubRegistrationOptionId, type, clubSeasonId };
-      return await this.wss.request('clubRegistrationOptionAnswers', wish);
+      return await this.wss.request('clubRegistrationOptionAnswers', fields);
     } catch (error) {
-      return this.failed(error, 'socketErrors.registationOptions');
+      return this.reportFailure(error, 'socketErrors.registationOptions');
     }
   }
 
@@ -197,77 +208,84 @@ export abstract class RegistrationQuestions {
     isUnchanged = false,
     { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
   ): Promise<RegistrationOption | false> {
-    const id = `refused-${registrationOption.registrationOptionId}-${registrationOption.value?.userAccountId}`;
+    const { registrationOptionId, value } = registrationOption;
+    const errorToastId = `refused-${registrationOptionId}-${value?.userAccountId}`;
     // The error of an earlier attempt has to go, because its button "Try again" would send the older answer.
-    void this.toasts.dismiss(id);
+    void this.toasts.dismiss(errorToastId);
     try {
-      const saved = await this.wss.request(
-        'answerRegistrationOption',
-        { registrationOption, isUnchanged },
-        club ? { club } : {},
-      );
-      const { dravoVoucherId, value } = registrationOption;
-      // Marks the cached questions as outdated, because they lack this answer.
-      this.bsms.getSubject('clubRegistrationOptions', `${dravoVoucherId}_${value?.userAccountId}`).lastStart =
-        0;
-      const { kept } = saved.registrationOption;
-      const isOther =
-        value?.textValue === undefined
-          ? !!kept?.booleanValue !== !!value?.booleanValue
-          : kept?.textValue !== value.textValue;
-      if (kept && isOther && !isUnchanged) {
+      const fields = { registrationOption, isUnchanged };
+      const reply = await this.wss.request('answerRegistrationOption', fields, club ? { club } : {});
+      this.expireCachedQuestions(registrationOption);
+      if (!isUnchanged && isOtherAnswerKept(registrationOption, reply.registrationOption)) {
         void this.toasts.presentToast('regForms.kept');
       }
-      return saved.registrationOption;
+      return reply.registrationOption;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (error.reason === 'signedOut') return false;
+
       // The error is a toast with a button, because the person may have opened another page or club in the meantime.
-      const go = () => this.saveRegAnswer(registrationOption, isUnchanged, { club });
       void this.toasts.presentToast('socketErrors.errorSavingAnswer', registrationOption.title, {
         text: 'Try again',
-        action: go,
-        id,
+        action: () => this.saveRegAnswer(registrationOption, isUnchanged, { club }),
+        id: errorToastId,
       });
       return false;
     }
   }
 
+  /** Makes the next page load the questions again, because the cached ones lack the new answer. */
+  private expireCachedQuestions({ dravoVoucherId, value }: RegistrationOption): void {
+    const cacheKey = `${dravoVoucherId}_${value?.userAccountId}`;
+    this.bsms.getSubject('clubRegistrationOptions', cacheKey).lastStart = 0;
+  }
+
   /** If the answer contains medical information, marks the member accordingly. The mark is never removed. */
   async checkAndUpdateMedical(question: RegistrationOption): Promise<boolean> {
-    if (!hasMedicalInfo(question)) return true;
-    return this.mark(question, 'hasMedicalData', true);
+    return hasMedicalInfo(question) ? this.updateMemberField(question, 'hasMedicalData', true) : true;
   }
 
   /** Copies the answer to a question about photos to the member's own data. */
   async checkAndUpdateUserPref(question: RegistrationOption, field: 'photoPermission'): Promise<boolean> {
-    const allowed = allowsPhotos(question, question.value);
-    return allowed === undefined || this.mark(question, field, allowed);
+    const isAllowed = allowsPhotos(question, question.value);
+    return isAllowed === undefined ? true : this.updateMemberField(question, field, isAllowed);
   }
 
-  private async mark(
-    { value }: RegistrationOption,
+  /** Changes a field of the member whom the answer is about. Returns false if it couldn't be saved. */
+  private async updateMemberField(
+    { value: answer }: RegistrationOption,
     field: 'hasMedicalData' | 'photoPermission',
-    is: boolean,
+    newValue: boolean,
   ): Promise<boolean> {
-    const address: ContactAddress | undefined = this.addressBook.getContactSync(
-      value?.userAccountId ?? 0,
-    )?.address;
-    if (!value || !address || !!address[field] === is) return true;
+    const member = this.addressBook.getContactSync(answer?.userAccountId ?? 0);
+    const address: ContactAddress | undefined = member?.address;
+    if (!answer || !address) return true;
+
+    const isUpToDate = !!address[field] === newValue;
+    if (isUpToDate) return true;
+
     const saved = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
-      targetUserAccountId: value.userAccountId,
-      updateFields: { address: { [field]: is } },
+      targetUserAccountId: answer.userAccountId,
+      updateFields: { address: { [field]: newValue } },
     });
     return !!saved;
   }
 
-  protected failed(error: unknown, text: string): false {
+  /** Shows an error if a request has failed. Returns false, which is the result of the failed method. */
+  protected reportFailure(error: unknown, text: string): false {
     if (!(error instanceof RequestError)) throw error;
     if (isWorthReporting(error)) {
       void this.toasts.presentToast(text);
     }
     return false;
   }
+}
+
+/** Children can't change some answers of their parents. Returns true if the server has kept such an answer. */
+function isOtherAnswerKept({ value }: RegistrationOption, { kept }: RegistrationOption): boolean {
+  if (!kept) return false;
+  if (value?.textValue !== undefined) return kept.textValue !== value.textValue;
+  return !!kept.booleanValue !== !!value?.booleanValue;
 }

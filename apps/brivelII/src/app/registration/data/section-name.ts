@@ -1,8 +1,11 @@
 import type { LanguageService } from '@app/platform/data/language.service';
 import { sectionTags } from '@common/registration-options';
 
-/** Translates the heading of a section if it is one of the standard ones. */
-export function sectionName(tag: string, language: LanguageService): string {
-  const known = sectionTags.findIndex((usual) => usual.toLowerCase() === tag.trim().toLowerCase());
-  return known < 0 ? tag : language.text(`regForms.sections.${known}`);
+/** Translates the title of a section if it is one of Brivel's standard titles. Clubs can also write their own. */
+export function translateSectionTitle(title: string, language: LanguageService): string {
+  const normalisedTitle = title.trim().toLowerCase();
+  const standardIndex = sectionTags.findIndex(
+    (standardTitle) => standardTitle.toLowerCase() === normalisedTitle,
+  );
+  return standardIndex < 0 ? title : language.text(`regForms.sections.${standardIndex}`);
 }

@@ -2,17 +2,23 @@ import { HOCKEY } from '@common/sports';
 import type { OpenClub } from '@common/wire/registration';
 
 /** The day that decides who is a junior, as text. Undefined if the club hasn't set one. */
-export function cutOffDates(
+export function juniorAgeCutOff(
   { sportCodeId, countryCode, registrationSettings }: OpenClub,
-  usualWording: boolean,
-  format: (time: number, pattern: string) => string,
+  hasStandardWording: boolean,
+  formatDate: (time: number, pattern: string) => string,
   now = new Date(),
 ): string | undefined {
-  const date = Number(registrationSettings?.['juniorCutOffDate'] ?? 0);
-  if (sportCodeId === HOCKEY && countryCode.toLowerCase() === 'gb') {
+  const cutOffDate = Number(registrationSettings?.['juniorCutOffDate'] ?? 0);
+  const isBritishHockey = sportCodeId === HOCKEY && countryCode.toLowerCase() === 'gb';
+  if (isBritishHockey) {
+    if (cutOffDate > 1) return formatDate(cutOffDate, 'd MMM yy');
+
     // In British hockey, the age on 1 August before the season counts.
-    const season = now.getFullYear() - (now.getMonth() < 7 ? 1 : 0);
-    return date > 1 ? format(date, 'd MMM yy') : `1/08/${season}`;
+    const isBeforeAugust = now.getMonth() < 7;
+    const seasonStartYear = isBeforeAugust ? now.getFullYear() - 1 : now.getFullYear();
+    return `1/08/${seasonStartYear}`;
   }
-  return usualWording && date && date !== -1 ? format(date, 'dd/MM/yyyy') : undefined;
+
+  const isSet = cutOffDate !== 0 && cutOffDate !== -1 && !Number.isNaN(cutOffDate);
+  return hasStandardWording && isSet ? formatDate(cutOffDate, 'dd/MM/yyyy') : undefined;
 }

@@ -3,13 +3,13 @@ import type { RegistrationOption } from '@common/wire/registration';
 import type { RegistrationFormVariables } from './club-registration-options.service';
 
 /** Answers that aren't saved on the server yet. */
-export interface BegunAnswers {
+export interface UnsavedAnswers {
   /** The title of the section that was open. */
   section: string;
   answers: [registrationOptionId: number, value: RegistrationOption['value']][];
 }
 
-export interface UnsentAnswers extends BegunAnswers {
+export interface UnsentAnswers extends UnsavedAnswers {
   club: string;
   /** The id of the person who answers. */
   userAccountId: number;
@@ -17,28 +17,29 @@ export interface UnsentAnswers extends BegunAnswers {
   variables: RegistrationFormVariables;
 }
 
-const key = 'unsentAnswers';
+const STORAGE_KEY = 'unsentAnswers';
 
 /**
  * Stores unsaved answers, because phones may close the page while somebody looks for information. They can contain
  * medical data, so only this tab can read them, and they are deleted when the form is closed.
  */
-export function keepAnswers(unsent: UnsentAnswers | undefined): void {
+export function storeUnsentAnswers(unsent: UnsentAnswers | undefined): void {
   try {
     if (unsent) {
-      sessionStorage.setItem(key, JSON.stringify(unsent));
+      sessionStorage.setItem(STORAGE_KEY, JSON.stringify(unsent));
     } else {
-      sessionStorage.removeItem(key);
+      sessionStorage.removeItem(STORAGE_KEY);
     }
   } catch {
     // The device is full, so the answers are only kept until the page is closed.
   }
 }
 
-/** The answers from before the page was reloaded. They can be read only once. */
-export function takeAnswers(userAccountId: number, club: string): UnsentAnswers | undefined {
-  const left = JSON.parse(sessionStorage.getItem(key) ?? 'null') as UnsentAnswers | null;
-  sessionStorage.removeItem(key);
-  const isTheirs = left?.userAccountId === userAccountId && left.club === club;
-  return isTheirs && !isNewNavigation() ? left : undefined;
+/** Returns the answers from before the page was reloaded, and deletes them from the device. */
+export function takeUnsentAnswers(userAccountId: number, club: string): UnsentAnswers | undefined {
+  const storedAnswers = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? 'null') as UnsentAnswers | null;
+  sessionStorage.removeItem(STORAGE_KEY);
+  const isSamePerson = storedAnswers?.userAccountId === userAccountId && storedAnswers.club === club;
+  const isAfterReload = !isNewNavigation();
+  return isSamePerson && isAfterReload ? storedAnswers : undefined;
 }

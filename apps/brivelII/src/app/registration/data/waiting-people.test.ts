@@ -1,7 +1,7 @@
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
-import { isFamilyIn } from './waiting-people';
+import { isFamilyAccepted } from './waiting-people';
 
 const parent = {
   userAccountId: 1,
@@ -17,4 +17,4 @@ it.each<[string, CurrentUser, Contact[] | undefined, boolean]>([
   ['a parent of whom nobody waits', parent, [], true],
   ['a parent whose people are not known yet', parent, undefined, false],
   ['who has no children', { ...parent, dependants: {} }, undefined, true],
-])('%s', (_, user, waiting, isIn) => expect(isFamilyIn(user, waiting)).toBe(isIn));
+])('%s', (_, user, waiting, isIn) => expect(isFamilyAccepted(user, waiting)).toBe(isIn));

@@ -2,28 +2,36 @@ import { isDeletedMember, isWaiting, relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 
-type Find = (userAccountId: number) => Contact | undefined;
+type FindMember = (userAccountId: number) => Contact | undefined;
 
 /** The person and their children, as far as they are waiting to be accepted by the club. */
-export function waitingPeople(user: CurrentUser, find: Find): Contact[] {
-  return [find(user.userAccountId) ?? [], ...childrenOf(user, find)].flat().filter(isWaiting);
+export function waitingFamilyMembers(user: CurrentUser, findMember: FindMember): Contact[] {
+  const ownContact = findMember(user.userAccountId);
+  const children = findChildren(user, findMember);
+  const family = ownContact ? [ownContact, ...children] : children;
+  return family.filter(isWaiting);
 }
 
 /** The children whom the club has already accepted. */
-export function childrenInClub(user: CurrentUser, find: Find): Contact[] {
-  return childrenOf(user, find).filter((child) => !isWaiting(child) && !isDeletedMember(child));
+export function acceptedChildren(user: CurrentUser, findMember: FindMember): Contact[] {
+  const children = findChildren(user, findMember);
+  return children.filter((child) => !isWaiting(child) && !isDeletedMember(child));
 }
 
-function childrenOf(user: CurrentUser, find: Find): Contact[] {
-  return relativeIds(user.dependants, user.addressBookId ?? 0).flatMap((id) => find(id) ?? []);
+function findChildren({ dependants, addressBookId = 0 }: CurrentUser, findMember: FindMember): Contact[] {
+  const childIds = relativeIds(dependants, addressBookId);
+  return childIds.map(findMember).filter((child) => child !== undefined);
 }
 
 /** Whether nobody in the family is waiting any more. False until the members of the family are known. */
-export function isFamilyIn(user: CurrentUser, waiting: readonly Contact[] | undefined): boolean {
+export function isFamilyAccepted(user: CurrentUser, waitingMembers: readonly Contact[] | undefined): boolean {
   const { address, dependants, addressBookId = 0 } = user;
   if (!address || isWaiting({ address })) return false;
-  if (!relativeIds(dependants, addressBookId).length) return true;
-  const isLeft = (person: Contact) =>
-    person.userAccountId !== user.userAccountId && !person.address.waitingData?.declinedById;
-  return !!waiting && !waiting.some(isLeft);
+
+  const hasChildren = relativeIds(dependants, addressBookId).length > 0;
+  if (!hasChildren) return true;
+  if (!waitingMembers) return false;
+
+  const relatives = waitingMembers.filter(({ userAccountId }) => userAccountId !== user.userAccountId);
+  return relatives.every((relative) => relative.address.waitingData?.declinedById);
 }

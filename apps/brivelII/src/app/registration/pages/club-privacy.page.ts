@@ -17,7 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { WearsClubDirective } from '../components/wears-club.directive';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
-import { KeptRegistrationService } from '../data/kept-registration.service';
+import { RegistrationDraftService } from '../data/registration-draft.service';
 
 /** Shows the club's privacy notices before somebody registers. Members see them in a modal when they have changed. */
 @Component({
@@ -28,9 +28,9 @@ import { KeptRegistrationService } from '../data/kept-registration.service';
 })
 export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly attributes = inject(UserAttributesService);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
-  private readonly kept = inject(KeptRegistrationService);
+  private readonly registrationDraft = inject(RegistrationDraftService);
   private readonly navigation = inject(NavController);
 
   readonly clubShortcode = input('');
@@ -42,46 +42,46 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
   protected readonly inModal = computed(() => !!this.privacyQs());
   private readonly notices = linkedSignal(() => this.privacyQs());
   protected readonly isAccepted = signal(false);
+  /** The title and text of each notice. Undefined until they are loaded. */
   protected readonly privacyNotice = computed(() => {
     const club = this.club();
-    return (
-      club &&
-      this.notices()?.map(({ title, description }) => ({
-        title,
-        text: checkPersonalisation(description ?? '', club),
-      }))
-    );
+    if (!club) return undefined;
+
+    return this.notices()?.map(({ title, description }) => ({
+      title,
+      text: checkPersonalisation(description ?? '', club),
+    }));
   });
 
   async ionViewDidEnter(): Promise<void> {
     if (this.inModal()) return;
 
-    const club = await this.kept.club(this.clubShortcode());
+    const club = await this.registrationDraft.loadClub(this.clubShortcode());
     if (!club) {
       await this.navigation.navigateRoot(['/club/register', this.clubShortcode()]);
       return;
     }
 
     this.club.set(club);
-    this.isAccepted.set(this.register.acceptedPrivacy);
+    this.isAccepted.set(this.clubRegister.acceptedPrivacy);
     // The browser's back button also leads to this page, which then has to go back further.
-    if (this.register.skipsPrivacy) return this.back();
+    if (this.clubRegister.skipsPrivacyPage) return this.back();
     if (this.privacyNotice()) return;
 
-    const notices = await this.entrance.privacyNotices(club);
+    const notices = await this.entrance.loadPrivacyNotices(club);
     if (notices.length) {
       this.notices.set(notices);
     } else {
-      this.register.skipsPrivacy = true;
+      this.clubRegister.skipsPrivacyPage = true;
       const isSkipped = true;
       await this.continue(isSkipped);
     }
   }
 
-  protected accept(isAccepted: boolean): void {
+  protected changeAcceptance(isAccepted: boolean): void {
     this.isAccepted.set(isAccepted);
     if (!this.inModal()) {
-      this.register.acceptedPrivacy = isAccepted;
+      this.clubRegister.acceptedPrivacy = isAccepted;
     }
   }
 
@@ -92,21 +92,21 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
   protected async continue(isSkipped = false): Promise<void> {
     if (this.inModal()) {
       await this.attributes.recordAttribute('privacyAccepted', 'true');
-      return this.close();
+      await this.close();
+      return;
     }
 
-    const register = this.register;
-    const { registerForOthersLabelId } = this.club()?.registrationSettings ?? {};
-    const isForOthers =
-      !!register.regGroup && register.regGroup.contactLabelId === Number(registerForOthersLabelId);
-    if (isForOthers) {
-      register.initRegObj('other');
-      register.setPlayerGuardianIndex(0);
+    const { regGroup } = this.clubRegister;
+    const groupForOthers = Number(this.club()?.registrationSettings?.['registerForOthersLabelId']);
+    const registersOthers = !!regGroup && regGroup.contactLabelId === groupForOthers;
+    if (registersOthers) {
+      this.clubRegister.initRegObj('other');
+      this.clubRegister.setPlayerGuardianIndex(0);
     }
-    const page = isForOthers ? 'page3' : 'page1';
-    // Replaces this page in the browser's history. Otherwise the back button would open it, and it would immediately
-    // lead forward again.
-    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), page], {
+    const nextPage = registersOthers ? 'page3' : 'page1';
+    // If the page is skipped, it must not stay in the browser's history. Otherwise the back button would open it, and
+    // it would immediately lead forward again.
+    await this.navigation.navigateForward(['/club/register', this.clubShortcode(), nextPage], {
       replaceUrl: isSkipped,
     });
   }
@@ -114,9 +114,16 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 
 /** Replaces the placeholders in the club's text with its name and website. */
 function checkPersonalisation(text: string, club: OpenClub): string {
+  const textWithName = text.replaceAll('!{clubName}', escapeMarkup(club.title));
+  return linkText(textWithName).replaceAll('!{website}', createWebsiteLink(club));
+}
+
+/** Returns a link as HTML, or an empty string if the club has no website. */
+function createWebsiteLink(club: OpenClub): string {
   const name = websiteName(club);
-  const site = /^[a-z][a-z\d+.-]*:/i.test(name) ? name : `https://${name}`;
-  const address = name && /^https?:/i.test(site) ? toExternalUrl(site) : undefined;
-  const link = address ? `<a href="${escapeMarkup(address)}" target="_blank">${escapeMarkup(name)}</a>` : '';
-  return linkText(text.replaceAll('!{clubName}', escapeMarkup(club.title))).replaceAll('!{website}', link);
+  const hasProtocol = /^[a-z][a-z\d+.-]*:/i.test(name);
+  const url = hasProtocol ? name : `https://${name}`;
+  const isWebAddress = !!name && /^https?:/i.test(url);
+  const safeUrl = isWebAddress ? toExternalUrl(url) : undefined;
+  return safeUrl ? `<a href="${escapeMarkup(safeUrl)}" target="_blank">${escapeMarkup(name)}</a>` : '';
 }

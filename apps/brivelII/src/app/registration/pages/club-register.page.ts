@@ -9,7 +9,7 @@ import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
-import { KeptRegistrationService } from '../data/kept-registration.service';
+import { RegistrationDraftService } from '../data/registration-draft.service';
 import { termsConditions } from '../registration.screens';
 
 /** The first page for people who want to join a club. */
@@ -21,10 +21,10 @@ import { termsConditions } from '../registration.screens';
 })
 export class ClubRegisterPage implements OnInit {
   private readonly entrance = inject(ClubEntranceService);
-  private readonly kept = inject(KeptRegistrationService);
+  private readonly registrationDraft = inject(RegistrationDraftService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
 
   readonly clubShortcode = input.required<string>();
 
@@ -34,38 +34,41 @@ export class ClubRegisterPage implements OnInit {
   }
 
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
-  protected readonly agreed = this.register.agreed;
-  protected readonly loading = new Task(async () => {
-    const code = this.clubShortcode();
-    // The person has already registered, and has returned here from the club's questions with the browser's back
-    // button.
-    if (this.register.getJustReg()?.lastClub === code) {
-      await this.navigation.navigateRoot('/registrationForm/membership');
-      return;
-    }
-    const club = await this.entrance.loadClub(code);
-    if (club) {
-      await this.kept.takeUp(code);
-    }
-    this.voucher.set(club);
-  });
+  protected readonly hasAcceptedTerms = this.clubRegister.hasAcceptedTerms;
+  protected readonly loading = new Task(() => this.loadClub());
 
   ngOnInit(): void {
     void this.loading.run();
   }
 
+  private async loadClub(): Promise<void> {
+    const clubCode = this.clubShortcode();
+    const hasJustRegistered = this.clubRegister.getJustReg()?.lastClub === clubCode;
+    if (hasJustRegistered) {
+      // The person has returned here from the club's questions with the browser's back button.
+      await this.navigation.navigateRoot('/registrationForm/membership');
+      return;
+    }
+
+    const club = await this.entrance.loadClub(clubCode);
+    if (club) {
+      await this.registrationDraft.restoreAfterReload(clubCode);
+    }
+    this.voucher.set(club);
+  }
+
   protected async readTerms(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    const answer = await this.modals.open(termsConditions, { noContinue: this.agreed() });
+    const answer = await this.modals.open(termsConditions, { noContinue: this.hasAcceptedTerms() });
     if (answer === 'agree') {
-      this.agreed.set(true);
+      this.hasAcceptedTerms.set(true);
     }
   }
 
   protected async next(): Promise<void> {
     // The person has come back to this page, so the notices have to be checked again.
-    this.register.skipsPrivacy = false;
+    this.clubRegister.skipsPrivacyPage = false;
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), 'privacy']);
   }
 

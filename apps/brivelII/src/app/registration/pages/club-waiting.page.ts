@@ -34,10 +34,13 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubRegisterPreviewService } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
-import { childrenInClub, isFamilyIn, waitingPeople } from '../data/waiting-people';
+import { acceptedChildren, isFamilyAccepted, waitingFamilyMembers } from '../data/waiting-people';
 import { profileImageSlides } from '../registration.screens';
 
-const WEEK = 7 * DAY_MS;
+/** After this time, people are asked for the required answers even if the club doesn't make its form compulsory. */
+const ANSWERS_DEADLINE_MS = 7 * DAY_MS;
+const MESSAGE_TAB = 0;
+const STATUS_TAB = 1;
 
 /** Shown while people wait until the club accepts them. They can write a message to the club here. */
 @Component({
@@ -54,7 +57,7 @@ export class ClubWaitingPage {
   private readonly logOut = inject(LogOutService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly justRegistered = !inject(ClubRegisterService).showChangeClub;
@@ -63,23 +66,28 @@ export class ClubWaitingPage {
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   private readonly clubs = toSignal(this.account.clubService.clubsSubscriber, { initialValue: [] });
   private readonly contacts = toSignal(inject(ContactsListService).viewContacts);
-  private readonly complete = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly isAddressBookLoaded = toSignal(this.addressBook.full2022AddressBookReady);
 
-  private readonly find = computed(() => {
-    const byId = new Map(this.contacts()?.map((contact) => [contact.userAccountId, contact]));
-    return (id: number) => byId.get(id) ?? this.addressBook.getContactSync(id);
+  private readonly findMember = computed(() => {
+    const contacts = this.contacts() ?? [];
+    const contactsById = new Map(contacts.map((contact) => [contact.userAccountId, contact]));
+    return (id: number) => contactsById.get(id) ?? this.addressBook.getContactSync(id);
   });
   /** The members of the family who are waiting. Undefined until the address book is loaded. */
   protected readonly userMessageList = computed(() => {
-    const people = waitingPeople(this.currentUser(), this.find());
-    return people.length || this.complete() ? people : undefined;
+    const people = waitingFamilyMembers(this.currentUser(), this.findMember());
+    return people.length || this.isAddressBookLoaded() ? people : undefined;
   });
   protected readonly isMe = (person: Contact) => person.userAccountId === this.currentUser().userAccountId;
   protected readonly dependants = computed(
     () => this.userMessageList()?.filter((person) => !this.isMe(person)) ?? [],
   );
-  protected readonly letIn = computed(() => childrenInClub(this.currentUser(), this.find()));
-  protected readonly accepted = computed(() => isFamilyIn(this.currentUser(), this.userMessageList()));
+  protected readonly acceptedChildren = computed(() =>
+    acceptedChildren(this.currentUser(), this.findMember()),
+  );
+  protected readonly isFamilyAccepted = computed(() =>
+    isFamilyAccepted(this.currentUser(), this.userMessageList()),
+  );
   /** The names of the children whom the club has declined. They are shown when the rest of the family is accepted. */
   protected readonly declinedNames = computed(() => {
     const names = this.dependants().map(({ firstName }) => firstName);
@@ -91,29 +99,36 @@ export class ClubWaitingPage {
     return people.length > 0 && people.every(({ address }) => !!address.waitingData?.declinedById);
   });
 
-  protected readonly isWritten = computed(() =>
-    (this.userMessageList() ?? []).some(
-      ({ address: { waitingData } }) => !!waitingData?.message || !!waitingData?.declinedById,
-    ),
-  );
+  /** Whether somebody in the family has already written to the club, or was declined. */
+  protected readonly hasMessageOrRefusal = computed(() => {
+    const people = this.userMessageList() ?? [];
+    return people.some(({ address }) => {
+      const { message, declinedById } = address.waitingData ?? {};
+      return !!message || !!declinedById;
+    });
+  });
   /**
    * The open tab: 0 to write to the club, and 1 for the state of the request. People who have already written see the
-   * second one first.
+   * state first.
    */
   protected readonly currentActive = linkedSignal<boolean, number>({
-    source: this.isWritten,
-    computation: (isWritten, before) =>
-      isWritten && !before?.source && !this.hasBegun ? 1 : (before?.value ?? 0),
+    source: this.hasMessageOrRefusal,
+    computation: (hasMessageOrRefusal, previous) => {
+      const hasNewAnswer = hasMessageOrRefusal && !previous?.source;
+      if (hasNewAnswer && !this.hasStartedSending) return STATUS_TAB;
+      return previous?.value ?? MESSAGE_TAB;
+    },
   });
   /** True once the person has begun to send their messages. The tab then only changes when this is done. */
-  private hasBegun = false;
+  private hasStartedSending = false;
   protected readonly registrationFormDue = signal(false);
+  /** The club whose questions were checked last. */
   private hasCheckedRegOptions = '';
   /** The messages to the club, by `addressId`. They are stored until they are sent, even if the page is reloaded. */
   protected readonly messages = signal(
     JSON.parse(sessionStorage.getItem(draftStorageKeys.requests) ?? '{}') as Record<number, string>,
   );
-  protected readonly changesClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
+  protected readonly canChangeClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
   protected readonly website = computed(() => clubWebsite(this.currentClub()));
 
   protected readonly sending = new Task(() => this.send());
@@ -123,11 +138,11 @@ export class ClubWaitingPage {
     const { regEventBehaviour } = inject(ClubRegisterPreviewService);
     effect(() => sessionStorage.setItem(draftStorageKeys.requests, JSON.stringify(this.messages())));
     effect(() => {
-      const isStatus = this.currentActive() === 1;
+      const isStatusOpen = this.currentActive() === STATUS_TAB;
       regEventBehaviour.next('WaitingRoom');
       const { club } = this.currentClub();
-      if (isStatus && club) {
-        untracked(() => void this.checkForm());
+      if (isStatusOpen && club) {
+        untracked(() => void this.checkOpenQuestions());
       }
     });
     inject(WebsocketService)
@@ -144,56 +159,68 @@ export class ClubWaitingPage {
     return this.messages()[address.addressId] ?? address.waitingData?.message ?? '';
   }
 
-  protected write({ address }: Contact, text: string | null | undefined): void {
+  protected changeMessage({ address }: Contact, text: string | null | undefined): void {
     this.messages.update((messages) => ({ ...messages, [address.addressId]: text ?? '' }));
   }
 
   /** Copies the first message to the other members of the family. */
-  protected updateTextArea(checked: boolean): void {
-    const [first, ...others] = this.userMessageList() ?? [];
-    if (checked && first) {
-      for (const person of others) {
-        this.write(person, this.messageOf(first));
-      }
+  protected updateTextArea(isChecked: boolean): void {
+    const [firstPerson, ...others] = this.userMessageList() ?? [];
+    if (!isChecked || !firstPerson) return;
+
+    for (const person of others) {
+      this.changeMessage(person, this.messageOf(firstPerson));
     }
   }
 
   /** Sends the messages. Those that fail stay in their fields, for another attempt. */
   private async send(): Promise<void> {
-    this.hasBegun = true;
+    this.hasStartedSending = true;
     const people = this.userMessageList() ?? [];
-    let failed = false;
+    let areAllSaved = true;
     for (const person of people) {
-      const { address, userAccountId } = person;
-      const message = this.messageOf(person).trim();
-      if (message === (address.waitingData?.message ?? '')) continue;
-      const saved = await this.addressBook.updateProfileFields({
-        addressId: address.addressId,
-        addressBookId: address.addressBookId,
-        targetUserAccountId: userAccountId,
-        updateFields: { address: { waitingData: { ...address.waitingData, message } } },
-      });
-      if (!saved) {
-        failed = true;
-      }
+      const isSaved = await this.saveMessage(person);
+      areAllSaved &&= isSaved;
     }
-    if (failed) {
+    if (!areAllSaved) {
       void this.toasts.presentToast('clubWaiting.notSent');
       return;
     }
 
     this.messages.set({});
-    this.currentActive.set(1);
-    const everybody = new Map([...people, ...this.own()].map((person) => [person.userAccountId, person]));
-    await this.uploadImage([...everybody.values()], true);
+    this.currentActive.set(STATUS_TAB);
+    const peopleById = new Map(
+      [...people, ...this.findOwnContact()].map((person) => [person.userAccountId, person]),
+    );
+    const offerToSkip = true;
+    await this.uploadImage([...peopleById.values()], offerToSkip);
   }
 
-  private own(): Contact[] {
-    return [this.addressBook.getContactSync(this.currentUser().userAccountId) ?? []].flat();
+  /** Saves the message of one person if it has changed. Returns false if this fails. */
+  private async saveMessage(person: Contact): Promise<boolean> {
+    const { address, userAccountId } = person;
+    const message = this.messageOf(person).trim();
+    const savedMessage = address.waitingData?.message ?? '';
+    if (message === savedMessage) return true;
+
+    const savedFields = await this.addressBook.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { address: { waitingData: { ...address.waitingData, message } } },
+    });
+    return !!savedFields;
   }
 
-  protected async myImage(): Promise<void> {
-    await this.uploadImage(this.own(), false);
+  /** A list with the signed-in person, or an empty one if they aren't in the address book yet. */
+  private findOwnContact(): Contact[] {
+    const ownContact = this.addressBook.getContactSync(this.currentUser().userAccountId);
+    return ownContact ? [ownContact] : [];
+  }
+
+  protected async changeOwnImage(): Promise<void> {
+    const offerToSkip = false;
+    await this.uploadImage(this.findOwnContact(), offerToSkip);
   }
 
   private async uploadImage(contactArray: Contact[], showSkip: boolean): Promise<void> {
@@ -204,13 +231,13 @@ export class ClubWaitingPage {
   private async doRefresh(): Promise<void> {
     await this.account.getFreshUserDetails();
     await this.account.setCurrentClubByCode(this.currentClub().club);
-    await this.rememberClub();
+    await this.storeAsLastClub();
     const family = [this.currentUser(), ...this.dependants()];
     await this.addressBook.getMissingContactList(family.map(({ userAccountId }) => userAccountId));
   }
 
   /** Saves this as the person's last club, so that their other devices open it, too. */
-  private async rememberClub(): Promise<void> {
+  private async storeAsLastClub(): Promise<void> {
     const { dravoVoucherId } = this.currentClub();
     const { address, userAccountId } = this.currentUser();
     if (!address || !dravoVoucherId) return;
@@ -224,50 +251,57 @@ export class ClubWaitingPage {
   }
 
   /** Checks once for each club whether the person should answer its questions while they wait. */
-  private async checkForm(): Promise<void> {
-    const [club, user] = [this.currentClub(), this.currentUser()];
+  private async checkOpenQuestions(): Promise<void> {
+    const club = this.currentClub();
+    const user = this.currentUser();
     if (this.hasCheckedRegOptions === club.club) return;
 
     this.hasCheckedRegOptions = club.club;
     this.registrationFormDue.set(false);
-    const isDue = await this.ros.checkRegistrationRequired(user.userAccountId, club);
+    const hasOpenQuestions = await this.registrationOptions.checkRegistrationRequired(
+      user.userAccountId,
+      club,
+    );
     if (this.currentClub().club !== club.club) return;
-    if (isDue === undefined) {
+    if (hasOpenQuestions === undefined) {
       // The check has failed, so the next visit repeats it.
       this.hasCheckedRegOptions = '';
       return;
     }
 
-    this.registrationFormDue.set(isDue);
-    const { address } = user;
-    if (!address) return;
+    this.registrationFormDue.set(hasOpenQuestions);
+    if (!user.address) return;
 
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
-    const isLate = Date.now() - address.createdTimestamp > WEEK;
-    const lacks = this.ros.regFormRequired.value?.some(({ reason }) =>
-      reason.unanswered.some(({ clubOption }) => clubOption?.required),
-    );
-    if (isDue && lacks && (isCompulsory || isLate)) {
+    const isLate = Date.now() - user.address.createdTimestamp > ANSWERS_DEADLINE_MS;
+    const mustAnswer = hasOpenQuestions && this.lacksRequiredAnswers() && (isCompulsory || isLate);
+    if (mustAnswer) {
       await this.askForAnswers(isCompulsory);
-    } else if (address.inactive > 0) {
-      await this.ros.activate(user.userAccountId);
+    } else if (user.address.inactive > 0) {
+      await this.registrationOptions.activate(user.userAccountId);
     }
   }
 
+  private lacksRequiredAnswers(): boolean {
+    const requirements = this.registrationOptions.regFormRequired.value ?? [];
+    const unansweredQuestions = requirements.flatMap(({ reason }) => reason.unanswered);
+    return unansweredQuestions.some(({ clubOption }) => clubOption?.required);
+  }
+
   private async askForAnswers(isCompulsory: boolean): Promise<void> {
-    const goesOn = await this.alerts.ask(
+    const answer = await this.alerts.ask(
       'clubWaiting.answers',
       'clubWaiting.answersText',
       { cancel: '', ok: 'Ok' },
       { backdropDismiss: !isCompulsory },
     );
-    if (goesOn) {
+    if (answer) {
       await this.openRegistrationForm();
     }
   }
 
   protected async openRegistrationForm(): Promise<void> {
-    await this.ros.membershipInfoStart(true, this.currentClub());
+    await this.registrationOptions.membershipInfoStart(true, this.currentClub());
   }
 
   protected async changeClub(): Promise<void> {
@@ -278,7 +312,7 @@ export class ClubWaitingPage {
     this.generalUtils.openTab(address);
   }
 
-  protected async enter(): Promise<void> {
+  protected async openClub(): Promise<void> {
     await this.navigation.navigateRoot('/app/dashboard');
   }
 

@@ -13,7 +13,10 @@ it('allows new members to open all pages again', async () => {
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
-      { provide: ClubEntranceService, useValue: { held: () => undefined, loadClub: async () => undefined } },
+      {
+        provide: ClubEntranceService,
+        useValue: { findLoadedClub: () => undefined, loadClub: async () => undefined },
+      },
       { provide: GeneralUtilsService, useValue: {} },
       { provide: NavController, useValue: {} },
       { provide: ResolutionService, useValue: {} },

@@ -13,6 +13,8 @@ import { ConfettiComponent } from '../components/confetti.component';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
 
+const CONFETTI_DELAY_MS = 2500;
+
 /** The last page of a registration. */
 @Component({
   selector: 'app-complete',
@@ -26,7 +28,7 @@ import { ClubRegisterService } from '../data/club-register.service';
           @if (waits()) {
             <p>{{ 'clubRegComplete.waits' | translate }}</p>
           }
-          @if (hasAsked) {
+          @if (isPlaceRequested) {
             <p>{{ 'clubRegComplete.asked' | translate }}</p>
           }
           <p>{{ 'clubRegComplete.stay' | translate }}</p>
@@ -40,7 +42,7 @@ import { ClubRegisterService } from '../data/club-register.service';
             {{ 'signUp.logIn' | translate }}
           </ion-button>
         </div>
-        @if (celebrates()) {
+        @if (showConfetti()) {
           <app-confetti />
         }
       } @else {
@@ -74,7 +76,7 @@ import { ClubRegisterService } from '../data/club-register.service';
 export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   private readonly entrance = inject(ClubEntranceService);
   private readonly navigation = inject(NavController);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
   readonly clubShortcode = input('');
@@ -82,32 +84,32 @@ export class CompletePage implements OnInit, ViewDidEnter, ViewWillLeave {
   readonly waits = input<string>();
 
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
-  protected readonly hasAsked = this.register.hasAsked;
-  protected readonly celebrates = signal(false);
+  protected readonly isPlaceRequested = this.clubRegister.isPlaceRequested;
+  protected readonly showConfetti = signal(false);
   protected readonly notMobile = !inject(ResolutionService).isMobileResolution;
 
-  private timer?: ReturnType<typeof setTimeout>;
+  private confettiTimer?: ReturnType<typeof setTimeout>;
 
   async ngOnInit(): Promise<void> {
     // The registration is complete, so the person can open all pages again after signing in.
-    this.register.clearJustReg();
-    const code = this.clubShortcode();
-    this.voucher.set(this.entrance.held(code) ?? (await this.entrance.loadClub(code)));
+    this.clubRegister.clearJustReg();
+    const clubCode = this.clubShortcode();
+    const loadedClub = this.entrance.findLoadedClub(clubCode);
+    this.voucher.set(loadedClub ?? (await this.entrance.loadClub(clubCode)));
   }
 
   ionViewDidEnter(): void {
-    this.timer = setTimeout(() => this.celebrates.set(true), 2500);
+    this.confettiTimer = setTimeout(() => this.showConfetti.set(true), CONFETTI_DELAY_MS);
   }
 
   ionViewWillLeave(): void {
-    clearTimeout(this.timer);
-    this.celebrates.set(false);
+    clearTimeout(this.confettiTimer);
+    this.showConfetti.set(false);
   }
 
   protected getApp(): void {
-    this.generalUtils.openTab(
-      `${Environment.webHost}/club/mobile/${encodeURIComponent(this.clubShortcode())}`,
-    );
+    const clubCode = encodeURIComponent(this.clubShortcode());
+    this.generalUtils.openTab(`${Environment.webHost}/club/mobile/${clubCode}`);
   }
 
   protected async signIn(): Promise<void> {

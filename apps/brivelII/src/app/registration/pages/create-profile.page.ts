@@ -17,7 +17,12 @@ import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
 import { countryByCode } from '@common/countries';
 import { parseGender } from '@common/members';
-import type { OpenClub, RegistrationLabel, RegistrationPerson } from '@common/wire/registration';
+import type {
+  OpenClub,
+  RegistrationLabel,
+  RegistrationObject,
+  RegistrationPerson,
+} from '@common/wire/registration';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { IonContent } from '@ionic/angular/ion-content';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -29,10 +34,16 @@ import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService, type ParentMessage } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
-import { JoiningSteps, type Kind } from '../data/joining-steps';
-import { KeptRegistrationService } from '../data/kept-registration.service';
+import {
+  type FamilyRole,
+  type JoiningQuestions,
+  JoiningSteps,
+  NEW_PERSON,
+  Slides,
+} from '../data/joining-steps';
 import type { PersonForm } from '../data/person-form';
 import { ProvePersonService } from '../data/prove-person.service';
+import { RegistrationDraftService } from '../data/registration-draft.service';
 import { guardianQuestion, privacyInfo } from '../registration.screens';
 
 /** Asks for the details of everybody who joins the club together, and shows them again before they are sent. */
@@ -53,16 +64,16 @@ import { guardianQuestion, privacyInfo } from '../registration.screens';
 export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBeforeLeaving {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly after = inject(AfterRegistrationService);
-  private readonly register = inject(ClubRegisterService);
+  private readonly afterRegistration = inject(AfterRegistrationService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly feedback = inject(FeedbackService);
   private readonly injector = inject(Injector);
-  private readonly kept = inject(KeptRegistrationService);
+  private readonly registrationDraft = inject(RegistrationDraftService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly people = inject(ProvePersonService);
+  private readonly personProof = inject(ProvePersonService);
   private readonly preview = inject(ClubRegisterPreviewService);
   private readonly router = inject(Router);
 
@@ -72,12 +83,12 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   private readonly fields = viewChild(PersonFieldsComponent);
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
   protected readonly registrationLabels = signal<RegistrationLabel[]>([]);
-  protected readonly joining = signal<JoiningSteps | undefined>(undefined);
+  protected readonly joiningSteps = signal<JoiningSteps | undefined>(undefined);
 
-  private saved = false;
+  private isSaved = false;
 
   protected readonly isCurrentFormValid = toSignal(
-    toObservable(computed(() => this.joining()?.shownForm())).pipe(
+    toObservable(computed(() => this.joiningSteps()?.currentForm())).pipe(
       switchMap((form) =>
         form
           ? form.statusChanges.pipe(
@@ -90,19 +101,24 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     { initialValue: false },
   );
   protected readonly title = computed(() => {
-    const steps = this.joining();
-    const slide = steps?.currentSlide() ?? 0;
-    if (slide === 2 && steps?.adds() === 'guardians') return 'addRelative.guardianFor';
-    if (slide === 2 && steps?.isDependant() && steps.guardians().length) return 'clubRegPage4.title.more';
+    const steps = this.joiningSteps();
+    const slide = steps?.currentSlide() ?? Slides.name;
+    const isSecondPerson = slide === Slides.secondPerson;
+    if (isSecondPerson && steps?.addedRole() === 'guardians') return 'addRelative.guardianFor';
+    if (isSecondPerson && steps?.isDependant() && steps.guardians().length) return 'clubRegPage4.title.more';
 
-    const second = steps?.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
-    return `createProfilePage.header.${['titleSlide1', 'titleSlide2', second, 'titleSlide3'][slide]}`;
+    const secondPersonTitle = steps?.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
+    const titles = ['titleSlide1', 'titleSlide2', secondPersonTitle, 'titleSlide3'];
+    return `createProfilePage.header.${titles[slide]}`;
   });
   /** The first name of the person who is being edited from the last step. */
-  protected readonly edited = computed(() => {
-    const steps = this.joining();
-    const editing = steps?.editing();
-    return editing && steps?.[editing.type]()[editing.index]?.firstName;
+  protected readonly editedPersonName = computed(() => {
+    const steps = this.joiningSteps();
+    const editedPerson = steps?.editing();
+    if (!steps || !editedPerson) return undefined;
+
+    const people = steps[editedPerson.type]();
+    return people[editedPerson.index]?.firstName;
   });
 
   protected readonly next = new Task(() => this.nextStep());
@@ -111,110 +127,141 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   constructor() {
     this.preview.fromParent
       .pipe(filter(Boolean), takeUntilDestroyed())
-      .subscribe((message) => this.writeSample(message));
+      .subscribe((message) => this.fillInSampleData(message));
   }
 
   /** Restores this page when the person returns to it. */
   async ionViewWillEnter(): Promise<void> {
-    const { steps: before } = this.kept.typed;
-    this.kept.follow(() => ({ steps: this.joining()?.draft() ?? before }));
-    if (this.joining()) return;
+    const { steps: previousDraft } = this.registrationDraft.lastPageDraft;
+    this.registrationDraft.setOpenPageReader(() => ({
+      steps: this.joiningSteps()?.createDraft() ?? previousDraft,
+    }));
+    if (this.joiningSteps()) return;
 
-    const code = this.clubShortcode();
-    const club = await this.kept.club(code);
-    const regObj = this.register.getRegObj();
+    const clubCode = this.clubShortcode();
+    const club = await this.registrationDraft.loadClub(clubCode);
+    const regObj = this.clubRegister.getRegObj();
     if (!club || !regObj) {
-      await this.navigation.navigateRoot(this.register.startPage(code), { replaceUrl: true });
+      const page = this.clubRegister.pageWithoutRegistration(clubCode);
+      await this.navigation.navigateRoot(page, { replaceUrl: true });
       return;
     }
 
-    this.registrationLabels.set(this.register.offered());
-    // The club's country isn't in the list, so it can't be selected for new members. This reports the problem.
-    if (!countryByCode(club.countryCode ?? '')) {
+    const steps = this.createJoiningSteps(club, regObj);
+    this.joiningSteps.set(steps);
+    this.voucher.set(club);
+    if (steps.addedRole()) return;
+
+    await this.offerEarlierRegistration(steps);
+    const isSecondPersonNext = steps.currentSlide() === Slides.secondPerson;
+    const isFormUntouched = !steps.dependantDetailsForm().dirty;
+    if (isSecondPersonNext && isFormUntouched) {
+      this.reportStep();
+      await steps.offerKnownChild();
+    }
+  }
+
+  /** Prepares the steps, with the details that are already known. */
+  private createJoiningSteps(club: OpenClub, regObj: RegistrationObject): JoiningSteps {
+    this.registrationLabels.set(this.clubRegister.getSelectableGroups());
+    const isCountryMissing = !countryByCode(club.countryCode ?? '');
+    if (isCountryMissing) {
+      // The club's country isn't in the list, so it can't be selected for new members. This reports the problem.
       this.feedback.sendFeedback('RegForm Country Error', JSON.stringify(club));
     }
     const steps = new JoiningSteps(
       club,
       this.registrationLabels,
-      this.register.regGroup?.contactLabelId,
+      this.clubRegister.regGroup?.contactLabelId,
       regObj,
-      () => this.register.newPerson(),
-      {
-        isGuardian: () => this.openGuardianModal(),
-        prove: (person) => this.people.check(person, club),
-        isThem: (person, owner) => this.people.isThem(person, owner),
-        isOne: (person) => this.people.isOne(person),
-        refuseContact: ({ firstName: name, email, mobileNumber }, mayHaveNone) => {
-          const needs = mayHaveNone ? 'needsOwnOrNone' : email || mobileNumber ? 'needsOwn' : 'needsAny';
-          throw new RequestError(this.language.text(`createProfilePage.owner.${needs}`, { name }));
-        },
-        withOwnContact: (child) => this.people.withOwnContact(child),
-        knownChild: (names) => this.showDepAlert(names),
-        needsCode: (childId) => this.entrance.needsCode(childId, club),
-        goesWithout: (child) => this.people.goesWithout(child),
-        refuseTwice: (name) => {
-          throw new RequestError(this.language.text('clubRegPage5.twice', { name }));
-        },
-      },
+      () => this.clubRegister.newPerson(),
+      this.createQuestions(club),
     );
-    const known = this.signedIn();
-    if (known) {
-      steps.prefill(known);
+    const user = this.detailsOfUser();
+    if (user) {
+      steps.prefill(user);
     }
     if (regObj.addRelative) {
-      steps.startFamily();
+      steps.addToExistingFamily();
     }
-    if (this.kept.typed.steps) {
-      steps.resume(this.kept.typed.steps);
+    const draft = this.registrationDraft.lastPageDraft.steps;
+    if (draft) {
+      steps.restoreDraft(draft);
     }
-    this.joining.set(steps);
-    this.voucher.set(club);
-    if (steps.adds()) return;
+    return steps;
+  }
 
+  /** The questions and error messages that can appear during the steps. */
+  private createQuestions(club: OpenClub): JoiningQuestions {
+    return {
+      askIfGuardian: () => this.openGuardianModal(),
+      proveAccount: (person) => this.personProof.findAndProveAccount(person, club),
+      askIfAccountOwner: (person, owner) => this.personProof.askIfAccountOwner(person, owner),
+      askIfGuardianPlays: (person) => this.personProof.askIfGuardianPlays(person),
+      askWhoseContactDetails: (child) => this.personProof.askWhoseContactDetails(child),
+      askForKnownChild: (enteredNames) => this.showDepAlert(enteredNames),
+      needsCodeForChild: (childId) => this.entrance.needsCodeForChild(childId, club),
+      confirmNewAccount: (child) => this.personProof.confirmNewAccount(child),
+      throwContactError: (person, mayHaveNone) => this.throwContactError(person, mayHaveNone),
+      throwDuplicateError: (name) => {
+        throw new RequestError(this.language.text('clubRegPage5.twice', { name }));
+      },
+    };
+  }
+
+  /** Tells the person that they need a phone number or email address that nobody else in the family has. */
+  private throwContactError(person: RegistrationPerson, mayHaveNone = false): never {
+    const { firstName: name, email, mobileNumber } = person;
+    const hasContactDetails = !!email || !!mobileNumber;
+    let textName = hasContactDetails ? 'needsOwn' : 'needsAny';
+    if (mayHaveNone) {
+      textName = 'needsOwnOrNone';
+    }
+    throw new RequestError(this.language.text(`createProfilePage.owner.${textName}`, { name }));
+  }
+
+  /** Asks whether to continue a registration from an earlier visit, and restores it. */
+  private async offerEarlierRegistration(steps: JoiningSteps): Promise<void> {
     const text = (part: string) => `createProfilePage.earlier.${part}`;
-    const earlier = await this.kept.takeEarlier(code, () =>
-      this.alerts.confirm(text('header'), text('message'), text('yes'), text('no')),
-    );
-    this.registrationLabels.set(this.register.offered());
-    if (earlier) {
-      steps.resume(earlier);
+    const askIfTheirs = () => this.alerts.confirm(text('header'), text('message'), text('yes'), text('no'));
+    const draft = await this.registrationDraft.offerEarlierRegistration(this.clubShortcode(), askIfTheirs);
+    this.registrationLabels.set(this.clubRegister.getSelectableGroups());
+    if (draft) {
+      steps.restoreDraft(draft);
     }
-    if (steps.currentSlide() !== 2 || steps.dependantDetailsForm().dirty) return;
-
-    this.shown();
-    await steps.offerChild();
   }
 
   ionViewWillLeave(): void {
-    this.kept.leave();
+    this.registrationDraft.keepOpenPage();
     // When somebody is added to a known family, the person was already asked whether to discard the details.
-    if (this.joining()?.adds()) {
-      this.kept.typed = {};
+    if (this.joiningSteps()?.addedRole()) {
+      this.registrationDraft.lastPageDraft = {};
     }
   }
 
   /** The details of a signed-in person, who doesn't have to enter them again. */
-  private signedIn(): Partial<RegistrationPerson> | undefined {
-    const { userAccountId, userHash, address, ...user } = this.account.getCurrentUser();
-    if (!userAccountId) return undefined;
-    const { address1 = '', address2 = '', city = '', state = '', postCode = '' } = address ?? {};
+  private detailsOfUser(): Partial<RegistrationPerson> | undefined {
+    const user = this.account.getCurrentUser();
+    if (!user.userAccountId) return undefined;
+
+    const [firstMobile] = user.mobiles ?? [];
     return {
-      userAccountId,
-      userHash,
+      userAccountId: user.userAccountId,
+      userHash: user.userHash,
       firstName: user.firstName,
       lastName: user.lastName,
       email: user.email,
-      mobileNumber: user.mobiles?.[0]?.number ?? '',
+      mobileNumber: firstMobile?.number ?? '',
       gender: parseGender(user.gender),
       dateOfBirth: user.dob ?? '',
       countryId: user.countryId,
       address: {
-        ...this.register.newPerson().address,
-        address1,
-        address2,
-        city,
-        state,
-        postCode,
+        addressBookId: this.clubRegister.newPerson().address.addressBookId,
+        address1: user.address?.address1 ?? '',
+        address2: user.address?.address2 ?? '',
+        city: user.address?.city ?? '',
+        state: user.address?.state ?? '',
+        postCode: user.address?.postCode ?? '',
         occupation: user.occupation ?? '',
       },
     };
@@ -222,66 +269,75 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
 
   /** Makes the browser's back button return to the previous step. */
   async canDeactivate(): Promise<boolean> {
-    const steps = this.joining();
-    if (!steps || this.saved || this.router.currentNavigation()?.trigger !== 'popstate') return true;
+    const steps = this.joiningSteps();
+    const isBrowserBack = this.router.currentNavigation()?.trigger === 'popstate';
+    if (!steps || this.isSaved || !isBrowserBack) return true;
     if (steps.isFirstStep()) return this.canLeave(steps);
+
     this.stepBack(steps);
     return false;
   }
 
   protected async back(): Promise<void> {
-    const steps = this.joining();
-    if (steps && !steps.isFirstStep()) return this.stepBack(steps);
-    if (steps && !(await this.canLeave(steps))) return;
-    const { fromPath } = this.register.getRegObj() ?? {};
+    const steps = this.joiningSteps();
+    if (steps && !steps.isFirstStep()) {
+      this.stepBack(steps);
+      return;
+    }
+
+    const canLeave = steps ? await this.canLeave(steps) : true;
+    if (!canLeave) return;
+
+    const { fromPath } = this.clubRegister.getRegObj() ?? {};
     await this.navigation.navigateBack(fromPath ?? ['/club/register', this.clubShortcode(), 'page1']);
   }
 
   private stepBack(steps: JoiningSteps): void {
     steps.stepBack();
-    this.shown();
+    this.reportStep();
   }
 
+  /** While somebody is added to an existing family, asks before the entered details are lost. */
   private async canLeave(steps: JoiningSteps): Promise<boolean> {
-    const isWritten = steps.currentSlide() === 3 || steps.dependantDetailsForm().dirty;
-    return (
-      !steps.adds() ||
-      !isWritten ||
-      this.alerts.confirm('addRelative.leave', 'addRelative.leaveText', 'addRelative.leaveYes')
-    );
+    const hasDetails = steps.currentSlide() === Slides.summary || steps.dependantDetailsForm().dirty;
+    const losesDetails = !!steps.addedRole() && hasDetails;
+    if (!losesDetails) return true;
+
+    return this.alerts.confirm('addRelative.leave', 'addRelative.leaveText', 'addRelative.leaveYes');
   }
 
   /** Fills in sample data from the preview. It can only change the forms of this page. */
-  private writeSample({ theForm, theControl = '', theString = '' }: ParentMessage): void {
-    const steps = this.joining();
+  private fillInSampleData({ theForm, theControl = '', theString = '' }: ParentMessage): void {
+    const steps = this.joiningSteps();
     if (!steps) return;
 
-    const forms: Record<string, PersonForm> = {
-      profileForm: steps.profileForm(),
-      myDetailsForm: steps.myDetailsForm(),
-      dependantDetailsForm: steps.dependantDetailsForm(),
-    };
+    const formsByName = new Map<string | undefined, PersonForm>([
+      ['profileForm', steps.profileForm()],
+      ['myDetailsForm', steps.myDetailsForm()],
+      ['dependantDetailsForm', steps.dependantDetailsForm()],
+    ]);
     // For a junior, the guardian is entered as the second person.
-    const isSecond = steps.currentSlide() === 2 && steps.isDependant();
-    const name = isSecond && theForm === 'myDetailsForm' ? 'dependantDetailsForm' : theForm;
-    const form = name && Object.hasOwn(forms, name) ? forms[name] : undefined;
-    const isAsked = form && Object.hasOwn(form.controls, theControl);
-    if (isAsked) {
+    const isGuardianNext = steps.currentSlide() === Slides.secondPerson && steps.isDependant();
+    const formName = isGuardianNext && theForm === 'myDetailsForm' ? 'dependantDetailsForm' : theForm;
+    const form = formsByName.get(formName);
+    const hasField = form && Object.hasOwn(form.controls, theControl);
+    if (hasField) {
       (form.get(theControl) as FormControl<unknown>).setValue(theString);
     }
   }
 
   /** Reports the new step to the preview, and scrolls to its top. */
-  private shown(): void {
-    const steps = this.joining();
+  private reportStep(): void {
+    const steps = this.joiningSteps();
     if (!steps) return;
-    const told = [
+
+    const stepNames = [
       `/club/register/${this.clubShortcode()}/profile`,
       steps.isGuardian() ? 'AdultDetails' : 'PlayerDetailsOver18',
       steps.isDependant() ? 'GuardianDetails' : 'DependantDetails',
       'ConfirmDetails',
     ];
-    this.preview.regEventBehaviour.next(told[steps.currentSlide()] ?? '');
+    this.preview.regEventBehaviour.next(stepNames[steps.currentSlide()] ?? '');
     void this.content()?.scrollToTop();
   }
 
@@ -293,11 +349,12 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   }
 
   private async nextStep(): Promise<void> {
-    const steps = this.joining();
-    const before = steps?.currentSlide();
-    await steps?.next();
-    if (steps?.currentSlide() !== before) {
-      this.shown();
+    const steps = this.joiningSteps();
+    const previousSlide = steps?.currentSlide();
+    await steps?.goToNextStep();
+    const hasChanged = steps?.currentSlide() !== previousSlide;
+    if (hasChanged) {
+      this.reportStep();
     }
   }
 
@@ -305,48 +362,58 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     this.preview.regEventBehaviour.next('GuardianModal');
     const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
     if (!answer) {
-      this.shown();
+      this.reportStep();
     }
     return answer?.isGuardian;
   }
 
   /** Offers the person's children from their other club. */
-  private async showDepAlert(names: string[]): Promise<Partial<RegistrationPerson> | undefined> {
+  private async showDepAlert(enteredNames: string[]): Promise<Partial<RegistrationPerson> | undefined> {
     const user = this.account.getCurrentUser();
     if (!user.userAccountId) return undefined;
+
     const { KnownChildrenService } = await import('../data/known-children.service');
-    return this.injector.get(KnownChildrenService).choose(user, names);
+    return this.injector.get(KnownChildrenService).askForKnownChild(user, enteredNames);
   }
 
   /** Edits the person with this index, or adds a new one if it is -1. */
-  protected async editUser(type: Kind, index: number): Promise<void> {
-    const steps = this.joining();
+  protected async editUser(role: FamilyRole, index: number): Promise<void> {
+    const steps = this.joiningSteps();
     this.saving.showError('');
-    steps?.editUser(type, index);
-    this.shown();
-    if (type === 'players' && index < 0) {
-      await steps?.offerChild();
+    steps?.editUser(role, index);
+    this.reportStep();
+    const isNewPlayer = role === 'players' && index === NEW_PERSON;
+    if (isNewPlayer) {
+      await steps?.offerKnownChild();
     }
   }
 
   protected addGuardian(): void {
-    void this.editUser('guardians', -1);
+    void this.editUser('guardians', NEW_PERSON);
   }
 
-  protected answers(player: RegistrationPerson): void {
-    this.joining()?.answers(player);
-    this.shown();
+  protected addPlayerAsGuardian(player: RegistrationPerson): void {
+    this.joiningSteps()?.addPlayerAsGuardian(player);
+    this.reportStep();
   }
 
-  protected async remove(type: Kind, index: number, { firstName: name }: RegistrationPerson): Promise<void> {
-    const header = this.language.text('createProfilePage.removeAsk', { name });
-    if (await this.alerts.confirm(header, 'createProfilePage.removeText', 'createProfilePage.removeYes')) {
-      this.joining()?.remove(type, index);
+  protected async remove(
+    role: FamilyRole,
+    index: number,
+    { firstName: name }: RegistrationPerson,
+  ): Promise<void> {
+    const isConfirmed = await this.alerts.confirm(
+      this.language.text('createProfilePage.removeAsk', { name }),
+      'createProfilePage.removeText',
+      'createProfilePage.removeYes',
+    );
+    if (isConfirmed) {
+      this.joiningSteps()?.removePerson(role, index);
     }
   }
 
   protected async privacyInfo(): Promise<void> {
-    const steps = this.joining();
+    const steps = this.joiningSteps();
     await this.modals.open(privacyInfo, {
       slide: steps?.currentSlide() ?? 0,
       isGuardian: !!steps?.isGuardian() || !!steps?.isDependant(),
@@ -355,42 +422,43 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     });
   }
 
-  protected about(person: RegistrationPerson, type: Kind): string {
+  /** For example "5/1/2015 · Girl · Under 12 Otters". */
+  protected describePerson(person: RegistrationPerson, role: FamilyRole): string {
     const { dateOfBirth, gender, relationshipToPlayer, registrationLabelIds } = person;
-    const groups = this.registrationLabels().filter((label) =>
-      registrationLabelIds.includes(label.contactLabelId),
-    );
-    return [
-      type === 'guardians' && relationshipToPlayer,
-      dateOfBirth,
-      gender && this.language.text(`clubRegPage3.gender.${gender}Text`),
-      ...groups.map(({ name }) => name),
-    ]
-      .filter(Boolean)
-      .join(' · ');
+    const relationship = role === 'guardians' ? relationshipToPlayer : '';
+    const genderText = gender ? this.language.text(`clubRegPage3.gender.${gender}Text`) : '';
+    const groupNames = this.registrationLabels()
+      .filter(({ contactLabelId }) => registrationLabelIds.includes(contactLabelId))
+      .map(({ name }) => name);
+    const details = [relationship, dateOfBirth, genderText, ...groupNames];
+    return details.filter(Boolean).join(' · ');
   }
 
+  /** Sends the registration, and opens the next page. */
   private async confirm(): Promise<void> {
-    const [club, steps] = [this.voucher(), this.joining()];
-    if (!club || !steps || this.saved) return;
+    const club = this.voucher();
+    const steps = this.joiningSteps();
+    const regObj = this.clubRegister.getRegObj();
+    if (!club || !steps || !regObj || this.isSaved) return;
 
-    const regObj = this.register.getRegObj();
-    if (!regObj || !(await steps.proveAll())) return;
+    const isProven = await steps.proveAllAccounts();
+    if (!isProven) return;
 
-    const { players, guardians } = steps.registration();
-    this.register.extendRegObject({ players, guardians });
+    const family = steps.createRegistration();
+    this.clubRegister.extendRegObject(family);
     const { uuid, registered } = regObj;
-    const request = { uuid, club: club.club, registered, players, guardians };
-    const reply = await this.entrance.save(request).catch(async (error: unknown) => {
+    const request = { uuid, club: club.club, registered, ...family };
+    const result = await this.entrance.saveRegistration(request).catch(async (error: unknown) => {
       if (!(error instanceof GroupGoneError)) throw error;
+
       await this.errorAssigningRegGroup(steps);
       return undefined;
     });
-    if (!reply) return;
+    if (!result) return;
 
-    this.saved = true;
-    this.kept.end();
-    await this.after.afterSaved(reply, club);
+    this.isSaved = true;
+    this.registrationDraft.discardPageDraft();
+    await this.afterRegistration.continueAfterSaving(result, club);
   }
 
   /** The chosen group is gone. The person keeps everything else, and chooses from the club's current groups. */
@@ -399,20 +467,18 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       'clubRegPage5.errorAssigningGroup',
       'clubRegPage5.errorAssigningGroupMsg',
       'Ok',
-      {
-        backdropDismiss: false,
-      },
+      { backdropDismiss: false },
     );
-    const { fromPath } = this.register.getRegObj() ?? {};
+    const { fromPath } = this.clubRegister.getRegObj() ?? {};
     if (fromPath) {
       await this.navigation.navigateRoot(fromPath);
       return;
     }
 
-    this.register.regGroup = undefined;
+    this.clubRegister.regGroup = undefined;
     await this.entrance.loadClub(this.clubShortcode());
-    this.registrationLabels.set(this.register.offered());
-    steps.beginAgain();
-    this.shown();
+    this.registrationLabels.set(this.clubRegister.getSelectableGroups());
+    steps.returnToFirstStep();
+    this.reportStep();
   }
 }

@@ -19,7 +19,7 @@ import { StepPage } from '../data/step-page';
         [club]="club"
         [heading]="'clubRegPage1a.' + (contact() ? 'pleaseConfirm' : 'areYou') | translate"
         fromPage="club register page1a"
-        (back)="backTo('page1')"
+        (back)="goBackToStep('page1')"
       >
         @if (showSpinner()) {
           <ion-spinner />
@@ -47,51 +47,53 @@ export class Page1aPage extends StepPage {
 
   protected readonly showSpinner = signal(false);
   protected readonly contact = computed(() => (this.user().userAccountId ? this.user() : undefined));
-  protected readonly numbers = computed(() =>
-    (this.contact()?.mobiles ?? []).flatMap(({ number }) => (number.includes('del') ? [] : number)),
-  );
+  /** The phone numbers of the signed-in person. Deleted numbers contain "del". */
+  protected readonly numbers = computed(() => {
+    const numbers = (this.contact()?.mobiles ?? []).map(({ number }) => number);
+    return numbers.filter((number) => !number.includes('del'));
+  });
 
   override async ionViewWillEnter(): Promise<void> {
     // This page can be the first one, so there may be no registration yet.
-    if (!this.register.getRegObj()) {
-      this.register.initRegObj('myself');
+    if (!this.clubRegister.getRegObj()) {
+      this.clubRegister.initRegObj('myself');
     }
     await super.ionViewWillEnter();
   }
 
-  protected entered(): void {
+  protected showStep(): void {
     this.showSpinner.set(false);
   }
 
   protected async yes(): Promise<void> {
-    await this.begin('myself', this.register.newPerson());
+    await this.registerPlayer('myself', this.clubRegister.newPerson());
   }
 
   protected async no(): Promise<void> {
-    await this.begin('other', this.register.newPerson());
+    await this.registerPlayer('other', this.clubRegister.newPerson());
   }
 
   protected async player(): Promise<void> {
-    await this.begin('myself', this.known());
+    await this.registerPlayer('myself', this.detailsOfUser());
   }
 
   protected async guardian(): Promise<void> {
-    this.register.initRegObj('other');
-    this.register.extendRegObject({ guardians: [this.known()] });
-    await this.toPage('page4');
+    this.clubRegister.initRegObj('other');
+    this.clubRegister.extendRegObject({ guardians: [this.detailsOfUser()] });
+    await this.openStep('page4');
   }
 
-  private async begin(registered: 'myself' | 'other', person: RegistrationPerson): Promise<void> {
+  private async registerPlayer(registered: 'myself' | 'other', person: RegistrationPerson): Promise<void> {
     this.showSpinner.set(true);
-    this.register.initRegObj(registered);
-    this.register.extendRegObject({ players: [person] });
-    await this.toPage('page3');
+    this.clubRegister.initRegObj(registered);
+    this.clubRegister.extendRegObject({ players: [person] });
+    await this.openStep('page3');
   }
 
-  private known(): RegistrationPerson {
+  private detailsOfUser(): RegistrationPerson {
     const { userAccountId, userHash, firstName, lastName, email, dob, gender } = this.user();
     return {
-      ...this.register.newPerson(),
+      ...this.clubRegister.newPerson(),
       userAccountId,
       userHash,
       firstName,

@@ -14,7 +14,11 @@ type Kind = 'players' | 'guardians';
   imports: [ionic, EnteredPeopleComponent, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
-      <app-step-frame [club]="club" [heading]="'clubRegPage2.heading' | translate" (back)="backTo('page1')">
+      <app-step-frame
+        [club]="club"
+        [heading]="'clubRegPage2.heading' | translate"
+        (back)="goBackToStep('page1')"
+      >
         @for (kind of kinds; track kind) {
           <section>
             <h2 class="head">{{ 'clubRegPage2.' + kind | translate }}</h2>
@@ -22,7 +26,7 @@ type Kind = 'players' | 'guardians';
               <app-entered-people
                 [people]="people(kind)"
                 (edit)="edit(kind, $event)"
-                (remove)="remove(kind, $event)"
+                (remove)="removePerson(kind, $event)"
               />
             }
             <ion-button
@@ -37,7 +41,7 @@ type Kind = 'players' | 'guardians';
         @if (showContinue()) {
           <ion-footer>
             <ion-toolbar>
-              <ion-button expand="block" (click)="toPage('page5')">{{
+              <ion-button expand="block" (click)="openStep('page5')">{{
                 'clubRegPage5.continue' | translate
               }}</ion-button>
             </ion-toolbar>
@@ -56,30 +60,34 @@ export class Page2Page extends StepPage {
   protected readonly kinds = ['players', 'guardians'] as const;
   protected readonly players = computed(() => this.people('players'));
   /** True if there is a player, and also a guardian if the person registers somebody else. */
-  protected readonly showContinue = computed(
-    () =>
-      !!this.players().length &&
-      (this.regObj()?.registered === 'myself' || !!this.people('guardians').length),
-  );
+  protected readonly showContinue = computed(() => {
+    const registersThemselves = this.regObj()?.registered === 'myself';
+    const hasGuardian = this.people('guardians').length > 0;
+    return this.players().length > 0 && (registersThemselves || hasGuardian);
+  });
 
+  /** The people who are completely entered. Entries without a name were started, but not finished. */
   protected people(kind: Kind) {
-    // Entries without a name were started, but not finished.
-    return this.regObj()?.[kind].filter(({ fullName }) => fullName.trim()) ?? [];
+    const people = this.regObj()?.[kind] ?? [];
+    return people.filter(({ fullName }) => fullName.trim());
   }
 
-  protected entered(): void {
-    const { players, guardians } = { players: this.people('players'), guardians: this.people('guardians') };
-    this.register.extendRegObject({ players, guardians });
+  /** Removes people from the registration whose details weren't finished. */
+  protected showStep(): void {
+    this.clubRegister.extendRegObject({
+      players: this.people('players'),
+      guardians: this.people('guardians'),
+    });
   }
 
   protected async edit(kind: Kind, index: number): Promise<void> {
-    this.register.setPlayerGuardianIndex(index);
-    await this.toPage(kind === 'players' ? 'page3' : 'page4');
+    this.clubRegister.setPlayerGuardianIndex(index);
+    await this.openStep(kind === 'players' ? 'page3' : 'page4');
   }
 
   protected async add(kind: Kind): Promise<void> {
     const people = this.people(kind);
-    this.register.extendRegObject({ [kind]: [...people, this.register.newPerson()] });
+    this.clubRegister.extendRegObject({ [kind]: [...people, this.clubRegister.newPerson()] });
     await this.edit(kind, people.length);
   }
 }

@@ -14,8 +14,8 @@ import { PersonStepPage } from '../data/person-step-page';
     @if (voucher(); as club) {
       <app-person-step
         [club]="club"
-        [heading]="'clubRegPage4.title.' + which() | translate"
-        [intro]="'clubRegPage4.heading.' + which() | translate"
+        [heading]="'clubRegPage4.title.' + textVariant() | translate"
+        [intro]="'clubRegPage4.heading.' + textVariant() | translate"
         [form]="theForm()"
         [labels]="registrationLabels()"
         [running]="continue.running()"
@@ -31,7 +31,7 @@ import { PersonStepPage } from '../data/person-step-page';
               [label]="label"
               [placeholder]="'clubRegPage4.relExample' | translate"
               [value]="relationshipControls()[$index]"
-              (ionInput)="relate($index, $event.detail.value ?? '')"
+              (ionInput)="setRelationship($index, $event.detail.value ?? '')"
             />
             <app-why-button of="relationship" [label]="label" />
           </div>
@@ -52,40 +52,43 @@ export class Page4Page extends PersonStepPage {
   protected readonly kind = 'guardians';
   protected readonly relationshipControls = signal<string[]>([]);
   /**
-   * Decides which texts are shown: those for the first guardian of somebody who registers themselves, for a person who
-   * registers others, or for a further guardian.
+   * Decides which texts are shown: those for the first guardian of somebody who registers themselves ("myself"), for a
+   * person who registers others ("other"), or for a further guardian ("more").
    */
-  protected readonly which = computed(() => {
+  protected readonly textVariant = computed(() => {
     const { guardians = [], registered = 'other' } = this.regObj() ?? {};
-    return guardians.some(({ fullName }) => fullName.trim()) ? 'more' : registered;
+    const hasGuardian = guardians.some(({ fullName }) => fullName.trim());
+    return hasGuardian ? 'more' : registered;
   });
 
-  protected override entered(club: OpenClub, regObj: RegistrationObject): void {
-    const known = this.begun(regObj) ?? regObj.guardians[regObj.playerGuardianIndex];
-    super.entered(club, regObj);
-    this.relationshipControls.set([...(known?.relationships ?? [])]);
+  protected override showStep(club: OpenClub, regObj: RegistrationObject): void {
+    const enteredGuardian = regObj.guardians[regObj.playerGuardianIndex];
+    const guardian = this.findPersonDraft(regObj) ?? enteredGuardian;
+    super.showStep(club, regObj);
+    this.relationshipControls.set([...(guardian?.relationships ?? [])]);
   }
 
-  protected relate(index: number, relation: string): void {
-    this.relationshipControls.update((relations) => {
-      const changed = [...relations];
-      changed[index] = relation;
-      return changed;
+  protected setRelationship(playerIndex: number, relationship: string): void {
+    this.relationshipControls.update((relationships) => {
+      const changedRelationships = [...relationships];
+      changedRelationships[playerIndex] = relationship;
+      return changedRelationships;
     });
   }
 
-  protected override typed(): RegistrationPerson {
+  protected override readEnteredPerson(): RegistrationPerson {
     const players = this.regObj()?.players ?? [];
-    const relationships = players.map((_, index) => this.relationshipControls()[index]?.trim() ?? '');
-    return { ...super.typed(), relationships };
+    const typedRelationships = this.relationshipControls();
+    const relationships = players.map((_, index) => typedRelationships[index]?.trim() ?? '');
+    return { ...super.readEnteredPerson(), relationships };
   }
 
-  protected completed(typed: RegistrationPerson): RegistrationPerson {
-    return typed;
+  protected completePerson(enteredPerson: RegistrationPerson): RegistrationPerson {
+    return enteredPerson;
   }
 
-  protected next({ guardians, registered, addRelative }: RegistrationObject): string {
-    const isOnly = guardians.length === 1 && (registered === 'myself' || !!addRelative);
-    return isOnly ? 'page5' : 'page2';
+  protected nextPage({ guardians, registered, addRelative }: RegistrationObject): string {
+    const needsNoOtherGuardian = registered === 'myself' || !!addRelative;
+    return guardians.length === 1 && needsNoOtherGuardian ? 'page5' : 'page2';
   }
 }

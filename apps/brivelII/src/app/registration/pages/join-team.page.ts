@@ -20,10 +20,10 @@ import { ClubRegisterService } from '../data/club-register.service';
 import { invitesToClub } from '../data/team-link';
 import { profileImageSlides } from '../registration.screens';
 
-/** How long the message is shown, in milliseconds. At the beginning, the next page is still loading. */
-const READABLE = 8000;
+/** How long the message about an unknown code is shown. At the beginning, the next page is still loading. */
+const UNKNOWN_TEAM_TOAST_MS = 8000;
 /** The number of members whose pictures are shown. */
-const FACES = 8;
+const MAX_MEMBER_PICTURES = 8;
 
 /** Shows the team or club to which a link or code belongs. */
 @Component({
@@ -34,7 +34,7 @@ const FACES = 8;
 })
 export class JoinTeamPage implements ViewWillEnter {
   private readonly account = inject(UserAccountService);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly injector = inject(Injector);
   private readonly modals = inject(ModalService);
@@ -51,10 +51,10 @@ export class JoinTeamPage implements ViewWillEnter {
 
   protected readonly isClub = invitesToClub;
   protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
-  protected readonly faces = signal<string[]>([]);
+  protected readonly memberPictures = signal<string[]>([]);
   /** The signed-in person, whose picture the team will see. */
   protected readonly profileImage = signal<Person | undefined>(undefined);
-  protected readonly loading = new Task(() => this.load());
+  protected readonly loading = new Task(() => this.loadTeam());
   protected readonly joining = new Task(() => this.checkPrivacyAndContinue());
 
   ionViewWillEnter(): void {
@@ -63,74 +63,81 @@ export class JoinTeamPage implements ViewWillEnter {
     void this.loading.run();
   }
 
-  private async load(): Promise<void> {
+  private async loadTeam(): Promise<void> {
     const code = this.teamCode();
-    const held = this.teams.teamCode === code ? this.teams.teamData : undefined;
-    const found = held ?? (await this.entrance.findTeam(code));
-    if (!found) {
+    const loadedTeam = this.teams.teamCode === code ? this.teams.teamData : undefined;
+    const team = loadedTeam ?? (await this.entrance.findTeam(code));
+    if (!team) {
       await this.navigation.navigateRoot('/');
-      void this.toasts.presentToastWithOptions('teamCodePage.unknown', '', undefined, READABLE);
+      void this.toasts.presentToastWithOptions('teamCodePage.unknown', '', undefined, UNKNOWN_TEAM_TOAST_MS);
       return;
     }
 
     this.teams.teamCode = code;
-    this.teams.teamData = found;
-    this.entrance.wear(found.dravoVoucher);
-    this.teamData.set(found);
-    this.checkMembers(found);
+    this.teams.teamData = team;
+    this.entrance.applyBranding(team.dravoVoucher);
+    this.teamData.set(team);
+    this.checkMembers(team);
   }
 
   /** Collects the pictures of members. The server sends none of children, nor of members who don't allow photos. */
   private checkMembers({ members }: TeamRegistrationData): void {
-    const shown = members.flatMap(({ portraitSource }) => (portraitSource ? toMediaUrl(portraitSource) : []));
-    this.faces.set(shown.slice(0, FACES));
+    const membersWithPicture = members.filter(({ portraitSource }) => portraitSource);
+    const pictures = membersWithPicture.map(({ portraitSource }) => toMediaUrl(portraitSource));
+    this.memberPictures.set(pictures.slice(0, MAX_MEMBER_PICTURES));
   }
 
   protected async uploadImage(person: Person): Promise<void> {
-    const answer = await this.modals.open(
+    const updatedPeople = await this.modals.open(
       profileImageSlides,
       { contactArray: [person], showSkip: false },
       { cssClass: 'modal-fullscreen' },
     );
-    if (answer) {
-      this.profileImage.set(answer[0]);
+    if (updatedPeople) {
+      this.profileImage.set(updatedPeople[0]);
     }
   }
 
   protected async goBack(): Promise<void> {
-    this.forget();
+    this.forgetTeam();
     const { clubService } = this.account;
     if (this.account.getCurrentUser().userAccountId) {
-      this.entrance.wear(clubService.getCurrentClub());
+      this.entrance.applyBranding(clubService.getCurrentClub());
       await this.navigation.navigateBack('/app/dashboard', { animated: false });
     } else {
-      this.entrance.wear({});
+      this.entrance.applyBranding({});
       await this.navigation.navigateBack('/teamCode');
     }
   }
 
   protected async joinOther(): Promise<void> {
-    this.forget();
+    this.forgetTeam();
     await this.navigation.navigateBack('/teamCode');
   }
 
-  private forget(): void {
+  private forgetTeam(): void {
     this.teams.teamData = undefined;
     this.teams.teamCode = '';
   }
 
+  /** Members of the club ask the team's managers for a place. Everybody else continues to the registration. */
   private async checkPrivacyAndContinue(): Promise<void> {
     const team = this.teamData();
     if (!team) return;
 
-    if (this.account.getCurrentUser().userAccountId) {
+    const isSignedIn = !!this.account.getCurrentUser().userAccountId;
+    if (isSignedIn) {
       // This code loads the chats and the address book, which people without an account don't need.
       const { AskForPlaceService } = await import('../data/ask-for-place.service');
-      if (await this.injector.get(AskForPlaceService).ask(team)) return this.forget();
+      const needsNoRegistration = await this.injector.get(AskForPlaceService).askForPlace(team);
+      if (needsNoRegistration) {
+        this.forgetTeam();
+        return;
+      }
     }
     const { contactLabel, dravoVoucher } = team;
     const { club } = dravoVoucher;
-    this.register.regGroup = contactLabel && { ...contactLabel, club, depthIndex: 0 };
+    this.clubRegister.regGroup = contactLabel && { ...contactLabel, club, depthIndex: 0 };
     await this.navigation.navigateForward(['/club/register', club]);
   }
 }

@@ -23,7 +23,7 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
       }
       <div class="done">
         <h2>{{ heading() | translate }}</h2>
-        @if (isOpen()) {
+        @if (hasOpenQuestions()) {
           <p>{{ 'regForms.linkOpenText' | translate }}</p>
         }
         @if (account.loggedInUsingAssume) {
@@ -63,7 +63,7 @@ export class LinkDonePage implements OnInit {
   protected readonly account = inject(UserAccountService);
   protected readonly logOut = inject(LogOutService);
   protected readonly loginFormParamsFor = loginFormParamsFor;
-  private readonly form = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
 
   /**
@@ -76,11 +76,13 @@ export class LinkDonePage implements OnInit {
   readonly nothingAsked = input<string>();
 
   /** True if the person has left the form before answering everything. */
-  protected readonly isOpen = computed(() =>
-    this.season() ? this.season() === 'open' : !!this.form.regFormRequired.value?.length,
-  );
+  protected readonly hasOpenQuestions = computed(() => {
+    const season = this.season();
+    if (season) return season === 'open';
+    return !!this.registrationOptions.regFormRequired.value?.length;
+  });
   protected readonly heading = computed(() => {
-    if (this.isOpen()) return 'regForms.linkOpen';
+    if (this.hasOpenQuestions()) return 'regForms.linkOpen';
     return this.nothingAsked() ? 'regForms.linkNothing' : 'regForms.linkDone';
   });
   protected readonly club = toSignal(this.account.clubService.currentClub);

@@ -3,7 +3,13 @@ import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/w
 import { TranslatePipe } from '@ngx-translate/core';
 import { PersonStepComponent } from '../components/person-step.component';
 import { PersonStepPage } from '../data/person-step-page';
-import { isJunior, isNamesake, isSame, ownContacts, withParentSections } from '../data/prove-person.service';
+import {
+  addParentSections,
+  hasSameName,
+  isJunior,
+  isSamePerson,
+  withoutSharedContactDetails,
+} from '../data/prove-person.service';
 
 /** Asks for the details of a new member: the person themselves, or somebody for whom they are the guardian. */
 @Component({
@@ -27,39 +33,60 @@ export class Page3Page extends PersonStepPage {
   protected readonly kind = 'players';
 
   /** Makes sure that a child isn't confused with a parent who has the same contact details. */
-  protected async completed(
-    typed: RegistrationPerson,
+  protected async completePerson(
+    enteredPerson: RegistrationPerson,
     { registrationSettings }: OpenClub,
   ): Promise<RegistrationPerson | undefined> {
-    const isWithParents = !!registrationSettings?.['teamParentSection'];
-    const person = isWithParents
-      ? {
-          ...typed,
-          registrationLabelIds: withParentSections(typed.registrationLabelIds, this.registrationLabels()),
-        }
-      : typed;
-    const { registered, guardians, players, playerGuardianIndex } = this.register.getRegObj() ?? {};
-    if (registered !== 'other') return person;
-
-    // A parent who plays, too, has already entered their contact details.
-    const twin = isJunior(person) ? undefined : guardians?.find((guardian) => isNamesake(guardian, person));
-    if (twin) {
-      const isTold = !!person.email || !!person.mobileNumber;
-      const isOne = isTold ? isSame(twin, person) : await this.people.isOne(person);
-      if (isOne === undefined) return undefined;
-      const { email, mobileNumber, mobileObj, userAccountId, userHash } = twin;
-      if (isOne) return { ...person, email, mobileNumber, mobileObj, userAccountId, userHash };
+    const player = { ...enteredPerson };
+    const joinsParentSections = !!registrationSettings?.['teamParentSection'];
+    if (joinsParentSections) {
+      player.registrationLabelIds = addParentSections(player.registrationLabelIds, this.registrationLabels());
     }
-    const own = ownContacts([...(guardians ?? []), person])(person);
-    const before = players?.[playerGuardianIndex ?? 0];
-    const isSettled = before?.email === own.email && before.mobileNumber === own.mobileNumber;
-    return isSettled ? own : this.people.withOwnContact(own);
+    const regObj = this.clubRegister.getRegObj();
+    if (regObj?.registered !== 'other') return player;
+
+    const guardian = isJunior(player)
+      ? undefined
+      : regObj.guardians.find((person) => hasSameName(person, player));
+    if (guardian) {
+      const isSame = await this.isGuardian(player, guardian);
+      if (isSame === undefined) return undefined;
+      if (isSame) return withAccountOf(guardian, player);
+    }
+    return this.separateFromGuardians(player, regObj);
   }
 
-  protected next({ registered, addUser, guardians }: RegistrationObject): string {
+  /** Whether a player is the guardian with the same name. Asks the person if the contact details don't tell. */
+  private async isGuardian(
+    player: RegistrationPerson,
+    guardian: RegistrationPerson,
+  ): Promise<boolean | undefined> {
+    const hasContactDetails = !!player.email || !!player.mobileNumber;
+    return hasContactDetails ? isSamePerson(guardian, player) : this.personProof.askIfGuardianPlays(player);
+  }
+
+  /** Makes sure that a child isn't confused with a parent who has the same contact details. */
+  private async separateFromGuardians(
+    enteredPlayer: RegistrationPerson,
+    { guardians, players, playerGuardianIndex }: RegistrationObject,
+  ): Promise<RegistrationPerson | undefined> {
+    const player = withoutSharedContactDetails(enteredPlayer, [...guardians, enteredPlayer]);
+    const previousEntry = players[playerGuardianIndex];
+    const areContactsUnchanged =
+      previousEntry?.email === player.email && previousEntry.mobileNumber === player.mobileNumber;
+    return areContactsUnchanged ? player : this.personProof.askWhoseContactDetails(player);
+  }
+
+  protected nextPage({ registered, addUser, guardians }: RegistrationObject): string {
     if (registered === 'myself') return 'page5';
     if (!addUser) return 'page2';
-    this.register.setPlayerGuardianIndex(guardians.length);
+    this.clubRegister.setPlayerGuardianIndex(guardians.length);
     return 'page4';
   }
+}
+
+/** Parents who play, too, have already entered their contact details as a guardian. */
+function withAccountOf(guardian: RegistrationPerson, player: RegistrationPerson): RegistrationPerson {
+  const { email, mobileNumber, mobileObj, userAccountId, userHash } = guardian;
+  return { ...player, email, mobileNumber, mobileObj, userAccountId, userHash };
 }

@@ -5,7 +5,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { TranslatePipe } from '@ngx-translate/core';
-import { explainedOn } from '../data/explained';
+import { explainedFieldsOnStep } from '../data/explained';
 
 /** Explains why the club asks for the data on a step, and who will see it. */
 @Component({
@@ -52,6 +52,6 @@ export class PrivacyInfoModalComponent extends ModalScreen<void> {
   readonly postcodeRequired = input(false);
 
   protected readonly items = computed(() =>
-    explainedOn(this.slide(), this.isGuardian(), this.isDependant(), this.postcodeRequired()),
+    explainedFieldsOnStep(this.slide(), this.isGuardian(), this.isDependant(), this.postcodeRequired()),
   );
 }

@@ -21,7 +21,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
-const SETTLED = 120;
+const SWIPE_END_DELAY_MS = 120;
 
 /** Adds pictures for the members of a family, one after another. Each is saved immediately. */
 @Component({
@@ -45,18 +45,19 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
   protected readonly isEnd = computed(() => this.activeIndex() === this.people().length - 1);
 
   private readonly slides = viewChild.required<ElementRef<HTMLElement>>('slides');
-  private settling?: ReturnType<typeof setTimeout>;
+  private swipeEndTimer?: ReturnType<typeof setTimeout>;
 
   constructor() {
     super();
-    inject(DestroyRef).onDestroy(() => clearTimeout(this.settling));
+    inject(DestroyRef).onDestroy(() => clearTimeout(this.swipeEndTimer));
   }
 
   /** Called while the slides are being swiped. The index changes only when they have stopped. */
   protected slideChanged(): void {
-    clearTimeout(this.settling);
+    clearTimeout(this.swipeEndTimer);
     const { scrollLeft, clientWidth } = this.slides().nativeElement;
-    this.settling = setTimeout(() => this.activeIndex.set(Math.round(scrollLeft / clientWidth)), SETTLED);
+    const visibleIndex = Math.round(scrollLeft / clientWidth);
+    this.swipeEndTimer = setTimeout(() => this.activeIndex.set(visibleIndex), SWIPE_END_DELAY_MS);
   }
 
   protected slideTo(index: number): void {
@@ -81,18 +82,20 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
     return this.people();
   }
 
+  /** Lets the person choose and crop a picture, and saves it. */
   protected async getImage(fileInput: HTMLInputElement, person: Person): Promise<void> {
     const { userAccountId } = person;
     const title = this.language.text('completeProfile.newPhoto');
-    const cut = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
-    if (!cut || cut === 'removeImage' || !cut.data) return;
+    const image = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
+    if (!image || image === 'removeImage' || !image.data) return;
 
-    const portrait = { portraitSource: cut.data, hasProfileImage: true, localPortraitSource: undefined };
-    if (userAccountId === this.account.getCurrentUser().userAccountId) {
-      this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...portrait }, true);
+    const portrait = { portraitSource: image.data, hasProfileImage: true, localPortraitSource: undefined };
+    const user = this.account.getCurrentUser();
+    if (userAccountId === user.userAccountId) {
+      this.account.updateContactIsMe({ ...user, ...portrait }, true);
     }
     this.people.update((people) =>
-      people.map((known) => (known.userAccountId === userAccountId ? { ...known, ...portrait } : known)),
+      people.map((other) => (other.userAccountId === userAccountId ? { ...other, ...portrait } : other)),
     );
     const contact = this.addressBook.getContactSync(userAccountId);
     if (contact) {

@@ -25,14 +25,19 @@ import type { QuestionnaireSection } from '../components/questionnaire-slides.co
 import { AfterRegistrationService } from '../data/after-registration.service';
 import {
   ClubRegistrationOptionsService,
-  nextOf,
+  nextRequirement,
   type RegFormRequirement,
   type RegistrationFormVariables,
 } from '../data/club-registration-options.service';
-import { type BegunAnswers, keepAnswers, takeAnswers, type UnsentAnswers } from '../data/unsent-answers';
+import {
+  storeUnsentAnswers,
+  takeUnsentAnswers,
+  type UnsavedAnswers,
+  type UnsentAnswers,
+} from '../data/unsent-answers';
 
-const TRIES = 3;
-const PAUSE = 1000;
+const MAX_RETRIES = 3;
+const RETRY_DELAY_MS = 1000;
 
 interface Questionnaire {
   club: ClubRecord;
@@ -42,7 +47,7 @@ interface Questionnaire {
   noClose: boolean;
   /** The options with which the form was opened, to restore it after a reload. */
   variables?: RegistrationFormVariables;
-  begun?: BegunAnswers;
+  unsavedAnswers?: UnsavedAnswers;
 }
 
 /** Shows the club's questions, for a member or for a parent who answers for their child. */
@@ -59,7 +64,7 @@ interface Questionnaire {
           [authorizingUserAccountId]="user().userAccountId"
           [preview]="!!viewAs()"
           [noClose]="asked.noClose"
-          [begun]="asked.begun"
+          [unsavedAnswers]="asked.unsavedAnswers"
           [onBehalfOf]="
             asked.target && asked.target.userAccountId !== user().userAccountId ? asked.target.firstName : ''
           "
@@ -78,7 +83,7 @@ interface Questionnaire {
           </div>
         </ion-content>
       }
-    } @else if (again(); as tryAgain) {
+    } @else if (retryLoading(); as tryAgain) {
       <ion-content>
         <div class="empty" role="alert">
           <h2>{{ 'regForms.unavailable' | translate }}</h2>
@@ -86,7 +91,9 @@ interface Questionnaire {
           <ion-button (click)="tryAgain()">{{ 'shared.tryAgain' | translate }}</ion-button>
           <!-- People who have opened a link from an email can't open any other page. -->
           @if (!account.isSignedInByLink) {
-            <ion-button fill="clear" (click)="leave()">{{ 'clubRegPage3.continue' | translate }}</ion-button>
+            <ion-button fill="clear" (click)="skipQuestions()">{{
+              'clubRegPage3.continue' | translate
+            }}</ion-button>
           }
         </div>
       </ion-content>
@@ -103,13 +110,13 @@ interface Questionnaire {
 })
 export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksBeforeLeaving {
   protected readonly account = inject(UserAccountService);
-  private readonly after = inject(AfterRegistrationService);
+  private readonly afterRegistration = inject(AfterRegistrationService);
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = this.account.clubService;
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
-  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
   private readonly router = inject(Router);
   private readonly toasts = inject(ToastService);
 
@@ -119,28 +126,34 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   readonly viewAs = input<string>();
   readonly justLive = input<string>();
 
-  private readonly shell = viewChild(Q2022Component);
+  private readonly questionsComponent = viewChild(Q2022Component);
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly questionnaire = signal<Questionnaire | undefined>(undefined);
   /** Repeats the request if the questions couldn't be loaded. */
-  protected readonly again = signal<(() => void) | undefined>(undefined);
+  protected readonly retryLoading = signal<(() => void) | undefined>(undefined);
   private isStarted = false;
-  private left?: UnsentAnswers;
-  private readonly keep = () => {
+  /** The unsaved answers from before the page was reloaded. */
+  private answersBeforeReload?: UnsentAnswers;
+  /** Stores the unsaved answers, in case the page is reloaded. */
+  private readonly storeAnswers = () => {
     const { club, variables } = this.questionnaire() ?? {};
-    const begun = this.shell()?.slides()?.unsent();
-    const { userAccountId } = this.user();
-    const unsent = begun && club && variables && { ...begun, club: club.club, userAccountId, variables };
+    const unsavedAnswers = this.questionsComponent()?.slides()?.getUnsavedAnswers();
     // Until the questions are loaded again, keeps the answers from before the reload.
-    keepAnswers(mustDiscardDrafts() ? undefined : (unsent ?? this.left));
+    let unsentAnswers = this.answersBeforeReload;
+    if (unsavedAnswers && club && variables) {
+      const { userAccountId } = this.user();
+      unsentAnswers = { ...unsavedAnswers, club: club.club, userAccountId, variables };
+    }
+    storeUnsentAnswers(mustDiscardDrafts() ? undefined : unsentAnswers);
   };
 
   async ionViewWillEnter(): Promise<void> {
     if (this.isStarted) return;
 
     this.isStarted = true;
-    const variables = this.viewAs() ? undefined : this.ros.getFormVariables();
-    if (this.kind() === 'privacy' && !this.viewAs() && !variables) {
+    const isPreview = !!this.viewAs();
+    const variables = isPreview ? undefined : this.registrationOptions.getFormVariables();
+    if (this.kind() === 'privacy' && !isPreview && !variables) {
       await this.navigation.navigateForward('/app/dashboard');
       return;
     }
@@ -148,21 +161,26 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const club = await this.findClub();
     if (!club) {
       await this.navigation.navigateRoot('/not-logged-in');
-      return;
-    }
-    if (this.viewAs()) return this.showPreview(club);
-
-    const left = takeAnswers(this.user().userAccountId, club.club);
-    if (!variables) {
-      this.left = left;
-    }
-    addEventListener('pagehide', this.keep);
-    document.addEventListener('visibilitychange', this.keep);
-    const before = variables ?? this.left?.variables;
-    if (before) {
-      await this.show(club, before);
+    } else if (isPreview) {
+      await this.showPreview(club);
     } else {
-      await this.showNext(club);
+      await this.startForm(club, variables);
+    }
+  }
+
+  /** Opens the form with these options, or continues the one from before a reload. */
+  private async startForm(club: ClubRecord, variables: RegistrationFormVariables | undefined): Promise<void> {
+    const unsentAnswers = takeUnsentAnswers(this.user().userAccountId, club.club);
+    if (!variables) {
+      this.answersBeforeReload = unsentAnswers;
+    }
+    addEventListener('pagehide', this.storeAnswers);
+    document.addEventListener('visibilitychange', this.storeAnswers);
+    const formVariables = variables ?? this.answersBeforeReload?.variables;
+    if (formVariables) {
+      await this.showQuestions(club, formVariables);
+    } else {
+      await this.showNextQuestions(club);
     }
   }
 
@@ -171,180 +189,260 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
    * answers.
    */
   async canDeactivate(): Promise<boolean> {
-    if (this.router.currentNavigation()?.trigger === 'popstate' && this.shell()?.back()) return false;
-    const isWritten = !this.viewAs() && !!this.shell()?.slides()?.unsaved();
-    return !isWritten || this.alerts.confirm('regForms.leave', 'regForms.leaveText', 'regForms.leaveYes');
+    const isBrowserBack = this.router.currentNavigation()?.trigger === 'popstate';
+    if (isBrowserBack && this.questionsComponent()?.goToPreviousSection()) return false;
+
+    const isPreview = !!this.viewAs();
+    const hasUnsavedAnswers = !!this.questionsComponent()?.slides()?.hasUnsavedAnswers();
+    if (isPreview || !hasUnsavedAnswers) return true;
+    return this.alerts.confirm('regForms.leave', 'regForms.leaveText', 'regForms.leaveYes');
   }
 
-  /** The current club. For people who have just registered, this waits until it is the club that they have joined. */
+  /**
+   * The current club. For people who have just registered, this waits until it is the club that they have joined.
+   * Returns undefined if that club can't be opened.
+   */
   private async findClub(): Promise<ClubRecord | undefined> {
     await firstValueFrom(this.account.isAuthenticated.pipe(filter(Boolean)));
-    const lastClub = this.account.justRegistered?.lastClub;
-    for (let tries = 0; lastClub && this.clubs.getCurrentClub().club !== lastClub; tries++) {
-      if (await this.account.setCurrentClubByCode(lastClub)) break;
-      if (tries === TRIES) return undefined;
-      await wait(PAUSE);
+    const joinedClub = this.account.justRegistered?.lastClub;
+    if (joinedClub) {
+      const isOpen = await this.openJoinedClub(joinedClub);
+      if (!isOpen) return undefined;
     }
     return firstValueFrom(this.clubs.currentClub.pipe(filter(({ dravoVoucherId }) => dravoVoucherId > 0)));
   }
 
+  /** Tries several times, because the server may need a moment to add the person to the club. */
+  private async openJoinedClub(clubCode: string): Promise<boolean> {
+    let retries = 0;
+    while (this.clubs.getCurrentClub().club !== clubCode) {
+      const isOpen = await this.account.setCurrentClubByCode(clubCode);
+      if (isOpen) return true;
+      if (retries === MAX_RETRIES) return false;
+
+      await wait(RETRY_DELAY_MS);
+      retries++;
+    }
+    return true;
+  }
+
   private async showPreview(club: ClubRecord): Promise<void> {
-    const questions = await this.ros.getClubRegistrationOptions(club, true);
-    if (!questions) return this.failed(() => this.showPreview(club));
+    const questions = await this.registrationOptions.getClubRegistrationOptions(club, true);
+    if (!questions) {
+      this.offerRetry(() => this.showPreview(club));
+      return;
+    }
 
     const viewAs = this.viewAs() ?? 'ALL';
     const privacyOnly = viewAs === 'PRIVACY';
     const ageGroup = (privacyOnly ? 'ALL' : viewAs) as RegistrationAgeGroup;
     // A new club has no questions of its own yet, so the preview includes the suggested ones.
-    const all = questions.map((question) => ({
+    const questionsWithSuggestions = questions.map((question) => ({
       ...question,
       clubOption: question.clubOption ?? { ...defaultClubOption, deleted: question.deleted ?? -1 },
     }));
-    const asked = filterQuestions(all, {
+    const shownQuestions = filterQuestions(questionsWithSuggestions, {
       ageGroup,
       privacyOnly,
       live: this.justLive() === 'true',
       club,
     });
-    this.questionnaire.set({ club, sections: sectionsOf(asked), noClose: true });
+    this.questionnaire.set({ club, sections: groupBySection(shownQuestions), noClose: true });
   }
 
-  private async showNext(club: ClubRecord): Promise<void> {
-    const isDue = await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
-    const next = nextOf(this.ros.regFormRequired.value ?? []);
-    if (next) {
-      await this.show(club, variablesFor(next));
-    } else if (isDue === undefined) {
-      this.failed(() => this.showNext(club));
-    }
-    // The person has followed a link from an email and has no open questions. They may still have to sign a
-    // declaration, so the form opens with their answers.
-    else if (this.account.isSignedInByLink) {
-      const targetUserAccountId = await this.ros.findUnsigned(club);
-      await this.show(club, { preview: false, justLive: true, showAnswers: true, targetUserAccountId });
+  /** Shows the open questions of the next family member. */
+  private async showNextQuestions(club: ClubRecord): Promise<void> {
+    const { userAccountId } = this.user();
+    const hasOpenQuestions = await this.registrationOptions.checkRegistrationRequired(userAccountId, club);
+    const requirement = nextRequirement(this.registrationOptions.regFormRequired.value ?? []);
+    if (requirement) {
+      await this.showQuestions(club, formVariablesFor(requirement));
+    } else if (hasOpenQuestions === undefined) {
+      this.offerRetry(() => this.showNextQuestions(club));
+    } else if (this.account.isSignedInByLink) {
+      await this.showExistingAnswers(club);
     } else {
       await this.nextSteps();
     }
   }
 
-  /** Shows all questions for a member. With `only`, it shows just those that were added while they were answering. */
-  private async show(
-    club: ClubRecord,
-    variables: RegistrationFormVariables,
-    only?: readonly RegistrationOption[],
-  ): Promise<void> {
-    const { userAccountId, dependants } = this.user();
-    const child = variables.asGuardian ? relativeIds(dependants, club.addressBookId)[0] : undefined;
-    const id = variables.targetUserAccountId ?? child ?? userAccountId;
-    const [target] = await this.addressBook.getMissingContact(id);
-    const questions = target && (await this.ros.getClubRegistrationOptions(club, true, id));
-    if (!questions) return this.failed(() => this.show(club, variables, only));
-
-    const all = variables.privacy
-      ? filterQuestions(questions, { privacyOnly: true, live: true })
-      : (await this.ros.askedOf(target, questions, club)).questions;
-    const asked = only ? all.filter((question) => includes(only, question)) : all;
-    if (!asked.length && this.account.isSignedInByLink) return this.nextSteps();
-
-    const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
-    const isDue = this.ros.regFormRequired.value?.some((due) => due.userAccountId === id);
-    const { left } = this;
-    this.left = undefined;
-    this.questionnaire.set({
-      club,
-      target,
-      sections: sectionsOf(variables.showAnswers ? asked : asked.map(withoutYesOrNo)),
-      noClose: !!variables.noClose || (isCompulsory && !!isDue),
-      variables: { ...variables, targetUserAccountId: id },
-      begun: left?.variables.targetUserAccountId === id ? left : undefined,
+  /**
+   * The person has followed a link from an email and has no open questions. They may still have to sign a declaration,
+   * so the form opens with their answers.
+   */
+  private async showExistingAnswers(club: ClubRecord): Promise<void> {
+    const targetUserAccountId = await this.registrationOptions.findMemberWithUnsignedDeclaration(club);
+    await this.showQuestions(club, {
+      preview: false,
+      justLive: true,
+      showAnswers: true,
+      targetUserAccountId,
     });
   }
 
-  protected async completed({ club, target, sections, variables }: Questionnaire): Promise<void> {
+  /**
+   * Shows all questions for a member. With `addedQuestions`, it shows just those that the club has added while the
+   * member was answering.
+   */
+  private async showQuestions(
+    club: ClubRecord,
+    variables: RegistrationFormVariables,
+    addedQuestions?: readonly RegistrationOption[],
+  ): Promise<void> {
+    const memberId = this.findTargetId(club, variables);
+    const [member] = await this.addressBook.getMissingContact(memberId);
+    const questions =
+      member && (await this.registrationOptions.getClubRegistrationOptions(club, true, memberId));
+    if (!questions) {
+      this.offerRetry(() => this.showQuestions(club, variables, addedQuestions));
+      return;
+    }
+
+    const memberQuestions = variables.privacy
+      ? filterQuestions(questions, { privacyOnly: true, live: true })
+      : (await this.registrationOptions.questionsForMember(member, questions, club)).questions;
+    const shownQuestions = addedQuestions
+      ? memberQuestions.filter((question) => includesQuestion(addedQuestions, question))
+      : memberQuestions;
+    if (!shownQuestions.length && this.account.isSignedInByLink) {
+      await this.nextSteps();
+      return;
+    }
+
+    const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
+    const requirements = this.registrationOptions.regFormRequired.value ?? [];
+    const mustAnswer = isCompulsory && requirements.some(({ userAccountId }) => userAccountId === memberId);
+    const { answersBeforeReload } = this;
+    this.answersBeforeReload = undefined;
+    const areAnswersForMember = answersBeforeReload?.variables.targetUserAccountId === memberId;
+    this.questionnaire.set({
+      club,
+      target: member,
+      sections: groupBySection(
+        variables.showAnswers ? shownQuestions : shownQuestions.map(withoutOldYesOrNoAnswer),
+      ),
+      noClose: !!variables.noClose || mustAnswer,
+      variables: { ...variables, targetUserAccountId: memberId },
+      unsavedAnswers: areAnswersForMember ? answersBeforeReload : undefined,
+    });
+  }
+
+  /** The id of the member whom the answers are about. */
+  private findTargetId({ addressBookId }: ClubRecord, variables: RegistrationFormVariables): number {
+    const { userAccountId, dependants } = this.user();
+    const [firstChildId] = variables.asGuardian ? relativeIds(dependants, addressBookId) : [];
+    return variables.targetUserAccountId ?? firstChildId ?? userAccountId;
+  }
+
+  /** Called when a form is answered. Opens the form of the next family member, or ends the questionnaire. */
+  protected async completed(questionnaire: Questionnaire): Promise<void> {
+    const { club, target } = questionnaire;
     if (!target) {
-      this.shell()?.slides()?.setCurrentSlide(0);
+      this.questionsComponent()?.slides()?.setCurrentSlide(0);
       void this.toasts.presentToast('regForms.previewEnds');
       return;
     }
 
-    await this.ros.checkRegistrationRequired(this.user().userAccountId, club);
-    const next = nextOf(this.ros.regFormRequired.value ?? []);
-    // Parents who play first answer the questions for guardians, and then those for players.
-    const isSame =
-      next?.userAccountId === target.userAccountId && next.isGuardian === !!variables?.asGuardian;
-    const answered = sections.flatMap(({ questions }) => questions);
-    const added = isSame
-      ? next.reason.unanswered.filter((question) => !includes(answered, question))
-      : undefined;
-    if (!next || added?.length === 0) {
+    await this.registrationOptions.checkRegistrationRequired(this.user().userAccountId, club);
+    const requirement = nextRequirement(this.registrationOptions.regFormRequired.value ?? []);
+    const addedQuestions = requirement && findAddedQuestions(questionnaire, requirement);
+    const isEverythingAnswered = !requirement || addedQuestions?.length === 0;
+    if (isEverythingAnswered) {
       void this.toasts.presentToast('regForms.thanks');
-      return this.nextSteps();
+      await this.nextSteps();
+      return;
     }
 
-    const text = added ? 'regForms.added' : this.language.text('regForms.nowFor', { name: next.name });
-    void this.toasts.presentToast(text);
+    const message = addedQuestions
+      ? 'regForms.added'
+      : this.language.text('regForms.nowFor', { name: requirement.name });
+    void this.toasts.presentToast(message);
     this.questionnaire.set(undefined);
-    await this.show(club, variablesFor(next), added);
+    await this.showQuestions(club, formVariablesFor(requirement), addedQuestions);
   }
 
   ionViewWillLeave(): void {
-    removeEventListener('pagehide', this.keep);
-    document.removeEventListener('visibilitychange', this.keep);
-    keepAnswers(undefined);
+    removeEventListener('pagehide', this.storeAnswers);
+    document.removeEventListener('visibilitychange', this.storeAnswers);
+    storeUnsentAnswers(undefined);
     deleteStoredRegistrationLink();
   }
 
   /** Opens the club, or the page from which the form was opened. */
   protected async nextSteps(): Promise<void> {
     if (this.account.isSignedInByLink) {
-      const way = this.questionnaire() ? '' : '?nothingAsked=true';
-      return void (await this.navigation.navigateRoot(`/registrationForm/done${way}`));
+      const queryParams = this.questionnaire() ? '' : '?nothingAsked=true';
+      await this.navigation.navigateRoot(`/registrationForm/done${queryParams}`);
+      return;
     }
 
-    const club = this.clubs.getCurrentClub();
-    if (this.account.justRegistered) return this.after.afterQuestions(club);
+    if (this.account.justRegistered) {
+      await this.afterRegistration.continueAfterQuestions(this.clubs.getCurrentClub());
+      return;
+    }
 
     const { address } = this.user();
-    const before = this.ros.whereFrom();
-    const page = address && isWaiting({ address }) ? '/club/waiting' : before;
+    const previousPage = this.registrationOptions.takePreviousPage();
+    const mustWait = !!address && isWaiting({ address });
     // Replaces this page in the browser's history. Otherwise the back button would open it, and it would immediately
     // lead forward again.
-    await this.navigation.navigateRoot(page, { replaceUrl: true });
+    await this.navigation.navigateRoot(mustWait ? '/club/waiting' : previousPage, { replaceUrl: true });
   }
 
-  protected async leave(): Promise<void> {
-    this.ros.setDashboardDone();
+  protected async skipQuestions(): Promise<void> {
+    this.registrationOptions.setDashboardDone();
     await this.nextSteps();
   }
 
-  private failed(retry: () => Promise<void>): void {
-    this.again.set(() => {
-      this.again.set(undefined);
+  /** Shows an error with a button that repeats the failed step. */
+  private offerRetry(retry: () => Promise<void>): void {
+    this.retryLoading.set(() => {
+      this.retryLoading.set(undefined);
       void retry();
     });
   }
 }
 
-const variablesFor = ({ userAccountId, isGuardian }: RegFormRequirement): RegistrationFormVariables => ({
+/** The options with which the form opens for a member who has open questions. */
+const formVariablesFor = (requirement: RegFormRequirement): RegistrationFormVariables => ({
   preview: false,
   justLive: true,
   privacy: false,
   noClose: false,
-  asGuardian: isGuardian,
-  targetUserAccountId: userAccountId,
+  asGuardian: requirement.isGuardian,
+  targetUserAccountId: requirement.userAccountId,
 });
 
-const includes = (questions: readonly RegistrationOption[], { registrationOptionId }: RegistrationOption) =>
-  questions.some((known) => known.registrationOptionId === registrationOptionId);
+/**
+ * If the next form is the one that was just answered, finds the questions that the club has added in the meantime.
+ * Returns undefined if it is another form.
+ */
+function findAddedQuestions(
+  { target, variables, sections }: Questionnaire,
+  { userAccountId, isGuardian, reason }: RegFormRequirement,
+): RegistrationOption[] | undefined {
+  // Parents who play first answer the questions for guardians, and then those for players.
+  const isSameForm = userAccountId === target?.userAccountId && isGuardian === !!variables?.asGuardian;
+  if (!isSameForm) return undefined;
+
+  const answeredQuestions = sections.flatMap(({ questions }) => questions);
+  return reason.unanswered.filter((question) => !includesQuestion(answeredQuestions, question));
+}
+
+const includesQuestion = (
+  questions: readonly RegistrationOption[],
+  { registrationOptionId }: RegistrationOption,
+) => questions.some((question) => question.registrationOptionId === registrationOptionId);
 
 /** Groups the questions by their heading, in the order that the club has chosen. */
-function sectionsOf(questions: readonly RegistrationOption[]): QuestionnaireSection[] {
+function groupBySection(questions: readonly RegistrationOption[]): QuestionnaireSection[] {
   const titles = [...new Set(questions.map(({ tag }) => tag))];
   return titles.map((title) => ({ title, questions: questions.filter(({ tag }) => tag === title) }));
 }
 
 /** Removes the old answer to a required yes-or-no question, because it has to be given again each time. */
-function withoutYesOrNo(question: RegistrationOption): RegistrationOption {
-  const isDecided = question.type === 'BOOLEAN' && question.clubOption?.required && !question.kept;
-  return isDecided ? { ...question, value: null } : question;
+function withoutOldYesOrNoAnswer(question: RegistrationOption): RegistrationOption {
+  const isRequiredYesOrNo = question.type === 'BOOLEAN' && !!question.clubOption?.required;
+  const mustAnswerAgain = isRequiredYesOrNo && !question.kept;
+  return mustAnswerAgain ? { ...question, value: null } : question;
 }

@@ -13,7 +13,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom, race, timer } from 'rxjs';
 import { ClubRegistrationOptionsService } from '../data/club-registration-options.service';
 
-const PATIENCE = 20_000;
+const SIGN_IN_TIMEOUT_MS = 20_000;
 
 /** Opens the club's questions, or a preview of them, for people who have followed a link. */
 @Component({
@@ -25,9 +25,9 @@ const PATIENCE = 20_000;
 export class RegistrationLinkPage implements ViewDidEnter {
   private readonly account = inject(UserAccountService);
   private readonly location = inject(Location);
-  private readonly form = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
   private readonly navigation = inject(NavController);
-  private readonly question = inject(SeasonQuestionService);
+  private readonly seasonQuestion = inject(SeasonQuestionService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
 
@@ -37,41 +37,48 @@ export class RegistrationLinkPage implements ViewDidEnter {
   readonly season = input<string>();
 
   async ionViewDidEnter(): Promise<void> {
-    if (!registrationLink || !(await this.signIn())) {
+    const isSignedIn = registrationLink ? await this.signIn(registrationLink) : false;
+    if (!registrationLink || !isSignedIn) {
       void this.toasts.presentToastWithOptions('session.linkTimedOut');
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
-    // The member has left the club since the link was sent. Reloading the page tells them that the link has expired,
-    // and removes the sign-in.
-    if (!(await this.account.setCurrentClubByCode(registrationLink.club))) {
+
+    const isInClub = await this.account.setCurrentClubByCode(registrationLink.club);
+    if (!isInClub) {
+      // The member has left the club since the link was sent. Reloading the page tells them that the link has expired,
+      // and removes the sign-in.
       // People without a club may have been sent to the page that creates one. This restores the address first.
       this.location.replaceState('/reg');
-      return forceReload();
+      forceReload();
+    } else if (this.season()) {
+      await this.askForSeason();
+    } else {
+      const preview = this.viewAs() ? ['preview', this.viewAs(), String(this.justLive() === 'true')] : [];
+      await this.navigation.navigateRoot(['/registrationForm/membership', ...preview]);
     }
-    if (this.season()) {
-      const { currentUser, clubService } = this.account;
-      const user = await firstValueFrom(currentUser);
-      const isSaid = await toastOnError(this.toasts, this.question.ask(user, clubService.getCurrentClub()));
-      const done = `/registrationForm/done?season=${isSaid ? 'said' : 'open'}`;
-      const next = this.account.isSignedInByLink ? done : this.form.whereFrom();
-      return void (await this.navigation.navigateRoot(next));
-    }
+  }
 
-    const form = ['/registrationForm/membership'];
-    const preview = this.viewAs() ? ['preview', this.viewAs(), String(this.justLive() === 'true')] : [];
-    await this.navigation.navigateRoot([...form, ...preview]);
+  /** Asks whether the member stays for the season, and opens the final page. */
+  private async askForSeason(): Promise<void> {
+    const user = await firstValueFrom(this.account.currentUser);
+    const club = this.account.clubService.getCurrentClub();
+    const isAnswered = await toastOnError(this.toasts, this.seasonQuestion.ask(user, club));
+    const finalPage = `/registrationForm/done?season=${isAnswered ? 'said' : 'open'}`;
+    const nextPage = this.account.isSignedInByLink ? finalPage : this.registrationOptions.takePreviousPage();
+    await this.navigation.navigateRoot(nextPage);
   }
 
   /** Signs in the member from the link for this window only, unless they are already signed in on this device. */
-  private async signIn(): Promise<boolean> {
-    const { userAccountId, userHash, club } = registrationLink!;
-    const stored = await firstValueFrom(this.account.observeNativeStorage());
-    const isThere = this.account.currentUser.pipe(
+  private async signIn(link: NonNullable<typeof registrationLink>): Promise<boolean> {
+    const { userAccountId, userHash, club } = link;
+    const storedLogin = await firstValueFrom(this.account.observeNativeStorage());
+    const isAlreadySignedIn = Number(storedLogin?.userAccountId) === userAccountId;
+    const signedInUser = this.account.currentUser.pipe(
       filter((user) => Number(user.userAccountId) === userAccountId),
     );
-    if (Number(stored?.userAccountId) !== userAccountId) {
-      if (stored) {
+    if (!isAlreadySignedIn) {
+      if (storedLogin) {
         // Somebody else is signed in on this device. Their data has to stay as it is.
         await this.store.closeDatabases();
         this.account.loggedInUsingAssume = true;
@@ -79,6 +86,8 @@ export class RegistrationLinkPage implements ViewDidEnter {
       const details = { userAccountId, userHash, lastClubCode: club, noPushTokens: true };
       await this.account.login(details, false, false);
     }
-    return !!(await firstValueFrom(race(isThere, timer(PATIENCE))));
+    // The timer emits 0, so the result is a user only if the sign-in was fast enough.
+    const userOrZero = await firstValueFrom(race(signedInUser, timer(SIGN_IN_TIMEOUT_MS)));
+    return !!userOrZero;
   }
 }

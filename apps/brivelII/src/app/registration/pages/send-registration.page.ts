@@ -5,7 +5,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { ageOf } from '@common/members';
-import type { OpenClub, RegistrationPerson } from '@common/wire/registration';
+import type { OpenClub, RegistrationObject, RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EnteredPeopleComponent } from '../components/entered-people.component';
 import { StepFrameComponent } from '../components/step-frame.component';
@@ -14,9 +14,9 @@ import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.servi
 import {
   containsDuplicates,
   isJunior,
-  isSame,
-  ownContacts,
+  isSamePerson,
   ProvePersonService,
+  withoutSharedContactDetails,
 } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
 
@@ -26,7 +26,11 @@ import { StepPage } from '../data/step-page';
   imports: [ionic, EnteredPeopleComponent, StepFrameComponent, TranslatePipe],
   template: `
     @if (voucher(); as club) {
-      <app-step-frame [club]="club" [heading]="'clubRegPage5.title' | translate" (back)="backTo('page2')">
+      <app-step-frame
+        [club]="club"
+        [heading]="'clubRegPage5.title' | translate"
+        (back)="goBackToStep('page2')"
+      >
         @if (needGuardians()) {
           <div class="card" role="alert">
             <strong>{{ 'clubRegPage5.pleaseProvideGuardian' | translate }}</strong>
@@ -40,7 +44,7 @@ import { StepPage } from '../data/step-page';
             <app-entered-people
               [people]="guardians"
               (edit)="editGuardian($event)"
-              (remove)="remove('guardians', $event)"
+              (remove)="removePerson('guardians', $event)"
             />
           </section>
         }
@@ -74,31 +78,35 @@ import { StepPage } from '../data/step-page';
   `,
 })
 export class Page5Page extends StepPage {
-  private readonly after = inject(AfterRegistrationService);
+  private readonly afterRegistration = inject(AfterRegistrationService);
   private readonly alerts = inject(AlertsService);
   private readonly entrance = inject(ClubEntranceService);
   private readonly language = inject(LanguageService);
-  private readonly people = inject(ProvePersonService);
+  private readonly personProof = inject(ProvePersonService);
 
   private isSaved = false;
 
+  /** The age of the first player. */
   private readonly age = computed(() => ageOf(this.regObj()?.players[0]?.dateOfBirth));
   private readonly isMinor = computed(() => Number(this.age()) < 18);
   private readonly isGrownUp = computed(() => Number(this.age()) >= 18);
   private readonly isForOther = computed(() => this.regObj()?.registered === 'other');
   private readonly hasGuardians = computed(() => !!this.regObj()?.guardians.length);
 
-  protected readonly needGuardians = computed(
-    () => !this.isForOther() && this.regObj()?.over18 !== undefined && !this.hasGuardians() && this.isMinor(),
-  );
-  protected readonly accountReady = computed(
-    () => this.isGrownUp() || this.isForOther() || (this.regObj()?.over18 === false && this.hasGuardians()),
-  );
+  /** Whether a junior registers themselves, and nobody has entered a guardian yet. */
+  protected readonly needGuardians = computed(() => {
+    const registersThemselves = !this.isForOther() && this.regObj()?.over18 !== undefined;
+    return registersThemselves && this.isMinor() && !this.hasGuardians();
+  });
+  protected readonly accountReady = computed(() => {
+    const isJuniorWithGuardian = this.regObj()?.over18 === false && this.hasGuardians();
+    return this.isGrownUp() || this.isForOther() || isJuniorWithGuardian;
+  });
   protected readonly checkAccountReady = computed(
     () => this.isForOther() || this.isGrownUp() || this.hasGuardians(),
   );
 
-  protected entered(): void {
+  protected showStep(): void {
     if (this.checkAccountReady() && this.accountReady()) {
       void this.detailsReady.run();
     }
@@ -109,60 +117,65 @@ export class Page5Page extends StepPage {
   }
 
   protected async editGuardian(index: number): Promise<void> {
-    this.register.setPlayerGuardianIndex(index);
-    await this.toPage('page4');
+    this.clubRegister.setPlayerGuardianIndex(index);
+    await this.openStep('page4');
   }
 
   /** Sends the registration only once, even if the person returns to this page. */
-  protected readonly detailsReady = new Task(async () => {
-    const [club, regObj] = [this.voucher(), this.register.getRegObj()];
+  protected readonly detailsReady = new Task(() => this.sendRegistration());
+
+  /** Sends the registration only once, even if the person returns to this page. */
+  private async sendRegistration(): Promise<void> {
+    const club = this.voucher();
+    const regObj = this.clubRegister.getRegObj();
     if (!club || !regObj || this.isSaved) return;
 
     const players = regObj.players.filter(({ fullName }) => fullName.trim());
     const guardians = regObj.guardians.filter(({ fullName }) => fullName.trim());
-    if (!players.length) return this.addParents();
+    if (!players.length) {
+      await this.addParents();
+      return;
+    }
 
-    const twice = [players, guardians].flatMap((people) => people[containsDuplicates(people)] ?? [])[0];
-    if (twice) throw new RequestError(this.language.text('clubRegPage5.twice', { name: twice.fullName }));
-
+    this.refuseDuplicates(players);
+    this.refuseDuplicates(guardians);
     await this.proveAgain(players, club);
     await this.proveAgain(guardians, club);
-    this.register.extendRegObject({ players, guardians });
-    const isOwn = regObj.registered === 'myself';
-    const own = ownContacts(isOwn ? [...players, ...guardians] : [...guardians, ...players]);
-    const { uuid, registered } = regObj;
-    // Parents who play, too, are sent as one person.
-    const playing = guardians.map((guardian) =>
-      players.findIndex((player) => !isJunior(player) && isSame(player, guardian)),
-    );
-    const family = {
-      players: players.map((player, place) => (playing.includes(place) ? player : own(player))),
-      guardians: guardians.map((guardian, place) => {
-        const plays = playing[place]!;
-        return { ...own(guardian), ...(plays >= 0 && { plays }) };
-      }),
-    };
-    const reply = await this.entrance
-      .save({ uuid, club: club.club, registered, ...family })
-      .catch(async (error: unknown) => {
-        if (error instanceof GroupGoneError) {
-          await this.errorAssigningRegGroup(regObj.fromPath);
-        }
-        throw error;
-      });
+    this.clubRegister.extendRegObject({ players, guardians });
+    const { uuid, registered, fromPath } = regObj;
+    const family = prepareFamily(players, guardians, registered);
+    const request = { uuid, club: club.club, registered, ...family };
+    const result = await this.entrance.saveRegistration(request).catch(async (error: unknown) => {
+      if (error instanceof GroupGoneError) {
+        await this.errorAssigningRegGroup(fromPath);
+      }
+      throw error;
+    });
     this.isSaved = true;
-    this.kept.end();
-    await this.after.afterSaved(reply, club);
-  });
+    this.registrationDraft.discardPageDraft();
+    await this.afterRegistration.continueAfterSaving(result, club);
+  }
+
+  /** Throws an error if somebody is entered twice. */
+  private refuseDuplicates(people: RegistrationPerson[]): void {
+    const duplicate = people[containsDuplicates(people)];
+    if (duplicate) {
+      throw new RequestError(this.language.text('clubRegPage5.twice', { name: duplicate.fullName }));
+    }
+  }
 
   /** After a reload, people have to prove again who they are. */
   private async proveAgain(people: RegistrationPerson[], club: OpenClub): Promise<void> {
-    for (const [place, person] of people.entries()) {
-      if (!person.userAccountId || person.userHash) continue;
-      const proven = await this.people.prove(person, club);
-      const trouble = `${person.fullName}: ${this.language.text('clubRegPage3.errorValidatingUser')}`;
-      if (!proven) throw new RequestError(trouble);
-      people[place] = proven;
+    for (const [index, person] of people.entries()) {
+      const isProofMissing = !!person.userAccountId && !person.userHash;
+      if (!isProofMissing) continue;
+
+      const provenPerson = await this.personProof.proveAccount(person, club);
+      if (!provenPerson) {
+        const reason = this.language.text('clubRegPage3.errorValidatingUser');
+        throw new RequestError(`${person.fullName}: ${reason}`);
+      }
+      people[index] = provenPerson;
     }
   }
 
@@ -175,9 +188,7 @@ export class Page5Page extends StepPage {
       'clubRegPage5.errorAssigningGroup',
       'clubRegPage5.errorAssigningGroupMsg',
       'Ok',
-      {
-        backdropDismiss: false,
-      },
+      { backdropDismiss: false },
     );
     if (fromPath) {
       await this.navigation.navigateRoot(fromPath);
@@ -185,4 +196,27 @@ export class Page5Page extends StepPage {
       await this.addParents();
     }
   }
+}
+
+/** Removes shared contact details, so that each belongs to one person. Parents who play, too, are sent as one person. */
+function prepareFamily(
+  players: RegistrationPerson[],
+  guardians: RegistrationPerson[],
+  registered: RegistrationObject['registered'],
+): Pick<RegistrationObject, 'players' | 'guardians'> {
+  const family = registered === 'myself' ? [...players, ...guardians] : [...guardians, ...players];
+  const playerIndexes = guardians.map((guardian) =>
+    players.findIndex((player) => !isJunior(player) && isSamePerson(player, guardian)),
+  );
+  return {
+    players: players.map((player, index) => {
+      const isGuardian = playerIndexes.includes(index);
+      return isGuardian ? player : withoutSharedContactDetails(player, family);
+    }),
+    guardians: guardians.map((guardian, index) => {
+      const preparedGuardian = withoutSharedContactDetails(guardian, family);
+      const playerIndex = playerIndexes[index] ?? -1;
+      return playerIndex >= 0 ? { ...preparedGuardian, plays: playerIndex } : preparedGuardian;
+    }),
+  };
 }

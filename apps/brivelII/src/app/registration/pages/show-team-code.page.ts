@@ -28,11 +28,11 @@ export class ShowTeamCodePage implements OnInit {
 
   protected readonly teamData = signal<TeamRegistrationData | undefined>(undefined);
   protected readonly getTeam = new Task(async () => {
-    const found = await this.entrance.findTeam(this.teamCode());
-    if (found) {
-      this.entrance.wear(found.dravoVoucher);
+    const team = await this.entrance.findTeam(this.teamCode());
+    if (team) {
+      this.entrance.applyBranding(team.dravoVoucher);
     }
-    this.teamData.set(found);
+    this.teamData.set(team);
   });
   protected readonly isClub = (team: TeamRegistrationData) =>
     !!team.dravoVoucher.singleTeam || invitesToClub(team);

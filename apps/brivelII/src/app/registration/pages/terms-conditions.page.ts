@@ -50,7 +50,7 @@ export class TermsConditionsComponent extends ModalScreen<'agree'> {
   readonly noContinue = input(false);
 
   /** The text of the terms. Undefined while it is loaded, and empty if this fails. */
-  protected readonly gotContent = toSignal(from(inject(ClubEntranceService).terms()));
+  protected readonly gotContent = toSignal(from(inject(ClubEntranceService).loadTerms()));
 
   protected async continue(): Promise<void> {
     await this.close('agree');

@@ -10,8 +10,8 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubHeadComponent } from '../components/club-head.component';
 import { ClubRegisterService } from '../data/club-register.service';
-import { KeptRegistrationService } from '../data/kept-registration.service';
-import { cutOffDates } from '../data/start-page';
+import { RegistrationDraftService } from '../data/registration-draft.service';
+import { juniorAgeCutOff } from '../data/start-page';
 
 /** Asks who wants to join: the person themselves, or somebody for whom they are the guardian. */
 @Component({
@@ -21,31 +21,32 @@ import { cutOffDates } from '../data/start-page';
   styleUrl: './who-joins.page.css',
 })
 export class Page1Page implements ViewWillEnter {
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly dates = inject(DateTimeService);
-  private readonly kept = inject(KeptRegistrationService);
+  private readonly registrationDraft = inject(RegistrationDraftService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
 
   readonly clubShortcode = input('');
 
   protected readonly voucher = signal<OpenClub | undefined>(undefined);
+  /** The texts that the club has chosen for this page. */
   protected readonly wording = computed(() => {
-    const chosen = this.voucher()?.registrationSettings?.['startPageWording'];
-    return chosen === 'forms' || chosen === 'players' ? chosen : 'usual';
+    const chosenWording = this.voucher()?.registrationSettings?.['startPageWording'];
+    return chosenWording === 'forms' || chosenWording === 'players' ? chosenWording : 'usual';
   });
   /** The day that decides who is a junior. */
-  protected readonly cutOff = computed(() => {
+  protected readonly juniorCutOff = computed(() => {
     const club = this.voucher();
-    return (
-      club &&
-      cutOffDates(club, this.wording() === 'usual', (time, format) => this.dates.toFormat(time, format))
-    );
+    if (!club) return undefined;
+
+    const hasStandardWording = this.wording() === 'usual';
+    return juniorAgeCutOff(club, hasStandardWording, (time, format) => this.dates.toFormat(time, format));
   });
 
   async ionViewWillEnter(): Promise<void> {
     const code = this.clubShortcode();
-    const club = await this.kept.club(code);
+    const club = await this.registrationDraft.loadClub(code);
     if (club) {
       this.voucher.set(club);
     } else {
@@ -54,14 +55,14 @@ export class Page1Page implements ViewWillEnter {
   }
 
   protected async registerMyself(): Promise<void> {
-    this.register.initRegObj('myself');
-    this.register.extendRegObject({ over18: true });
-    await this.toProfile();
+    this.clubRegister.initRegObj('myself');
+    this.clubRegister.extendRegObject({ over18: true });
+    await this.openProfilePage();
   }
 
   protected async registerOther(): Promise<void> {
-    this.register.initRegObj('other');
-    await this.toProfile();
+    this.clubRegister.initRegObj('other');
+    await this.openProfilePage();
   }
 
   protected async needHelp(): Promise<void> {
@@ -69,11 +70,12 @@ export class Page1Page implements ViewWillEnter {
   }
 
   protected async back(): Promise<void> {
-    const before = this.register.skipsPrivacy ? [] : ['privacy'];
-    await this.navigation.navigateBack(['/club/register', this.clubShortcode(), ...before]);
+    const clubPage = ['/club/register', this.clubShortcode()];
+    const previousPage = this.clubRegister.skipsPrivacyPage ? clubPage : [...clubPage, 'privacy'];
+    await this.navigation.navigateBack(previousPage);
   }
 
-  private async toProfile(): Promise<void> {
+  private async openProfilePage(): Promise<void> {
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), 'profile']);
   }
 }

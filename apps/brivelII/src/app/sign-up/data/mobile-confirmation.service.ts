@@ -23,7 +23,7 @@ export class MobileConfirmationService {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly modalController = inject(ModalController);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly toasts = inject(ToastService);
 
   private recaptchaToken?: string;
@@ -49,8 +49,8 @@ export class MobileConfirmationService {
       return this.complete(club);
     }
 
-    this.register.showChangeClub = true;
-    this.register.clearJustReg();
+    this.clubRegister.showChangeClub = true;
+    this.clubRegister.clearJustReg();
     if (!club) return;
 
     await this.account.login({ ...proof, lastClubCode: club, noPushTokens: false }, true, false);

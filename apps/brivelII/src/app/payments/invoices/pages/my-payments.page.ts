@@ -98,7 +98,7 @@ export class MyPaymentsPage {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly paymentUtils = inject(PaymentUtilsService);
-  private readonly register = inject(ClubRegisterService);
+  private readonly clubRegister = inject(ClubRegisterService);
   private readonly resolution = inject(ResolutionService);
   private readonly route = inject(ActivatedRoute);
   private readonly isNative = inject(PlatformService).isNative;
@@ -114,7 +114,7 @@ export class MyPaymentsPage {
   protected readonly contactLabels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly clubCode = computed(() => this.currentClub().club);
 
-  protected readonly justRegistered = signal(this.register.getJustReg());
+  protected readonly justRegistered = signal(this.clubRegister.getJustReg());
   protected readonly justPayments = computed(() => this.justRegistered()?.from === 'loginAndPay');
   private readonly requestedMemberId = signal(0);
   /**
@@ -242,7 +242,7 @@ export class MyPaymentsPage {
   }
 
   ionViewWillEnter(): void {
-    this.justRegistered.set(this.register.getJustReg());
+    this.justRegistered.set(this.clubRegister.getJustReg());
     const params = this.urlParams();
     this.requestedMemberId.set(Number(params['targetUserAccountId']) || 0);
     const tab: unknown = params['tab'];
@@ -334,10 +334,10 @@ export class MyPaymentsPage {
       const options = { backdropDismiss: false };
       await this.alerts.showMessage('payments.memberships.justThankyou', undefined, 'Ok', options);
     }
-    const { afterPaying } = this.register;
-    this.register.afterPaying = undefined;
-    if (afterPaying) {
-      await afterPaying();
+    const { continueAfterPayment } = this.clubRegister;
+    this.clubRegister.continueAfterPayment = undefined;
+    if (continueAfterPayment) {
+      await continueAfterPayment();
     } else {
       await this.continueRegistration();
     }
@@ -347,7 +347,7 @@ export class MyPaymentsPage {
     const { address, mobiles } = this.currentUser();
     const isWaitingForClub = !!address && isWaiting({ address });
     if (isWaitingForClub) {
-      this.register.clearJustReg();
+      this.clubRegister.clearJustReg();
       await this.navigation.navigateRoot('/club/waiting');
       return;
     }
