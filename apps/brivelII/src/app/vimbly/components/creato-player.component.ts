@@ -57,28 +57,11 @@ export class CreatoPlayerComponent {
   private readonly player = signal<PreviewPlayer | undefined>(undefined);
 
   constructor() {
-    const destroyed = inject(DestroyRef);
-    afterNextRender(async () => {
-      const { nativeElement } = this.poster();
-      const sizes = new ResizeObserver(([entry]) => {
-        const { width = 0, height = 0 } = entry?.contentRect ?? {};
-        if (width) {
-          this.sizeChange.emit({ width, height });
-        }
-      });
-      sizes.observe(nativeElement);
-      destroyed.onDestroy(() => sizes.disconnect());
-      const player = await createPlayer(nativeElement);
-      if (destroyed.destroyed) {
-        player.dispose();
-      } else {
-        this.player.set(player);
-      }
-      destroyed.onDestroy(() => player.dispose());
-    });
-
+    const destroyRef = inject(DestroyRef);
+    afterNextRender(() => void this.createPlayer(destroyRef));
     effect(() => {
-      const [player, template] = [this.player(), this.template()];
+      const player = this.player();
+      const template = this.template();
       if (player) {
         void untracked(() => this.loadTemplate(player, template));
       }
@@ -90,19 +73,43 @@ export class CreatoPlayerComponent {
       }
     });
     effect(() => {
-      const [player, mode, time] = [this.player(), this.playMode(), this.imageTimeoffset()];
-      if (mode === 'play' && !this.isHidden()) return player?.play();
+      const player = this.player();
+      const playMode = this.playMode();
+      const imageTime = this.imageTimeoffset();
+      if (playMode === 'play' && !this.isHidden()) {
+        player?.play();
+        return;
+      }
       player?.pause();
-      if (mode === 'imagePause') {
-        player?.setTime(time);
+      if (playMode === 'imagePause') {
+        player?.setTime(imageTime);
       }
     });
     effect(() => {
-      const from = this.from();
-      if (from && untracked(this.playMode) === 'play') {
-        this.player()?.setTime(from.time);
+      const start = this.from();
+      if (start && untracked(this.playMode) === 'play') {
+        this.player()?.setTime(start.time);
       }
     });
+  }
+
+  private async createPlayer(destroyRef: DestroyRef): Promise<void> {
+    const poster = this.poster().nativeElement;
+    const resizeObserver = new ResizeObserver(([entry]) => {
+      const { width = 0, height = 0 } = entry?.contentRect ?? {};
+      if (width) {
+        this.sizeChange.emit({ width, height });
+      }
+    });
+    resizeObserver.observe(poster);
+    destroyRef.onDestroy(() => resizeObserver.disconnect());
+    const player = await createPlayer(poster);
+    if (destroyRef.destroyed) {
+      player.dispose();
+    } else {
+      this.player.set(player);
+      destroyRef.onDestroy(() => player.dispose());
+    }
   }
 
   private async loadTemplate(player: PreviewPlayer, template: string): Promise<void> {

@@ -66,13 +66,14 @@ export class DayRangeComponent {
   }
 
   /** Publishes the range if it has changed. Returns the last day, which is never before the first. */
-  protected updateRange(first: unknown, last: unknown): string {
+  protected updateRange(firstValue: unknown, lastValue: unknown): string {
     this.isTyping = false;
-    const [from, end] = [first, last].map((day) => (typeof day === 'string' ? day : ''));
-    const to = (end ?? '') < (from ?? '') ? (from ?? '') : (end ?? '');
-    if (from !== this.from() || to !== this.to()) {
-      this.changed.emit({ from: from ?? '', to });
+    const firstDay = typeof firstValue === 'string' ? firstValue : '';
+    const typedLastDay = typeof lastValue === 'string' ? lastValue : '';
+    const lastDay = typedLastDay < firstDay ? firstDay : typedLastDay;
+    if (firstDay !== this.from() || lastDay !== this.to()) {
+      this.changed.emit({ from: firstDay, to: lastDay });
     }
-    return to;
+    return lastDay;
   }
 }

@@ -11,7 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { DrillLinkService } from '../data/drill-link.service';
 import { VimblyBuilderUtilsService } from '../data/vimbly-builder-utils.service';
 
-/** The address of a video expires after this time, in milliseconds. */
+/** The address of a video expires after this time. */
 const VIDEO_LIFETIME_MS = 840_000;
 const noFilm: Partial<VimblyMediaSectionData> = { filePathMp4: '', expiryStartTime: undefined };
 
@@ -53,34 +53,35 @@ export class DrillLinkComponent {
     return expiryStartTime && expiryStartTime + VIDEO_LIFETIME_MS;
   });
 
+  /** Asks for the address of a drill, and adds the drill with its video to the post. */
   protected async enterCorvaneDrill(): Promise<void> {
     const { drillExample, videoExample } = Environment.drills;
     const field = { type: 'url', placeholder: `e.g. ${drillExample}`, value: videoExample } as const;
     const address = await this.alerts.prompt('Give me drill link', undefined, field, 'Go');
     if (!address) return;
 
-    const found = await this.loader
-      .withLoader(async () => {
-        const drill = await this.drills.findByAddress(address);
-        return drill && { drill, film: await this.builderUtils.getUrl(drill) };
-      })
-      .catch((error: unknown) => {
-        console.warn('The drill was not looked up', error);
-        return error instanceof UserFacingError ? error.message : 'platform.failed';
-      });
-    if (!found || typeof found === 'string') {
-      return void this.toasts.presentToast(found || 'Vimbly.builder.components.media.noDrill');
+    try {
+      const drillData = await this.loader.withLoader(() => this.loadDrill(address));
+      if (drillData) {
+        this.changed.emit(drillData);
+      } else {
+        void this.toasts.presentToast('Vimbly.builder.components.media.noDrill');
+      }
+    } catch (error) {
+      console.warn('The drill was not looked up', error);
+      const message = error instanceof UserFacingError ? error.message : '';
+      void this.toasts.presentToast(message || 'platform.failed');
     }
+  }
 
-    const { drill, film } = found;
-    this.changed.emit({
-      // Remove the previous drill first. Otherwise its video would stay with the new text.
-      drill: undefined,
-      session: undefined,
-      vodix: undefined,
-      ...noFilm,
-      ...drill,
-      ...(film.includes('.mp4') && { filePathMp4: film, expiryStartTime: Date.now() }),
-    });
+  private async loadDrill(address: string): Promise<Partial<VimblyMediaSectionData> | undefined> {
+    const drill = await this.drills.findByAddress(address);
+    if (!drill) return undefined;
+
+    const mediaUrl = await this.builderUtils.getUrl(drill);
+    const isVideo = mediaUrl.includes('.mp4');
+    const video = isVideo ? { filePathMp4: mediaUrl, expiryStartTime: Date.now() } : noFilm;
+    // Remove the previous drill, too. Otherwise its video would stay with the new text.
+    return { drill: undefined, session: undefined, vodix: undefined, ...drill, ...video };
   }
 }

@@ -11,6 +11,7 @@ import type { EventFixture, MatchStatistic } from '@common/wire/events';
 import type { NameFormat, VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventModificationsService } from '../data/event-modifications.service';
+import type { EditableFixture } from '../data/fixture-form';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 import { tallSheet } from '../data/looks';
 import { NewPostService } from '../data/new-post.service';
@@ -29,10 +30,18 @@ const playerIdsOn = (post: VimblyPost) =>
     ?.data.teamsheet?.map(({ userAccountId }) => userAccountId)
     .join();
 
-/** In milliseconds. */
+/** Removes the match from a post. */
+const noMatch = {
+  eventFixtureId: undefined,
+  eventFixture: undefined,
+  modifications: undefined,
+  fromCalendar: undefined,
+};
+
+/** How long after the last change the post is drawn, to find out which options have an effect. */
 const RENDER_DELAY_MS = 300;
 
-const isGoalOfMember = (done: MatchStatistic) => isGoal(done) && !!done.userAccountId;
+const isGoalOfMember = (incident: MatchStatistic) => isGoal(incident) && !!incident.userAccountId;
 
 /** The section of the builder for the match that a post is about. */
 @Component({
@@ -141,10 +150,10 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const match = this.match();
     return this.post().type === 'result' && !!match && !hasScore(match);
   });
-  protected readonly hasScorers = computed(
-    () =>
-      this.post().type === 'result' && !this.isCricket() && !!this.match()?.statistics?.some(isGoalOfMember),
-  );
+  protected readonly hasScorers = computed(() => {
+    const isResult = this.post().type === 'result';
+    return isResult && !this.isCricket() && !!this.match()?.statistics?.some(isGoalOfMember);
+  });
 
   /** True if the option to wrap the team's name would change anything. */
   protected readonly canWrap = signal(false);
@@ -174,15 +183,21 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
 
   constructor() {
     super();
-    // Only rendering the post shows whether the option has an effect, so wait until the person pauses.
-    effect((changed) => {
-      const [post, club, isWrapped] = [this.post(), this.currentClub(), !!this.data().wrapTeamName];
-      if (!usesSetting(templateIdOf(post), 'teamName.wrap')) return this.canWrap.set(false);
+    // Only drawing the post shows whether the option has an effect, so wait until the person pauses.
+    effect((onCleanup) => {
+      const post = this.post();
+      const club = this.currentClub();
+      const isWrapped = !!this.data().wrapTeamName;
+      const template = templateIdOf(post);
+      if (!usesSetting(template, 'teamName.wrap')) {
+        this.canWrap.set(false);
+        return;
+      }
       const timer = setTimeout(() => {
-        const told = this.renderer.buildModifications(post, club, true);
-        this.canWrap.set(isChangeVisible(templateIdOf(post), told, { 'teamName.wrap': String(isWrapped) }));
+        const modifications = this.renderer.buildModifications(post, club, true);
+        this.canWrap.set(isChangeVisible(template, modifications, { 'teamName.wrap': String(isWrapped) }));
       }, RENDER_DELAY_MS);
-      changed(() => clearTimeout(timer));
+      onCleanup(() => clearTimeout(timer));
     });
   }
 
@@ -205,55 +220,62 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const { eventFixture, modifications } = this.data();
     if (!modifications) return;
 
-    // Fields that the person left empty have to stay empty.
-    const asWritten = { competitionId: -1, locationAddress: null, matchLocation: '' };
-    const shown = { ...eventFixture, ...modifications, ...asWritten, eventType: 'Fixture' as const };
-    const answer = await this.openMatchForm(shown, true);
-    if (!answer?.modifications) return;
+    const matchOnPost: EditableFixture = {
+      ...eventFixture,
+      ...modifications,
+      eventType: 'Fixture',
+      // The form must not fill in what the person has left empty.
+      competitionId: -1,
+      locationAddress: null,
+      matchLocation: '',
+    };
+    const result = await this.openMatchForm(matchOnPost, true);
+    if (!result?.modifications) return;
 
     // The match may have changed in the calendar while the form was open.
-    const now = this.data().modifications ?? modifications;
-    this.update({ modifications: this.matchTexts.mergeOwnChanges(modifications, answer.modifications, now) });
+    const currentTexts = this.data().modifications ?? modifications;
+    const newTexts = this.matchTexts.mergeOwnChanges(modifications, result.modifications, currentTexts);
+    this.update({ modifications: newTexts });
   }
 
+  /** Creates a match in the calendar, and uses it for the post. */
   private async create(): Promise<void> {
-    const answer = await this.openMatchForm({ eventFixtureId: -1, eventType: 'Fixture' }, false);
-    if (answer?.eventFixture) {
-      await this.changeMatch(answer.eventFixture);
+    const result = await this.openMatchForm({ eventFixtureId: -1, eventType: 'Fixture' }, false);
+    if (result?.eventFixture) {
+      await this.changeMatch(result.eventFixture);
     }
   }
 
-  private async changeMatch(event?: EventFixture): Promise<void> {
+  /** Uses another match for the post, or none. Its players and photo replace those of the previous match. */
+  private async changeMatch(newMatch?: EventFixture): Promise<void> {
     // The person may choose another match while the data of the previous one is still loading.
-    const before = (this.postBeforeChange ??= this.post());
-    const isSame = event?.eventFixtureId === sectionOf(before, 'EventInfo')?.data.eventFixtureId;
-    const none = {
-      eventFixtureId: undefined,
-      eventFixture: undefined,
-      modifications: undefined,
-      fromCalendar: undefined,
-    };
-    this.update(event ? await this.matchTexts.createMatchData(event) : none, { updateThumb: true });
-    const coming = isSame ? {} : await this.newPosts.getDataForMatch(event, before);
-    if (this.data().eventFixtureId !== event?.eventFixtureId) return;
+    this.postBeforeChange ??= this.post();
+    const previousPost = this.postBeforeChange;
+    const previousMatchId = sectionOf(previousPost, 'EventInfo')?.data.eventFixtureId;
+    const matchData = newMatch ? await this.matchTexts.createMatchData(newMatch) : noMatch;
+    this.update(matchData, { updateThumb: true });
+    const isSameMatch = newMatch?.eventFixtureId === previousMatchId;
+    const newData = isSameMatch ? {} : await this.newPosts.getDataForMatch(newMatch, previousPost);
+    const hasChosenOtherMatch = this.data().eventFixtureId !== newMatch?.eventFixtureId;
+    if (hasChosenOtherMatch) return;
 
     this.postBeforeChange = undefined;
-    const isStill = (shown: (post: VimblyPost) => unknown) => shown(this.post()) === shown(before);
-    if (coming.Media && isStill(mediaIdOn)) {
-      this.postUpdater().changeSection('Media', coming.Media);
+    const isPhotoUnchanged = mediaIdOn(this.post()) === mediaIdOn(previousPost);
+    if (newData.Media && isPhotoUnchanged) {
+      this.postUpdater().changeSection('Media', newData.Media);
     }
     const players = sectionOf(this.post(), 'Players')?.data;
-    if (!coming.Players || !players) return;
+    if (!newData.Players || !players) return;
 
-    const { eventFixtureId: formerId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
     // The person may have changed the list of players in the meantime.
-    const next = isStill(playerIdsOn)
-      ? coming.Players
-      : await this.newPosts.getPlayersForMatch(event, players, formerId);
-    this.postUpdater().changeSection('Players', next);
+    const arePlayersUnchanged = playerIdsOn(this.post()) === playerIdsOn(previousPost);
+    const newPlayers = arePlayersUnchanged
+      ? newData.Players
+      : await this.newPosts.getPlayersForMatch(newMatch, players, previousMatchId ?? -1);
+    this.postUpdater().changeSection('Players', newPlayers);
   }
 
-  private openMatchForm(eventFixture: Partial<EventFixture>, modify: boolean) {
+  private openMatchForm(eventFixture: EditableFixture, modify: boolean) {
     const inputs = {
       eventFixture,
       modify,

@@ -66,9 +66,13 @@ export class FixtureLineComponent {
     () => this.match().teamName || this.match().contactLabels?.[0]?.name || '',
   );
   protected readonly datedEvent = computed(() => ({ ...this.match(), eventType: 'Fixture' as const }));
+  /** The score with the club's team first. */
   protected readonly score = computed(() => {
     const { homeFixture, homeScore, awayScore } = this.match();
     const scores = [scoreText(homeScore), scoreText(awayScore)];
-    return (homeFixture === 'Away' ? scores.reverse() : scores).join(' – ');
+    if (homeFixture === 'Away') {
+      scores.reverse();
+    }
+    return scores.join(' – ');
   });
 }

@@ -90,20 +90,25 @@ export class MediaLibraryComponent {
 
   private readonly currentClub = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly sections = computed(() => {
-    const isOwnClub = this.currentClub().addressBookId === Environment.BrivelClubAddressBookId;
-    return ['personal', 'club', ...(isOwnClub ? ['vimbly'] : [])];
+    const isBrivelClub = this.currentClub().addressBookId === Environment.BrivelClubAddressBookId;
+    return isBrivelClub ? ['personal', 'club', 'vimbly'] : ['personal', 'club'];
   });
 
-  private readonly columns = computed(() => (this.displayCols() ? (this.libraryWidth() > 490 ? 4 : 3) : 1));
+  private readonly columns = computed(() => {
+    const isGrid = this.displayCols();
+    if (!isGrid) return 1;
+    return this.libraryWidth() > 490 ? 4 : 3;
+  });
   protected readonly rows = computed(() =>
     buildMediaCols(this.media() ?? [], this.resourceTags(), this.columns()),
   );
-  protected readonly hasNoFilteredItems = computed(
-    () =>
-      this.resourceTags().length > 0 &&
-      !(this.media() ?? []).some((item) => matchesFilter(item, this.resourceTags())),
-  );
-  /** A row has a name and two more lines. */
+  /** True if the filter hides all items. */
+  protected readonly hasNoFilteredItems = computed(() => {
+    const filterTags = this.resourceTags();
+    const items = this.media() ?? [];
+    return filterTags.length > 0 && !items.some((item) => matchesFilter(item, filterTags));
+  });
+  /** The height of a row in the list, which has a name and two more lines. */
   private readonly listRowHeight = rowHeight(5, 67);
   protected readonly rowHeight = computed(() =>
     this.displayCols() ? Math.max(60, Math.floor(this.libraryWidth() / this.columns())) : this.listRowHeight,
@@ -112,19 +117,15 @@ export class MediaLibraryComponent {
   protected readonly refresh = new Task(async () => void (await this.clubMedia.refreshMedia()));
   protected readonly deleteMultiple = new Task(async () => {
     const items = (this.media() ?? []).filter(({ clubMediaId }) => this.checked().has(clubMediaId));
-    if (!(await this.mediaEditor.deleteItems(items))) return;
-    this.preview.set(undefined);
-    this.cancelMultiple();
+    const isDeleted = await this.mediaEditor.deleteItems(items);
+    if (isDeleted) {
+      this.preview.set(undefined);
+      this.cancelMultiple();
+    }
   });
 
   constructor() {
-    let observer: ResizeObserver | undefined;
-    afterRenderEffect(() => {
-      const area = this.libraryElement().nativeElement;
-      observer ??= new ResizeObserver(() => this.libraryWidth.set(area.clientWidth));
-      observer.observe(area);
-    });
-    inject(DestroyRef).onDestroy(() => observer?.disconnect());
+    this.watchWidth();
     this.clubs.currentClubChanges.pipe(takeUntilDestroyed()).subscribe(() => void this.refresh.runLatest());
     // The filter and the selection belong to the previous club.
     this.clubs.currentClubChanges.pipe(skip(1), takeUntilDestroyed()).subscribe(() => {
@@ -136,11 +137,21 @@ export class MediaLibraryComponent {
     toObservable(this.media)
       .pipe(takeUntilDestroyed())
       .subscribe((media) => {
-        const shown = this.preview()?.clubMediaId;
-        if (media && shown) {
-          this.preview.set(media.find(({ clubMediaId }) => clubMediaId === shown));
+        const openItemId = this.preview()?.clubMediaId;
+        if (media && openItemId) {
+          this.preview.set(media.find(({ clubMediaId }) => clubMediaId === openItemId));
         }
       });
+  }
+
+  private watchWidth(): void {
+    let resizeObserver: ResizeObserver | undefined;
+    afterRenderEffect(() => {
+      const library = this.libraryElement().nativeElement;
+      resizeObserver ??= new ResizeObserver(() => this.libraryWidth.set(library.clientWidth));
+      resizeObserver.observe(library);
+    });
+    inject(DestroyRef).onDestroy(() => resizeObserver?.disconnect());
   }
 
   protected thumbnail({ thumb, thumbsDirectory }: ClubMedia): string {
@@ -149,9 +160,14 @@ export class MediaLibraryComponent {
 
   /** For example "2.4 MB" or "80 kB" */
   protected formatSize({ originalSize }: ClubMedia): string {
-    const [unit, bytes] = originalSize < 100_000 ? ['kB', 1000] : ['MB', 1_000_000];
-    const count = originalSize / Number(bytes);
-    return `${count.toLocaleString(this.language.locale(), { maximumFractionDigits: unit === 'MB' ? 1 : 0 })} ${unit}`;
+    const locale = this.language.locale();
+    const isSmall = originalSize < 100_000;
+    if (isSmall) {
+      const kilobytes = (originalSize / 1000).toLocaleString(locale, { maximumFractionDigits: 0 });
+      return `${kilobytes} kB`;
+    }
+    const megabytes = (originalSize / 1_000_000).toLocaleString(locale, { maximumFractionDigits: 1 });
+    return `${megabytes} MB`;
   }
 
   protected getKinds({ tags }: ClubMedia): string[] {
@@ -162,8 +178,9 @@ export class MediaLibraryComponent {
     this.failedPictures.update((failed) => new Set(failed).add(clubMediaId));
   }
 
-  protected segmentChanged(list: unknown): void {
-    this.clubMedia.mediaSearch = String(list);
+  /** Shows another part of the library, such as the person's own items. */
+  protected segmentChanged(segment: unknown): void {
+    this.clubMedia.mediaSearch = String(segment);
     this.cancelMultiple();
     void this.refresh.runLatest();
   }
@@ -176,8 +193,8 @@ export class MediaLibraryComponent {
     }
   }
 
-  protected removeTag(tag: PickedTag): void {
-    this.filterBy(this.resourceTags().filter((other) => !isSameTarget(other, tag)));
+  protected removeTag(removedTag: PickedTag): void {
+    this.filterBy(this.resourceTags().filter((tag) => !isSameTarget(tag, removedTag)));
   }
 
   protected filterBy(tags: readonly ResourceTag[]): void {
@@ -189,25 +206,32 @@ export class MediaLibraryComponent {
 
   /** Switches between the grid and the list, and keeps the scroll position. */
   protected switchView(): void {
-    const row = (this.scrollViewport()?.measureScrollOffset() ?? 0) / this.rowHeight();
-    const item = Math.round(row) * this.columns();
+    const scrollOffset = this.scrollViewport()?.measureScrollOffset() ?? 0;
+    const firstVisibleRow = Math.round(scrollOffset / this.rowHeight());
+    const firstVisibleItem = firstVisibleRow * this.columns();
     this.displayCols.update((isGrid) => !isGrid);
-    const scroll = () => this.scrollViewport()?.scrollToIndex(Math.floor(item / this.columns()));
-    afterNextRender(scroll, { injector: this.injector });
+    const restorePosition = () => {
+      const newRow = Math.floor(firstVisibleItem / this.columns());
+      this.scrollViewport()?.scrollToIndex(newRow);
+    };
+    afterNextRender(restorePosition, { injector: this.injector });
   }
 
+  /** Selects an item, or shows its details if the person isn't selecting several items. */
   protected toggleSelected(item: ClubMedia): void {
     const { clubMediaId } = item;
     if (!this.selectMultiple()) {
-      this.preview.set(this.preview()?.clubMediaId === clubMediaId ? undefined : item);
+      const isOpen = this.preview()?.clubMediaId === clubMediaId;
+      this.preview.set(isOpen ? undefined : item);
       return;
     }
-    this.checked.update((checked) => {
-      const next = new Set(checked);
-      if (!next.delete(clubMediaId)) {
-        next.add(clubMediaId);
+    this.checked.update((selectedIds) => {
+      const newSelectedIds = new Set(selectedIds);
+      const wasSelected = newSelectedIds.delete(clubMediaId);
+      if (!wasSelected) {
+        newSelectedIds.add(clubMediaId);
       }
-      return next;
+      return newSelectedIds;
     });
   }
 
@@ -228,45 +252,58 @@ export class MediaLibraryComponent {
 
   /**
    * Adds files that were picked or dropped. If some can't be used, an alert names them, and the others are still
-   * uploaded.
+   * uploaded. The field is emptied, so that the person can choose the same files again.
    */
-  protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {
-    const picked = [...(files ?? [])];
-    if (field) {
-      field.value = '';
+  protected async addMedia(files: FileList | null, fileField?: HTMLInputElement): Promise<void> {
+    const pickedFiles = [...(files ?? [])];
+    if (fileField) {
+      fileField.value = '';
     }
-    const faults: string[] = [];
-    const refuse = ({ name }: File, why: string) => faults.push(`${name}: ${why}`);
-    const taken = picked.filter((file) => {
-      const fault = findMediaProblem(file);
-      if (fault) {
-        refuse(file, this.language.text(fault));
+    const refusals: string[] = [];
+    const acceptedFiles: File[] = [];
+    for (const file of pickedFiles) {
+      const problem = findMediaProblem(file);
+      if (problem) {
+        refusals.push(`${file.name}: ${this.language.text(problem)}`);
+      } else {
+        acceptedFiles.push(file);
       }
-      return !fault;
-    });
-    const [file] = taken;
-    if (file && picked.length === 1) return this.uploadOne(file);
+    }
+    const [firstFile] = acceptedFiles;
+    if (firstFile && pickedFiles.length === 1) {
+      await this.uploadOne(firstFile);
+      return;
+    }
 
-    const uploads = Promise.all(
-      taken.map((one) =>
-        this.clubMedia.uploadMultiple([one]).catch((error: unknown) => {
-          if (!isUploadCancelled(error)) {
-            refuse(one, (error as Error).message);
-          }
-        }),
-      ),
-    );
-    // Checking a video takes a moment, and all files may be refused. Open the list of uploads only once one has
-    // started.
-    const begun = firstValueFrom(this.clubMedia.getPendingUploads().pipe(filter(({ length }) => length > 0)));
-    if ((await Promise.race([begun, uploads.then(() => false)])) !== false) {
+    refusals.push(...(await this.uploadSeveral(acceptedFiles)));
+    if (refusals.length) {
+      await this.modals.whenAllOpened();
+      void this.alerts.showMessage('mediaLibrary.notAdded', refusals.join('\n'));
+    }
+  }
+
+  /** Uploads files and shows their progress. Returns the names of those that were refused, with the reasons. */
+  private async uploadSeveral(files: readonly File[]): Promise<string[]> {
+    const refusals: string[] = [];
+    const uploadFile = async (file: File) => {
+      try {
+        await this.clubMedia.uploadMultiple([file]);
+      } catch (error) {
+        if (!isUploadCancelled(error)) {
+          refusals.push(`${file.name}: ${(error as Error).message}`);
+        }
+      }
+    };
+    const allUploads = Promise.all(files.map(uploadFile));
+    // Checking a video takes a moment, and all files may be refused. Open the list of uploads only once one has started.
+    const runningUploads = this.clubMedia.getPendingUploads();
+    const firstStart = firstValueFrom(runningUploads.pipe(filter(({ length }) => length > 0)));
+    const hasStarted = await Promise.race([firstStart.then(() => true), allUploads.then(() => false)]);
+    if (hasStarted) {
       void this.openPending();
     }
-    await uploads;
-    if (!faults.length) return;
-
-    await this.modals.whenAllOpened();
-    void this.alerts.showMessage('mediaLibrary.notAdded', faults.join('\n'));
+    await allUploads;
+    return refusals;
   }
 
   protected async openPending(): Promise<void> {
@@ -285,7 +322,9 @@ export class MediaLibraryComponent {
   private async uploadOne(file: File): Promise<void> {
     const result = await this.modals.open(mediaTools, { file }, modalStyle);
     await this.refresh.run();
-    if (!result || 'without' in result) return;
+    const wasDeleted = !!result && 'without' in result;
+    if (!result || wasDeleted) return;
+
     if ('clubMedia' in result) {
       this.createGraphic.emit(result.clubMedia);
     } else if (!this.editMode()) {

@@ -52,10 +52,11 @@ export class MediaShelfComponent {
   private readonly shelfWidth = signal(0);
   readonly columns = computed(() => Math.max(1, Math.round(this.shelfWidth() / ITEM_WIDTH)));
   private readonly media = toSignal(this.clubMedia.allMediaSub());
-  /** Undefined while the items are loading. */
+  /** The newest items, which fill two rows. Undefined while they are loading. */
   protected readonly items = computed(() => {
     const media = this.media()?.filter(isInLibrary);
-    return media?.sort((one, other) => other.created - one.created).slice(0, 2 * this.columns());
+    const newestFirst = media?.sort((first, second) => second.created - first.created);
+    return newestFirst?.slice(0, 2 * this.columns());
   });
   protected readonly placeholders = computed(() => Array.from({ length: 2 * this.columns() }));
   protected readonly isVideo = isVideoItem;
@@ -63,10 +64,10 @@ export class MediaShelfComponent {
   protected readonly refresh = new Task(async () => void (await this.clubMedia.refreshMedia()));
 
   constructor() {
-    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    const sizes = new ResizeObserver(() => this.shelfWidth.set(nativeElement.clientWidth));
-    sizes.observe(nativeElement);
-    inject(DestroyRef).onDestroy(() => sizes.disconnect());
+    const shelf = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    const resizeObserver = new ResizeObserver(() => this.shelfWidth.set(shelf.clientWidth));
+    resizeObserver.observe(shelf);
+    inject(DestroyRef).onDestroy(() => resizeObserver.disconnect());
     // A link may switch to another club while this component is visible.
     inject(ClubService)
       .currentClubChanges.pipe(takeUntilDestroyed())
@@ -84,10 +85,12 @@ export class MediaShelfComponent {
     return thumb ?? mediaStorageUrl(`${thumbsDirectory}/d.png`);
   }
 
-  protected segmentChanged(list: unknown): void {
-    if (list === this.clubMedia.mediaSearch) return;
-    this.clubMedia.mediaSearch = String(list);
-    void this.refresh.runLatest();
+  /** Shows another part of the library, such as the person's own items. */
+  protected segmentChanged(segment: unknown): void {
+    if (segment !== this.clubMedia.mediaSearch) {
+      this.clubMedia.mediaSearch = String(segment);
+      void this.refresh.runLatest();
+    }
   }
 
   protected aboutMediaSegments(event: Event): void {
@@ -112,7 +115,10 @@ export class MediaShelfComponent {
    * item's tools.
    */
   protected async openItem(event: Event, item: ClubMedia): Promise<void> {
-    if (this.forGraphic()) return this.editMedia(event, item);
+    if (this.forGraphic()) {
+      await this.editMedia(event, item);
+      return;
+    }
     const result = await this.mediaEditor.editClubMedia(item);
     if (result?.clubMedia) {
       this.chosen.emit(result.clubMedia);
@@ -121,16 +127,18 @@ export class MediaShelfComponent {
 
   protected async editMedia(event: Event, item: ClubMedia): Promise<void> {
     const result = await this.mediaEditor.editMedia(event, item);
-    const chosen = result?.clubMedia ?? (this.forGraphic() ? result?.done : undefined);
-    if (chosen) {
-      this.chosen.emit(chosen);
+    const editedItem = this.forGraphic() ? result?.done : undefined;
+    const itemToUse = result?.clubMedia ?? editedItem;
+    if (itemToUse) {
+      this.chosen.emit(itemToUse);
     }
   }
 
-  protected async addMedia(files: FileList | null, field?: HTMLInputElement): Promise<void> {
+  /** Uploads a file. The field is emptied, so that the person can choose the same file again. */
+  protected async addMedia(files: FileList | null, fileField?: HTMLInputElement): Promise<void> {
     const file = files?.[0];
-    if (field) {
-      field.value = '';
+    if (fileField) {
+      fileField.value = '';
     }
     if (!file || !this.mediaEditor.acceptsFile(file)) return;
 

@@ -57,8 +57,8 @@ export class NameFormatComponent {
   ] as const;
 
   protected getSwitchLabel(field: string): string {
-    const isSurnames = this.namesInitial() && this.settings().nameFormat === 'forenames';
-    return field === 'showInitials' && isSurnames ? 'surnameInitial' : field;
+    const showsSurnameInitial = this.namesInitial() && this.settings().nameFormat === 'forenames';
+    return field === 'showInitials' && showsSurnameInitial ? 'surnameInitial' : field;
   }
 
   protected setNameFormat(nameFormat: NameFormat): void {

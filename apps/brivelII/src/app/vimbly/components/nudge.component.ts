@@ -75,13 +75,13 @@ export class NudgeComponent {
 
   protected readonly round = (value: number) => Math.round(value * 100) / 100;
 
-  protected changeBy(by: number): void {
-    const [least, most] = [this.buttonMin() ?? this.min(), this.buttonMax() ?? this.max()];
-    const value = Math.min(
-      Math.max(this.value() + by, Math.min(least, this.value())),
-      Math.max(most, this.value()),
-    );
-    this.emitIfChanged(value);
+  /** Changes the value with a button. If the slider has moved it beyond the buttons' limits, it doesn't jump back. */
+  protected changeBy(change: number): void {
+    const currentValue = this.value();
+    const lowestValue = Math.min(this.buttonMin() ?? this.min(), currentValue);
+    const highestValue = Math.max(this.buttonMax() ?? this.max(), currentValue);
+    const newValue = Math.min(Math.max(currentValue + change, lowestValue), highestValue);
+    this.emitIfChanged(newValue);
   }
 
   protected setFromSlider(value: number | { lower: number; upper: number }): void {

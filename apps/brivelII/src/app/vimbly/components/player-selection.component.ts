@@ -77,34 +77,34 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   /** Replaces the player. The texts and pictures of the previous player are removed. */
   protected async addPlayer(): Promise<void> {
     const inputs = { single: true, currentUser: this.currentUser(), selected: [] };
-    const answer = await this.previewVisibility.whileHidden(() =>
+    const result = await this.previewVisibility.whileHidden(() =>
       this.modals.open(addPlayers, inputs, tallSheet),
     );
-    if (!answer || Array.isArray(answer.selected)) return;
+    if (!result || Array.isArray(result.selected)) return;
 
-    const {
-      userAccountId: baseUserAccountId,
-      firstName,
-      lastName,
-      shirtNumber,
-    } = teamsheetEntryOf(answer.selected);
+    const { userAccountId, firstName, lastName, shirtNumber } = teamsheetEntryOf(result.selected);
+    const newPlayer: VimblyPlayer = { baseUserAccountId: userAccountId, firstName, lastName, shirtNumber };
+    const previousData = this.data().modifications;
     // If the post was started from a picture or video, keep it for the first player who is chosen.
-    const { clubMedia, mediaSettings: settings } = (!this.player() && this.data().modifications) || {};
-    const medium = clubMedia && { clubMedia, mediaSettings: settings };
-    const modifications = { baseUserAccountId, firstName, lastName, shirtNumber, ...medium };
-    this.update({ modifications }, { updateThumb: true });
+    const isFirstPlayer = !this.player();
+    if (isFirstPlayer && previousData?.clubMedia) {
+      newPlayer.clubMedia = previousData.clubMedia;
+      newPlayer.mediaSettings = previousData.mediaSettings;
+    }
+    this.update({ modifications: newPlayer }, { updateThumb: true });
   }
 
   protected remove(): void {
     this.update({ modifications: undefined });
   }
 
-  protected modify(change: Partial<VimblyPlayer>, post: Partial<VimblyPost> = {}): void {
-    const { modifications } = this.postUpdater().value.sections[this.sectionIndex()]?.data as {
-      modifications?: VimblyPlayer;
-    };
-    if (modifications) {
-      this.update({ modifications: { ...modifications, ...change } }, post);
+  /** Changes the texts or the picture of the player, and optionally fields of the post itself. */
+  protected modify(playerChanges: Partial<VimblyPlayer>, postChanges: Partial<VimblyPost> = {}): void {
+    const { sections } = this.postUpdater().value;
+    const data = sections[this.sectionIndex()]?.data as { modifications?: VimblyPlayer };
+    const player = data.modifications;
+    if (player) {
+      this.update({ modifications: { ...player, ...playerChanges } }, postChanges);
     }
   }
 
@@ -120,43 +120,48 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   protected async pickMedia(): Promise<void> {
     const clubMedia = await this.mediaDialogs.pickMedia();
     if (!clubMedia) return;
-    const plays: Partial<VimblyPost> = clubMedia.mimeType.includes('video') ? { playMode: 'play' } : {};
-    this.modify({ clubMedia, mediaSettings: this.getDefaultSettings() }, plays);
+    const isVideo = clubMedia.mimeType.includes('video');
+    const postChanges: Partial<VimblyPost> = isVideo ? { playMode: 'play' } : {};
+    this.modify({ clubMedia, mediaSettings: this.getDefaultSettings() }, postChanges);
   }
 
-  protected async addMedia(what: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
-    const clubMedia = await this.mediaDialogs.addMedia(what);
+  /** Uploads a file, or edits an item of the library, and uses the result for this player. */
+  protected async addMedia(source: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
+    const clubMedia = await this.mediaDialogs.addMedia(source);
     if (clubMedia) {
       this.modify({ clubMedia, mediaSettings: { ...this.settings(), maskFilename: undefined } });
     }
   }
 
   protected async changeMedia(event: Event): Promise<void> {
-    const answer = await this.mediaDialogs.changeMedia(event);
-    if (answer === 'remove') {
+    const choice = await this.mediaDialogs.changeMedia(event);
+    if (choice === 'remove') {
       this.modify({ clubMedia: undefined });
     }
-    if (answer === 'upload') {
+    if (choice === 'upload') {
       this.mediaDrop()?.openFilePicker();
     }
-    if (answer === 'mediaLibrary') {
+    if (choice === 'mediaLibrary') {
       await this.pickMedia();
     }
   }
 
   protected async alignMedia(item: ClubMedia): Promise<void> {
-    const settings = await this.mediaDialogs.alignMedia(item, this.settings(), this.post(), this.data().base);
-    if (!settings) return;
-    this.hasChanges = true;
-    this.modify({ mediaSettings: settings });
+    const frameSize = this.data().base;
+    const newSettings = await this.mediaDialogs.alignMedia(item, this.settings(), this.post(), frameSize);
+    if (newSettings) {
+      this.hasChanges = true;
+      this.modify({ mediaSettings: newSettings });
+    }
   }
 
   protected async editMask(item: ClubMedia): Promise<void> {
     const { maskFilename } = this.settings();
-    const mask = await this.mediaDialogs.editMask(item, maskFilename, this.post(), this.currentClub());
-    if (!mask) return;
-    this.hasChanges = true;
-    this.changeMediaSettings({ maskFilename: mask === 'delete' ? undefined : mask });
+    const result = await this.mediaDialogs.editMask(item, maskFilename, this.post(), this.currentClub());
+    if (result) {
+      this.hasChanges = true;
+      this.changeMediaSettings({ maskFilename: result === 'delete' ? undefined : result });
+    }
   }
 
   protected explainDuration(event: Event): void {

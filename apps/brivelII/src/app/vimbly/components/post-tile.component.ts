@@ -65,9 +65,10 @@ export class PostTileComponent {
   protected readonly status = computed(() => statusOf(this.post()));
   /** The address of a thumbnail that couldn't be loaded. */
   private readonly brokenThumbnailUrl = signal('');
+  /** The address of the thumbnail, or an empty text if it can't be loaded. */
   protected readonly thumbnailUrl = computed(() => {
-    const address = this.posts.getThumbnailUrl(this.post());
-    return address === this.brokenThumbnailUrl() ? '' : address;
+    const url = this.posts.getThumbnailUrl(this.post());
+    return url === this.brokenThumbnailUrl() ? '' : url;
   });
   protected readonly name = computed(() => this.posts.getPostName(this.post()));
   protected readonly icon = computed(() => {
@@ -76,8 +77,8 @@ export class PostTileComponent {
   });
 
   /** Shows an icon in place of the missing thumbnail, and has a new one made. */
-  protected replaceBrokenThumbnail(address: string): void {
-    this.brokenThumbnailUrl.set(address);
+  protected replaceBrokenThumbnail(url: string): void {
+    this.brokenThumbnailUrl.set(url);
     void this.postList.repairThumbnail(this.post());
   }
 

@@ -78,18 +78,18 @@ export class ResourceTagComponent {
     return targetType === 'USER_ACCOUNT' && this.members() ? this.book.getContactSync(targetId) : undefined;
   });
 
+  /** The icon and the name of the tag. Undefined if its member, team or event isn't known. */
   protected readonly tagLabel = computed(() => {
     const { targetId, targetType } = this.target();
     const tag = this.tag();
     if (targetType === 'USER_ACCOUNT') {
       const { firstName, lastName } = this.member() ?? tag;
-      return firstName || lastName
-        ? { icon: 'person-outline', name: fullName({ firstName, lastName }) }
-        : undefined;
+      const name = fullName({ firstName, lastName });
+      return firstName || lastName ? { icon: 'person-outline', name } : undefined;
     }
     if (targetType === 'CONTACT_LABEL') {
-      const { name, displayTeam } =
-        this.labels()?.find(({ contactLabelId }) => contactLabelId === targetId) ?? tag;
+      const team = this.labels()?.find(({ contactLabelId }) => contactLabelId === targetId);
+      const { name, displayTeam } = team ?? tag;
       return name ? { icon: displayTeam ? 'shirt-outline' : 'people-outline', name } : undefined;
     }
     if (targetType === 'EVENT_FIXTURE') {

@@ -140,17 +140,17 @@ export class SelectedTeamComponent {
     this.changePerson(index, { [field]: text });
   }
 
-  protected changePerson(index: number, change: Partial<VimblyTeamsheetPerson>): void {
-    this.changed.emit(
+  protected changePerson(index: number, changedFields: Partial<VimblyTeamsheetPerson>): void {
+    const people = this.people().map((person, personIndex) => {
+      if (personIndex !== index) return person;
       // Clear the full name, so that it is built from the changed parts again.
-      this.people().map((person, place) =>
-        place === index ? { ...person, fullName: undefined, ...change } : person,
-      ),
-    );
+      return { ...person, fullName: undefined, ...changedFields };
+    });
+    this.changed.emit(people);
   }
 
   protected removePerson(index: number): void {
-    this.changed.emit(this.people().filter((_, place) => place !== index));
+    this.changed.emit(this.people().filter((_person, personIndex) => personIndex !== index));
   }
 
   protected movePerson({

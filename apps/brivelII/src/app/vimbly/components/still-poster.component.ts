@@ -38,19 +38,21 @@ export class StillPosterComponent {
   readonly modifications = input<Modifications>();
 
   protected readonly isReel = computed(() => {
-    const id = this.template();
-    const isTall = templates.some((one) => one.id === id && one.format === 'Reel');
-    return isTall || this.post()?.format === 'Reel';
+    const template = templates.find(({ id }) => id === this.template());
+    return template?.format === 'Reel' || this.post()?.format === 'Reel';
   });
   private readonly poster = viewChild.required<ElementRef<HTMLElement>>('poster');
   private readonly drawing = computed(() => {
-    const [post, club] = [this.post(), this.club()];
-    const id = post ? templateIdOf(post) : this.template();
-    const template = templates.find((one) => (Environment.renderService.templates[one.id] ?? one.id) === id);
+    const post = this.post();
+    const club = this.club();
+    const templateId = post ? templateIdOf(post) : this.template();
+    const replacedIds = Environment.renderService.templates;
+    const template = templates.find(({ id }) => (replacedIds[id] ?? id) === templateId);
     if (!template) return undefined;
 
-    const told = post && club ? this.renderer.buildModifications(post, club, true) : this.modifications();
-    return told && drawTemplate(template, told, post?.imageTimeoffset);
+    const modifications =
+      post && club ? this.renderer.buildModifications(post, club, true) : this.modifications();
+    return modifications && drawTemplate(template, modifications, post?.imageTimeoffset);
   });
 
   constructor() {

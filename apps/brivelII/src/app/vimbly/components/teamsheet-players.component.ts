@@ -12,7 +12,7 @@ import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isDeletedMember, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { VimblyPlayersData } from '@common/wire/vimbly';
+import type { VimblyPlayersData, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { tallSheet } from '../data/looks';
 import { addPeople, mergeTeamChanges } from '../data/organised-lists';
@@ -135,27 +135,13 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   protected readonly columns = ['shirtNo', 'position', 'blank'] as const;
   protected readonly isSquad = computed(() => this.post().type === 'squad');
+  /** The players, followed by the substitutes and staff. */
   protected readonly listedPeople = computed(() => {
-    const known = !!this.members();
-    const rows = (list: ListName) =>
-      (this.data()[list] ?? []).map((person, index) => {
-        const member =
-          known && person.userAccountId
-            ? this.addressBook.getContactSync(person.userAccountId, true)
-            : undefined;
-        // People who were added only to this post aren't members of the club.
-        const contact = member ?? person.contact;
-        const portrait = contact ?? { ...person, userAccountId: person.userAccountId ?? 0 };
-        return {
-          person,
-          contact,
-          portrait,
-          list,
-          index,
-          key: `${list}${index}${person.userAccountId ?? ''}`,
-        };
-      });
-    return [...rows('teamsheet'), ...rows('subStaff')];
+    const { teamsheet = [], subStaff = [] } = this.data();
+    return [
+      ...teamsheet.map((person, index) => this.createRow(person, 'teamsheet', index)),
+      ...subStaff.map((person, index) => this.createRow(person, 'subStaff', index)),
+    ];
   });
 
   /** True if the team for this match isn't picked yet, so the post still shows the players of the previous match. */
@@ -167,58 +153,71 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   });
 
   /**
-   * The first person on the list who doesn't want to be published or has left the club. An explanation of the mark
+   * The first person on the list who doesn't want to be published or has left the club. The page explains their mark, and
    * names them.
    */
-  protected readonly memberNotToShow = computed(
-    () =>
-      this.listedPeople().find(
-        ({ contact }) => contact && (refusesPublication(contact) || isDeletedMember(contact)),
-      )?.contact,
-  );
+  protected readonly memberNotToShow = computed(() => {
+    const contacts = this.listedPeople().map(({ contact }) => contact);
+    return contacts.find((contact) => contact && (refusesPublication(contact) || isDeletedMember(contact)));
+  });
 
   /** Adds the chosen people below those who are already on the list. */
   protected readonly addPlayers = new Task(async () => {
-    const event = await this.postMatches.getMatch(this.post());
-    const invited =
-      event && event.eventFixtureId > 0 ? await this.loadInvitedMembers(event.eventFixtureId) : [];
-    const on = [...(this.data().teamsheet ?? []), ...(this.data().subStaff ?? [])];
-    const excludedContacts = on.flatMap(({ userAccountId }) => userAccountId ?? []);
+    const match = await this.postMatches.getMatch(this.post());
+    const hasInvitedMembers = !!match && match.eventFixtureId > 0;
+    const invitedMembers = hasInvitedMembers ? await this.loadInvitedMembers(match.eventFixtureId) : [];
+    const { teamsheet = [], subStaff = [] } = this.data();
     const inputs = {
-      eventFixture: event,
-      eventUsers: invited,
-      excludedContacts,
+      eventFixture: match,
+      eventUsers: invitedMembers,
+      excludedContacts: [...teamsheet, ...subStaff].flatMap(({ userAccountId }) => userAccountId ?? []),
       selected: [],
       currentUser: this.account.getCurrentUser(),
     };
-    const answer = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
-    if (!answer || !Array.isArray(answer.selected)) return;
+    const result = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
+    if (!result || !Array.isArray(result.selected)) return;
 
-    this.update({ teamsheet: addPeople(this.data(), answer.selected) });
+    this.update({ teamsheet: addPeople(this.data(), result.selected) });
     if (this.isSquad()) {
       this.updateSquadTitle();
     }
   });
 
+  private createRow(person: VimblyTeamsheetPerson, list: ListName, index: number) {
+    const { userAccountId = 0 } = person;
+    const areMembersLoaded = !!this.members();
+    const member =
+      areMembersLoaded && userAccountId ? this.addressBook.getContactSync(userAccountId, true) : undefined;
+    // People who were added only to this post aren't members of the club.
+    const contact = member ?? person.contact;
+    const portrait = contact ?? { ...person, userAccountId };
+    const key = `${list}${index}${person.userAccountId ?? ''}`;
+    return { person, contact, portrait, list, index, key };
+  }
+
   /**
-   * Uses the name of the players' team as the title of a squad, even after the players were replaced by another team's.
+   * Uses the team of most players as the title of a squad. The title stays if some players are on the team that it names.
    */
   private updateSquadTitle(): void {
-    const { title = '' } = sectionOf(this.post(), 'Layout')?.data ?? {};
-    const teams = (this.labels() ?? []).filter((label) => label.displayTeam && isLive(label));
-    const places = this.listedPeople().flatMap(({ contact }) =>
-      (contact?.addressLabels ?? []).filter(isLive),
-    );
-    const count = ({ contactLabelId }: ContactLabel) =>
+    const contacts = this.listedPeople().map(({ contact }) => contact);
+    const places = contacts.flatMap((contact) => (contact?.addressLabels ?? []).filter(isLive));
+    const countPlayers = ({ contactLabelId }: ContactLabel) =>
       places.filter((place) => place.contactLabelId === contactLabelId).length;
-    if (teams.some((team) => team.name === title && count(team))) return;
+    const teams = (this.labels() ?? []).filter((label) => label.displayTeam && isLive(label));
+    const teamsWithPlayers = teams.filter((team) => countPlayers(team) > 0);
+    const { title = '' } = sectionOf(this.post(), 'Layout')?.data ?? {};
+    const isTitleRight = teamsWithPlayers.some(({ name }) => name === title);
+    if (isTitleRight) return;
 
-    const [most] = teams.sort((one, other) => count(other) - count(one));
-    if (most && count(most)) {
-      this.postUpdater().changeSection('Layout', { title: most.name });
+    const [largestTeam] = teamsWithPlayers.sort(
+      (first, second) => countPlayers(second) - countPlayers(first),
+    );
+    if (largestTeam) {
+      this.postUpdater().changeSection('Layout', { title: largestTeam.name });
     }
   }
 
+  /** Opens the page to sort and edit the people. */
   protected async organise(): Promise<void> {
     const { teamsheet = [], subStaff = [], staffHeading = '' } = this.data();
     const inputs = {
@@ -229,16 +228,20 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
       sectionData: this.data(),
       socialPost: this.post(),
     };
-    const answer = await this.player.whileHidden(() =>
-      this.modals.open(organiseTeamsheet, inputs, { cssClass: 'modal-fullscreen', backdropDismiss: false }),
+    const modalStyle = { cssClass: 'modal-fullscreen', backdropDismiss: false };
+    const editedLists = await this.player.whileHidden(() =>
+      this.modals.open(organiseTeamsheet, inputs, modalStyle),
     );
-    if (answer) {
-      this.update(mergeTeamChanges({ teamsheet, subStaff }, answer, this.data()));
+    if (editedLists) {
+      // The coach may have picked other players in the meantime.
+      this.update(mergeTeamChanges({ teamsheet, subStaff }, editedLists, this.data()));
     }
   }
 
-  protected remove(list: ListName, index: number): void {
-    this.update({ [list]: (this.data()[list] ?? []).filter((_, place) => place !== index) });
+  protected remove(listName: ListName, index: number): void {
+    const people = this.data()[listName] ?? [];
+    const remainingPeople = people.filter((_person, personIndex) => personIndex !== index);
+    this.update({ [listName]: remainingPeople });
   }
 
   protected setDisplayFormat(displayCol: VimblyPlayersData['displayCol']): void {
@@ -256,7 +259,8 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   }
 
   private async loadInvitedMembers(eventFixtureId: number) {
-    return (await this.events.loadInvitedOrStored(eventFixtureId)).flatMap((user) => {
+    const invitedUsers = await this.events.loadInvitedOrStored(eventFixtureId);
+    return invitedUsers.flatMap((user) => {
       const contact = this.addressBook.getContactSync(user.userAccountId, true);
       return contact ? { ...user, contact } : [];
     });

@@ -4,6 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { Modifications } from '@common/posts/templates';
+import type { RenderFields } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { DesignChoice } from '../data/first-templates';
 import { PublishedPeopleService } from '../data/published-people.service';
@@ -134,27 +135,32 @@ export class TemplateDesignComponent {
   /** The ids of the members on the design. */
   readonly memberIds = input<readonly number[]>([]);
 
+  /** Asks whether to create an image or a video, and has the server generate it. */
   protected readonly generate = new Task(async () => {
-    if (!(await this.publicationCheck.confirmPublication(this.memberIds()))) return;
-
-    const role = await this.alerts.ask('Vimbly.first.videoOrImage', 'Vimbly.first.videoOrImageText', {
+    const mayPublish = await this.publicationCheck.confirmPublication(this.memberIds());
+    if (!mayPublish) return;
+    const outputFormat = await this.alerts.ask('Vimbly.first.videoOrImage', 'Vimbly.first.videoOrImageText', {
       cancel: '',
       png: 'Vimbly.first.image',
       mp4: 'Vimbly.first.video',
     });
-    if (!role) return;
+    if (!outputFormat) return;
 
-    const request = new RenderRequest({
+    const fields: RenderFields = {
       template_id: this.selectedTemplate(),
-      output_format: role,
+      output_format: outputFormat,
       max_width: this.choice().quality,
       modifications: { ...this.modifications(), output_format: undefined },
-      ...(role === 'png' && { snapshot_time: `${IMAGE_TIME}s` }),
-    });
+    };
     const info = this.sharingInfo();
-    await (role === 'png'
-      ? this.vimbly.generateImage(request, info, this.graphicType(), this.format(), false, 'image/png')
-      : this.vimbly.generateVideo(request, info, this.graphicType(), this.format(), false, 'video/mp4'));
+    const type = this.graphicType();
+    if (outputFormat === 'png') {
+      const request = new RenderRequest({ ...fields, snapshot_time: `${IMAGE_TIME}s` });
+      await this.vimbly.generateImage(request, info, type, this.format(), false, 'image/png');
+    } else {
+      const request = new RenderRequest(fields);
+      await this.vimbly.generateVideo(request, info, type, this.format(), false, 'video/mp4');
+    }
   });
 
   protected changeDesign(change: Partial<DesignChoice>): void {

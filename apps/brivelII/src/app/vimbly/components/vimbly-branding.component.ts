@@ -70,8 +70,10 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
   ];
   /** True if the post's colours differ from the club's. */
   protected readonly needReset = computed(() => {
-    const [own, club] = [this.colours(), clubColours(this.currentClub().branding)];
-    return (Object.keys(club) as Colour[]).some((name) => toHexColour(own[name]) !== toHexColour(club[name]));
+    const postColours = this.colours();
+    const coloursOfClub = clubColours(this.currentClub().branding);
+    const names = Object.keys(coloursOfClub) as Colour[];
+    return names.some((name) => toHexColour(postColours[name]) !== toHexColour(coloursOfClub[name]));
   });
   protected readonly hasStripes = computed(() => usesSetting(templateIdOf(this.post()), 'Stripes.visible'));
   /** Scanning the colours of a shirt needs a phone with a camera. */
@@ -85,26 +87,26 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
 
   /** The post in each available theme. */
   protected readonly designs = computed(() => {
-    const { type } = this.post();
-    const ids = themes.map((theme) => ({
-      postTemplateId: templateId(type, 'Post', theme),
-      reelTemplateId: templateId(type, 'Reel', theme),
+    const post = this.post();
+    const templatesOfThemes = themes.map((theme) => ({
+      postTemplateId: templateId(post.type, 'Post', theme),
+      reelTemplateId: templateId(post.type, 'Reel', theme),
     }));
-    return ids
-      .filter(({ postTemplateId }) => postTemplateId)
-      .map((design) => ({ ...design, post: { ...this.post(), ...design } }));
+    const availableTemplates = templatesOfThemes.filter(({ postTemplateId }) => postTemplateId);
+    return availableTemplates.map((templateIds) => ({ ...templateIds, post: { ...post, ...templateIds } }));
   });
 
-  protected applyDesign({
-    postTemplateId,
-    reelTemplateId,
-  }: Pick<VimblyPost, 'postTemplateId' | 'reelTemplateId'>) {
+  protected applyDesign(design: Pick<VimblyPost, 'postTemplateId' | 'reelTemplateId'>): void {
+    const { postTemplateId, reelTemplateId } = design;
     this.update({}, { postTemplateId, reelTemplateId, updateThumb: true });
   }
 
-  protected setColour(colour: string): void {
-    if (toHexColour(colour) !== toHexColour(this.colours()[this.selectedColour()])) {
-      this.update({ colours: { ...this.colours(), [this.selectedColour()]: colour } });
+  /** Changes the colour that is selected at the moment. */
+  protected setColour(newColour: string): void {
+    const colourName = this.selectedColour();
+    const currentColour = this.colours()[colourName];
+    if (toHexColour(newColour) !== toHexColour(currentColour)) {
+      this.update({ colours: { ...this.colours(), [colourName]: newColour } });
     }
   }
 
@@ -128,25 +130,27 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
     this.update({ background: label });
   }
 
+  /** Takes over the colours of a shirt, which the person films with the camera. */
   protected async scanColours(): Promise<void> {
-    const { primary, primaryContrast, secondary, secondaryContrast } = this.colours();
-    const worn = {
+    const currentColours = this.colours();
+    const branding = {
       ...this.currentClub().branding,
-      bgColor: primary,
-      textColor: primaryContrast,
-      highlight: secondary,
-      highlightContrast: secondaryContrast,
+      bgColor: currentColours.primary,
+      textColor: currentColours.primaryContrast,
+      highlight: currentColours.secondary,
+      highlightContrast: currentColours.secondaryContrast,
     };
-    const seen = await this.player.whileHidden(() => this.colourScanService.go(worn, 'bgColor', true));
-    if (!seen) return;
+    const scannedColours = await this.player.whileHidden(() =>
+      this.colourScanService.go(branding, 'bgColor', true),
+    );
+    if (!scannedColours) return;
 
-    const { bgColor = primary, textColor = primaryContrast, highlight = secondary } = seen;
     this.update({
       colours: {
-        primary: bgColor,
-        primaryContrast: textColor,
-        secondary: highlight,
-        secondaryContrast: seen.highlightContrast ?? secondaryContrast,
+        primary: scannedColours.bgColor ?? currentColours.primary,
+        primaryContrast: scannedColours.textColor ?? currentColours.primaryContrast,
+        secondary: scannedColours.highlight ?? currentColours.secondary,
+        secondaryContrast: scannedColours.highlightContrast ?? currentColours.secondaryContrast,
       },
     });
   }

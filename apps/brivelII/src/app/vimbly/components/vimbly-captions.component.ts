@@ -64,11 +64,14 @@ export class VimblyCaptionsComponent extends VimblySectionScreen<'Captions'> {
     this.update({ captions: [...this.captions(), newCaption] });
   }
 
-  protected changeCaption(index: number, change: Partial<VimblyCaption>): void {
-    const captions = this.captions().map((caption, at) =>
-      at === index ? { ...caption, ...change } : caption,
+  /** Changes a caption, and shows it in the preview. */
+  protected changeCaption(index: number, changes: Partial<VimblyCaption>): void {
+    const captions = this.captions().map((caption, captionIndex) =>
+      captionIndex === index ? { ...caption, ...changes } : caption,
     );
-    if (JSON.stringify(captions) === JSON.stringify(this.data().captions)) return;
+    const isUnchanged = JSON.stringify(captions) === JSON.stringify(this.data().captions);
+    if (isUnchanged) return;
+
     this.update({ captions });
     this.showInPreview(`Caption${index}`);
   }

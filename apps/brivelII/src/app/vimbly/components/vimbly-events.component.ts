@@ -88,6 +88,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     (this.data().eventsList ?? []).flatMap(({ eventFixture }) => eventFixture ?? []),
   );
 
+  /** Opens the page on which the person chooses and sorts the matches. */
   protected readonly findEvents = new Task(async () => {
     const { startDate = '', endDate = '', eventsList = [] } = this.data();
     const inputs = {
@@ -98,45 +99,54 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
       eventsList,
       currentClub: this.currentClub(),
     };
-    const chosen = await this.player.whileHidden(() => this.modals.open(fixturesPicker, inputs, tallSheet));
-    if (chosen) {
-      this.update({ ...chosen, ...this.calcSubHeading(chosen) }, { updateThumb: true });
+    const chosenFixtures = await this.player.whileHidden(() =>
+      this.modals.open(fixturesPicker, inputs, tallSheet),
+    );
+    if (chosenFixtures) {
+      const subHeading = this.calcSubHeading(chosenFixtures);
+      this.update({ ...chosenFixtures, ...subHeading }, { updateThumb: true });
     }
   });
 
   protected setDates(startDate: string, endDate: string): void {
-    const { startDate: from, endDate: to, subHeading } = this.data();
-    this.previousRange ??= { startDate: from, endDate: to, subHeading };
+    const data = this.data();
+    this.previousRange ??= {
+      startDate: data.startDate,
+      endDate: data.endDate,
+      subHeading: data.subHeading,
+    };
     this.update({ startDate, endDate, ...this.calcSubHeading({ startDate, endDate }) });
     if (startDate) {
       void this.loadMatchesOfRange(startDate, endDate, this.previousRange);
     }
   }
 
-  /** The previous range of days and its matches, in case the new ones can't be loaded. */
+  /** The previous dates with their subheading, in case the matches of the new ones can't be loaded. */
   private previousRange?: Partial<VimblyEventsSectionData>;
 
   /** Loads the matches of the new range of days into the list. */
   private async loadMatchesOfRange(
     startDate: string,
     endDate: string,
-    before: Partial<VimblyEventsSectionData>,
+    previousRange: Partial<VimblyEventsSectionData>,
   ): Promise<void> {
     const found = await this.fixtures.getMatchesBetween(startDate, endDate);
-    const { startDate: from, endDate: to, eventsList = [] } = this.data();
-    // The person has chosen other dates while these matches were loading.
-    if (from !== startDate || to !== endDate) return;
+    const data = this.data();
+    const hasChosenOtherDates = data.startDate !== startDate || data.endDate !== endDate;
+    if (hasChosenOtherDates) return;
 
     this.previousRange = undefined;
-    if (!found) return this.update(before);
+    if (!found) {
+      this.update(previousRange);
+      return;
+    }
 
-    const fixtures = this.type() === 'results' ? found.fixtures.filter(hasMatchResult) : found.fixtures;
-    const list = createFixtureRows(eventsList, fixtures);
-    const time = (day = '', end = false) => this.fixtures.getDayBoundary(day, end);
+    const needsResults = this.type() === 'results';
+    const fixtures = needsResults ? found.fixtures.filter(hasMatchResult) : found.fixtures;
     const rows = addMatchesOfNewDays(
-      list,
-      time(before.startDate),
-      time(before.endDate, true),
+      createFixtureRows(data.eventsList ?? [], fixtures),
+      this.fixtures.getDayBoundary(previousRange.startDate ?? ''),
+      this.fixtures.getDayBoundary(previousRange.endDate ?? '', true),
       this.post().format,
     );
     this.update({ eventsList: toEventEntries(rows) }, { updateThumb: true });
@@ -148,21 +158,26 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
     return { subHeading: this.fixtures.formatDateRange(startDate, endDate) };
   }
 
-  protected changeSubHeading(text: string | null | undefined): void {
-    if ((text ?? '') === (this.data().subHeading ?? '')) return;
-    this.update({ subHeading: text ?? '', subHeadingEdited: !!text });
+  protected changeSubHeading(typedText: string | null | undefined): void {
+    const subHeading = typedText ?? '';
+    if (subHeading !== (this.data().subHeading ?? '')) {
+      this.update({ subHeading, subHeadingEdited: !!subHeading });
+    }
   }
 
+  /** Notices a subheading that isn't the one for the dates, so that later dates don't replace it. */
   protected checkForOwnSubHeading(): void {
     const { subHeading, startDate = '', endDate = '', subHeadingEdited } = this.data();
-    const isOwn = !!subHeading && subHeading !== this.fixtures.formatDateRange(startDate, endDate);
-    if (isOwn && !subHeadingEdited) {
+    const defaultSubHeading = this.fixtures.formatDateRange(startDate, endDate);
+    const isOwnText = !!subHeading && subHeading !== defaultSubHeading;
+    if (isOwnText && !subHeadingEdited) {
       this.update({ subHeadingEdited: true });
     }
   }
 
   protected setShowDay(showDayWithTime: boolean): void {
-    if (showDayWithTime !== (this.data().showDayWithTime !== false)) {
+    const isShown = this.data().showDayWithTime !== false;
+    if (showDayWithTime !== isShown) {
       this.update({ showDayWithTime });
     }
   }

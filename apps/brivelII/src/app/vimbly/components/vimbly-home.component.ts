@@ -105,21 +105,25 @@ export class VimblyHomeComponent {
   protected readonly posts = toSignal(this.postList.watchPosts());
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   private readonly builder = inject(VimblyBuilderService);
-  /** Posts that are only stored on this device, for example because the app was closed without a connection. */
+  /**
+   * The types of posts that are only stored on this device, for example because the app was closed without a connection.
+   */
   protected readonly unsavedTypes = resource({
     params: shallowEqualComputed(() => ({
-      id: this.club().dravoVoucherId,
-      count: this.builder.backupChangeCount(),
+      clubId: this.club().dravoVoucherId,
+      // Look again whenever a post is stored on the device or deleted there.
+      changeCount: this.builder.backupChangeCount(),
     })),
-    loader: ({ params }) => this.vimbly.backups(params.id),
+    loader: ({ params }) => this.vimbly.backups(params.clubId),
   });
   protected readonly openUnsavedPost = new Task(() => this.vimbly.openUnsavedPost());
   private readonly newestPostId = computed(() => this.posts()?.[0]?.vimblyPostId);
   protected readonly onlyDrafts = computed(() => areAllDrafts(this.posts() ?? []));
-  /** The number of posts matches the width of the screen, like the media below. */
+  /** The latest posts, as many as fit on the screen: one row on a wide screen, and two on a phone. */
   protected readonly shownPosts = computed(() => {
-    const count = (this.mediaShelf().columns() + 1) * (this.isWide ? 1 : 2);
-    return (this.posts() ?? []).slice(0, count);
+    const rowCount = this.isWide ? 1 : 2;
+    const postsPerRow = this.mediaShelf().columns() + 1;
+    return (this.posts() ?? []).slice(0, postsPerRow * rowCount);
   });
 
   constructor() {

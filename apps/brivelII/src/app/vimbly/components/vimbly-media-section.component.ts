@@ -20,6 +20,9 @@ import { MediaDropComponent } from './media-drop.component';
 import { MediaSettingsComponent } from './media-settings.component';
 import { SectionFrameComponent } from './section-frame.component';
 
+/** How long the button for the camera stays disabled after a tap, so that a second tap does nothing. */
+const WALK_ON_DELAY_MS = 2000;
+
 type Placement = NonNullable<VimblyMediaSectionData['mediaPlacement']>;
 
 const isVideo = (item?: ClubMedia) => !!item?.mimeType.includes('video');
@@ -49,24 +52,30 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
 
   protected readonly isVideo = isVideo;
   protected readonly shapes = ['Square', 'Landscape', 'Portrait'] as const;
+  /** Where the picture or video can be shown. The list is empty if the person can't choose. */
   protected readonly placements = computed((): Placement[] => {
     const { type, format } = this.post();
-    const { mediaPlacement: now } = this.data();
-    if (type === 'fixtures' || now === undefined) return [];
+    const { mediaPlacement: currentPlacement } = this.data();
+    if (type === 'fixtures' || currentPlacement === undefined) return [];
 
-    const all: Placement[] = ['None', 'Foreground', 'Background'];
-    const offered = type === 'results' ? 'Background' : 'Foreground';
+    const allPlacements: Placement[] = ['None', 'Foreground', 'Background'];
+    if (format !== 'Reel') return allPlacements;
+    const placementInReels = type === 'results' ? 'Background' : 'Foreground';
     // If the post is turned into a reel, its current placement stays available.
-    return format === 'Reel' ? all.filter((one) => ['None', offered, now].includes(one)) : all;
+    return allPlacements.filter((placement) =>
+      ['None', placementInReels, currentPlacement].includes(placement),
+    );
   });
-  protected readonly canBePolaroid = computed(
-    () =>
-      this.data().mediaPlacement === 'Foreground' &&
-      (['result', 'teamsheet'].includes(this.post().type) || !!this.data().hasPolaroid),
-  );
-  protected readonly mediaItems = computed((): VimblyMediaListItem[] =>
-    this.data().mediaList?.length ? (this.data().mediaList ?? []) : [newItem()],
-  );
+  protected readonly canBePolaroid = computed(() => {
+    const { mediaPlacement, hasPolaroid } = this.data();
+    const isAboutMatch = ['result', 'teamsheet'].includes(this.post().type);
+    return mediaPlacement === 'Foreground' && (isAboutMatch || !!hasPolaroid);
+  });
+  /** The pictures and videos in the list. An empty list has a place for the first one. */
+  protected readonly mediaItems = computed((): VimblyMediaListItem[] => {
+    const { mediaList = [] } = this.data();
+    return mediaList.length ? mediaList : [newItem()];
+  });
   protected readonly mediaOptionsOpen = signal(true);
   protected readonly walkOnStarted = signal(false);
 
@@ -76,22 +85,25 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     }
   }
 
+  /** The settings that people can change for a picture or video, in this type of post. */
   protected getSettingNames(item: ClubMedia | undefined, isSingle: boolean) {
     const { type } = this.post();
     // A video from the drill library isn't an item of the club's media library.
-    const isFilm = isVideo(item) || (isSingle && !item && !!this.data().filePathMp4);
-    const isReel = type === 'polaroidReel';
-    const isFree = !isReel && type !== 'drillReel';
-    const rows = {
-      mediaScale: !isReel,
-      positionX: isFree,
-      positionY: isFree,
-      brightness: type !== 'drillReel',
-      videoStart: type === 'drillReel' || isFilm,
-      duration: !isSingle && isReel,
-      volume: isFilm,
+    const isDrillVideo = isSingle && !item && !!this.data().filePathMp4;
+    const hasSound = isVideo(item) || isDrillVideo;
+    const isPhotoReel = type === 'polaroidReel';
+    const isDrillReel = type === 'drillReel';
+    const availableSettings = {
+      mediaScale: !isPhotoReel,
+      positionX: !isPhotoReel && !isDrillReel,
+      positionY: !isPhotoReel && !isDrillReel,
+      brightness: !isDrillReel,
+      videoStart: isDrillReel || hasSound,
+      duration: !isSingle && isPhotoReel,
+      volume: hasSound,
     };
-    return (Object.keys(rows) as (keyof typeof rows)[]).filter((row) => rows[row]);
+    const names = Object.keys(availableSettings) as (keyof typeof availableSettings)[];
+    return names.filter((name) => availableSettings[name]);
   }
 
   protected setMediaPlacement(mediaPlacement: Placement): void {
@@ -103,108 +115,148 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   /** Changes the settings of the single picture or video, or of one in the list. */
-  protected changeSettings(settings: Partial<VimblyMediaSettings>, index?: number): void {
-    if (index !== undefined) {
-      const mine = this.mediaItems()[index]?.mediaSettings ?? mediaSettings();
-      return this.changeItem(index, { mediaSettings: { ...mine, ...settings } });
-    }
-    this.change({ mediaSettings: { ...mediaSettings(), ...this.data().mediaSettings, ...settings } });
-  }
-
-  protected async addMedia(file: File, index?: number): Promise<void> {
-    // The server would refuse this video format after the upload, so refuse it now.
-    if (index === undefined && file.type === 'video/quicktime') return this.showInvalidTypeMessage(file.type);
-    this.useMedia(await this.mediaDialogs.addMedia({ file }), index);
-  }
-
-  protected async pickMedia(index?: number): Promise<void> {
-    this.useMedia(await this.mediaDialogs.pickMedia(), index);
-  }
-
-  protected async removeBackground(index?: number): Promise<void> {
-    this.useMedia(await this.mediaDialogs.addMedia({ media: this.getMedia(index), removeBg: true }), index);
-  }
-
-  protected async changeMedia(event: Event, index?: number): Promise<void> {
-    const answer = await this.mediaDialogs.changeMedia(event);
-    if (answer === 'mediaLibrary') return this.pickMedia(index);
-
-    if (answer === 'edit') {
-      this.useMedia(await this.mediaDialogs.addMedia({ media: this.getMedia(index) }), index);
-    }
-    if (answer === 'upload') {
-      (index === undefined ? this.singleMediaDrop() : this.listMediaDrops()[index])?.openFilePicker();
-    }
-    if (answer !== 'remove') return;
-    if (index !== undefined) {
-      this.changeItem(index, { clubMedia: undefined, caption: '' });
+  protected changeSettings(changes: Partial<VimblyMediaSettings>, listIndex?: number): void {
+    if (listIndex === undefined) {
+      const currentSettings = { ...mediaSettings(), ...this.data().mediaSettings };
+      this.change({ mediaSettings: { ...currentSettings, ...changes } });
     } else {
+      const currentSettings = this.mediaItems()[listIndex]?.mediaSettings ?? mediaSettings();
+      this.changeItem(listIndex, { mediaSettings: { ...currentSettings, ...changes } });
+    }
+  }
+
+  protected async addMedia(file: File, listIndex?: number): Promise<void> {
+    const isSingle = listIndex === undefined;
+    if (isSingle && file.type === 'video/quicktime') {
+      // The server would refuse this video format after the upload, so refuse it now.
+      this.showInvalidTypeMessage(file.type);
+      return;
+    }
+    const item = await this.mediaDialogs.addMedia({ file });
+    this.useMedia(item, listIndex);
+  }
+
+  protected async pickMedia(listIndex?: number): Promise<void> {
+    const item = await this.mediaDialogs.pickMedia();
+    this.useMedia(item, listIndex);
+  }
+
+  protected async removeBackground(listIndex?: number): Promise<void> {
+    const media = this.getMedia(listIndex);
+    const itemWithoutBackground = await this.mediaDialogs.addMedia({ media, removeBg: true });
+    this.useMedia(itemWithoutBackground, listIndex);
+  }
+
+  /** Opens the menu of a picture or video, and does what the person chooses there. */
+  protected async changeMedia(event: Event, listIndex?: number): Promise<void> {
+    const choice = await this.mediaDialogs.changeMedia(event);
+    if (choice === 'mediaLibrary') {
+      await this.pickMedia(listIndex);
+    }
+    if (choice === 'edit') {
+      const editedItem = await this.mediaDialogs.addMedia({ media: this.getMedia(listIndex) });
+      this.useMedia(editedItem, listIndex);
+    }
+    if (choice === 'upload') {
+      const mediaDrop = listIndex === undefined ? this.singleMediaDrop() : this.listMediaDrops()[listIndex];
+      mediaDrop?.openFilePicker();
+    }
+    if (choice === 'remove') {
+      this.removeMedia(listIndex);
+    }
+  }
+
+  private removeMedia(listIndex?: number): void {
+    if (listIndex === undefined) {
       this.change({ clubMedia: undefined, mediaPlacement: 'None' });
+    } else {
+      this.changeItem(listIndex, { clubMedia: undefined, caption: '' });
     }
   }
 
-  protected async editMask(index?: number): Promise<void> {
-    const media = this.getMedia(index);
+  protected async editMask(listIndex?: number): Promise<void> {
+    const media = this.getMedia(listIndex);
     if (!media) return;
-    const settings =
-      index === undefined ? this.data().mediaSettings : this.mediaItems()[index]?.mediaSettings;
-    const mask = await this.mediaDialogs.editMask(
-      media,
-      settings?.maskFilename,
-      this.post(),
-      this.currentClub(),
-    );
-    if (mask) {
-      this.changeSettings({ maskFilename: mask === 'delete' ? undefined : mask }, index);
+
+    const place = listIndex === undefined ? this.data() : this.mediaItems()[listIndex];
+    const previousMask = place?.mediaSettings?.maskFilename;
+    const result = await this.mediaDialogs.editMask(media, previousMask, this.post(), this.currentClub());
+    if (result) {
+      this.changeSettings({ maskFilename: result === 'delete' ? undefined : result }, listIndex);
     }
   }
 
+  /** Films a player walking on, and uses the video for the post. */
   protected async walkon(): Promise<void> {
     if (this.walkOnStarted()) return;
+
     this.walkOnStarted.set(true);
-    setTimeout(() => this.walkOnStarted.set(false), 2000);
-    this.useMedia((await this.vimblyBuilderService().walkOn()).clubMedia);
+    setTimeout(() => this.walkOnStarted.set(false), WALK_ON_DELAY_MS);
+    const { clubMedia } = await this.vimblyBuilderService().walkOn();
+    this.useMedia(clubMedia);
   }
 
   protected addMediaToList(): void {
     this.update({ mediaList: [...this.mediaItems(), newItem()] });
   }
 
-  protected changeItem(index: number, change: Partial<VimblyMediaListItem>): void {
-    const mediaList = this.mediaItems().map((item, at) => (at === index ? { ...item, ...change } : item));
+  protected changeItem(index: number, changes: Partial<VimblyMediaListItem>): void {
+    const mediaList = this.mediaItems().map((item, itemIndex) =>
+      itemIndex === index ? { ...item, ...changes } : item,
+    );
     this.change({ mediaList });
     this.showInPreview(`Photo${index}`);
   }
 
-  private getMedia(index?: number): ClubMedia | undefined {
-    return index === undefined ? this.data().clubMedia : this.mediaItems()[index]?.clubMedia;
+  private getMedia(listIndex?: number): ClubMedia | undefined {
+    return listIndex === undefined ? this.data().clubMedia : this.mediaItems()[listIndex]?.clubMedia;
   }
 
   /** Puts a new picture or video in place. The mask of the previous one is removed. */
-  private useMedia(clubMedia?: ClubMedia, index?: number): void {
+  private useMedia(clubMedia?: ClubMedia, listIndex?: number): void {
     if (!clubMedia) return;
-    if (index !== undefined) {
-      const { mediaSettings: settings = mediaSettings() } = this.mediaItems()[index] ?? {};
-      return this.changeItem(index, {
-        clubMedia,
-        isVideo: isVideo(clubMedia),
-        caption: this.mediaItems()[index]?.caption || this.getDefaultCaption(clubMedia),
-        mediaSettings: { ...settings, maskFilename: undefined },
-      });
+    if (listIndex !== undefined) {
+      this.useMediaInList(clubMedia, listIndex);
+      return;
     }
 
     this.mediaOptionsOpen.set(true);
-    if (clubMedia.originalFileLocation.toLowerCase().includes('.mov'))
-      return this.removeUnsupportedVideo(clubMedia);
+    const isUnsupported = clubMedia.originalFileLocation.toLowerCase().includes('.mov');
+    if (isUnsupported) {
+      this.removeUnsupportedVideo(clubMedia);
+      return;
+    }
 
-    const { type, format, playMode } = this.post();
-    const isBehind =
-      type === 'fixtures' || (!clubMedia.bgRemoved && (format !== 'Reel' || type === 'results'));
-    const settings = { ...mediaSettings(), ...this.data().mediaSettings, maskFilename: undefined };
-    const mediaPlacement = isBehind ? 'Background' : 'Foreground';
-    const plays: Partial<VimblyPost> =
-      playMode === 'imagePause' && isVideo(clubMedia) ? { playMode: 'play' } : {};
-    this.change({ clubMedia, mediaSettings: settings, mediaPlacement }, plays);
+    const postChanges: Partial<VimblyPost> = {};
+    if (this.post().playMode === 'imagePause' && isVideo(clubMedia)) {
+      postChanges.playMode = 'play';
+    }
+    const currentSettings = { ...mediaSettings(), ...this.data().mediaSettings };
+    const sectionChanges = {
+      clubMedia,
+      mediaSettings: { ...currentSettings, maskFilename: undefined },
+      mediaPlacement: this.getDefaultPlacement(clubMedia),
+    };
+    this.change(sectionChanges, postChanges);
+  }
+
+  private useMediaInList(clubMedia: ClubMedia, index: number): void {
+    const currentItem = this.mediaItems()[index];
+    const currentSettings = currentItem?.mediaSettings ?? mediaSettings();
+    this.changeItem(index, {
+      clubMedia,
+      isVideo: isVideo(clubMedia),
+      caption: currentItem?.caption || this.getDefaultCaption(clubMedia),
+      mediaSettings: { ...currentSettings, maskFilename: undefined },
+    });
+  }
+
+  /** People without a background are shown in front of the design, and other pictures behind it. */
+  private getDefaultPlacement(clubMedia: ClubMedia): Placement {
+    const { type, format } = this.post();
+    if (type === 'fixtures') return 'Background';
+    const fitsInBackground = format !== 'Reel' || type === 'results';
+    return !clubMedia.bgRemoved && fitsInBackground ? 'Background' : 'Foreground';
   }
 
   /** In Brivel's own club, the caption shows which club the item comes from. */
@@ -219,15 +271,20 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
   }
 
   private showInvalidTypeMessage(mimeType: string): void {
+    const explanation = this.language.text('Vimbly.builder.components.media.cantHandle');
     void this.alerts.showMessage(
       'Vimbly.builder.components.media.invalidType',
-      markup`${this.language.text('Vimbly.builder.components.media.cantHandle')} <strong>${mimeType}</strong>`,
+      markup`${explanation} <strong>${mimeType}</strong>`,
     );
   }
 
-  protected change(change: Partial<VimblyMediaSectionData>, post: Partial<VimblyPost> = {}): void {
+  /** Changes the section, and remembers to update the thumbnail when it closes. */
+  protected change(
+    sectionChanges: Partial<VimblyMediaSectionData>,
+    postChanges: Partial<VimblyPost> = {},
+  ): void {
     this.hasChanges = true;
-    this.update(change, post);
+    this.update(sectionChanges, postChanges);
   }
 }
 

@@ -37,22 +37,23 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   protected readonly clubSponsors = signal<Loadable<SponsorList>>(undefined);
   private readonly loadedSponsors = computed(() => this.clubSponsors() || undefined);
   protected readonly noSponsors = computed(() => {
-    const list = this.loadedSponsors();
+    const clubSponsors = this.loadedSponsors();
+    if (!clubSponsors) return false;
+    const hasClubSponsors = clubSponsors.headline.length > 0 || clubSponsors.secondary.length > 0;
     // Sponsors that the club has removed can still be on the post, and need to be listed to remove them there, too.
-    return !!list && !list.headline.length && !list.secondary.length && !this.chosenSponsors().length;
+    return !hasClubSponsors && !this.chosenSponsors().length;
   });
   protected readonly sponsorPickerSection = signal<'Headline' | 'Secondary'>('Headline');
+  /** The club's sponsors of the selected kind, and those that are only on the post because the club has removed them. */
   protected readonly allSponsor = computed(() => {
-    const list = this.loadedSponsors();
-    const chosen = this.chosenSponsors();
-    const { headline = [], secondary = [] } = list ?? {};
-    const known = new Set([...headline, ...secondary].map(({ uuid }) => uuid));
-    // Sponsors that the club has removed, but that are still on the post.
-    const gone = chosen.filter(({ uuid }) => !known.has(uuid));
-    const shown = this.sponsorPickerSection() === 'Headline' ? headline : secondary;
-    return [...shown, ...gone].map((sponsor) => ({
+    const { headline = [], secondary = [] } = this.loadedSponsors() ?? {};
+    const chosenSponsors = this.chosenSponsors();
+    const clubSponsorIds = new Set([...headline, ...secondary].map(({ uuid }) => uuid));
+    const removedSponsors = chosenSponsors.filter(({ uuid }) => !clubSponsorIds.has(uuid));
+    const sponsorsOfKind = this.sponsorPickerSection() === 'Headline' ? headline : secondary;
+    return [...sponsorsOfKind, ...removedSponsors].map((sponsor) => ({
       ...sponsor,
-      checked: chosen.some(({ uuid }) => uuid === sponsor.uuid),
+      checked: chosenSponsors.some(({ uuid }) => uuid === sponsor.uuid),
     }));
   });
   protected readonly placement = computed(() => sponsorPlacementOf(this.post()));
@@ -66,22 +67,24 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
 
   protected async loadSponsors(): Promise<void> {
     this.clubSponsors.set(undefined);
-    const list = await this.sponsors.getCachedSponsors(this.currentClub());
-    this.clubSponsors.set(list ?? false);
-    if (!list?.headline.length && list?.secondary.length) {
+    const sponsors = await this.sponsors.getCachedSponsors(this.currentClub());
+    this.clubSponsors.set(sponsors ?? false);
+    const hasOnlySecondary = !sponsors?.headline.length && !!sponsors?.secondary.length;
+    if (hasOnlySecondary) {
       this.sponsorPickerSection.set('Secondary');
     }
   }
 
   /** Turns the sponsors on or off. If none are chosen yet, the first ones are selected. */
   protected toggleSponsors(showSponsors: boolean): void {
+    if (!showSponsors || this.chosenSponsors().length) {
+      this.update({ showSponsors });
+      return;
+    }
     const { headline = [], secondary = [] } = this.loadedSponsors() ?? {};
-    const first = headline.length ? headline : secondary;
-    const isEmpty = showSponsors && !this.chosenSponsors().length;
-    this.update({
-      showSponsors,
-      ...(isEmpty && { sponsorsList: first.slice(0, MAX_SPONSORS).map(toPostSponsor) }),
-    });
+    const mainSponsors = headline.length ? headline : secondary;
+    const sponsorsList = mainSponsors.slice(0, MAX_SPONSORS).map(toPostSponsor);
+    this.update({ showSponsors, sponsorsList });
   }
 
   protected setSponorPlacement(sponsorPlacement: 'Static' | 'Roller'): void {
@@ -89,22 +92,26 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   }
 
   protected toggleSelected(sponsor: VimblySponsor): void {
-    const others = this.chosenSponsors().filter((other) => other.uuid !== sponsor.uuid);
-    const isAdded = others.length === this.chosenSponsors().length;
-    this.update({ sponsorsList: isAdded ? [...others, toPostSponsor(sponsor)] : others });
+    const chosenSponsors = this.chosenSponsors();
+    const otherSponsors = chosenSponsors.filter(({ uuid }) => uuid !== sponsor.uuid);
+    const wasSelected = otherSponsors.length < chosenSponsors.length;
+    const sponsorsList = wasSelected ? otherSponsors : [...otherSponsors, toPostSponsor(sponsor)];
+    this.update({ sponsorsList });
   }
 
   /** Adds a sponsor to the club, and selects it for the post. */
   protected async addEditSponsors(): Promise<void> {
     const sponsorType = this.sponsorPickerSection();
     const inputs = { sponsorType, fromVimbly: true };
-    const added = await this.player.whileHidden(() => this.modals.open(addSponsor, inputs));
-    if (!added) return;
+    const newSponsor = await this.player.whileHidden(() => this.modals.open(addSponsor, inputs));
+    if (!newSponsor) return;
 
-    const group = sponsorType === 'Headline' ? 'headline' : 'secondary';
-    this.clubSponsors.update((list) => list && { ...list, [group]: [...list[group], added] });
+    const listName = sponsorType === 'Headline' ? 'headline' : 'secondary';
+    this.clubSponsors.update(
+      (sponsors) => sponsors && { ...sponsors, [listName]: [...sponsors[listName], newSponsor] },
+    );
     if (!this.isFull()) {
-      this.toggleSelected(added);
+      this.toggleSelected(newSponsor);
     }
     if (!this.data().showSponsors) {
       this.update({ showSponsors: true });

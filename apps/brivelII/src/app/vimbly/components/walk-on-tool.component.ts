@@ -8,6 +8,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import { explainTools } from '../vimbly.screens';
 
+/** How long the button for the camera stays disabled after a tap, so that a second tap does nothing. */
+const WALK_ON_DELAY_MS = 2000;
+
 /** Opens the camera to film players walking on. */
 @Component({
   selector: 'app-walk-on-tool',
@@ -58,8 +61,9 @@ export class WalkOnToolComponent {
 
   protected async filmWalkOn(): Promise<void> {
     if (this.walkOnStarted()) return;
+
     this.walkOnStarted.set(true);
-    setTimeout(() => this.walkOnStarted.set(false), 2000);
+    setTimeout(() => this.walkOnStarted.set(false), WALK_ON_DELAY_MS);
     const { clubMedia } = await this.builder.walkOn();
     if (clubMedia) {
       this.filmed.emit(clubMedia);
@@ -67,7 +71,9 @@ export class WalkOnToolComponent {
   }
 
   protected async explainTools(): Promise<void> {
-    if ((await this.modals.open(explainTools, {}, { ...bottomSheet, backdropDismiss: false })) === 'walkOn') {
+    const modalStyle = { ...bottomSheet, backdropDismiss: false };
+    const answer = await this.modals.open(explainTools, {}, modalStyle);
+    if (answer === 'walkOn') {
       await this.filmWalkOn();
     }
   }

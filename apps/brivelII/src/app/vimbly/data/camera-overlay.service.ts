@@ -2,7 +2,7 @@ import { Injectable } from '@angular/core';
 import type { CutOutFrame, MattingReply, MattingRequest } from './matting';
 
 const MODEL_URL = './assets/vimbly/video-matting/model/model.json';
-/** In milliseconds. The first reply takes longer, because the worker has to load the model. */
+/** The first reply takes long, because the worker has to load the model. */
 const REPLY_TIMEOUT_MS = 30_000;
 
 /**
@@ -15,17 +15,24 @@ export class CameraOverlayService {
   private availability?: Promise<boolean>;
   private lastReply: Promise<unknown> = Promise.resolve();
 
-  /** Whether this installation has a model. It isn't part of the app. */
+  /** Whether this installation has the model that finds the person. Not every installation includes one. */
   isAvailable(): Promise<boolean> {
-    this.availability ??= fetch(MODEL_URL).then(
-      (answer) => answer.ok && !!answer.headers.get('content-type')?.includes('json'),
-      () => false,
-    );
+    this.availability ??= this.checkModel();
     return this.availability;
   }
 
+  private async checkModel(): Promise<boolean> {
+    try {
+      const response = await fetch(MODEL_URL);
+      return response.ok && !!response.headers.get('content-type')?.includes('json');
+    } catch {
+      return false;
+    }
+  }
+
   async serviceStart(): Promise<void> {
-    if (await this.isAvailable()) {
+    const isAvailable = await this.isAvailable();
+    if (isAvailable) {
       this.start();
     }
   }
@@ -56,21 +63,25 @@ export class CameraOverlayService {
 
   /** Draws the person from one canvas on the other, without the background. Returns false if this failed. */
   async vitMattWorkerVideo(
-    source: HTMLCanvasElement,
-    person: HTMLCanvasElement,
+    sourceCanvas: HTMLCanvasElement,
+    personCanvas: HTMLCanvasElement,
     currentTime: number,
   ): Promise<boolean> {
-    const { width, height } = source;
-    const img = source.getContext('2d')?.getImageData(0, 0, width, height);
-    const reply = img && (await this.sendRequest({ img: { data: img.data, width, height }, currentTime }));
+    const { width, height } = sourceCanvas;
+    const frame = sourceCanvas.getContext('2d')?.getImageData(0, 0, width, height);
+    if (!frame) return false;
+
+    const reply = await this.sendRequest({ img: { data: frame.data, width, height }, currentTime });
     if (!reply || typeof reply === 'string' || !('imgDataOut' in reply)) return false;
 
-    const { data, width: columns, height: rows } = (reply as CutOutFrame).imgDataOut;
-    Object.assign(person, { width: columns, height: rows });
-    person.getContext('2d')?.putImageData(new ImageData(data, columns, rows), 0, 0);
+    const person = (reply as CutOutFrame).imgDataOut;
+    Object.assign(personCanvas, { width: person.width, height: person.height });
+    const personImage = new ImageData(person.data, person.width, person.height);
+    personCanvas.getContext('2d')?.putImageData(personImage, 0, 0);
     return true;
   }
 
+  /** Returns the worker, and creates it before its first use. */
   private start(): Worker {
     this.worker ??= new Worker(new URL('./video-matting.worker', import.meta.url), { type: 'module' });
     return this.worker;
@@ -78,19 +89,20 @@ export class CameraOverlayService {
 
   /** Sends requests to the worker one after another. Returns undefined if there is no reply in time. */
   private sendRequest(request: MattingRequest): Promise<MattingReply | undefined> {
-    const answer = this.lastReply.then(
-      () =>
-        new Promise<MattingReply | undefined>((resolve) => {
-          const worker = this.start();
-          const timer = setTimeout(() => resolve(undefined), REPLY_TIMEOUT_MS);
-          worker.onmessage = ({ data }: MessageEvent<MattingReply>) => {
-            clearTimeout(timer);
-            resolve(data);
-          };
-          worker.postMessage(request);
-        }),
-    );
-    this.lastReply = answer;
-    return answer;
+    const reply = this.lastReply.then(() => this.waitForReply(request));
+    this.lastReply = reply;
+    return reply;
+  }
+
+  private waitForReply(request: MattingRequest): Promise<MattingReply | undefined> {
+    return new Promise((resolve) => {
+      const worker = this.start();
+      const timeout = setTimeout(() => resolve(undefined), REPLY_TIMEOUT_MS);
+      worker.onmessage = ({ data }: MessageEvent<MattingReply>) => {
+        clearTimeout(timeout);
+        resolve(data);
+      };
+      worker.postMessage(request);
+    });
   }
 }

@@ -9,9 +9,10 @@ type JsonRecord = Record<string, unknown>;
 
 /** Returns AB-12 for "…-passing-AB-12.jsp", and 12345 for "…-12345.jsp". */
 export function drillCodeOf(address: string): string {
-  const parts = address.replace(/\.jsp.*$/, '').split('-');
-  const last = parts.at(-1) ?? '';
-  return last.length < 4 ? parts.slice(-2).join('-') : last;
+  const addressParts = address.replace(/\.jsp.*$/, '').split('-');
+  const lastPart = addressParts.at(-1) ?? '';
+  const isCodeInTwoParts = lastPart.length < 4;
+  return isCodeInTwoParts ? addressParts.slice(-2).join('-') : lastPart;
 }
 
 /** Finds the drill, session plan or coaching video that belongs to an address. */
@@ -21,28 +22,33 @@ export class DrillLinkService {
 
   /** Returns undefined if nothing was found. */
   async findByAddress(address: string): Promise<DrillMedia | undefined> {
-    const { videoSite } = Environment.drills;
-    if (address.includes('/sessionPlans/')) {
-      const session = await this.getJson<JsonRecord>('/drills/JSON/Session.do', {
-        seId: drillCodeOf(address),
-      });
-      return isFilled(session) ? { session } : undefined;
-    }
-    if (address.includes(videoSite.replace(/^https?:\/\//, ''))) {
-      const [, assetId = ''] = /([^/]+?)(?:\?ft.*)?$/.exec(address) ?? [];
-      const { asset } = await firstValueFrom(
-        this.http.postJsonContent<{ asset?: JsonRecord }>(`${videoSite}/api/asset/published`, { assetId }),
-      );
-      return asset && { vodix: { ...asset, currentUrl: address, sportName: 'vodix' } };
-    }
+    const videoHost = Environment.drills.videoSite.replace(/^https?:\/\//, '');
+    if (address.includes('/sessionPlans/')) return this.findSessionPlan(address);
+    if (address.includes(videoHost)) return this.findCoachingVideo(address);
+
     const drills = await this.getJson<JsonRecord[]>('/drills/FindDrill.do', { opc: drillCodeOf(address) });
-    return drills?.[0] && { drill: drills[0] };
+    const drill = drills?.[0];
+    return drill && { drill };
+  }
+
+  private async findSessionPlan(address: string): Promise<DrillMedia | undefined> {
+    const query = { seId: drillCodeOf(address) };
+    const session = await this.getJson<JsonRecord>('/drills/JSON/Session.do', query);
+    const isFound = !!session && Object.keys(session).length > 0;
+    return isFound ? { session } : undefined;
+  }
+
+  private async findCoachingVideo(address: string): Promise<DrillMedia | undefined> {
+    const [, assetId = ''] = /([^/]+?)(?:\?ft.*)?$/.exec(address) ?? [];
+    const url = `${Environment.drills.videoSite}/api/asset/published`;
+    const { asset } = await firstValueFrom(
+      this.http.postJsonContent<{ asset?: JsonRecord }>(url, { assetId }),
+    );
+    return asset && { vodix: { ...asset, currentUrl: address, sportName: 'vodix' } };
   }
 
   private getJson<T>(path: string, query: Record<string, string>): Promise<T | undefined> {
-    const asked = new URLSearchParams({ ...query, dec: 'none' });
-    return firstValueFrom(this.http.get<T>(`${Environment.webHost}${path}?${asked}`));
+    const parameters = new URLSearchParams({ ...query, dec: 'none' });
+    return firstValueFrom(this.http.get<T>(`${Environment.webHost}${path}?${parameters}`));
   }
 }
-
-const isFilled = (value?: JsonRecord): value is JsonRecord => !!value && Object.keys(value).length > 0;

@@ -8,36 +8,38 @@ export function drillText(
   { drill, session, vodix }: Pick<VimblyMediaSectionData, 'drill' | 'session' | 'vodix'>,
   sportName: (sportCodeId: number) => string,
 ): { heading: string; message: string } | undefined {
-  const text = (of: JsonRecord, name: string) => escapeMarkup(String(of[name] ?? ''));
-  const part = (heading: string, words: string) => `<p>${heading}</p>${words}`;
   if (session) {
-    const of = (name: string) => text(session, name);
-    const sport = escapeMarkup(sportName(Number(session['sportCodeId'])));
-    return {
-      heading: 'Session Text',
-      message: [
-        `<strong>${of('publicTitle')}</strong>`,
-        part('shortStory', of('shortStory')),
-        part('longStory', of('longStory')),
-        `<p>RATING: ${of('rating')}</p><p>SPORT: ${sport}</p>`,
-      ].join(''),
-    };
+    const sport = sportName(Number(session['sportCodeId']));
+    return { heading: 'Session Text', message: describeSession(session, sport) };
   }
-
-  const found = drill ?? vodix;
-  if (!found) return undefined;
-
-  const of = (name: string) => text(found, name);
-  const link = of('currentUrl');
-  return {
-    heading: 'Drill Text',
-    message: [
-      `<strong>${of('practiceTitle') || of('title')}</strong>`,
-      part('DESCRIPTION', of('description')),
-      part('COACHING POINTS', of('coachingPoints')),
-      part('CATEGORY', of('categoryName')),
-      `<p>RATING: ${of('rating')}</p><p>SPORT: ${of('sportName')}</p>`,
-      link.startsWith('https:') ? `<a href="${link}">${link}</a>` : '',
-    ].join(''),
-  };
+  const drillOrVideo = drill ?? vodix;
+  return drillOrVideo && { heading: 'Drill Text', message: describeDrill(drillOrVideo) };
 }
+
+function describeSession(session: JsonRecord, sport: string): string {
+  const text = (field: string) => safeText(session, field);
+  return [
+    `<strong>${text('publicTitle')}</strong>`,
+    paragraph('shortStory', text('shortStory')),
+    paragraph('longStory', text('longStory')),
+    `<p>RATING: ${text('rating')}</p><p>SPORT: ${escapeMarkup(sport)}</p>`,
+  ].join('');
+}
+
+function describeDrill(drill: JsonRecord): string {
+  const text = (field: string) => safeText(drill, field);
+  const link = text('currentUrl');
+  return [
+    `<strong>${text('practiceTitle') || text('title')}</strong>`,
+    paragraph('DESCRIPTION', text('description')),
+    paragraph('COACHING POINTS', text('coachingPoints')),
+    paragraph('CATEGORY', text('categoryName')),
+    `<p>RATING: ${text('rating')}</p><p>SPORT: ${text('sportName')}</p>`,
+    link.startsWith('https:') ? `<a href="${link}">${link}</a>` : '',
+  ].join('');
+}
+
+const paragraph = (heading: string, html: string) => `<p>${heading}</p>${html}`;
+
+/** The text of a field, without any HTML in it. */
+const safeText = (record: JsonRecord, field: string) => escapeMarkup(String(record[field] ?? ''));

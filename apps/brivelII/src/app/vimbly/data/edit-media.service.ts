@@ -42,18 +42,21 @@ export class EditMediaService {
       { openedBy: event },
     );
     if (choice === 'create') return { clubMedia: item };
-    if (choice === 'delete')
-      return (await this.deleteItems([item])) ? { without: item.clubMediaId } : undefined;
-    return choice === 'editImage' ? this.editClubMedia(item) : undefined;
+    if (choice === 'editImage') return this.editClubMedia(item);
+    if (choice !== 'delete') return undefined;
+
+    const isDeleted = await this.deleteItems([item]);
+    return isDeleted ? { without: item.clubMediaId } : undefined;
   }
 
-  /** Returns false if the library doesn't accept the file. The person sees the reason before the upload starts. */
+  /** Returns false if the library doesn't accept the file. An alert then tells the person why, before any upload. */
   acceptsFile(file: File): boolean {
-    const fault = findMediaProblem(file);
-    if (fault) {
-      void this.alerts.showMessage('mediaLibrary.notAdded', `${file.name}: ${this.language.text(fault)}`);
+    const problem = findMediaProblem(file);
+    if (problem) {
+      const explanation = `${file.name}: ${this.language.text(problem)}`;
+      void this.alerts.showMessage('mediaLibrary.notAdded', explanation);
     }
-    return !fault;
+    return !problem;
   }
 
   /** Opens the tools for an item. The background of a walk-on video is removed immediately. */
@@ -73,28 +76,21 @@ export class EditMediaService {
     mediaSettings: VimblyMediaSettings,
     base?: VimblyMediaBase,
   ): Promise<VimblyMediaSettings | undefined> {
-    const look = { cssClass: 'mediaModal', backdropDismiss: false };
-    return (await this.modals.open(alignMedia, { clubMedia, mediaSettings, base }, look))?.updated;
+    const inputs = { clubMedia, mediaSettings, base };
+    const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
+    const result = await this.modals.open(alignMedia, inputs, modalStyle);
+    return result?.updated;
   }
 
   /**
-   * Deletes items after a confirmation. Returns true if they were deleted. Items that are still in use are kept, and
-   * the person is told about them.
+   * Deletes items after a confirmation. Returns true if they were deleted. Items that the club sells as products are
+   * kept, and an alert names them.
    */
   async deleteItems(items: readonly ClubMedia[]): Promise<boolean> {
-    const [first] = items;
-    const texts = 'Vimbly.builder.components.editMedia';
-    const message =
-      items.length === 1
-        ? this.language.text(`${texts}.deleteAlertMessage`, { fileName: first?.originalFileName })
-        : this.language.text(`${texts}.deleteAlertMessageMultiple`, { count: items.length });
-    const isMeant = await this.alerts.confirm(
-      `${texts}.deleteAlertHeader`,
-      message,
-      `${texts}.deleteAlertDelete`,
-      `${texts}.deleteAlertCancel`,
-    );
-    if (!isMeant || (await this.offlineCheck.checkNow()).offline) return false;
+    const isConfirmed = await this.confirmDeletion(items);
+    if (!isConfirmed) return false;
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
 
     const ids = items.map(({ clubMediaId }) => clubMediaId);
     const deletion = this.loader.withLoader(() => this.media.rmClubMedias(ids));
@@ -103,9 +99,24 @@ export class EditMediaService {
 
     const soldItems = items.filter(({ clubMediaId }) => answer.sold?.includes(clubMediaId));
     if (soldItems.length) {
-      const why = this.language.text('mediaLibrary.sold', { count: soldItems.length });
-      await this.alerts.showMessage('mediaLibrary.notDeleted', [why, ...soldItems.map(mediaName)].join('\n'));
+      const explanation = this.language.text('mediaLibrary.sold', { count: soldItems.length });
+      const message = [explanation, ...soldItems.map(mediaName)].join('\n');
+      await this.alerts.showMessage('mediaLibrary.notDeleted', message);
     }
     return answer.removedAssets;
+  }
+
+  private confirmDeletion(items: readonly ClubMedia[]): Promise<boolean> {
+    const texts = 'Vimbly.builder.components.editMedia';
+    const question =
+      items.length === 1
+        ? this.language.text(`${texts}.deleteAlertMessage`, { fileName: items[0]?.originalFileName })
+        : this.language.text(`${texts}.deleteAlertMessageMultiple`, { count: items.length });
+    return this.alerts.confirm(
+      `${texts}.deleteAlertHeader`,
+      question,
+      `${texts}.deleteAlertDelete`,
+      `${texts}.deleteAlertCancel`,
+    );
   }
 }

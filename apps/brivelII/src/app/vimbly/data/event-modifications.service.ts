@@ -10,15 +10,22 @@ import type { EventInfoModifications, VimblyEventInfoData } from '@common/wire/v
 
 type MatchTexts = EventInfoModifications;
 
-/** Fields that are changed together. If somebody edits a score, both sides' scores and the scorers are theirs. */
+/**
+ * Fields that belong together. If the person has changed one field of a group on their post, the others of that group
+ * aren't updated from the calendar either.
+ */
 const fieldGroups: (keyof MatchTexts)[][] = [
-  ...(['teamName', 'opponent', 'startDate', 'matchTime', 'homeFixture'] as const).map((field) => [field]),
+  ['teamName'],
+  ['opponent'],
+  ['startDate'],
+  ['matchTime'],
+  ['homeFixture'],
   ['homeScore', 'awayScore', 'statistics'],
   ['location'],
   ['competition'],
 ];
 
-/** Some events, such as a tournament, only have a title. */
+/** The opponent of a match. Some events, such as a tournament, only have a title. */
 export const opponentOf = ({ opponent, title }: Pick<EventFixture, 'opponent' | 'title'>): string =>
   opponent || title.replace(/^vs /, '');
 
@@ -31,14 +38,10 @@ export class EventModificationsService {
 
   async getEventModifications(event: EventFixture): Promise<EventInfoModifications> {
     const { locationAddress, matchLocation, competitionId, contactLabelIds } = event;
-    const competition =
-      competitionId > -1
-        ? (await firstDefinedValue(this.competitions.watchCompetitions)).find(
-            (one) => one.competitionId === competitionId,
-          )?.title
-        : '';
+    const competition = await this.getCompetitionTitle(competitionId);
     const labels = await firstDefinedValue(this.labels.allContactLabels);
-    const place = locationAddress
+    const team = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0]);
+    const location = locationAddress
       ? [locationAddress.venueName, matchLocation].filter(Boolean).join(', ')
       : matchLocation;
     return {
@@ -50,50 +53,65 @@ export class EventModificationsService {
       startDate: event.startDate,
       matchTime: event.matchTime,
       homeFixture: event.homeFixture,
-      teamName: labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name ?? '',
-      location: place || ' ',
-      competition: competition ?? '',
+      teamName: team?.name ?? '',
+      location: location || ' ',
+      competition,
     };
   }
 
-  /** The data of the builder's match section. `event` may contain a result that was entered only for this post. */
-  async createMatchData(event: EventFixture, inCalendar = event): Promise<VimblyEventInfoData> {
-    const modifications = await this.getEventModifications(event);
-    const fromCalendar = inCalendar === event ? modifications : await this.getEventModifications(inCalendar);
-    const { eventFixtureId } = event;
-    return { eventFixtureId, eventFixture: event, modifications, fromCalendar };
+  private async getCompetitionTitle(competitionId: number): Promise<string> {
+    if (competitionId < 0) return '';
+    const competitions = await firstDefinedValue(this.competitions.watchCompetitions);
+    return competitions.find((competition) => competition.competitionId === competitionId)?.title ?? '';
   }
 
   /**
-   * Guesses the calendar's data for older posts, which didn't store it. People rarely change the time or place on a
-   * post, so those are taken from the post. Names and scores may be their own.
+   * Creates the data of the builder's match section. If `event` contains a result that was entered only for this post,
+   * `eventInCalendar` is the match without it.
    */
-  guessCalendarTexts(written: MatchTexts, now: MatchTexts): MatchTexts {
-    const { startDate, matchTime, homeFixture, location, homeScore, awayScore, statistics } = written;
-    const score = hasScore(written) ? {} : { homeScore, awayScore, statistics };
-    return { ...now, startDate, matchTime, homeFixture, location, ...score };
+  async createMatchData(event: EventFixture, eventInCalendar = event): Promise<VimblyEventInfoData> {
+    const modifications = await this.getEventModifications(event);
+    const fromCalendar =
+      eventInCalendar === event ? modifications : await this.getEventModifications(eventInCalendar);
+    return { eventFixtureId: event.eventFixtureId, eventFixture: event, modifications, fromCalendar };
   }
 
-  /** Returns the current match, with the changes that the person made on the post since `before`. */
-  mergeOwnChanges(before: MatchTexts, written: MatchTexts, now: MatchTexts): MatchTexts {
-    const [known, own] = [this.toComparableTexts(before), this.toComparableTexts(written)];
-    const kept = fieldGroups.filter((fields) =>
-      fields.some((field) => !isDeepEqual(known[field], own[field])),
+  /**
+   * Guesses what the calendar contained when an older post was created, which didn't store it. People rarely change the
+   * time or place on a post, so these are taken from the post. The names are taken from the calendar as it is now, and
+   * so is the score if the post has one, because the person may have entered it only there.
+   */
+  guessCalendarTexts(textsOnPost: MatchTexts, currentTexts: MatchTexts): MatchTexts {
+    const { startDate, matchTime, homeFixture, location } = textsOnPost;
+    const guessedTexts = { ...currentTexts, startDate, matchTime, homeFixture, location };
+    if (hasScore(textsOnPost)) return guessedTexts;
+
+    const { homeScore, awayScore, statistics } = textsOnPost;
+    return { ...guessedTexts, homeScore, awayScore, statistics };
+  }
+
+  /** Returns the current texts of a match, with the changes that the person has made to them on the post. */
+  mergeOwnChanges(originalTexts: MatchTexts, textsOnPost: MatchTexts, currentTexts: MatchTexts): MatchTexts {
+    const original = this.toComparableTexts(originalTexts);
+    const onPost = this.toComparableTexts(textsOnPost);
+    const changedGroups = fieldGroups.filter((fields) =>
+      fields.some((field) => !isDeepEqual(original[field], onPost[field])),
     );
-    return { ...now, ...Object.fromEntries(kept.flat().map((field) => [field, written[field]])) };
+    const changedFields = changedGroups.flat();
+    const ownChanges = Object.fromEntries(changedFields.map((field) => [field, textsOnPost[field]]));
+    return { ...currentTexts, ...ownChanges };
   }
 
-  /** Converts times into separate texts for day and hour, as in the form, to compare them. */
-  private toComparableTexts(words: MatchTexts): Record<keyof MatchTexts, unknown> {
-    const { startDate, matchTime, location } = words;
-    const as = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
+  /** Converts times into the texts that the form shows, so that invisible differences don't count as changes. */
+  private toComparableTexts(texts: MatchTexts): Record<keyof MatchTexts, unknown> {
+    const format = (time: number, pattern: string) => (time > 0 ? this.dates.toFormat(time, pattern) : '');
     return {
       platformData: undefined,
       statistics: undefined,
-      ...words,
-      startDate: as(startDate, 'yyyy-MM-dd'),
-      matchTime: as(matchTime, 'HH:mm'),
-      location: location.trim(),
+      ...texts,
+      startDate: format(texts.startDate, 'yyyy-MM-dd'),
+      matchTime: format(texts.matchTime, 'HH:mm'),
+      location: texts.location.trim(),
     };
   }
 }

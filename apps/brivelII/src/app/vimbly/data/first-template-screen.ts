@@ -21,7 +21,7 @@ import { VimblyService } from './vimbly.service';
  * club.
  */
 @Directive()
-export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }> extends ModalScreen<void> {
+export abstract class FirstTemplateScreen<Texts extends { dateSuffix: boolean }> extends ModalScreen<void> {
   protected readonly dates = inject(DateTimeService);
   protected readonly language = inject(LanguageService);
   private readonly renderer = inject(RenderModificationsService);
@@ -31,17 +31,17 @@ export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }>
   readonly webColours = input<DesignColours>();
 
   private isRestored = false;
-  protected abstract readonly texts: WritableSignal<Words>;
+  protected abstract readonly texts: WritableSignal<Texts>;
   protected readonly designChoice = signal(defaultDesignChoice);
   protected readonly sportName = computed(() =>
     this.language.text(sportNameKey(this.currentClub().sportCodeId)).toUpperCase(),
   );
 
-  /** The page's own fields to store on the device. */
+  /** Returns what this page stores on the device, so that it can be restored next time. */
   protected abstract getFieldsToStore(): Record<string, unknown>;
 
-  protected changeTexts(change: Record<string, string | boolean>): void {
-    this.texts.update((words) => ({ ...words, ...change }));
+  protected changeTexts(changedTexts: Record<string, string | boolean>): void {
+    this.texts.update((texts) => ({ ...texts, ...changedTexts }));
     this.backUp();
   }
 
@@ -57,28 +57,34 @@ export abstract class FirstTemplateScreen<Words extends { dateSuffix: boolean }>
     void this.vimbly.backUpLocalFields(fields, this.currentClub().dravoVoucherId);
   }
 
-  /** Loads and returns the stored fields. */
+  /** Loads the stored fields, and applies those that all pages of the first templates have. */
   protected async loadStoredFields(): Promise<Record<string, unknown>> {
-    const kept = (await this.vimbly.getBackedUpFields(this.currentClub().dravoVoucherId)) ?? {};
+    const { dravoVoucherId } = this.currentClub();
+    const storedFields = (await this.vimbly.getBackedUpFields(dravoVoucherId)) ?? {};
     this.isRestored = true;
-    const playMode = kept['playMode'] === 'imagePause' ? 'imagePause' : 'play';
+    const playMode = storedFields['playMode'] === 'imagePause' ? 'imagePause' : 'play';
+    const dateSuffix = storedFields['dateSuffix'] !== false;
     this.designChoice.update((choice) => ({ ...choice, playMode }));
-    this.texts.update((words) => ({ ...words, dateSuffix: kept['dateSuffix'] !== false }));
-    return kept;
+    this.texts.update((texts) => ({ ...texts, dateSuffix }));
+    return storedFields;
   }
 
   /** The modifications of a template for a post with these sections, in the chosen colours. */
   protected buildModifications(type: VimblyPostType, format: 'Post' | 'Reel', sections: VimblySection[]) {
-    const web = this.designChoice().palette === 'website' && this.webColours();
-    const colours = { ...clubColours(this.currentClub().branding), ...web };
-    const post = createTemporaryPost(type, format, [...sections, { type: 'Branding', data: { colours } }]);
+    const usesWebsiteColours = this.designChoice().palette === 'website';
+    const websiteColours = usesWebsiteColours ? this.webColours() : undefined;
+    const colours = { ...clubColours(this.currentClub().branding), ...websiteColours };
+    const branding: VimblySection = { type: 'Branding', data: { colours } };
+    const post = createTemporaryPost(type, format, [...sections, branding]);
     return this.renderer.buildModifications(post, this.currentClub(), false);
   }
 
   /** For example "Sat 13th Jun" */
   protected formatDay(time: number): string {
-    const [name, day, month] = ['ccc', 'd', 'LLL'].map((part) => this.dates.toFormat(time, part));
+    const weekday = this.dates.toFormat(time, 'ccc');
+    const day = this.dates.toFormat(time, 'd');
+    const month = this.dates.toFormat(time, 'LLL');
     const hasSuffix = this.texts().dateSuffix && this.language.current() === 'en';
-    return `${name} ${hasSuffix ? withOrdinalSuffix(Number(day)) : day} ${month}`;
+    return `${weekday} ${hasSuffix ? withOrdinalSuffix(Number(day)) : day} ${month}`;
   }
 }

@@ -27,7 +27,7 @@ export interface DesignColours {
 
 export const themes: readonly Theme[] = ['shirt', 'chant', 'stickers'];
 
-/** The ids of the templates for one type of post, one for each theme. */
+/** The ids of the templates for a type of post. There is one for each theme. */
 export const themeTemplateIds = (type: VimblyPostType, format: 'Post' | 'Reel'): string[] =>
   themes.map((theme) => templateId(type, format, theme)).filter(Boolean);
 
@@ -62,11 +62,15 @@ export const createTemporaryPost = (
 });
 
 /** The translation key of a sport's name. */
-export const sportNameKey = (sportCodeId: number): string =>
-  `signUp.sports.${allSports.find((sport) => sport.sportCodeId === sportCodeId)?.name ?? 'other'}`;
+export function sportNameKey(sportCodeId: number): string {
+  const sport = allSports.find((knownSport) => knownSport.sportCodeId === sportCodeId);
+  return `signUp.sports.${sport?.name ?? 'other'}`;
+}
 
-/** For example "13th". Only English uses this. */
+/** For example "13th" or "21st". Only English uses this. */
 export function withOrdinalSuffix(day: number): string {
   const isTeen = day % 100 > 10 && day % 100 < 20;
-  return day + ((!isTeen && ['', 'st', 'nd', 'rd'][day % 10]) || 'th');
+  const suffixesByLastDigit: Record<number, string> = { 1: 'st', 2: 'nd', 3: 'rd' };
+  const suffix = isTeen ? 'th' : (suffixesByLastDigit[day % 10] ?? 'th');
+  return `${day}${suffix}`;
 }

@@ -1,17 +1,19 @@
 import type { EventFixture, MatchStatistic } from '@common/wire/events';
 
-/** Sorts by time. Entries without a time come last. */
-export function sortByMinute<Entry extends Pick<MatchStatistic, 'time'>>(
-  statistics: readonly Entry[],
-): Entry[] {
-  const minute = ({ time }: Entry) => Number(time) || Infinity;
-  return [...statistics].sort((one, other) => {
-    const [first, second] = [minute(one), minute(other)];
-    return first === second ? 0 : first - second;
+/** Sorts the goals and other incidents of a match by their minute. Those without a minute come last. */
+export function sortByMinute<Incident extends Pick<MatchStatistic, 'time'>>(
+  incidents: readonly Incident[],
+): Incident[] {
+  const minuteOf = (incident: Incident) => Number(incident.time) || Infinity;
+  return [...incidents].sort((first, second) => {
+    const firstMinute = minuteOf(first);
+    const secondMinute = minuteOf(second);
+    // Infinity minus infinity is no number, so compare first.
+    return firstMinute === secondMinute ? 0 : firstMinute - secondMinute;
   });
 }
 
-/** A match with the texts that only the builder adds. */
+/** A match in the form, with the texts that only the builder has. */
 export type EditableFixture = Partial<EventFixture> & {
   teamName?: string;
   contactLabels?: { name: string }[];

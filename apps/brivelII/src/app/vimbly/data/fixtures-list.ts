@@ -7,14 +7,18 @@ export type FixtureListRow =
   | { type: 'fixture'; key: number; fixture: VimblyFixture };
 
 let lastKey = 0;
+function createKey(): number {
+  lastKey++;
+  return lastKey;
+}
 export const createSubtitleRow = (subTitle = ''): FixtureListRow => ({
   type: 'subtitle',
-  key: ++lastKey,
+  key: createKey(),
   subTitle,
 });
 export const createFixtureRow = (fixture: VimblyFixture): FixtureListRow => ({
   type: 'fixture',
-  key: ++lastKey,
+  key: createKey(),
   fixture,
 });
 
@@ -23,55 +27,58 @@ export const MAX_ROWS = { Post: 12, other: 16 };
 export const maxRowsIn = (format: string): number => (format === 'Post' ? MAX_ROWS.Post : MAX_ROWS.other);
 
 /**
- * Returns the person's list with the latest data of the matches, and separately the matches that they have removed. If
- * none of the loaded matches were chosen before, all are listed.
+ * Creates the rows of the editor from the entries of a post, with the latest data of the matches. `others` are the loaded
+ * matches that aren't on the post. If none of the loaded matches are on the post, all of them are added.
  */
 export function createFixtureRows(
-  chosen: readonly VimblyEventEntry[],
-  loaded: readonly VimblyFixture[],
+  entries: readonly VimblyEventEntry[],
+  loadedFixtures: readonly VimblyFixture[],
 ): { rows: FixtureListRow[]; others: VimblyFixture[] } {
-  const chosenIds = new Set(chosen.map(({ eventFixturedId }) => eventFixturedId));
-  if (!loaded.some(({ eventFixtureId }) => chosenIds.has(eventFixtureId))) {
-    const words = chosen.filter(({ type }) => type === 'subtitle');
-    return {
-      rows: [...words.map(({ subtitle }) => createSubtitleRow(subtitle)), ...loaded.map(createFixtureRow)],
-      others: [],
-    };
+  const idsOnPost = new Set(entries.map(({ eventFixturedId }) => eventFixturedId));
+  const others = loadedFixtures.filter(({ eventFixtureId }) => !idsOnPost.has(eventFixtureId));
+  const isNoneOnPost = others.length === loadedFixtures.length;
+  if (isNoneOnPost) {
+    const subtitles = entries.filter(({ type }) => type === 'subtitle');
+    const subtitleRows = subtitles.map(({ subtitle }) => createSubtitleRow(subtitle));
+    return { rows: [...subtitleRows, ...loadedFixtures.map(createFixtureRow)], others: [] };
   }
-  const byId = new Map(loaded.map((fixture) => [fixture.eventFixtureId, fixture]));
-  const rows = chosen.flatMap(({ type, subtitle, eventFixturedId = -1 }) => {
+
+  const fixturesById = new Map(loadedFixtures.map((fixture) => [fixture.eventFixtureId, fixture]));
+  const rows = entries.flatMap(({ type, subtitle, eventFixturedId = -1 }) => {
     if (type === 'subtitle') return createSubtitleRow(subtitle);
-    const fixture = byId.get(eventFixturedId);
+    const fixture = fixturesById.get(eventFixturedId);
     return fixture ? createFixtureRow(fixture) : [];
   });
-  return { rows, others: loaded.filter(({ eventFixtureId }) => !chosenIds.has(eventFixtureId)) };
+  return { rows, others };
 }
 
 /**
- * Adds the matches of new days to a list, as far as there is space. `from` and `to` are the previous range, and matches
- * that were removed from it stay removed.
+ * Adds matches to a list after its range of days has changed, as far as there is space. Matches of the previous range
+ * that the person has removed aren't added again.
  */
 export function addMatchesOfNewDays(
   { rows, others }: ReturnType<typeof createFixtureRows>,
-  from: number,
-  to: number,
+  previousStart: number,
+  previousEnd: number,
   format: string,
 ): FixtureListRow[] {
-  const room = maxRowsIn(format);
-  const isEarlier = ({ startDate }: VimblyFixture) => startDate < from;
-  const added = others
-    .filter((fixture) => isEarlier(fixture) || fixture.startDate > to)
-    .slice(0, Math.max(0, room - rows.length));
-  const [earlier, later] = [added.filter(isEarlier), added.filter((fixture) => !isEarlier(fixture))];
-  return [...earlier.map(createFixtureRow), ...rows, ...later.map(createFixtureRow)].slice(0, room);
+  const maxRows = maxRowsIn(format);
+  const freeRows = Math.max(0, maxRows - rows.length);
+  const isBefore = ({ startDate }: VimblyFixture) => startDate < previousStart;
+  const isAfter = ({ startDate }: VimblyFixture) => startDate > previousEnd;
+  const newMatches = others.filter((fixture) => isBefore(fixture) || isAfter(fixture)).slice(0, freeRows);
+  const rowsBefore = newMatches.filter(isBefore).map(createFixtureRow);
+  const rowsAfter = newMatches.filter((fixture) => !isBefore(fixture)).map(createFixtureRow);
+  return [...rowsBefore, ...rows, ...rowsAfter].slice(0, maxRows);
 }
 
+/** Converts the rows of the editor into the entries that a post stores. */
 export function toEventEntries(rows: readonly FixtureListRow[]): VimblyEventEntry[] {
-  return rows.map((row) =>
-    row.type === 'subtitle'
-      ? { type: 'subtitle', subtitle: row.subTitle }
-      : { type: 'fixture', eventFixture: row.fixture, eventFixturedId: row.fixture.eventFixtureId },
-  );
+  return rows.map((row) => {
+    if (row.type === 'subtitle') return { type: 'subtitle', subtitle: row.subTitle };
+    const { fixture } = row;
+    return { type: 'fixture', eventFixture: fixture, eventFixturedId: fixture.eventFixtureId };
+  });
 }
 
 /** The index of the last row that fits into the picture, or -1 if all rows fit. Hidden rows don't count. */
@@ -80,11 +87,13 @@ export function findLastVisibleRow(
   format: string,
   isHidden: (row: FixtureListRow) => boolean,
 ): number {
-  const room = maxRowsIn(format);
-  const shown = rows.flatMap((row, index) => (isHidden(row) ? [] : index));
-  return shown.length > room ? (shown[room - 1] ?? -1) : -1;
+  const maxRows = maxRowsIn(format);
+  const shownIndexes = rows.flatMap((row, index) => (isHidden(row) ? [] : index));
+  const doAllFit = shownIndexes.length <= maxRows;
+  return doAllFit ? -1 : (shownIndexes[maxRows - 1] ?? -1);
 }
 
+/** The matches for a post, and the range of days from which the person has chosen them. */
 export interface ChosenFixtures {
   startDate: string;
   endDate: string;
@@ -92,11 +101,11 @@ export interface ChosenFixtures {
 }
 
 /** Sorts by date or by the names of the teams. */
-export function sortFixtures(fixtures: readonly VimblyFixture[], by: 'date' | 'name'): VimblyFixture[] {
-  const name = ({ teamName = '' }: VimblyFixture) => teamName;
-  return [...fixtures].sort((one, other) =>
-    by === 'date'
-      ? eventStart(one) - eventStart(other)
-      : name(one).localeCompare(name(other), undefined, { sensitivity: 'base' }),
-  );
+export function sortFixtures(fixtures: readonly VimblyFixture[], sortKey: 'date' | 'name'): VimblyFixture[] {
+  const teamNameOf = ({ teamName = '' }: VimblyFixture) => teamName;
+  const compareDates = (first: VimblyFixture, second: VimblyFixture) =>
+    eventStart(first) - eventStart(second);
+  const compareNames = (first: VimblyFixture, second: VimblyFixture) =>
+    teamNameOf(first).localeCompare(teamNameOf(second), undefined, { sensitivity: 'base' });
+  return [...fixtures].sort(sortKey === 'date' ? compareDates : compareNames);
 }

@@ -19,17 +19,20 @@ import { opponentOf } from './event-modifications.service';
 export interface FoundFixtures {
   /** In calendar order. */
   fixtures: VimblyFixture[];
-  /** The sections of the club whose teams play, and the section's id for each match. */
+  /** The sections of the club whose teams play in these matches. */
   sections: ContactLabel[];
+  /** The id of the section for each match, by the id of the match. */
   sectionIdByMatch: Map<number, number>;
 }
 
 /** How many days before or after today are searched for a match. */
 const SEARCH_DAYS = 35;
-/** How long to wait for the person's teams, in milliseconds. */
+/** How long to wait for the person's teams. */
 const TEAMS_TIMEOUT_MS = 3000;
 
-/** Matches that the public can visit: no drafts, no cancelled matches, and not the sample match of a new club. */
+const DAY_FORMAT = 'yyyy-MM-dd';
+
+/** Whether the public can visit a match: no draft, not cancelled, and not the sample match of a new club. */
 const isOpenToPublic = (event: EventFixture) =>
   isPublicEvent(event) && !isCancelled(event) && !isDemoVenue(event.locationAddress);
 
@@ -44,88 +47,98 @@ export class GraphicFixturesService {
 
   /** The matches between two days, such as "2026-06-13". Returns false if the server refused. */
   async getMatchesBetween(startDate: string, endDate: string): Promise<FoundFixtures | false> {
-    const [from, to] = [this.getDayBoundary(startDate), this.getDayBoundary(endDate, true)];
-    const found = await this.events.getClubEvents(from, to, ['Fixture'], []);
-    return found && this.prepareForGraphic(found.filter(isOpenToPublic));
+    const startTime = this.getDayBoundary(startDate);
+    const endTime = this.getDayBoundary(endDate, true);
+    const matches = await this.events.getClubEvents(startTime, endTime, ['Fixture'], []);
+    return matches && this.prepareForGraphic(matches.filter(isOpenToPublic));
   }
 
-  /** The time at which a day begins or ends in the club's time zone. */
-  getDayBoundary(day: string, end = false): number {
+  /** The time at which a day begins in the club's time zone, or at which it ends if `isEnd` is true. */
+  getDayBoundary(day: string, isEnd = false): number {
     const date = this.dates.fromISO(day);
-    return Number(end ? date.endOf('day') : date.startOf('day'));
+    return Number(isEnd ? date.endOf('day') : date.startOf('day'));
   }
 
   /** The matches of the coming weeks, or of the past weeks. */
-  getNearbyMatches(past: boolean): Promise<FoundFixtures | false> {
-    const day = (days: number) => this.dates.getLocal().plus({ days }).toFormat('yyyy-MM-dd');
-    return past
-      ? this.getMatchesBetween(day(-SEARCH_DAYS), day(0))
-      : this.getMatchesBetween(day(0), day(SEARCH_DAYS));
+  getNearbyMatches(isPast: boolean): Promise<FoundFixtures | false> {
+    const now = this.dates.getLocal();
+    const today = now.toFormat(DAY_FORMAT);
+    if (isPast) {
+      const firstDay = now.minus({ days: SEARCH_DAYS }).toFormat(DAY_FORMAT);
+      return this.getMatchesBetween(firstDay, today);
+    }
+    const lastDay = now.plus({ days: SEARCH_DAYS }).toFormat(DAY_FORMAT);
+    return this.getMatchesBetween(today, lastDay);
   }
 
-  /** The Saturday of this week, or of last week if `past` is true. */
-  getSaturday(past: boolean): string {
+  /** The Saturday of this week, or of last week if `isPast` is true. */
+  getSaturday(isPast: boolean): string {
     const monday = this.dates.getLocal().startOf('week');
-    return monday.plus({ days: past ? -2 : 5 }).toFormat('yyyy-MM-dd');
+    const saturday = isPast ? monday.minus({ days: 2 }) : monday.plus({ days: 5 });
+    return saturday.toFormat(DAY_FORMAT);
   }
 
-  /** The next weekend, or the latest one that has begun if `past` is true. */
-  getWeekend(past: boolean): { startDate: string; endDate: string } {
+  /** The next weekend, or the latest one that has begun if `isPast` is true. */
+  getWeekend(isPast: boolean): { startDate: string; endDate: string } {
     const today = this.dates.getLocal();
-    const saturday = past
-      ? today.minus({ days: (today.weekday + 1) % 7 })
-      : today.plus({ days: (13 - today.weekday) % 7 });
-    const day = (days: number) => saturday.plus({ days }).toFormat('yyyy-MM-dd');
-    return { startDate: day(0), endDate: day(1) };
+    const daysSinceSaturday = (today.weekday + 1) % 7;
+    const daysUntilSaturday = (13 - today.weekday) % 7;
+    const saturday = isPast
+      ? today.minus({ days: daysSinceSaturday })
+      : today.plus({ days: daysUntilSaturday });
+    const sunday = saturday.plus({ days: 1 });
+    return { startDate: saturday.toFormat(DAY_FORMAT), endDate: sunday.toFormat(DAY_FORMAT) };
   }
 
-  /** The same weekend with the days from Monday on. Without `past`, it starts today. */
-  getWeek(past: boolean): { startDate: string; endDate: string } {
-    const { startDate, endDate } = this.getWeekend(past);
-    const monday = this.dates.fromISO(startDate).minus({ days: 5 });
-    const start = past ? monday : this.dates.getLocal();
-    return { startDate: start.toFormat('yyyy-MM-dd'), endDate };
+  /** The week up to the same Sunday as `getWeekend()`. It starts on Monday, or today if `isPast` is false. */
+  getWeek(isPast: boolean): { startDate: string; endDate: string } {
+    const weekend = this.getWeekend(isPast);
+    const monday = this.dates.fromISO(weekend.startDate).minus({ days: 5 });
+    const firstDay = isPast ? monday : this.dates.getLocal();
+    return { startDate: firstDay.toFormat(DAY_FORMAT), endDate: weekend.endDate };
   }
 
   /** For example "Sat 13 Jun" or "13 – 14 Jun" */
   formatDateRange(startDate: string, endDate: string): string {
-    const [from, to] = [startDate, endDate || startDate].map((day) => this.dates.fromISO(day).toMillis());
-    if (!from || !to) return '';
-    if (startDate === endDate || !endDate) return this.dates.toFormat(from, 'ccc d LLL');
+    const startTime = this.dates.fromISO(startDate).toMillis();
+    const endTime = this.dates.fromISO(endDate || startDate).toMillis();
+    if (!startTime || !endTime) return '';
+
+    const isOneDay = startDate === endDate || !endDate;
+    if (isOneDay) return this.dates.toFormat(startTime, 'ccc d LLL');
 
     const isSameMonth = startDate.slice(0, 7) === endDate.slice(0, 7);
-    const start = this.dates.toFormat(from, isSameMonth ? 'd' : 'd LLL');
-    return `${start} – ${this.dates.toFormat(to, 'd LLL')}`;
+    const firstDay = this.dates.toFormat(startTime, isSameMonth ? 'd' : 'd LLL');
+    return `${firstDay} – ${this.dates.toFormat(endTime, 'd LLL')}`;
   }
 
   /** The last or the next match of the teams that the person manages, or else of the team that they play in. */
   async getOwnMatch(isPlayed: boolean): Promise<EventFixture | undefined> {
     const { addressLabels } = await this.waitForCurrentUser();
-    const managed = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
-    const teams = managed.length ? managed : [await this.getOwnTeam()];
-    const ids = new Set(teams.map((team) => team?.contactLabelId));
-    const events = (await firstDefinedValue(this.events.viewEvents)).filter(
-      (event) =>
-        event.eventType === 'Fixture' &&
-        isOpenToPublic(event) &&
-        event.contactLabelIds.some((id) => ids.has(id)) &&
-        (isPlayed ? eventStart(event) < Date.now() : eventStart(event) > Date.now()),
-    );
-    return this.eventUtils.eventSort(events, isPlayed)[0];
+    const managedTeams = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
+    const teams = managedTeams.length ? managedTeams : [await this.getOwnTeam()];
+    const teamIds = new Set(teams.map((team) => team?.contactLabelId));
+    const events = await firstDefinedValue(this.events.viewEvents);
+    const ownMatches = events.filter((event) => {
+      const isOfOwnTeam = event.contactLabelIds.some((id) => teamIds.has(id));
+      const isWanted = isPlayed ? eventStart(event) < Date.now() : eventStart(event) > Date.now();
+      return event.eventType === 'Fixture' && isOpenToPublic(event) && isOfOwnTeam && isWanted;
+    });
+    return this.eventUtils.eventSort(ownMatches, isPlayed)[0];
   }
 
   /** A team that the person manages, or else one that they play in. */
   async getOwnTeam(): Promise<ContactLabel | undefined> {
     const { addressLabels = [] } = await this.waitForCurrentUser();
-    const [managed] = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
-    if (managed) return managed;
+    const [managedTeam] = await firstDefinedValue(this.labels.getTeamsIManage(addressLabels));
+    if (managedTeam) return managedTeam;
 
-    const places = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
+    const joinedIds = new Set(addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId));
     const labels = await firstDefinedValue(this.labels.allContactLabels);
-    return labels.find(
-      (label) =>
-        label.displayTeam && isLive(label) && isInCurrentSeason(label) && places.has(label.contactLabelId),
+    const currentTeams = labels.filter(
+      (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
     );
+    return currentTeams.find(({ contactLabelId }) => joinedIds.has(contactLabelId));
   }
 
   /**
@@ -137,43 +150,58 @@ export class GraphicFixturesService {
     return this.account.getCurrentUser();
   }
 
-  async prepareForGraphic(found: EventFixture[]): Promise<FoundFixtures> {
-    const byId = labelsById(await firstDefinedValue(this.labels.allContactLabels));
-    const club = this.account.clubService.getCurrentClub();
+  /** Adds what a graphic shows about each match, such as the name of its team. */
+  async prepareForGraphic(events: EventFixture[]): Promise<FoundFixtures> {
+    const allLabels = labelsById(await firstDefinedValue(this.labels.allContactLabels));
     const sections = new Map<number, ContactLabel>();
-    const sectionOf = new Map<number, number>();
-    const fixtures = found.map((event): VimblyFixture => {
-      const last = byId.get(event.contactLabelIds[0] ?? -1);
+    const sectionIdByMatch = new Map<number, number>();
+    const fixtures = events.map((event) => {
+      const originalTeam = allLabels.get(event.contactLabelIds[0] ?? -1);
       // In a new season, a team continues as a copy. Use the copy.
-      const team = (last?.newSeasonId && byId.get(last.newSeasonId)) || last;
-      const section = team && byId.get(team.parentSectionContactLabelId);
+      const copiedTeam = originalTeam?.newSeasonId ? allLabels.get(originalTeam.newSeasonId) : undefined;
+      const team = copiedTeam ?? originalTeam;
+      const section = team && allLabels.get(team.parentSectionContactLabelId);
       if (section) {
         sections.set(section.contactLabelId, section);
-        sectionOf.set(event.eventFixtureId, section.contactLabelId);
+        sectionIdByMatch.set(event.eventFixtureId, section.contactLabelId);
       }
-      const isCricket = isCricketMatch(event, calcSportCode(club, team && [team]));
-      const hasResult = hasMatchResult(event);
-      const sentence = hasResult ? this.eventUtils.calcFixtureResult(event) : '';
-      const outcome = { won: 'win', drawn: '', lost: 'loss' }[outcomeOf(event) ?? 'drawn'];
-      return {
-        ...event,
-        eventUsersData: undefined,
-        opponent: opponentOf(event),
-        showScore: hasResult && !isCricket,
-        hasScore: hasResult && !isCricket,
-        result: sentence ? (isCricket ? outcome : sentence) : null,
-        ...(isCricket && {
-          homeScore: parseCricketScore(event.homeScore) ?? event.homeScore,
-          awayScore: parseCricketScore(event.awayScore) ?? event.awayScore,
-        }),
-        contactLabels: team ? [{ contactLabelId: team.contactLabelId, name: team.name }] : [],
-        ...(team && { teamName: team.name }),
-      };
+      return this.toGraphicFixture(event, team);
     });
     return {
       fixtures: this.eventUtils.eventSort(fixtures),
       sections: [...sections.values()],
-      sectionIdByMatch: sectionOf,
+      sectionIdByMatch,
     };
+  }
+
+  private toGraphicFixture(event: EventFixture, team?: ContactLabel): VimblyFixture {
+    const club = this.account.clubService.getCurrentClub();
+    const isCricket = isCricketMatch(event, calcSportCode(club, team && [team]));
+    const hasResult = hasMatchResult(event);
+    const fixture: VimblyFixture = {
+      ...event,
+      eventUsersData: undefined,
+      opponent: opponentOf(event),
+      showScore: hasResult && !isCricket,
+      hasScore: hasResult && !isCricket,
+      result: hasResult ? this.getResultText(event, isCricket) : null,
+      contactLabels: team ? [{ contactLabelId: team.contactLabelId, name: team.name }] : [],
+    };
+    if (isCricket) {
+      fixture.homeScore = parseCricketScore(event.homeScore) ?? event.homeScore;
+      fixture.awayScore = parseCricketScore(event.awayScore) ?? event.awayScore;
+    }
+    if (team) {
+      fixture.teamName = team.name;
+    }
+    return fixture;
+  }
+
+  /** A sentence about the result. For cricket, it only says whether the club's team has won. */
+  private getResultText(event: EventFixture, isCricket: boolean): string | null {
+    const sentence = this.eventUtils.calcFixtureResult(event);
+    if (!sentence) return null;
+    if (!isCricket) return sentence;
+    return { won: 'win', drawn: '', lost: 'loss' }[outcomeOf(event) ?? 'drawn'];
   }
 }

@@ -6,13 +6,24 @@ import { isExistingEvent } from '@common/events';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { VimblyEventsSectionData, VimblyPost, VimblySponsor } from '@common/wire/vimbly';
-import { concatMap, distinctUntilChanged, EMPTY, from, map, merge, type Observable, switchMap } from 'rxjs';
+import {
+  concatMap,
+  distinctUntilChanged,
+  EMPTY,
+  filter,
+  from,
+  map,
+  merge,
+  type Observable,
+  switchMap,
+} from 'rxjs';
 import { EventModificationsService } from './event-modifications.service';
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { filterPickedPlayers, NewPostService, updatePickedPlayers } from './new-post.service';
 import { RenderModificationsService } from './render-modifications.service';
 import { type PostUpdater, sectionOf, withChangedSection } from './sections';
 
+/** Returns a post with the latest data of a match, of its players or of the sponsors. */
 type PostChange = (post: VimblyPost) => VimblyPost;
 
 /**
@@ -33,63 +44,71 @@ export class LatestMatchesService {
     // Brivel's staff can open posts of clubs whose matches they can't see.
     if (updater.value.dravoVoucherId !== club.dravoVoucherId) return EMPTY;
 
-    // Ignore the ids of rows, because each build creates new ones.
-    const drawn = (post: VimblyPost) =>
-      JSON.stringify(this.renderer.buildModifications(post, club, true), (key, value) =>
-        key === 'id' ? '' : value,
-      );
-    const chosen = updater.pipe(
+    const matchId = updater.pipe(
       map((post) => sectionOf(post, 'EventInfo')?.data.eventFixtureId ?? -1),
       distinctUntilChanged(),
     );
-    const ofMatch = chosen.pipe(switchMap((id) => (id > 0 ? this.watchMatch(id, updater) : EMPTY)));
-    const ofOthers = [this.watchMatchList(updater.value), this.watchSponsors(updater.value, club)];
-    return merge(ofMatch, ...ofOthers).pipe(
-      switchMap((change) => {
-        const post = change(updater.value);
-        return drawn(post) === drawn(updater.value) ? EMPTY : [post];
-      }),
+    const matchChanges = matchId.pipe(switchMap((id) => (id > 0 ? this.watchMatch(id, updater) : EMPTY)));
+    const matchListChanges = this.watchMatchList(updater.value);
+    const sponsorChanges = this.watchSponsors(updater.value, club);
+    return merge(matchChanges, matchListChanges, sponsorChanges).pipe(
+      map((change) => change(updater.value)),
+      filter((changedPost) => !this.looksTheSame(changedPost, updater.value, club)),
     );
   }
 
-  /** Sponsors on a saved post that the club has removed since. */
+  private looksTheSame(firstPost: VimblyPost, secondPost: VimblyPost, club: ClubRecord): boolean {
+    // Ignore the ids of rows, because they are new each time.
+    const withoutIds = (key: string, value: unknown) => (key === 'id' ? '' : value);
+    const describe = (post: VimblyPost) =>
+      JSON.stringify(this.renderer.buildModifications(post, club, true), withoutIds);
+    return describe(firstPost) === describe(secondPost);
+  }
+
+  /** Finds sponsors on a saved post that the club has removed since. */
   async findRemovedSponsors(post: VimblyPost, club: ClubRecord): Promise<VimblySponsor[]> {
     const { showSponsors, sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
-    const isOwn = post.vimblyPostId > 0 && post.dravoVoucherId === club.dravoVoucherId;
-    if (!isOwn || !showSponsors || !sponsorsList.length) return [];
+    const isSavedInClub = post.vimblyPostId > 0 && post.dravoVoucherId === club.dravoVoucherId;
+    if (!isSavedInClub || !showSponsors || !sponsorsList.length) return [];
 
-    const list = await this.sponsors.getCachedSponsors(club);
-    const known = list && new Set([...list.headline, ...list.secondary].map(({ uuid }) => uuid));
-    return known ? sponsorsList.filter(({ uuid }) => !known.has(uuid)) : [];
+    const clubSponsors = await this.sponsors.getCachedSponsors(club);
+    if (!clubSponsors) return [];
+    const { headline, secondary } = clubSponsors;
+    const clubSponsorIds = new Set([...headline, ...secondary].map(({ uuid }) => uuid));
+    return sponsorsList.filter(({ uuid }) => !clubSponsorIds.has(uuid));
   }
 
   /** Asks the server first, because the match on the device may be older than the one on the post. */
   private watchMatch(eventFixtureId: number, updater: PostUpdater): Observable<PostChange> {
-    const asked = from(this.events.getEventFixture(eventFixtureId));
-    const match = asked.pipe(switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)));
-    const isSaved = !sectionOf(updater.value, 'EventInfo')?.data.eventFixture;
-    return merge(
-      match.pipe(
-        concatMap(async (event) =>
-          event && isExistingEvent(event) ? this.createMatchChange(event) : noChange,
-        ),
-      ),
-      isSaved ? from(this.loadPlayersChange(eventFixtureId, updater.value)) : EMPTY,
+    // Ask the server first, because the match on the device may be older than the one on the post.
+    const matchFromServer = from(this.events.getEventFixture(eventFixtureId));
+    const match = matchFromServer.pipe(
+      switchMap((event) => (event ? this.events.getEvent(eventFixtureId) : EMPTY)),
     );
+    const matchChanges = match.pipe(
+      concatMap(async (event) =>
+        event && isExistingEvent(event) ? this.createMatchChange(event) : noChange,
+      ),
+    );
+    // Only a new post contains the match itself. Its players have just been loaded.
+    const isNewPost = !!sectionOf(updater.value, 'EventInfo')?.data.eventFixture;
+    if (isNewPost) return matchChanges;
+    return merge(matchChanges, from(this.loadPlayersChange(eventFixtureId, updater.value)));
   }
 
   private async createMatchChange(event: EventFixture): Promise<PostChange> {
-    const found = await this.matchTexts.getEventModifications(event);
+    const latestTexts = await this.matchTexts.getEventModifications(event);
     return (post) => {
       const { eventFixtureId, modifications, fromCalendar } = sectionOf(post, 'EventInfo')?.data ?? {};
       if (eventFixtureId !== event.eventFixtureId || !modifications) return post;
-      const before = fromCalendar ?? this.matchTexts.guessCalendarTexts(modifications, found);
+
+      const previousTexts = fromCalendar ?? this.matchTexts.guessCalendarTexts(modifications, latestTexts);
       // The team may have been deleted, so keep its previous name.
-      const now = { ...found, teamName: found.teamName || before.teamName };
+      const currentTexts = { ...latestTexts, teamName: latestTexts.teamName || previousTexts.teamName };
       return withChangedSection(post, 'EventInfo', {
         eventFixture: event,
-        modifications: this.matchTexts.mergeOwnChanges(before, modifications, now),
-        fromCalendar: now,
+        modifications: this.matchTexts.mergeOwnChanges(previousTexts, modifications, currentTexts),
+        fromCalendar: currentTexts,
       });
     };
   }
@@ -102,22 +121,24 @@ export class LatestMatchesService {
     const { pickedIds } = sectionOf({ sections }, 'Players')?.data ?? {};
     if (type !== 'teamsheet' || !pickedIds) return noChange;
 
-    const invited = await this.loadInvitedPlayers(eventFixtureId);
-    const picked = filterPickedPlayers(invited);
-    if (!picked.length) return noChange;
+    const invitedPlayers = await this.loadInvitedPlayers(eventFixtureId);
+    const pickedPlayers = filterPickedPlayers(invitedPlayers);
+    if (!pickedPlayers.length) return noChange;
 
-    const ids = picked.map(({ userAccountId }) => userAccountId);
-    const people = await this.newPosts.toTeamsheetEntries(picked);
+    const newPickedIds = pickedPlayers.map(({ userAccountId }) => userAccountId);
+    const newEntries = await this.newPosts.toTeamsheetEntries(pickedPlayers);
     return (post) => {
-      const players = sectionOf(post, 'Players')?.data;
-      return withChangedSection(post, 'Players', updatePickedPlayers({ ...players, pickedIds }, people, ids));
+      const previousPlayers = { ...sectionOf(post, 'Players')?.data, pickedIds };
+      const newPlayers = updatePickedPlayers(previousPlayers, newEntries, newPickedIds);
+      return withChangedSection(post, 'Players', newPlayers);
     };
   }
 
-  /** Asks only the server, because the players stored on the device may be outdated. */
+  /** Loads the players only from the server, because those stored on the device may be outdated. */
   private async loadInvitedPlayers(eventFixtureId: number): Promise<EventUser[]> {
     try {
-      return (await this.events.getEventFixturesUsers([eventFixtureId])).get(eventFixtureId) ?? [];
+      const playersByEvent = await this.events.getEventFixturesUsers([eventFixtureId]);
+      return playersByEvent.get(eventFixtureId) ?? [];
     } catch (error) {
       if (error instanceof RequestError) return [];
       throw error;
@@ -125,25 +146,28 @@ export class LatestMatchesService {
   }
 
   private watchMatchList(post: VimblyPost): Observable<PostChange> {
-    const data = sectionOf(post, 'Events')?.data;
-    return post.vimblyPostId > 0 && data?.eventsList?.length ? from(this.loadMatchListChange(data)) : EMPTY;
+    const matchList = sectionOf(post, 'Events')?.data;
+    const isSavedPost = post.vimblyPostId > 0;
+    if (!isSavedPost || !matchList?.eventsList?.length) return EMPTY;
+    return from(this.loadMatchListChange(matchList));
   }
 
   /** Updates the listed matches, and removes those that were cancelled or moved to other days. */
-  private async loadMatchListChange({
-    startDate = '',
-    endDate,
-  }: VimblyEventsSectionData): Promise<PostChange> {
-    const found = !!startDate && (await this.fixtures.getMatchesBetween(startDate, endDate || startDate));
+  private async loadMatchListChange(matchList: VimblyEventsSectionData): Promise<PostChange> {
+    const { startDate, endDate } = matchList;
+    if (!startDate) return noChange;
+    const found = await this.fixtures.getMatchesBetween(startDate, endDate || startDate);
     if (!found) return noChange;
-    const byId = new Map(found.fixtures.map((fixture) => [fixture.eventFixtureId, fixture]));
+
+    const fixturesById = new Map(found.fixtures.map((fixture) => [fixture.eventFixtureId, fixture]));
     return (post) => {
-      const data = sectionOf(post, 'Events')?.data;
-      // The person has chosen other days in the meantime.
-      if (data?.startDate !== startDate || data.endDate !== endDate) return post;
-      const eventsList = (data.eventsList ?? []).flatMap((entry) => {
-        const eventFixture = byId.get(entry.eventFixturedId ?? -1);
+      const currentList = sectionOf(post, 'Events')?.data;
+      const hasChosenOtherDays = currentList?.startDate !== startDate || currentList.endDate !== endDate;
+      if (hasChosenOtherDays) return post;
+
+      const eventsList = (currentList.eventsList ?? []).flatMap((entry) => {
         if (entry.type === 'subtitle') return entry;
+        const eventFixture = fixturesById.get(entry.eventFixturedId ?? -1);
         return eventFixture ? { ...entry, eventFixture } : [];
       });
       return withChangedSection(post, 'Events', { eventsList });
@@ -151,8 +175,10 @@ export class LatestMatchesService {
   }
 
   private watchSponsors(post: VimblyPost, club: ClubRecord): Observable<PostChange> {
-    const chosen = sectionOf(post, 'Sponsors')?.data.sponsorsList;
-    return post.vimblyPostId > 0 && chosen?.length ? from(this.loadSponsorsChange(club)) : EMPTY;
+    const sponsorsOnPost = sectionOf(post, 'Sponsors')?.data.sponsorsList;
+    const isSavedPost = post.vimblyPostId > 0;
+    if (!isSavedPost || !sponsorsOnPost?.length) return EMPTY;
+    return from(this.loadSponsorsChange(club));
   }
 
   /**
@@ -161,14 +187,14 @@ export class LatestMatchesService {
    */
   private async loadSponsorsChange(club: ClubRecord): Promise<PostChange> {
     const { headline = [], secondary = [] } = (await this.sponsors.getCachedSponsors(club)) ?? {};
-    const byId = new Map([...headline, ...secondary].map((sponsor) => [sponsor.uuid, sponsor]));
+    const clubSponsors = new Map([...headline, ...secondary].map((sponsor) => [sponsor.uuid, sponsor]));
     return (post) => {
       const { sponsorsList = [] } = sectionOf(post, 'Sponsors')?.data ?? {};
-      const latest = sponsorsList.map((sponsor) => {
-        const { sponsorName, sponsorImage } = byId.get(sponsor.uuid) ?? sponsor;
+      const updatedSponsors = sponsorsList.map((sponsor) => {
+        const { sponsorName, sponsorImage } = clubSponsors.get(sponsor.uuid) ?? sponsor;
         return { ...sponsor, sponsorName, sponsorImage };
       });
-      return withChangedSection(post, 'Sponsors', { sponsorsList: latest });
+      return withChangedSection(post, 'Sponsors', { sponsorsList: updatedSponsors });
     };
   }
 }

@@ -6,9 +6,10 @@ import { MAX_ROWS, maxRowsIn } from './fixtures-list';
 import { GraphicFixturesService } from './graphic-fixtures.service';
 import { sectionOf } from './sections';
 
-/** How many matches there are in the post's range of days, and how many fit on the post. */
+/** The matches in the post's range of days, if there are more than fit on the post. */
 export interface LeftOutMatches {
   count: number;
+  /** How many matches fit on the post. */
   room: number;
   matches: readonly VimblyFixture[];
 }
@@ -19,24 +20,28 @@ export interface LeftOutMatches {
  */
 export function findLeftOutMatches(post: Signal<VimblyPost>): Signal<LeftOutMatches | undefined> {
   const fixtures = inject(GraphicFixturesService);
-  const section = computed(() => sectionOf(post(), 'Events')?.data);
-  const ofDays = resource({
+  const matchList = computed(() => sectionOf(post(), 'Events')?.data);
+  const matchesOfDays = resource({
     // Matches can only be missing if the post is full.
     params: shallowEqualComputed(() => {
-      const { startDate, endDate, eventsList = [] } = section() ?? {};
+      const { startDate, endDate, eventsList = [] } = matchList() ?? {};
       const isFull = eventsList.length >= MAX_ROWS.Post;
       return startDate && endDate && isFull ? { startDate, endDate, type: post().type } : undefined;
     }),
     loader: async ({ params: { startDate, endDate, type } }) => {
       const found = await fixtures.getMatchesBetween(startDate, endDate);
-      return found ? found.fixtures.filter((match) => type !== 'results' || hasMatchResult(match)) : [];
+      if (!found) return [];
+      return type === 'results' ? found.fixtures.filter(hasMatchResult) : found.fixtures;
     },
   });
   return computed(() => {
-    const matches = ofDays.hasValue() ? ofDays.value() : [];
-    const shown = (section()?.eventsList ?? []).slice(0, maxRowsIn(post().format));
-    const isFirst = shown.every(({ eventFixturedId: id }, at) => id === matches[at]?.eventFixtureId);
-    const [count, room] = [matches.length, shown.length];
-    return isFirst && count > room ? { count, room, matches } : undefined;
+    const matches = matchesOfDays.hasValue() ? matchesOfDays.value() : [];
+    const shownEntries = (matchList()?.eventsList ?? []).slice(0, maxRowsIn(post().format));
+    const areFirstMatches = shownEntries.every(
+      ({ eventFixturedId }, index) => eventFixturedId === matches[index]?.eventFixtureId,
+    );
+    const count = matches.length;
+    const room = shownEntries.length;
+    return areFirstMatches && count > room ? { count, room, matches } : undefined;
   });
 }

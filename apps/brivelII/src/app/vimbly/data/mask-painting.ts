@@ -4,7 +4,7 @@ export interface Stroke {
   points: [x: number, y: number][];
 }
 
-/** The colour doesn't matter. A mask only uses the painted area. */
+/** Any colour would do, because a mask only uses the area that is painted. */
 const MASK_COLOUR = '#e5484d';
 
 /** Draws the previous mask and the new strokes. */
@@ -21,34 +21,44 @@ export function drawMask(
   context.strokeStyle = MASK_COLOUR;
   context.lineCap = 'round';
   context.lineJoin = 'round';
-  for (const { width: lineWidth, points } of strokes) {
-    const [first, ...others] = points;
-    if (!first) continue;
-    context.lineWidth = lineWidth;
-    context.beginPath();
-    context.moveTo(...first);
-    // A single tap draws a dot.
-    for (const point of others.length ? others : [first]) {
-      context.lineTo(...point);
-    }
-    context.stroke();
+  for (const stroke of strokes) {
+    drawStroke(context, stroke);
   }
 }
 
-/**
- * Draws what will be visible in place of the masked area: a green screen, or the chequered pattern for transparency.
- */
+function drawStroke(context: CanvasRenderingContext2D, { width, points }: Stroke): void {
+  const [firstPoint, ...otherPoints] = points;
+  if (!firstPoint) return;
+
+  context.lineWidth = width;
+  context.beginPath();
+  context.moveTo(...firstPoint);
+  // A single tap draws a dot: a line that ends where it starts.
+  const isDot = !otherPoints.length;
+  for (const point of isDot ? [firstPoint] : otherPoints) {
+    context.lineTo(...point);
+  }
+  context.stroke();
+}
+
+/** Draws what the masked area will show: a green screen, or the chequered pattern that stands for transparency. */
 export function drawBackground(context: CanvasRenderingContext2D, isGreen: boolean): void {
   const { width, height } = context.canvas;
   context.fillStyle = isGreen ? '#00b140' : '#ffffff';
   context.fillRect(0, 0, width, height);
-  if (isGreen) return;
+  if (!isGreen) {
+    drawGreySquares(context);
+  }
+}
 
-  const size = Math.max(8, Math.round(width / 40));
+function drawGreySquares(context: CanvasRenderingContext2D): void {
+  const { width, height } = context.canvas;
+  const squareSize = Math.max(8, Math.round(width / 40));
   context.fillStyle = '#d9dcd6';
-  for (let row = 0; row * size < height; row++) {
-    for (let column = row % 2; column * size < width; column += 2) {
-      context.fillRect(column * size, row * size, size, size);
+  for (let row = 0; row * squareSize < height; row++) {
+    const firstColumn = row % 2;
+    for (let column = firstColumn; column * squareSize < width; column += 2) {
+      context.fillRect(column * squareSize, row * squareSize, squareSize, squareSize);
     }
   }
 }

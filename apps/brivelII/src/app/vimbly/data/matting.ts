@@ -23,7 +23,7 @@ import {
 
 export interface VideoFrame {
   img: { data: Uint8ClampedArray; width: number; height: number };
-  /** The frame's time in the video, in seconds. It identifies the reply. */
+  /** The frame's time in the video, in seconds. The reply has the same time. */
   currentTime: number;
 }
 export type MattingRequest = { clear: true } | { new: true } | VideoFrame;
@@ -32,7 +32,7 @@ export interface CutOutFrame {
   imgDataOut: { data: Uint8ClampedArray<ArrayBuffer>; width: number; height: number };
   currentTime: number;
 }
-/** An empty object if there is no model. */
+/** The reply of the worker. It is an empty object if there is no model. */
 export type MattingReply = 'did clear' | 'did new' | CutOutFrame | object;
 
 const modelOutputs = ['fgr', 'pha', 'r1o', 'r2o', 'r3o', 'r4o'];
@@ -47,7 +47,7 @@ export class Matting {
   private downsampleRatio?: Tensor;
   private modelStates: Tensor[] = [];
 
-  /** `description` is the address of the model, and `folder` contains the runtime's binaries. */
+  /** `runtimeFolder` contains the binaries of the library. */
   constructor(
     private readonly runtimeFolder: string,
     private readonly modelSource: Parameters<typeof loadGraphModel>[0],
@@ -56,7 +56,8 @@ export class Matting {
   async handleRequest(request: MattingRequest): Promise<MattingReply> {
     await this.loadModelOnce();
     if ('clear' in request) return this.endVideo();
-    return 'new' in request ? this.startVideo() : this.removeBackground(request);
+    if ('new' in request) return this.startVideo();
+    return this.removeBackground(request);
   }
 
   /** Loads the model once. If that fails, the next request tries again. */
@@ -80,70 +81,51 @@ export class Matting {
   }
 
   private endVideo(): 'did clear' {
-    for (const state of this.modelStates) {
-      state.dispose();
-    }
+    this.releaseStates();
     this.modelStates = [];
     disposeVariables();
     return 'did clear';
   }
 
-  private startVideo(): 'did new' {
+  private releaseStates(): void {
     for (const state of this.modelStates) {
       state.dispose();
     }
+  }
+
+  private startVideo(): 'did new' {
+    this.releaseStates();
     this.modelStates = [1, 2, 3, 4].map(() => scalar(0));
     return 'did new';
   }
 
-  private async removeBackground({
-    img: { data, width, height },
-    currentTime,
-  }: VideoFrame): Promise<CutOutFrame | object> {
+  private async removeBackground({ img, currentTime }: VideoFrame): Promise<CutOutFrame | object> {
     const { model, downsampleRatio } = this;
     if (!model || !downsampleRatio) return {};
-    if (data.length !== 4 * width * height) throw new Error('The picture has another size');
+    if (img.data.length !== 4 * img.width * img.height) throw new Error('The picture has another size');
     if (!this.modelStates.length) throw new Error('No film has begun');
 
-    const src = tidy(() => {
-      const pixels = tensor3d(
-        new Uint8Array(data.buffer, data.byteOffset, data.length),
-        [height, width, 4],
-        'int32',
-      );
-      const colours = slice(pixels, [0, 0, 0], [height, width, 3]);
-      return div<Tensor>(cast(expandDims(colours, 0), 'float32'), 255);
-    });
+    const src = toModelInput(img);
     const [r1i, r2i, r3i, r4i] = this.modelStates as [Tensor, Tensor, Tensor, Tensor];
     try {
-      const answer = await model.executeAsync(
-        { src, r1i, r2i, r3i, r4i, downsample_ratio: downsampleRatio },
-        modelOutputs,
-      );
-      const [fgr, pha, ...states] = answer as [Tensor, Tensor, ...Tensor[]];
-      const joined = tidy(() =>
-        concat(
-          [fgr, pha].map((part) => cast(mul(squeeze(part, [0]), 255), 'int32')),
-          2,
-        ),
-      );
-      const [rows = 0, columns = 0] = joined.shape;
-      const values = await joined.data();
-      for (const tensor of [joined, fgr, pha, ...this.modelStates]) {
+      const inputs = { src, r1i, r2i, r3i, r4i, downsample_ratio: downsampleRatio };
+      const results = await model.executeAsync(inputs, modelOutputs);
+      const [colours, opacity, ...newStates] = results as [Tensor, Tensor, ...Tensor[]];
+      const pixels = joinChannels(colours, opacity);
+      const [height = 0, width = 0] = pixels.shape;
+      const values = await pixels.data();
+      for (const tensor of [pixels, colours, opacity, ...this.modelStates]) {
         tensor.dispose();
       }
-      this.modelStates = states;
-      return {
-        imgDataOut: { data: new Uint8ClampedArray(values), width: columns, height: rows },
-        currentTime,
-      };
+      this.modelStates = newStates;
+      return { imgDataOut: { data: new Uint8ClampedArray(values), width, height }, currentTime };
     } finally {
       src.dispose();
     }
   }
 }
 
-/** The runtime doesn't include this operation, but the model needs it. */
+/** Calculates the remainder of a division. The model needs this operation, but the library doesn't include it. */
 const modKernel: KernelConfig = {
   kernelName: 'Mod',
   backendName: 'wasm',
@@ -152,3 +134,22 @@ const modKernel: KernelConfig = {
     return tidy(() => sub(a, mul(div(a, b), b)));
   },
 };
+
+/** Converts a picture into the model's format: red, green and blue as numbers from 0 to 1. */
+function toModelInput({ data, width, height }: VideoFrame['img']): Tensor {
+  return tidy(() => {
+    const bytes = new Uint8Array(data.buffer, data.byteOffset, data.length);
+    const pixels = tensor3d(bytes, [height, width, 4], 'int32');
+    const colours = slice(pixels, [0, 0, 0], [height, width, 3]);
+    return div<Tensor>(cast(expandDims(colours, 0), 'float32'), 255);
+  });
+}
+
+/** Joins the colours and the opacity of each pixel, as numbers from 0 to 255. */
+function joinChannels(colours: Tensor, opacity: Tensor): Tensor {
+  const pixelAxis = 2;
+  return tidy(() => {
+    const channels = [colours, opacity].map((channel) => cast(mul(squeeze(channel, [0]), 255), 'int32'));
+    return concat(channels, pixelAxis);
+  });
+}

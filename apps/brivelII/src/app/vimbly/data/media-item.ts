@@ -18,11 +18,13 @@ export const isVideoItem = ({ mimeType }: MediaItem): boolean => !!mimeType?.inc
 /** The translation key of the reason why the library doesn't accept a file, or undefined if it does. */
 export function findMediaProblem({ type, size, name }: File): string | undefined {
   // Many computers don't recognise HEIC photos as images.
-  if (!type && /\.hei[cf]$/i.test(name)) return 'crop.unreadable';
-  const fault = uploadProblem(type, size);
+  const isUnknownHeic = !type && /\.hei[cf]$/i.test(name);
+  if (isUnknownHeic) return 'crop.unreadable';
+
+  const problem = uploadProblem(type, size);
   const isMedia = /^(image|video)\//.test(type);
-  if (fault === 'type' || !isMedia) return 'mediaLibrary.wrongType';
-  return fault && uploadProblemKey(fault, type);
+  if (problem === 'type' || !isMedia) return 'mediaLibrary.wrongType';
+  return problem && uploadProblemKey(problem, type);
 }
 
 /** The text for a failed upload. */
@@ -38,12 +40,16 @@ export function pictureUrlOf(item: MediaItem): string {
   if (thumb) return thumb;
   if (isVideoItem(item) && previewImage) return mediaStorageUrl(previewImage);
 
-  const isMaking = thumbnailStatus === 'makingThumbs' || thumbnailStatus === 'making-thumbs';
-  if (isMaking && !isVideoItem(item) && originalFileLocation) return mediaStorageUrl(originalFileLocation);
+  const hasNoThumbnailYet = thumbnailStatus === 'makingThumbs' || thumbnailStatus === 'making-thumbs';
+  if (hasNoThumbnailYet && !isVideoItem(item) && originalFileLocation) {
+    return mediaStorageUrl(originalFileLocation);
+  }
   return thumbsDirectory ? mediaStorageUrl(`${thumbsDirectory}/b.${thumbnailExt || 'png'}`) : '';
 }
 
-export function toggleKindTag(tags: string | null | undefined, kind: MediaKind): string {
-  const kinds = (tags ?? '').split(',').filter(Boolean);
-  return (kinds.includes(kind) ? kinds.filter((other) => other !== kind) : [...kinds, kind]).join(',');
+/** Adds a kind to an item's kinds, or removes it. They are stored as a text such as "ACTION,WALKON". */
+export function toggleKindTag(storedKinds: string | null | undefined, kind: MediaKind): string {
+  const kinds = (storedKinds ?? '').split(',').filter(Boolean);
+  const newKinds = kinds.includes(kind) ? kinds.filter((otherKind) => otherKind !== kind) : [...kinds, kind];
+  return newKinds.join(',');
 }

@@ -14,7 +14,7 @@ import type { ClubMediaUpload } from '@app/shared/data/media/club-media-upload';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import type { ClubMedia } from '@common/wire/media';
+import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { BehaviorSubject, combineLatest, distinctUntilChanged, map, type Observable, skip } from 'rxjs';
@@ -39,6 +39,7 @@ import { getTagArray, type PickedTag, tagsForItem } from './resource-tags';
 export type UploadScreen = 'collection' | 'collection-info' | 'media-tags';
 
 const { POST_UPLOADS } = StoreCollection;
+/** The id of the modal for uploads, which is also its CSS class. */
 const UPLOAD_MODAL = 'media-upload-modal';
 
 /**
@@ -67,11 +68,14 @@ export class MediaService {
   private readonly uploadStatus = new BehaviorSubject('');
   /** Files whose upload hasn't been announced to the server yet, by the keys of their items. */
   private readonly files = new Map<string, File>();
+  /** The running uploads, by the keys of their items. */
   private readonly uploads = new Map<string, ClubMediaUpload>();
+  /** The keys of the items, by their uploads. */
   private readonly itemKeys = new WeakMap<ClubMediaUpload, string>();
   /** Collections whose errors the person has already seen. */
   private readonly uploadFailed = new Set<string>();
   private readonly publishingCollections = new Set<string>();
+  /** The clubs whose unpublished collections were already offered. */
   private readonly checkedClubs = new Set<string>();
   /** Collections that are stored on the device. */
   private readonly storedCollections = new Set<string>();
@@ -81,7 +85,7 @@ export class MediaService {
     this.collections,
     this.clubs.currentClub,
   ]).pipe(
-    map(([batches, { club }]) => batches.get(club)),
+    map(([collections, { club }]) => collections.get(club)),
     distinctUntilChanged(),
   );
   /** "show-banner" while a post waits for its files, then "completed" or "failed". */
@@ -93,16 +97,15 @@ export class MediaService {
   constructor() {
     this.media.outcomes.subscribe(({ upload, clubMedia }) => this.handleUploadResult(upload, clubMedia));
     this.clubs.currentClubChanges.pipe(skip(1)).subscribe(({ club }) => void this.continueInClub(club));
-    this.account.currentUser
-      .pipe(
-        map(({ userAccountId }) => userAccountId),
-        distinctUntilChanged(),
-        skip(1),
-      )
-      .subscribe(() => {
-        this.collections.next(new Map());
-        this.checkedClubs.clear();
-      });
+    const signedInUserChanges = this.account.currentUser.pipe(
+      map(({ userAccountId }) => userAccountId),
+      distinctUntilChanged(),
+      skip(1),
+    );
+    signedInUserChanges.subscribe(() => {
+      this.collections.next(new Map());
+      this.checkedClubs.clear();
+    });
   }
 
   updatePage(page: UploadScreen): void {
@@ -110,39 +113,43 @@ export class MediaService {
   }
 
   async createModal(): Promise<void> {
-    const cssClass = [...(this.platform.isNative ? [] : ['modal-fullscreen-right']), UPLOAD_MODAL];
+    const cssClass = this.platform.isNative ? [UPLOAD_MODAL] : ['modal-fullscreen-right', UPLOAD_MODAL];
     await this.modals.open(mediaUpload, {}, { ...sidePanel, id: UPLOAD_MODAL, cssClass });
   }
 
   /** Adds picked files. If some can't be used, an alert names them, and the others are still uploaded. */
   async addMedia(files: readonly File[]): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    const refused: string[] = [];
-    const refuse = ({ name }: File, why: string) => refused.push(`${name}: ${this.language.text(why)}`);
-    const taken = files.filter((file) => {
-      const fault = findMediaProblem(file);
-      if (fault) {
-        refuse(file, fault);
+    const refusals: string[] = [];
+    const refuse = (file: File, reason: string) =>
+      refusals.push(`${file.name}: ${this.language.text(reason)}`);
+    const acceptedFiles: File[] = [];
+    for (const file of files) {
+      const problem = findMediaProblem(file);
+      if (problem) {
+        refuse(file, problem);
+      } else {
+        acceptedFiles.push(file);
       }
-      return !fault;
-    });
-    const items = this.addItems(club, taken);
-    // Process the files one after another, because a phone can't hold forty large photos in memory.
-    for (const [key, file] of items) {
-      if (!this.findItem(key)) continue;
-      const found = await this.filePreviews.createPreview(file);
-      if ('fault' in found) {
-        refuse(file, found.fault);
-        this.removeItem(key);
-        continue;
-      }
-      this.changeItem(key, found);
-      void this.start(key, file);
     }
-    if (!refused.length) return;
+    const newItems = this.addItems(club, acceptedFiles);
+    // Process the files one after another, because a phone can't hold forty large photos in memory.
+    for (const [key, file] of newItems) {
+      const wasRemoved = !this.findItem(key);
+      if (wasRemoved) continue;
+      const preview = await this.filePreviews.createPreview(file);
+      if ('fault' in preview) {
+        refuse(file, preview.fault);
+        this.removeItem(key);
+      } else {
+        this.changeItem(key, preview);
+        void this.start(key, file);
+      }
+    }
+    if (!refusals.length) return;
 
     await this.modals.whenAllOpened();
-    void this.alerts.showMessage('mediaLibrary.notAdded', refused.join('\n'));
+    void this.alerts.showMessage('mediaLibrary.notAdded', refusals.join('\n'));
   }
 
   theCaption(caption: string): void {
@@ -155,32 +162,40 @@ export class MediaService {
   }
 
   /** Changes the tags of one item, or of the whole collection if there is no key. */
-  updateCheckedList(displayTags: readonly PickedTag[], key?: string): void {
-    if (!key) return this.changeCollection(this.clubs.getCurrentClub().club, () => ({ displayTags }));
-    this.changeItem(key, { displayTags });
-    this.storeCollection(key);
+  updateCheckedList(displayTags: readonly PickedTag[], itemKey?: string): void {
+    if (itemKey) {
+      this.changeItem(itemKey, { displayTags });
+      this.storeCollection(itemKey);
+    } else {
+      const { club } = this.clubs.getCurrentClub();
+      this.changeCollection(club, () => ({ displayTags }));
+    }
   }
 
   /** Removes an item. Its upload is cancelled, or its file is deleted from the library. */
   async remove(key: string): Promise<void> {
     const item = this.findItem(key);
-    const [upload, file] = [this.uploads.get(key), this.files.get(key)];
+    const upload = this.uploads.get(key);
+    const file = this.files.get(key);
     if (!item) return;
 
     this.removeItem(key);
-    if (upload) return this.media.cancelUpload(upload);
-    if (file) return this.media.cancelUploadOf(file);
-    if (!item.clubMediaId) return;
-    await this.media.rmClubMedia(item.clubMediaId).catch((error: unknown) => {
-      if (!(error instanceof RequestError)) throw error;
-    });
+    if (upload) {
+      await this.media.cancelUpload(upload);
+    } else if (file) {
+      await this.media.cancelUploadOf(file);
+    } else if (item.clubMediaId) {
+      await this.media.rmClubMedia(item.clubMediaId).catch((error: unknown) => {
+        if (!(error instanceof RequestError)) throw error;
+      });
+    }
   }
 
   /** Removes the item of an upload that was cancelled elsewhere. */
   removeUpload(upload: ClubMediaUpload): void {
     // Without a connection, the upload has no id yet, so find the item by its file.
-    const [known] = [...this.files].find(([, file]) => file === upload.file) ?? [];
-    const key = this.itemKeys.get(upload) ?? known;
+    const [keyOfFile] = [...this.files].find(([, file]) => file === upload.file) ?? [];
+    const key = this.itemKeys.get(upload) ?? keyOfFile;
     if (key) {
       this.removeItem(key);
     }
@@ -205,15 +220,16 @@ export class MediaService {
   /** Marks the collection as ready. The post appears as soon as all files are uploaded. */
   async checkHasFinishedUpload(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
-    const batch = this.collections.value.get(club);
-    if (!batch?.data.tempPostItems.length) return;
+    const collection = this.collections.value.get(club);
+    if (!collection?.data.tempPostItems.length) return;
 
-    this.uploadFailed.delete(batch.uuid);
-    this.setCollection({ ...batch, publishing: true });
+    this.uploadFailed.delete(collection.uuid);
+    this.setCollection({ ...collection, publishing: true });
     this.storeCollection();
     this.uploadStatus.next('show-banner');
-    for (const { key, error } of batch.data.tempPostItems) {
-      if (error || this.uploads.get(key)?.status === 'FAILED') {
+    for (const { key, error } of collection.data.tempPostItems) {
+      const hasFailed = !!error || this.uploads.get(key)?.status === 'FAILED';
+      if (hasFailed) {
         void this.retry(key);
       }
     }
@@ -224,28 +240,12 @@ export class MediaService {
   async finishPendingPosts(): Promise<void> {
     const { club } = this.clubs.getCurrentClub();
     if (!club || this.checkedClubs.has(club)) return;
+
     this.checkedClubs.add(club);
     try {
-      await this.store.whenReady(POST_UPLOADS);
-      const rows = (await this.store.getCollectionData(POST_UPLOADS)) as unknown as PostUpload[];
-      const left: PostUpload[] = [];
-      for (const row of rows) {
-        if (await isUnlocked(row.uuid)) {
-          left.push({ ...row, club });
-        }
-      }
-      if (!left.length) return;
-      const count = left.length;
-      const question = this.language.text('mediaUpload.pendingPosts', { count });
-      const answer = await this.alerts.ask('', question, { no: 'No', yes: 'Yes', cancel: '' });
-      if (answer === 'yes') {
-        await this.continueCollections(left);
-      }
-      // Delete the collections only if the person said no. If they just closed the question, ask again at the next
-      // start.
-      else if (answer === 'no') {
-        const uuids = left.map(({ uuid }) => uuid);
-        await this.store.removeRows(POST_UPLOADS, uuids);
+      const collections = await this.loadUnpublishedCollections(club);
+      if (collections.length) {
+        await this.offerToContinue(collections);
       }
     } catch (error) {
       // The person has switched clubs. Ask again when they return.
@@ -254,88 +254,125 @@ export class MediaService {
     }
   }
 
-  /** Publishes collections that were ready and only waited for the server. For others, the upload page opens. */
-  private async continueCollections(rows: readonly PostUpload[]): Promise<void> {
-    for (const row of rows) {
-      const { club } = row;
-      // There can be only one collection at a time. Others are offered at the next start.
-      if (this.collections.value.get(club)?.data.tempPostItems.length) continue;
-      lockCollection(row.uuid);
-      this.storedCollections.add(row.uuid);
-      this.setCollection(row);
-      await this.restoreItems(row);
-      if (!this.collections.value.get(club)?.publishing) {
-        void this.createModal();
-        continue;
+  /** Loads the stored collections, except for those that are open in another window. */
+  private async loadUnpublishedCollections(club: string): Promise<PostUpload[]> {
+    await this.store.whenReady(POST_UPLOADS);
+    const storedCollections = (await this.store.getCollectionData(POST_UPLOADS)) as unknown as PostUpload[];
+    const unpublishedCollections: PostUpload[] = [];
+    for (const collection of storedCollections) {
+      if (await isUnlocked(collection.uuid)) {
+        unpublishedCollections.push({ ...collection, club });
       }
-      this.uploadStatus.next('show-banner');
-      await this.publishIfComplete(club);
+    }
+    return unpublishedCollections;
+  }
+
+  private async offerToContinue(collections: readonly PostUpload[]): Promise<void> {
+    const question = this.language.text('mediaUpload.pendingPosts', { count: collections.length });
+    const answer = await this.alerts.ask('', question, { no: 'No', yes: 'Yes', cancel: '' });
+    if (answer === 'yes') {
+      await this.continueCollections(collections);
+    }
+    // If the person just closes the question, it is asked again at the next start.
+    if (answer === 'no') {
+      const uuids = collections.map(({ uuid }) => uuid);
+      await this.store.removeRows(POST_UPLOADS, uuids);
+    }
+  }
+
+  /** Publishes collections that were ready and only waited for the server. For others, the upload page opens. */
+  private async continueCollections(storedCollections: readonly PostUpload[]): Promise<void> {
+    for (const storedCollection of storedCollections) {
+      const { club, uuid } = storedCollection;
+      // There can be only one collection at a time. Others are offered at the next start.
+      const hasCollection = !!this.collections.value.get(club)?.data.tempPostItems.length;
+      if (hasCollection) continue;
+
+      lockCollection(uuid);
+      this.storedCollections.add(uuid);
+      this.setCollection(storedCollection);
+      await this.restoreItems(storedCollection);
+      if (this.collections.value.get(club)?.publishing) {
+        this.uploadStatus.next('show-banner');
+        await this.publishIfComplete(club);
+      } else {
+        void this.createModal();
+      }
     }
   }
 
   /** Finds out what has happened to each file since the app was closed. */
   private async restoreItems({ club, data, uuid }: PostUpload): Promise<void> {
-    const pending = [...(await this.media.loadUnfinishedUploads())];
-    const unknown = data.tempPostItems.filter((item) => {
-      const { key, clubMediaId = 0, size } = item;
+    const unfinishedUploads = [...(await this.media.loadUnfinishedUploads())];
+    const itemsWithoutUpload = data.tempPostItems.filter((item) => {
       if (isUploaded(item)) return false;
-
-      // The app may have been closed before the server knew the file, so compare the size.
-      const at = pending.findIndex((one) =>
-        clubMediaId > 0 ? one.clubMediaId === clubMediaId : one.batchUuid === uuid && one.file?.size === size,
-      );
-      const [upload] = at < 0 ? [] : pending.splice(at, 1);
+      const upload = takeUploadOf(item, uuid, unfinishedUploads);
       if (!upload) return true;
 
-      this.trackUpload(key, upload);
+      this.trackUpload(item.key, upload);
       if (upload.file) {
-        void this.restorePreview(key, upload.file);
+        void this.restorePreview(item.key, upload.file);
       }
       return false;
     });
-    if (!unknown.length) return this.storeCollection();
-
-    const taken = new Set(data.tempPostItems.map(({ clubMediaId }) => clubMediaId));
-    const arrived = (await this.loadOwnMedia()).filter(({ mediaDirectory }) => mediaDirectory);
-    for (const item of unknown) {
-      // A file that was picked without a connection has no id, and may have been uploaded later. Find it in the library
-      // by its name and size.
-      const stored =
-        arrived.find(({ clubMediaId }) => clubMediaId === item.clubMediaId) ??
-        arrived.find((one) => !taken.has(one.clubMediaId) && isSameAsStored(item, one));
-      taken.add(stored?.clubMediaId);
-      const lost = { clubMediaId: undefined, progress: 0, missing: true };
-      this.changeItem(item.key, stored ? withLibraryData(item, stored) : lost);
+    if (!itemsWithoutUpload.length) {
+      this.storeCollection();
+      return;
     }
-    const batch = this.collections.value.get(club);
-    // Some photos are missing, so the person has to decide whether to publish the post.
-    if (batch?.data.tempPostItems.some(({ missing }) => missing)) {
-      this.setCollection({ ...batch, publishing: false });
+
+    await this.restoreFromLibrary(itemsWithoutUpload, data);
+    const collection = this.collections.value.get(club);
+    // If some photos are missing, the person has to decide whether to publish the post.
+    if (collection?.data.tempPostItems.some(({ missing }) => missing)) {
+      this.setCollection({ ...collection, publishing: false });
     }
     this.storeCollection();
   }
 
+  /** Looks for the files in the library, where they may have arrived. Those that aren't there are marked as missing. */
+  private async restoreFromLibrary(items: readonly TempPostItem[], data: CollectionData): Promise<void> {
+    const usedIds = new Set(data.tempPostItems.map(({ clubMediaId }) => clubMediaId));
+    const ownMedia = await this.loadOwnMedia();
+    const uploadedMedia = ownMedia.filter(({ mediaDirectory }) => mediaDirectory);
+    for (const item of items) {
+      const mediaWithSameId = uploadedMedia.find(({ clubMediaId }) => clubMediaId === item.clubMediaId);
+      // A file that was picked without a connection has no id, and may have been uploaded later. Then its name and size
+      // are the same.
+      const media =
+        mediaWithSameId ??
+        uploadedMedia.find(
+          (candidate) => !usedIds.has(candidate.clubMediaId) && isSameAsStored(item, candidate),
+        );
+      usedIds.add(media?.clubMediaId);
+      this.changeItem(
+        item.key,
+        media ? withLibraryData(item, media) : { clubMediaId: undefined, progress: 0, missing: true },
+      );
+    }
+  }
+
   private async restorePreview(key: string, file: Blob): Promise<void> {
-    const isPicture = file.type.startsWith('image/');
-    // Read the picture now, because the device's copy is deleted as soon as the upload is complete.
-    const bytes = isPicture && (await file.arrayBuffer().catch(() => undefined));
-    if (isPicture && !bytes) return;
-    const found = await this.filePreviews.createPreview(
-      bytes ? new Blob([bytes], { type: file.type }) : file,
-    );
-    if ('imageSrc' in found) {
-      this.changeItem(key, found);
+    let previewSource = file;
+    if (file.type.startsWith('image/')) {
+      // Read the picture now, because the device's copy is deleted as soon as the upload is complete.
+      const bytes = await file.arrayBuffer().catch(() => undefined);
+      if (!bytes) return;
+      previewSource = new Blob([bytes], { type: file.type });
+    }
+    const preview = await this.filePreviews.createPreview(previewSource);
+    if ('imageSrc' in preview) {
+      this.changeItem(key, preview);
     }
   }
 
   /** Continues with the collection when the person enters the club. */
   private async continueInClub(club: string): Promise<void> {
-    const batch = this.collections.value.get(club);
-    if (!batch) return this.finishPendingPosts();
+    const collection = this.collections.value.get(club);
+    if (!collection) return this.finishPendingPosts();
 
     await this.store.whenReady(POST_UPLOADS);
     this.storeCollection();
-    for (const { key, clubMediaId } of batch.data.tempPostItems) {
+    for (const { key, clubMediaId } of collection.data.tempPostItems) {
       const file = this.files.get(key);
       if (file && !clubMediaId) {
         void this.start(key, file);
@@ -344,54 +381,66 @@ export class MediaService {
     await this.publishIfComplete(club);
   }
 
-  /** Creates an item for each file. If a missing file is picked again, it gets its previous item. */
-  private addItems(club: string, files: readonly File[]): [string, File][] {
-    const lost = (this.collections.value.get(club)?.data.tempPostItems ?? []).filter(
-      ({ missing }) => missing,
-    );
-    const added: TempPostItem[] = [];
-    const placed = files.map((file): [string, File] => {
-      const at = lost.findIndex((item) => isSameFile(item, file));
-      const [found] = at < 0 ? [] : lost.splice(at, 1);
-      if (!found) {
-        added.push(createItem(file));
+  /**
+   * Creates an item for each file, and returns the files with the keys of their items. If a missing file is picked
+   * again, it gets its previous item.
+   */
+  private addItems(club: string, files: readonly File[]): [key: string, file: File][] {
+    const previousItems = this.collections.value.get(club)?.data.tempPostItems ?? [];
+    const missingItems = previousItems.filter(({ missing }) => missing);
+    const newItems: TempPostItem[] = [];
+    const filesWithKeys = files.map((file): [string, File] => {
+      let item = missingItems.find((missingItem) => isSameFile(missingItem, file));
+      if (item) {
+        missingItems.splice(missingItems.indexOf(item), 1);
+      } else {
+        item = createItem(file);
+        newItems.push(item);
       }
-      const key = (found ?? (added.at(-1) as TempPostItem)).key;
-      this.files.set(key, file);
-      return [key, file];
+      this.files.set(item.key, file);
+      return [item.key, file];
     });
-    const keys = new Set(placed.map(([key]) => key));
+    const pickedKeys = new Set(filesWithKeys.map(([key]) => key));
+    const markAsPicked = (item: TempPostItem) =>
+      pickedKeys.has(item.key) ? { ...item, missing: false } : item;
     this.changeCollection(club, ({ tempPostItems }) => ({
-      tempPostItems: [
-        ...tempPostItems.map((item) => (keys.has(item.key) ? { ...item, missing: false } : item)),
-        ...added,
-      ],
+      tempPostItems: [...tempPostItems.map(markAsPicked), ...newItems],
     }));
-    return placed;
+    return filesWithKeys;
   }
 
+  /** Uploads the file of an item. */
   private async start(key: string, file: File): Promise<void> {
-    const batch = this.findCollection(key);
+    const collection = this.findCollection(key);
     const item = this.findItem(key);
     // If the person has switched clubs, the upload waits until they return.
-    if (!batch || !item || item.clubMediaId || !this.isInCurrentClub(batch)) return;
+    if (!collection || !item || item.clubMediaId || !this.isInCurrentClub(collection)) return;
+
     try {
       const upload = isVideo(item)
-        ? await this.media.uploadVideoSelected(file, undefined, batch.uuid)
-        : await this.media.uploadImgSelected(file, batch.uuid);
+        ? await this.media.uploadVideoSelected(file, undefined, collection.uuid)
+        : await this.media.uploadImgSelected(file, collection.uuid);
       if (!upload) throw new RequestError(this.language.text('mediaLibrary.wrongType'));
-      if (!this.findItem(key) || upload.club !== batch.club) return void this.media.cancelUpload(upload);
+
+      const isStillWanted = !!this.findItem(key) && upload.club === collection.club;
+      if (!isStillWanted) {
+        void this.media.cancelUpload(upload);
+        return;
+      }
       this.files.delete(key);
       this.trackUpload(key, upload);
       this.storeCollection(key);
     } catch (error) {
-      if (isUploadCancelled(error)) return this.removeItem(key);
-      if (!this.isInCurrentClub(batch) || !this.findItem(key)) return;
-      this.changeItem(key, { error: error instanceof Error ? error.message : '' });
-      await this.showErrorMessage(batch);
+      if (isUploadCancelled(error)) {
+        this.removeItem(key);
+      } else if (this.isInCurrentClub(collection) && this.findItem(key)) {
+        this.changeItem(key, { error: error instanceof Error ? error.message : '' });
+        await this.showErrorMessage(collection);
+      }
     }
   }
 
+  /** Shows the progress of an upload in its item. */
   private trackUpload(key: string, upload: ClubMediaUpload): void {
     this.uploads.set(key, upload);
     this.itemKeys.set(upload, key);
@@ -403,11 +452,11 @@ export class MediaService {
       if (!item || isUploaded(item)) return;
 
       // A repeated upload can have a new id.
-      const isNew = item.clubMediaId !== upload.clubMediaId;
-      if (isNew || item.progress !== progress) {
+      const hasNewId = item.clubMediaId !== upload.clubMediaId;
+      if (hasNewId || item.progress !== progress) {
         this.changeItem(key, { progress, clubMediaId: upload.clubMediaId });
       }
-      if (isNew) {
+      if (hasNewId) {
         this.storeCollection(key);
       }
     });
@@ -415,76 +464,82 @@ export class MediaService {
 
   private handleUploadResult(upload: ClubMediaUpload, clubMedia: ClubMedia | undefined): void {
     const key = this.itemKeys.get(upload);
-    const batch = key && this.findCollection(key);
+    const collection = key && this.findCollection(key);
     const item = key && this.findItem(key);
-    if (!batch || !item) return;
-    if (!clubMedia) {
-      // After a lost connection, the upload continues by itself.
-      if (!upload.interrupted) {
-        void this.showErrorMessage(batch);
-      }
-      return;
-    }
+    if (!collection || !item) return;
 
-    this.uploads.delete(key);
-    this.filePreviews.releasePreview(item);
-    this.changeItem(key, { ...withLibraryData(item, clubMedia), imageSrc: undefined });
-    this.storeCollection(key);
-    void this.publishIfComplete(batch.club);
+    if (clubMedia) {
+      this.uploads.delete(key);
+      this.filePreviews.releasePreview(item);
+      this.changeItem(key, { ...withLibraryData(item, clubMedia), imageSrc: undefined });
+      this.storeCollection(key);
+      void this.publishIfComplete(collection.club);
+    }
+    // After a lost connection, the upload continues by itself.
+    else if (!upload.interrupted) {
+      void this.showErrorMessage(collection);
+    }
   }
 
   /** Publishes the post if all files are uploaded and the person is in the club. */
   private async publishIfComplete(club: string): Promise<void> {
-    const batch = this.collections.value.get(club);
-    const items = batch?.data.tempPostItems ?? [];
-    if (!batch?.publishing || !items.every(isUploaded)) return;
+    const collection = this.collections.value.get(club);
+    const items = collection?.data.tempPostItems ?? [];
+    if (!collection?.publishing || !items.every(isUploaded)) return;
     if (!items.length) {
-      this.setCollection({ ...batch, publishing: false });
-      return this.uploadStatus.next('');
-    }
-    if (
-      !this.isInCurrentClub(batch) ||
-      this.publishingCollections.has(batch.uuid) ||
-      this.uploadFailed.has(batch.uuid)
-    )
+      this.setCollection({ ...collection, publishing: false });
+      this.uploadStatus.next('');
       return;
-
-    this.publishingCollections.add(batch.uuid);
-    let lost = 0;
-    try {
-      const post = await this.startNewsfeedPost(batch);
-      await this.updateTags(batch, post);
-      await this.updatePostItems(batch, post);
-      await this.doPublish(batch, post);
-    } catch (error) {
-      if (!(error instanceof RequestError)) {
-        console.error('An error occurred:', error);
-      }
-      if (!this.isInCurrentClub(batch)) return;
-      const isRefused = error instanceof RequestError && error.reason === 'refused';
-      if (isRefused) {
-        lost = await this.removeDeletedItems(batch).catch(() => 0);
-      }
-      if (!lost) {
-        await this.showErrorMessage(batch, isRefused ? error.message : undefined);
-      }
-    } finally {
-      this.publishingCollections.delete(batch.uuid);
     }
-    if (!lost) return;
+    const { uuid } = collection;
+    const isAlreadyHandled = this.publishingCollections.has(uuid) || this.uploadFailed.has(uuid);
+    if (!this.isInCurrentClub(collection) || isAlreadyHandled) return;
 
-    void this.toasts.presentToast(this.language.text('mediaUpload.deleted', { count: lost }));
+    this.publishingCollections.add(uuid);
+    let deletedCount = 0;
+    try {
+      const post = await this.startNewsfeedPost(collection);
+      await this.updateTags(collection, post);
+      await this.updatePostItems(collection, post);
+      await this.doPublish(collection, post);
+    } catch (error) {
+      deletedCount = await this.handlePublishingError(collection, error);
+    } finally {
+      this.publishingCollections.delete(uuid);
+    }
+    if (!deletedCount) return;
+
+    void this.toasts.presentToast(this.language.text('mediaUpload.deleted', { count: deletedCount }));
     await this.publishIfComplete(club);
+  }
+
+  /**
+   * The server refuses a post if some of its photos were deleted from the library. Then they are removed from the
+   * collection, and their number is returned, to try again. Any other error is shown.
+   */
+  private async handlePublishingError(collection: PostUpload, error: unknown): Promise<number> {
+    if (!(error instanceof RequestError)) {
+      console.error('An error occurred:', error);
+    }
+    if (!this.isInCurrentClub(collection)) return 0;
+
+    const isRefused = error instanceof RequestError && error.reason === 'refused';
+    const deletedCount = isRefused ? await this.removeDeletedItems(collection).catch(() => 0) : 0;
+    if (!deletedCount) {
+      await this.showErrorMessage(collection, isRefused ? error.message : undefined);
+    }
+    return deletedCount;
   }
 
   /** Removes items that were deleted from the library. Returns their number. */
   private async removeDeletedItems({ data }: PostUpload): Promise<number> {
-    const known = new Set((await this.loadOwnMedia()).map(({ clubMediaId }) => clubMediaId));
-    const gone = data.tempPostItems.filter(({ clubMediaId = 0 }) => !known.has(clubMediaId));
-    for (const { key } of gone) {
+    const ownMedia = await this.loadOwnMedia();
+    const existingIds = new Set(ownMedia.map(({ clubMediaId }) => clubMediaId));
+    const deletedItems = data.tempPostItems.filter(({ clubMediaId = 0 }) => !existingIds.has(clubMediaId));
+    for (const { key } of deletedItems) {
       this.removeItem(key);
     }
-    return gone.length;
+    return deletedItems.length;
   }
 
   private async loadOwnMedia(): Promise<ClubMedia[]> {
@@ -494,203 +549,224 @@ export class MediaService {
   }
 
   /** Reuses the post of a previous attempt if its content is the same. Otherwise creates a new one. */
-  private async startNewsfeedPost(batch: PostUpload): Promise<NewsfeedPost> {
-    const { caption, tempPostItems } = batch.data;
-    const ids = tempPostItems.flatMap(({ clubMediaId }) => clubMediaId ?? []);
-    const made = batch.newsfeedPost;
-    const isSame =
-      made?.multiPostCaption === caption &&
-      made.postItems.map(({ clubMediaId }) => clubMediaId).join() === ids.join();
-    if (isSame) return made;
+  private async startNewsfeedPost(collection: PostUpload): Promise<NewsfeedPost> {
+    const { caption, tempPostItems } = collection.data;
+    const mediaIds = tempPostItems.flatMap(({ clubMediaId }) => clubMediaId ?? []);
+    const previousPost = collection.newsfeedPost;
+    const isUnchanged =
+      previousPost?.multiPostCaption === caption &&
+      previousPost.postItems.map(({ clubMediaId }) => clubMediaId).join() === mediaIds.join();
+    if (isUnchanged) return previousPost;
 
-    const post = requireAnswer(await this.media.createNewsfeedPost(ids, caption));
-    // The tags of the library's items are already saved.
-    const known = (made?.resourceTags ?? []).filter(({ resourceType }) => resourceType === 'CLUB_MEDIA');
-    const next = { ...post, resourceTags: [...(post.resourceTags ?? []), ...known] };
-    this.storeNewsfeedPost(batch, next);
-    return next;
+    const newPost = requireAnswer(await this.media.createNewsfeedPost(mediaIds, caption));
+    // The previous attempt has already saved the tags of the library's items.
+    const savedTags = (previousPost?.resourceTags ?? []).filter(
+      ({ resourceType }) => resourceType === 'CLUB_MEDIA',
+    );
+    const post = { ...newPost, resourceTags: [...(newPost.resourceTags ?? []), ...savedTags] };
+    this.storeNewsfeedPost(collection, post);
+    return post;
   }
 
-  private async updateTags(batch: PostUpload, post: NewsfeedPost): Promise<void> {
-    const { tempPostItems, displayTags } = batch.data;
-    const ofItems = tempPostItems.flatMap(({ clubMediaId, displayTags: own }) => [
-      ...own.map((tag) => ({ ...tag, clubMediaId })),
-      // Tag the library's item, too, so that it can be found by its tags even after the post is deleted.
-      ...tagsForItem(own, displayTags).map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })),
-    ]);
-    const wanted = getTagArray([...ofItems, ...displayTags], post);
-    const name = ({ resourceId, resourceType, targetId, targetType }: PickedTag) =>
-      [resourceType, resourceId, targetType, targetId].join();
-    const saved = new Map((post.resourceTags ?? []).map((tag) => [name(tag), tag]));
-    const missing = wanted.filter((tag) => !saved.has(name(tag)));
-    const names = new Set(wanted.map(name));
-    const gone = [...saved.values()].filter((tag) => !names.has(name(tag)));
-    const tags = missing.length ? requireAnswer(await this.media.addMediaTags(missing)) : [];
-    if (gone.length) {
-      await this.media.removeResourceTags(gone.flatMap(({ resourceTagId }) => resourceTagId ?? []));
+  /** Saves the tags that the server doesn't have yet, and deletes those that the person has removed. */
+  private async updateTags(collection: PostUpload, post: NewsfeedPost): Promise<void> {
+    const tags = getTagsToSave(collection.data, post);
+    const savedTagsByKey = new Map((post.resourceTags ?? []).map((tag) => [tagKeyOf(tag), tag]));
+    const savedTags = [...savedTagsByKey.values()];
+    const keysToSave = new Set(tags.map(tagKeyOf));
+    const newTags = tags.filter((tag) => !savedTagsByKey.has(tagKeyOf(tag)));
+    const removedTags = savedTags.filter((tag) => !keysToSave.has(tagKeyOf(tag)));
+
+    const newSavedTags = newTags.length ? requireAnswer(await this.media.addMediaTags(newTags)) : [];
+    if (removedTags.length) {
+      await this.media.removeResourceTags(removedTags.flatMap(({ resourceTagId }) => resourceTagId ?? []));
     }
-    const kept = [...saved.values()].filter((tag) => !gone.includes(tag));
-    if (tags.length || gone.length) {
-      this.storeNewsfeedPost(batch, { ...post, resourceTags: [...kept, ...tags] });
+    if (newSavedTags.length || removedTags.length) {
+      const keptTags = savedTags.filter((tag) => !removedTags.includes(tag));
+      this.storeNewsfeedPost(collection, { ...post, resourceTags: [...keptTags, ...newSavedTags] });
     }
   }
 
+  /** Saves the captions of the photos. */
   private async updatePostItems({ data, newsfeedPost }: PostUpload, post: NewsfeedPost): Promise<void> {
     // On a reused post, also save empty captions, because the previous attempt may have saved a text that the person
     // has deleted since.
-    const isNew = newsfeedPost?.newsfeedPostId !== post.newsfeedPostId;
+    const isNewPost = newsfeedPost?.newsfeedPostId !== post.newsfeedPostId;
+    const itemsToSave = data.tempPostItems.filter(({ caption }) => !isNewPost || caption.trim());
     await Promise.all(
-      data.tempPostItems.map(async ({ clubMediaId = 0, caption }) => {
-        if (isNew && !caption.trim()) return;
-        const { postItemId } = post.postItems.find((item) => item.clubMediaId === clubMediaId) ?? {};
-        requireAnswer(
-          postItemId && (await this.media.updatePostItem(postItemId, caption.trim(), clubMediaId)),
-        );
+      itemsToSave.map(async ({ clubMediaId = 0, caption }) => {
+        const postItem = post.postItems.find((item) => item.clubMediaId === clubMediaId);
+        const postItemId = requireAnswer(postItem?.postItemId);
+        requireAnswer(await this.media.updatePostItem(postItemId, caption.trim(), clubMediaId));
       }),
     );
   }
 
-  private async doPublish(batch: PostUpload, { newsfeedPostId }: NewsfeedPost): Promise<void> {
+  private async doPublish(collection: PostUpload, { newsfeedPostId }: NewsfeedPost): Promise<void> {
     const post = requireAnswer(await this.media.publishNewsfeed(newsfeedPostId));
-    // Files that were picked at the last moment start the next collection.
-    const keys = new Set(batch.data.tempPostItems.map(({ key }) => key));
-    const rest = (this.collections.value.get(batch.club)?.data.tempPostItems ?? []).filter(
-      ({ key }) => !keys.has(key),
-    );
-    const next = createCollection(batch.club);
-    this.setCollection({
-      ...next,
-      data: { ...next.data, tempPostItems: rest, progress: totalProgress(rest) },
-    });
+    const remainingItems = this.startNextCollection(collection);
     this.uploadStatus.next('completed');
-    await this.store.removeRows(POST_UPLOADS, [batch.uuid]);
+    await this.store.removeRows(POST_UPLOADS, [collection.uuid]);
     this.storeCollection();
+
     const { NewsfeedService } = await import('@app/newsfeed/data/newsfeed.service');
-    const feed = this.injector.get(NewsfeedService);
-    await feed.mergeNew([post], { older: true });
-    const top = await this.modalController.getTop();
-    if (top?.id === UPLOAD_MODAL && !rest.length) {
-      await top.dismiss();
+    const newsfeed = this.injector.get(NewsfeedService);
+    await newsfeed.mergeNew([post], { older: true });
+    const topModal = await this.modalController.getTop();
+    if (topModal?.id === UPLOAD_MODAL && !remainingItems.length) {
+      await topModal.dismiss();
     }
-    const [first] = batch.data.tempPostItems;
-    const picture = `${Environment.mediaStorage}/${first?.thumbsDirectory}/d.png`;
     // Don't wait for the answer, so that the next collection can continue.
-    void this.alerts
-      .confirm(
-        'mediaUpload.done',
-        markup`<img src="${picture}" alt="">`,
-        'mediaUpload.view',
-        'mediaUpload.dismiss',
-      )
-      .then((looks) => (looks ? feed.openPost(newsfeedPostId) : undefined));
+    void this.offerToViewPost(collection).then((wantsToView) =>
+      wantsToView ? newsfeed.openPost(newsfeedPostId) : undefined,
+    );
   }
 
-  /** Shows once that publishing failed. `why` is the server's reason. */
-  private async showErrorMessage(batch: PostUpload, why?: string): Promise<void> {
-    if (this.uploadFailed.has(batch.uuid)) return;
+  /** Starts a new collection. It contains files that were picked while the previous one was being published. */
+  private startNextCollection(publishedCollection: PostUpload): readonly TempPostItem[] {
+    const { club, data } = publishedCollection;
+    const publishedKeys = new Set(data.tempPostItems.map(({ key }) => key));
+    const currentItems = this.collections.value.get(club)?.data.tempPostItems ?? [];
+    const tempPostItems = currentItems.filter(({ key }) => !publishedKeys.has(key));
+    const nextCollection = createCollection(club);
+    const progress = totalProgress(tempPostItems);
+    this.setCollection({ ...nextCollection, data: { ...nextCollection.data, tempPostItems, progress } });
+    return tempPostItems;
+  }
 
-    this.uploadFailed.add(batch.uuid);
+  private offerToViewPost({ data }: PostUpload): Promise<boolean> {
+    const pictureUrl = `${Environment.mediaStorage}/${data.tempPostItems[0]?.thumbsDirectory}/d.png`;
+    return this.alerts.confirm(
+      'mediaUpload.done',
+      markup`<img src="${pictureUrl}" alt="">`,
+      'mediaUpload.view',
+      'mediaUpload.dismiss',
+    );
+  }
+
+  /** Tells the person once that publishing failed. `reason` is the server's explanation. */
+  private async showErrorMessage(collection: PostUpload, reason?: string): Promise<void> {
+    if (this.uploadFailed.has(collection.uuid)) return;
+
+    this.uploadFailed.add(collection.uuid);
     this.uploadStatus.next('failed');
-    const current = this.collections.value.get(batch.club);
-    if (current?.uuid === batch.uuid) {
-      this.setCollection({ ...current, publishing: false });
+    const currentCollection = this.collections.value.get(collection.club);
+    if (currentCollection?.uuid === collection.uuid) {
+      this.setCollection({ ...currentCollection, publishing: false });
     }
-    const opens = await this.alerts.confirm(
+    const wantsToOpen = await this.alerts.confirm(
       'Error Saving Post',
       'Please open the post to edit and try again',
       'mediaUpload.openPost',
       undefined,
-      { subHeader: why },
+      { subHeader: reason },
     );
-    // Don't wait for the modal, because the person may publish again from there.
-    if (opens && (await this.modalController.getTop())?.id !== UPLOAD_MODAL) {
+    if (!wantsToOpen) return;
+
+    const topModal = await this.modalController.getTop();
+    if (topModal?.id !== UPLOAD_MODAL) {
+      // Don't wait until the modal is closed, because the person may publish again from there.
       void this.createModal();
     }
   }
 
-  private storeNewsfeedPost(batch: PostUpload, newsfeedPost: NewsfeedPost): void {
-    const current = this.collections.value.get(batch.club);
-    if (current?.uuid !== batch.uuid) return;
-    this.setCollection({ ...current, newsfeedPost });
-    this.storeCollection();
+  private storeNewsfeedPost(collection: PostUpload, newsfeedPost: NewsfeedPost): void {
+    const currentCollection = this.collections.value.get(collection.club);
+    if (currentCollection?.uuid === collection.uuid) {
+      this.setCollection({ ...currentCollection, newsfeedPost });
+      this.storeCollection();
+    }
   }
 
   private isInCurrentClub({ club }: PostUpload): boolean {
     return this.clubs.getCurrentClub().club === club;
   }
 
-  private findCollection(key: string): PostUpload | undefined {
-    return [...this.collections.value.values()].find(({ data }) =>
-      data.tempPostItems.some((item) => item.key === key),
-    );
+  /** Finds the collection that contains an item. */
+  private findCollection(itemKey: string): PostUpload | undefined {
+    const collections = [...this.collections.value.values()];
+    return collections.find(({ data }) => data.tempPostItems.some(({ key }) => key === itemKey));
   }
 
-  private findItem(key: string): TempPostItem | undefined {
-    return this.findCollection(key)?.data.tempPostItems.find((item) => item.key === key);
+  private findItem(itemKey: string): TempPostItem | undefined {
+    return this.findCollection(itemKey)?.data.tempPostItems.find(({ key }) => key === itemKey);
   }
 
-  private setCollection(batch: PostUpload): void {
-    this.collections.next(new Map(this.collections.value).set(batch.club, batch));
+  private setCollection(collection: PostUpload): void {
+    const collections = new Map(this.collections.value);
+    collections.set(collection.club, collection);
+    this.collections.next(collections);
   }
 
-  private changeCollection(club: string, edit: (data: CollectionData) => Partial<CollectionData>): void {
-    const batch = this.collections.value.get(club) ?? createCollection(club);
-    const data = { ...batch.data, ...edit(batch.data) };
-    this.setCollection({ ...batch, data: { ...data, progress: totalProgress(data.tempPostItems) } });
+  private changeCollection(
+    club: string,
+    getChanges: (data: CollectionData) => Partial<CollectionData>,
+  ): void {
+    const collection = this.collections.value.get(club) ?? createCollection(club);
+    const data = { ...collection.data, ...getChanges(collection.data) };
+    const progress = totalProgress(data.tempPostItems);
+    this.setCollection({ ...collection, data: { ...data, progress } });
     this.storeCollection();
   }
 
-  /** Changes an item in memory. `save()` stores it on the device. */
-  private changeItem(key: string, change: Partial<TempPostItem>): void {
-    const batch = this.findCollection(key);
-    if (!batch) return;
-    const tempPostItems = batch.data.tempPostItems.map((item) =>
-      item.key === key ? { ...item, ...change } : item,
+  /** Changes an item in memory. `storeCollection()` stores it on the device. */
+  private changeItem(key: string, changes: Partial<TempPostItem>): void {
+    const collection = this.findCollection(key);
+    if (!collection) return;
+
+    const tempPostItems = collection.data.tempPostItems.map((item) =>
+      item.key === key ? { ...item, ...changes } : item,
     );
-    this.setCollection({
-      ...batch,
-      data: { ...batch.data, tempPostItems, progress: totalProgress(tempPostItems) },
-    });
+    const progress = totalProgress(tempPostItems);
+    this.setCollection({ ...collection, data: { ...collection.data, tempPostItems, progress } });
   }
 
   private removeItem(key: string): void {
-    const batch = this.findCollection(key);
+    const collection = this.findCollection(key);
     const item = this.findItem(key);
-    if (!batch || !item) return;
+    if (!collection || !item) return;
 
     this.filePreviews.releasePreview(item);
     this.files.delete(key);
     this.uploads.delete(key);
-    this.changeCollection(batch.club, ({ tempPostItems }) => ({
-      tempPostItems: tempPostItems.filter((other) => other.key !== key),
+    this.changeCollection(collection.club, ({ tempPostItems }) => ({
+      tempPostItems: tempPostItems.filter((otherItem) => otherItem.key !== key),
     }));
-    void this.publishIfComplete(batch.club);
+    void this.publishIfComplete(collection.club);
   }
 
   /**
-   * Stores the current club's collection on the device. Another club's collection is stored when the person returns to
-   * it.
+   * Stores the current club's collection on the device, or deletes it there if it is empty. If an item of another
+   * club's collection has changed, this waits until the person returns to that club.
    */
-  private storeCollection(key?: string): void {
+  private storeCollection(changedItemKey?: string): void {
     const { club } = this.clubs.getCurrentClub();
-    const batch = this.collections.value.get(club);
-    if (!batch || (key && this.findCollection(key) !== batch)) return;
+    const collection = this.collections.value.get(club);
+    if (!collection) return;
+    const isOfOtherClub = !!changedItemKey && this.findCollection(changedItemKey) !== collection;
+    if (isOfOtherClub) return;
 
-    const { data, uuid } = batch;
-    const isEmpty = !data.tempPostItems.length && !data.caption && !data.displayTags.length;
-    if (isEmpty && !this.storedCollections.delete(uuid)) return;
-
-    if (!isEmpty) {
-      this.storedCollections.add(uuid);
-    }
-    const done = isEmpty
-      ? this.store.removeRows(POST_UPLOADS, [uuid])
-      : this.store.updateStore({ collectionName: POST_UPLOADS, row: { ...withoutTemporaryData(batch) } });
-    done.catch((error: unknown) => {
+    const storing = isEmptyCollection(collection)
+      ? this.deleteStoredCollection(collection)
+      : this.writeCollection(collection);
+    storing.catch((error: unknown) => {
       if (!(error instanceof RequestError)) {
         console.error('The collection was not stored', error);
       }
     });
+  }
+
+  private writeCollection(collection: PostUpload): Promise<unknown> {
+    this.storedCollections.add(collection.uuid);
+    const row = { ...withoutTemporaryData(collection) };
+    return this.store.updateStore({ collectionName: POST_UPLOADS, row });
+  }
+
+  private async deleteStoredCollection({ uuid }: PostUpload): Promise<void> {
+    const wasStored = this.storedCollections.delete(uuid);
+    if (wasStored) {
+      await this.store.removeRows(POST_UPLOADS, [uuid]);
+    }
   }
 }
 
@@ -713,16 +789,55 @@ const withLibraryData = (item: TempPostItem, clubMedia: ClubMedia): TempPostItem
   missing: false,
 });
 
-function requireAnswer<T>(answer: T | undefined | 0): T {
+function isEmptyCollection({ data }: PostUpload): boolean {
+  return !data.tempPostItems.length && !data.caption && !data.displayTags.length;
+}
+
+/** Finds the unfinished upload of an item, and removes it from the list. */
+function takeUploadOf(
+  { clubMediaId = 0, size }: TempPostItem,
+  collectionUuid: string,
+  uploads: ClubMediaUpload[],
+): ClubMediaUpload | undefined {
+  const index = uploads.findIndex((upload) => {
+    if (clubMediaId > 0) return upload.clubMediaId === clubMediaId;
+    // The app may have been closed before the server knew the file, so compare the size.
+    return upload.batchUuid === collectionUuid && upload.file?.size === size;
+  });
+  return index < 0 ? undefined : uploads.splice(index, 1)[0];
+}
+
+/** All tags of a post and its photos. */
+function getTagsToSave({ tempPostItems, displayTags }: CollectionData, post: NewsfeedPost): ResourceTag[] {
+  const tagsOfItems = tempPostItems.flatMap(({ clubMediaId, displayTags: itemTags }) => {
+    const tagsInPost = itemTags.map((tag) => ({ ...tag, clubMediaId }));
+    // Tag the library's item, too, so that it can be found by its tags even after the post is deleted.
+    const tagsInLibrary = tagsForItem(itemTags, displayTags).map((tag) => ({
+      ...tag,
+      clubMediaId,
+      fromVimbly: true,
+    }));
+    return [...tagsInPost, ...tagsInLibrary];
+  });
+  return getTagArray([...tagsOfItems, ...displayTags], post);
+}
+
+/** Identifies a tag, whether it is saved or not. */
+const tagKeyOf = ({ resourceId, resourceType, targetId, targetType }: PickedTag) =>
+  [resourceType, resourceId, targetType, targetId].join();
+
+/** Returns the server's answer, or fails if there is none. */
+function requireAnswer<T>(answer: T | undefined): T {
   if (!answer) throw new RequestError('No answer');
   return answer;
 }
 
 const lockNameOf = (uuid: string) => `post-${uuid}`;
 
-/** Locks a collection while this window is open, so that no other window offers to continue with it. */
+/** Locks a collection as long as this window is open, so that no other window offers to continue with it. */
 function lockCollection(uuid: string): void {
-  void navigator.locks?.request(lockNameOf(uuid), () => new Promise(() => undefined));
+  const neverEnding = () => new Promise(() => undefined);
+  void navigator.locks?.request(lockNameOf(uuid), neverEnding);
 }
 
 async function isUnlocked(uuid: string): Promise<boolean> {

@@ -1,6 +1,6 @@
 import { signal } from '@angular/core';
 
-/** The maximum distance from the centre in each direction. */
+/** The highest value for the motion in one direction. */
 const MAX_MOTION = 10;
 const limitMotion = (value: number) => Math.max(-MAX_MOTION, Math.min(MAX_MOTION, value));
 
@@ -23,14 +23,14 @@ export class Motion {
   readonly measurements = signal({ accX: 0, accY: 0, accMag: 0 });
 
   /**
-   * Has to be called directly after a tap, because some devices ask for permission. If the person refuses, there are no
-   * values.
+   * Starts measuring. This has to be called directly after a tap, because some devices ask for permission. If the
+   * person refuses, the values stay 0.
    */
   async start(): Promise<void> {
     if (typeof DeviceMotionEvent === 'undefined') return;
     const { requestPermission } = DeviceMotionEvent as { requestPermission?: () => Promise<string> };
-    const answer = await requestPermission?.call(DeviceMotionEvent).catch(() => 'denied');
-    if (answer !== 'denied') {
+    const permission = await requestPermission?.call(DeviceMotionEvent).catch(() => 'denied');
+    if (permission !== 'denied') {
       addEventListener('devicemotion', this.updateMeasurements);
     }
   }

@@ -32,11 +32,12 @@ import { teamsheetEntryOf } from './player-search';
 import { PostMatchService } from './post-match.service';
 import { sectionOf } from './sections';
 
-/** How long a new post waits for its photo, and for the members' names, in milliseconds. */
+/** How long a new post waits for its photo. */
 const PHOTO_TIMEOUT_MS = 1500;
+/** How long a new post waits for the members' names. */
 const MEMBERS_TIMEOUT_MS = 10_000;
 
-/** What a new post is started from. */
+/** What the person has already chosen for a new post. */
 export interface StartData {
   clubMedia?: ClubMedia;
   event?: EventFixture;
@@ -47,13 +48,13 @@ export interface StartData {
   theme?: Theme;
 }
 
-/** The parts of a post that change with its match. */
+/** The data of a post that changes if the person chooses another match for it. */
 interface MatchData {
   Media: VimblyMediaSectionData;
   Players: Pick<VimblyPlayersData, 'teamsheet' | 'subStaff' | 'pickedIds' | 'pickedFor'>;
 }
 
-/** The default settings place a picture in the centre of its frame. */
+/** The settings of a picture or video. Without `fields`, it is in the centre of its frame. */
 export const mediaSettings = (fields: Partial<VimblyMediaSettings> = {}): VimblyMediaSettings => ({
   positionX: 50,
   positionY: 50,
@@ -81,7 +82,6 @@ export class NewPostService {
     { userAccountId }: CurrentUser,
     start: StartData = {},
   ): Promise<VimblyPost> {
-    const id = (format: 'Post' | 'Reel') => templateId(type, format, start.theme);
     const isReel = type === 'polaroidReel' || type === 'drillReel';
     return {
       vimblyPostId: -1,
@@ -91,12 +91,11 @@ export class NewPostService {
       format: start.format ?? (isReel ? 'Reel' : 'Post'),
       status: 'Draft',
       sections: await this.createSections(type, start, sportCodeId),
-      postTemplateId: id('Post'),
-      reelTemplateId: id('Reel'),
+      postTemplateId: templateId(type, 'Post', start.theme),
+      reelTemplateId: templateId(type, 'Reel', start.theme),
       showFormatOptions: true,
       playMode: 'play',
-      // As an image, a reel shows its title over the first photo.
-      imageTimeoffset: isReel ? 2 : type === 'squad' ? 2.5 : 7.5,
+      imageTimeoffset: defaultImageTime(type),
       durationBeforeSponsors: 10,
       durationWithoutSponsors: 10,
       directory: null,
@@ -110,6 +109,7 @@ export class NewPostService {
     };
   }
 
+  /** Creates the sections of a post, in the order in which the builder shows them. */
   private async createSections(
     type: VimblyPostType,
     start: StartData,
@@ -117,6 +117,7 @@ export class NewPostService {
   ): Promise<VimblySection[]> {
     const photo = type === 'result' && start.event ? await this.findMatchPhoto(start.event) : undefined;
     const media = this.createMediaSection(type, start.clubMedia ?? photo);
+    const createLayout = (title?: string) => this.createLayoutSection(type, start.event, sportCodeId, title);
     const branding: VimblySection = {
       type: 'Branding',
       data: type === 'squad' ? { background: 'secondary' } : {},
@@ -125,64 +126,28 @@ export class NewPostService {
       type: 'Sponsors',
       data: { showSponsors: false, sponsorPlacement: 'Static', sponsorsList: [] },
     };
-    // Cricket has no "full time", so it needs another headline.
-    const isInnings =
-      type === 'result' && isCricketMatch(start.event ?? { homeScore: null, awayScore: null }, sportCodeId);
-    const layout = (fields: VimblySection<'Layout'>['data'] = {}): VimblySection => ({
-      type: 'Layout',
-      data: {
-        headline: this.language.text(`Vimbly.builder.headlines.${isInnings ? 'cricket' : type}`),
-        showHeadline: true,
-        headlineBase: true,
-        ...fields,
-      },
-    });
-    const match = async (): Promise<VimblySection> => ({
-      type: 'EventInfo',
-      data: {
-        nameFormat: 'surnames',
-        ...(start.event && (await this.matchTexts.createMatchData(start.event, start.inCalendar))),
-      },
-    });
-    const players = async (): Promise<VimblySection> => ({
-      type: 'Players',
-      data: {
-        ...picked(await this.createTeamsheet(type, start)),
-        subStaff: [],
-        nameFormat: type === 'squad' ? 'fullNames' : 'surnames',
-        displayCol: 'shirtNo',
-        profileDuration: 2.5,
-        mediaDefaults: mediaSettings({ duration: 2.5 }),
-      },
-    });
     switch (type) {
-      case 'teamsheet':
-        return [await match(), await players(), media, layout(), branding, sponsors];
+      case 'teamsheet': {
+        const match = await this.createMatchSection(start);
+        const players = await this.createPlayersSection(type, start);
+        return [match, players, media, createLayout(), branding, sponsors];
+      }
       case 'result':
-        return [await match(), media, layout(), branding, sponsors];
-      case 'profile':
-        return [
-          { type: 'Profile', data: await this.createProfile(start.clubMedia) },
-          layout({ headline: '' }),
-          branding,
-          sponsors,
-        ];
+        return [await this.createMatchSection(start), media, createLayout(), branding, sponsors];
+      case 'profile': {
+        const profile = await this.createProfile(start.clubMedia);
+        return [{ type: 'Profile', data: profile }, createLayout(), branding, sponsors];
+      }
       case 'fixtures':
-      case 'results':
-        return [
-          { type: 'Events', data: await this.getWeekendMatches(type === 'results') },
-          media,
-          layout({ headlineBase: false }),
-          branding,
-          sponsors,
-        ];
-      case 'squad':
-        return [
-          await players(),
-          layout({ title: start.team?.name ?? (await this.getTeamName(start.event)), headlineBase: false }),
-          branding,
-          sponsors,
-        ];
+      case 'results': {
+        const matches = await this.getWeekendMatches(type === 'results');
+        return [{ type: 'Events', data: matches }, media, createLayout(), branding, sponsors];
+      }
+      case 'squad': {
+        const players = await this.createPlayersSection(type, start);
+        const teamName = start.team?.name ?? (await this.getTeamName(start.event));
+        return [players, createLayout(teamName), branding, sponsors];
+      }
       case 'polaroidReel':
         return [media, { type: 'VideoTitle', data: { title: '', showIntro: true } }, branding, sponsors];
       case 'drillReel':
@@ -198,29 +163,91 @@ export class NewPostService {
     }
   }
 
-  /** The players of a team sheet or squad. In a squad, a given photo or video is added to the player whom it shows. */
-  private async createTeamsheet(type: VimblyPostType, { event, team, clubMedia }: StartData) {
-    const picked = event ? await this.picked(event) : [];
-    // If nobody is picked for the match yet, a squad lists the whole team.
-    const ofTeam = event && type === 'squad' ? event.contactLabelIds[0] : team?.contactLabelId;
-    const people = picked.length ? picked : await this.getTeamPlayers(ofTeam);
-    const shown = type === 'squad' && clubMedia && (await this.findTaggedPerson(clubMedia));
-    if (!shown) return people;
-
-    const filmed = { ...shown, clubMedia, mediaSettings: mediaSettings({ duration: 2.5 }) };
-    const isOther = ({ userAccountId }: VimblyTeamsheetPerson) => userAccountId !== shown.userAccountId;
-    return people.every(isOther)
-      ? [...people, filmed]
-      : people.map((person) => (isOther(person) ? person : { ...person, ...filmed }));
+  private createLayoutSection(
+    type: VimblyPostType,
+    event: EventFixture | undefined,
+    sportCodeId: number,
+    title?: string,
+  ): VimblySection {
+    // Cricket has no "full time", so it needs another headline.
+    const isCricketResult =
+      type === 'result' && isCricketMatch(event ?? { homeScore: null, awayScore: null }, sportCodeId);
+    const headlineKey = isCricketResult ? 'cricket' : type;
+    const headline = this.language.text(`Vimbly.builder.headlines.${headlineKey}`);
+    const hasBaseHeadline = type !== 'fixtures' && type !== 'results' && type !== 'squad';
+    const data: VimblySection<'Layout'>['data'] = {
+      headline: type === 'profile' ? '' : headline,
+      showHeadline: true,
+      headlineBase: hasBaseHeadline,
+    };
+    if (title !== undefined) {
+      data.title = title;
+    }
+    return { type: 'Layout', data };
   }
 
-  /** The player whom the photo or video shows. If nobody is tagged, it is kept for the player who is chosen later. */
+  private async createMatchSection({ event, inCalendar }: StartData): Promise<VimblySection> {
+    const matchData = event && (await this.matchTexts.createMatchData(event, inCalendar));
+    return { type: 'EventInfo', data: { nameFormat: 'surnames', ...matchData } };
+  }
+
+  private async createPlayersSection(type: VimblyPostType, start: StartData): Promise<VimblySection> {
+    const people = await this.createTeamsheet(type, start);
+    return {
+      type: 'Players',
+      data: {
+        ...createUneditedList(people),
+        subStaff: [],
+        nameFormat: type === 'squad' ? 'fullNames' : 'surnames',
+        displayCol: 'shirtNo',
+        profileDuration: 2.5,
+        mediaDefaults: mediaSettings({ duration: 2.5 }),
+      },
+    };
+  }
+
+  /** The players of a team sheet or squad. In a squad, a given photo or video is added to the player whom it shows. */
+  private async createTeamsheet(
+    type: VimblyPostType,
+    { event, team, clubMedia }: StartData,
+  ): Promise<VimblyTeamsheetPerson[]> {
+    const pickedPlayers = event ? await this.getPickedPlayers(event) : [];
+    // If nobody is picked for the match yet, a squad lists the whole team.
+    const teamId = event && type === 'squad' ? event.contactLabelIds[0] : team?.contactLabelId;
+    const players = pickedPlayers.length ? pickedPlayers : await this.getTeamPlayers(teamId);
+    if (type !== 'squad' || !clubMedia) return players;
+    const taggedPerson = await this.findTaggedPerson(clubMedia);
+    if (!taggedPerson) return players;
+
+    const personWithMedia = {
+      ...taggedPerson,
+      clubMedia,
+      mediaSettings: mediaSettings({ duration: 2.5 }),
+    };
+    const isTaggedPerson = (player: VimblyTeamsheetPerson) =>
+      player.userAccountId === taggedPerson.userAccountId;
+    if (!players.some(isTaggedPerson)) return [...players, personWithMedia];
+    return players.map((player) => (isTaggedPerson(player) ? { ...player, ...personWithMedia } : player));
+  }
+
+  /**
+   * The player whom the photo or video shows. If nobody is tagged on it, the profile only has the photo or video, for the
+   * player whom the person chooses later.
+   */
   private async createProfile(clubMedia?: ClubMedia): Promise<VimblySection<'Profile'>['data']> {
     if (!clubMedia) return {};
-    const shown = await this.findTaggedPerson(clubMedia);
-    const { userAccountId: baseUserAccountId = 0, firstName = '', lastName = '', shirtNumber } = shown ?? {};
-    const who = { baseUserAccountId, firstName, lastName, shirtNumber };
-    return { modifications: { ...who, clubMedia, mediaSettings: mediaSettings({ duration: 8 }) } };
+
+    const person = await this.findTaggedPerson(clubMedia);
+    return {
+      modifications: {
+        baseUserAccountId: person?.userAccountId ?? 0,
+        firstName: person?.firstName ?? '',
+        lastName: person?.lastName ?? '',
+        shirtNumber: person?.shirtNumber,
+        clubMedia,
+        mediaSettings: mediaSettings({ duration: 8 }),
+      },
+    };
   }
 
   private async findTaggedPerson({ resourceTags }: ClubMedia): Promise<VimblyTeamsheetPerson | undefined> {
@@ -233,76 +260,83 @@ export class NewPostService {
 
   private createMediaSection(type: VimblyPostType, clubMedia?: ClubMedia): VimblySection {
     if (type === 'polaroidReel') {
-      const first = {
-        clubMedia,
-        mediaSettings: mediaSettings({ duration: 4 }),
-        caption: '',
-        mediaOptionsOpen: false,
-      };
-      return { type: 'Media', data: { multipleMaxLength: 10, mediaList: clubMedia ? [first] : [] } };
+      const settings = mediaSettings({ duration: 4 });
+      const firstItem = { clubMedia, mediaSettings: settings, caption: '', mediaOptionsOpen: false };
+      return { type: 'Media', data: { multipleMaxLength: 10, mediaList: clubMedia ? [firstItem] : [] } };
     }
-    const isBehind = type === 'fixtures' || type === 'results';
-    return {
-      type: 'Media',
-      data: {
-        mediaPlacement: !clubMedia ? 'None' : isBehind ? 'Background' : 'Foreground',
-        clubMedia,
-        mediaSettings: mediaSettings({ videoStart: 0, duration: 10 }),
-        durationMin: 2,
-        durationMax: 10,
-        // For these posts, a player can walk into the picture.
-        ...(!isBehind && type !== 'drillReel' && { showWalkonOption: true }),
-      },
+
+    const isInBackground = type === 'fixtures' || type === 'results';
+    const placement = isInBackground ? 'Background' : 'Foreground';
+    const data: VimblyMediaSectionData = {
+      mediaPlacement: clubMedia ? placement : 'None',
+      clubMedia,
+      mediaSettings: mediaSettings({ videoStart: 0, duration: 10 }),
+      durationMin: 2,
+      durationMax: 10,
     };
+    if (!isInBackground && type !== 'drillReel') {
+      data.showWalkonOption = true;
+    }
+    return { type: 'Media', data };
   }
 
   /**
-   * The players and the photo of another match. Without a match, those of the previous match are removed. Anything that
-   * the person chose themselves is kept. `before` is the post with its previous match.
+   * The players and the photo for a post whose match has changed. Without a new match, those of the previous match are
+   * removed. Anything that the person has chosen is kept. `previousPost` is the post with its previous match.
    */
-  async getDataForMatch(event: EventFixture | undefined, before: VimblyPost): Promise<Partial<MatchData>> {
-    const { eventFixtureId = -1 } = sectionOf(before, 'EventInfo')?.data ?? {};
-    const players = before.type === 'teamsheet' ? sectionOf(before, 'Players')?.data : undefined;
-    const media = before.type === 'result' ? sectionOf(before, 'Media')?.data : undefined;
-    const isTheirs = media?.clubMedia
-      ? await this.wasAddedForMatch(media.clubMedia, before, eventFixtureId)
-      : eventFixtureId < 1;
-    const photo =
-      media && isTheirs && this.createMediaSection(before.type, event && (await this.findMatchPhoto(event)));
-    return {
-      ...(photo && { Media: photo.data as MatchData['Media'] }),
-      ...(players && { Players: await this.getPlayersForMatch(event, players, eventFixtureId) }),
-    };
+  async getDataForMatch(
+    newMatch: EventFixture | undefined,
+    previousPost: VimblyPost,
+  ): Promise<Partial<MatchData>> {
+    const { type } = previousPost;
+    const previousMatchId = sectionOf(previousPost, 'EventInfo')?.data.eventFixtureId ?? -1;
+    const players = type === 'teamsheet' ? sectionOf(previousPost, 'Players')?.data : undefined;
+    if (players) return { Players: await this.getPlayersForMatch(newMatch, players, previousMatchId) };
+
+    const media = type === 'result' ? sectionOf(previousPost, 'Media')?.data : undefined;
+    if (!media) return {};
+    // If there was a match, but no photo, the person has removed the photo.
+    const canReplacePhoto = media.clubMedia
+      ? await this.wasAddedForMatch(media.clubMedia, previousPost, previousMatchId)
+      : previousMatchId < 1;
+    if (!canReplacePhoto) return {};
+
+    const photo = newMatch && (await this.findMatchPhoto(newMatch));
+    return { Media: this.createMediaSection(type, photo).data as VimblyMediaSectionData };
   }
 
   /** The players of a post after its match has changed. The person may have edited the list before. */
   async getPlayersForMatch(
-    event: EventFixture | undefined,
+    newMatch: EventFixture | undefined,
     players: VimblyPlayersData,
-    formerId: number,
+    previousMatchId: number,
   ): Promise<MatchData['Players']> {
-    const pickedIds = players.pickedIds ?? userIdsOf(await this.picked({ eventFixtureId: formerId }));
-    const shown = userIdsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
-    const isTouched = !isUnedited({ ...players, pickedIds });
-    const { pickedFor = formerId } = players;
-    if (!event) return isTouched ? { pickedIds, pickedFor } : picked([]);
+    let { pickedIds } = players;
+    if (!pickedIds) {
+      const previousPlayers = await this.getPickedPlayers({ eventFixtureId: previousMatchId });
+      pickedIds = userIdsOf(previousPlayers);
+    }
+    const isEdited = !isUnedited({ ...players, pickedIds });
+    const { pickedFor = previousMatchId } = players;
+    if (!newMatch) return isEdited ? { pickedIds, pickedFor } : createUneditedList([]);
 
     // A player whom the person removed for the previous match may play in this one.
-    const former = pickedIds.filter((id) => shown.includes(id));
-    // The person has chosen all players themselves.
-    if (shown.length && !former.length) return { pickedIds: undefined, pickedFor: undefined };
+    const listedIds = userIdsOf([...(players.teamsheet ?? []), ...(players.subStaff ?? [])]);
+    const listedPickedIds = pickedIds.filter((id) => listedIds.includes(id));
+    const hasOnlyOwnChoices = listedIds.length > 0 && !listedPickedIds.length;
+    if (hasOnlyOwnChoices) return { pickedIds: undefined, pickedFor: undefined };
 
-    const next = await this.picked(event);
+    const newPlayers = await this.getPickedPlayers(newMatch);
     // Keep an edited list until the same team is picked for the new match.
-    if (!next.length && isTouched && (await this.isOfSameTeam(event, pickedFor))) {
-      return { pickedIds: former, pickedFor };
+    if (!newPlayers.length && isEdited && (await this.isOfSameTeam(newMatch, pickedFor))) {
+      return { pickedIds: listedPickedIds, pickedFor };
     }
-    return updatePickedPlayers({ ...players, pickedIds: former }, next);
+    return updatePickedPlayers({ ...players, pickedIds: listedPickedIds }, newPlayers);
   }
 
-  private async isOfSameTeam({ contactLabelIds }: EventFixture, formerId: number): Promise<boolean> {
-    const former = await this.postMatches.findMatch(formerId);
-    return !!former?.contactLabelIds.some((id) => contactLabelIds.includes(id));
+  private async isOfSameTeam({ contactLabelIds }: EventFixture, otherMatchId: number): Promise<boolean> {
+    const otherMatch = await this.postMatches.findMatch(otherMatchId);
+    return !!otherMatch?.contactLabelIds.some((teamId) => contactLabelIds.includes(teamId));
   }
 
   /**
@@ -312,67 +346,75 @@ export class NewPostService {
     { clubMediaId, resourceTags }: ClubMedia,
     post: VimblyPost,
     matchId: number,
-  ) {
-    const isTagged = resourceTags.some(
+  ): Promise<boolean> {
+    const showsMatch = resourceTags.some(
       ({ targetType, targetId }) => targetType === 'EVENT_FIXTURE' && Number(targetId) === matchId,
     );
-    const match = isTagged ? undefined : await this.postMatches.getMatch(post);
-    return isTagged || (!!match && (await this.findMatchPhoto(match))?.clubMediaId === clubMediaId);
+    if (showsMatch) return true;
+
+    const match = await this.postMatches.getMatch(post);
+    const matchPhoto = match && (await this.findMatchPhoto(match));
+    return matchPhoto?.clubMediaId === clubMediaId;
   }
 
   /** The latest photo of a match, or of its team since the match. Gives up after a short time. */
-  private async findMatchPhoto({ eventFixtureId, contactLabelIds, ...event }: EventFixture) {
-    const latest = this.clubMedia.loadAllItems().catch(() => undefined);
-    const all =
-      (await withTimeout(latest, PHOTO_TIMEOUT_MS)) ?? (await firstValueFrom(this.clubMedia.allMediaSub()));
-    const photos = (all ?? [])
-      .filter(({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory)
-      .sort((one, other) => other.created - one.created);
-    const shows = (item: ClubMedia, type: string, ids: number[]) =>
-      item.resourceTags.some(({ targetType, targetId }) => targetType === type && ids.includes(targetId));
-    return (
-      photos.find((item) => shows(item, 'EVENT_FIXTURE', [eventFixtureId])) ??
-      photos.find((item) => item.created > eventStart(event) && shows(item, 'CONTACT_LABEL', contactLabelIds))
+  private async findMatchPhoto(match: EventFixture): Promise<ClubMedia | undefined> {
+    const loading = this.clubMedia.loadAllItems().catch(() => undefined);
+    const loadedItems = await withTimeout(loading, PHOTO_TIMEOUT_MS);
+    const items = loadedItems ?? (await firstValueFrom(this.clubMedia.allMediaSub())) ?? [];
+    const photos = items.filter(
+      ({ mimeType, mediaDirectory }) => mimeType.startsWith('image/') && mediaDirectory,
     );
+    const newestFirst = photos.sort((first, second) => second.created - first.created);
+    const showsAnyOf = (photo: ClubMedia, type: string, ids: number[]) =>
+      photo.resourceTags.some(({ targetType, targetId }) => targetType === type && ids.includes(targetId));
+    const photoOfMatch = newestFirst.find((photo) =>
+      showsAnyOf(photo, 'EVENT_FIXTURE', [match.eventFixtureId]),
+    );
+    if (photoOfMatch) return photoOfMatch;
+
+    const photosSinceMatch = newestFirst.filter(({ created }) => created > eventStart(match));
+    return photosSinceMatch.find((photo) => showsAnyOf(photo, 'CONTACT_LABEL', match.contactLabelIds));
   }
 
   /** The weekend's matches, as many as fit on a post. If there are none, those of the week are used. */
-  private async getWeekendMatches(past: boolean): Promise<VimblyEventsSectionData> {
-    const weekend = await this.getMatchesOfDays(this.fixtures.getWeekend(past), past);
+  private async getWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
+    const weekend = await this.getMatchesOfDays(this.fixtures.getWeekend(isPast), isPast);
     if (weekend.eventsList?.length) return weekend;
-    const week = await this.getMatchesOfDays(this.fixtures.getWeek(past), past);
+    const week = await this.getMatchesOfDays(this.fixtures.getWeek(isPast), isPast);
     return week.eventsList?.length ? week : weekend;
   }
 
   private async getMatchesOfDays(
     days: { startDate: string; endDate: string },
-    past: boolean,
+    needsResults: boolean,
   ): Promise<VimblyEventsSectionData> {
     const found = await this.fixtures.getMatchesBetween(days.startDate, days.endDate);
-    const shown = found ? found.fixtures.filter((event) => !past || hasMatchResult(event)) : [];
+    const matches = found ? found.fixtures : [];
+    const suitableMatches = needsResults ? matches.filter(hasMatchResult) : matches;
+    const rows = suitableMatches.slice(0, MAX_ROWS.Post).map(createFixtureRow);
     const subHeading = this.fixtures.formatDateRange(days.startDate, days.endDate);
-    return {
-      ...days,
-      subHeading,
-      eventsList: toEventEntries(shown.slice(0, MAX_ROWS.Post).map(createFixtureRow)),
-    };
+    return { ...days, subHeading, eventsList: toEventEntries(rows) };
   }
 
-  private async getTeamName(event?: EventFixture): Promise<string> {
-    return event ? (await this.matchTexts.getEventModifications(event)).teamName : '';
+  private async getTeamName(match?: EventFixture): Promise<string> {
+    if (!match) return '';
+    const { teamName } = await this.matchTexts.getEventModifications(match);
+    return teamName;
   }
 
   private async getTeamPlayers(teamId?: number): Promise<VimblyTeamsheetPerson[]> {
     if (!teamId) return [];
-    const isOnTeam = ({ addressLabels }: Contact) =>
+
+    const playsInTeam = ({ addressLabels }: Contact) =>
       addressLabels.some(
         (place) => isLive(place) && place.contactLabelId === teamId && place.clubRole.isPlayer,
       );
     await this.waitForMembers();
-    return this.addressBook
+    const members = this.addressBook
       .getViewAddressBook()
-      .filter((contact) => !isDeletedMember(contact) && !isWaiting(contact) && isOnTeam(contact))
-      .map(teamsheetEntryOf);
+      .filter((member) => !isDeletedMember(member) && !isWaiting(member));
+    return members.filter(playsInTeam).map(teamsheetEntryOf);
   }
 
   /**
@@ -384,35 +426,42 @@ export class NewPostService {
   }
 
   /** The players who are picked for a match, or an empty list. */
-  private async picked({
+  private async getPickedPlayers({
     eventFixtureId,
   }: Pick<EventFixture, 'eventFixtureId'>): Promise<VimblyTeamsheetPerson[]> {
     if (eventFixtureId < 1) return [];
-    return this.toTeamsheetEntries(
-      filterPickedPlayers(await this.events.loadInvitedOrStored(eventFixtureId)),
-    );
+    const invitedPeople = await this.events.loadInvitedOrStored(eventFixtureId);
+    return this.toTeamsheetEntries(filterPickedPlayers(invitedPeople));
   }
 
   /** Converts players into entries of a team sheet. Players whose names the device doesn't know are left out. */
   async toTeamsheetEntries(players: readonly EventUser[]): Promise<VimblyTeamsheetPerson[]> {
     await this.waitForMembers();
-    return players.flatMap((invited) => {
-      const contact = this.addressBook.getContactSync(invited.userAccountId);
-      return contact ? teamsheetEntryOf({ ...invited, contact }) : [];
+    return players.flatMap((player) => {
+      const contact = this.addressBook.getContactSync(player.userAccountId);
+      return contact ? teamsheetEntryOf({ ...player, contact }) : [];
     });
   }
 }
 
-/** The picked players, without drivers, scorers and other helpers. */
-export function filterPickedPlayers(invited: readonly EventUser[]): EventUser[] {
-  const playing = invited.filter(
-    ({ userType, roleInTeam }) => roleOfUserType(userType)?.player ?? roleInTeam !== 'Guardian',
-  );
-  return playing.filter(playing.some(isSelected) ? isSelected : isDraftSelected);
+/** The second of the video at which its image is taken. */
+function defaultImageTime(type: VimblyPostType): number {
+  // As an image, a reel shows its title over the first photo.
+  if (type === 'polaroidReel' || type === 'drillReel') return 2;
+  return type === 'squad' ? 2.5 : 7.5;
 }
 
-/** A list of players that the person hasn't edited. */
-const picked = (teamsheet: VimblyTeamsheetPerson[]) => ({
+/** The picked players, without drivers, scorers and other helpers. If nobody is picked yet, those of the draft. */
+export function filterPickedPlayers(invitedPeople: readonly EventUser[]): EventUser[] {
+  const players = invitedPeople.filter(
+    ({ userType, roleInTeam }) => roleOfUserType(userType)?.player ?? roleInTeam !== 'Guardian',
+  );
+  const pickedPlayers = players.filter(isSelected);
+  return pickedPlayers.length ? pickedPlayers : players.filter(isDraftSelected);
+}
+
+/** Creates a list of players that the person hasn't edited. */
+const createUneditedList = (teamsheet: VimblyTeamsheetPerson[]) => ({
   teamsheet,
   pickedIds: userIdsOf(teamsheet),
   pickedFor: undefined,
@@ -424,24 +473,31 @@ const isUnedited = ({ teamsheet = [], subStaff = [], pickedIds = [] }: VimblyPla
 
 /**
  * Updates a list after the team has changed: players who were dropped are removed, and new ones are added. The others
- * keep their place and number, and people who were added by hand stay. `ids` may contain players whose names the device
- * doesn't know.
+ * keep their place and number, and people who were added by hand stay. `newPickedIds` may contain players whose names the
+ * device doesn't know.
  */
 export function updatePickedPlayers(
   players: VimblyPlayersData,
-  people: readonly VimblyTeamsheetPerson[],
-  ids = userIdsOf(people),
+  newPlayers: readonly VimblyTeamsheetPerson[],
+  newPickedIds = userIdsOf(newPlayers),
 ): MatchData['Players'] {
-  const { teamsheet = [], subStaff = [], pickedIds: before = [] } = players;
-  const shown = userIdsOf([...teamsheet, ...subStaff]);
-  const stays = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
-    !before.includes(userAccountId) || ids.includes(userAccountId);
+  const { teamsheet = [], subStaff = [], pickedIds: previousPickedIds = [] } = players;
+  const listedIds = userIdsOf([...teamsheet, ...subStaff]);
+  const isNotDropped = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    !previousPickedIds.includes(userAccountId) || newPickedIds.includes(userAccountId);
   const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
-    !before.includes(userAccountId) && !shown.includes(userAccountId);
-  const next = [...teamsheet.filter(stays), ...people.filter(isNew)];
+    !previousPickedIds.includes(userAccountId) && !listedIds.includes(userAccountId);
+  const newTeamsheet = [...teamsheet.filter(isNotDropped), ...newPlayers.filter(isNew)];
   // If only the app has changed the list, it still counts as unedited.
-  const pickedIds = isUnedited(players) ? [...new Set([...userIdsOf(next), ...ids])] : ids;
-  return { teamsheet: next, subStaff: subStaff.filter(stays), pickedIds, pickedFor: undefined };
+  const pickedIds = isUnedited(players)
+    ? [...new Set([...userIdsOf(newTeamsheet), ...newPickedIds])]
+    : newPickedIds;
+  return {
+    teamsheet: newTeamsheet,
+    subStaff: subStaff.filter(isNotDropped),
+    pickedIds,
+    pickedFor: undefined,
+  };
 }
 
 export const userIdsOf = (people: readonly VimblyTeamsheetPerson[]) =>

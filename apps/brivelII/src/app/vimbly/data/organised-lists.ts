@@ -7,29 +7,31 @@ export interface ListPosition<Name extends string> {
 
 /**
  * Returns the lists after a row was dragged to another place or into another list. If several rows are selected, they
- * move together. The target index doesn't count the dragged rows.
+ * move together. The target index doesn't count the dragged row.
  */
 export function moveRows<Row, Name extends string>(
   lists: Readonly<Record<Name, readonly Row[]>>,
   from: ListPosition<Name>,
   to: ListPosition<Name>,
-  isChosen: (row: Row) => boolean = () => false,
+  isSelected: (row: Row) => boolean = () => false,
 ): Record<Name, Row[]> {
-  const row = lists[from.list][from.index] as Row;
-  const names = Object.keys(lists) as Name[];
-  const moving = isChosen(row) ? names.flatMap((name) => lists[name].filter(isChosen)) : [row];
-  const stays = (other: Row) => !moving.includes(other);
-  const next = lists[to.list]
-    .filter((other) => other !== row)
-    .slice(to.index)
-    .find(stays);
-  const result = Object.fromEntries(names.map((name) => [name, lists[name].filter(stays)])) as Record<
-    Name,
-    Row[]
-  >;
-  const target = result[to.list];
-  target.splice(next === undefined ? target.length : target.indexOf(next), 0, ...moving);
-  return result;
+  const draggedRow = lists[from.list][from.index] as Row;
+  const listNames = Object.keys(lists) as Name[];
+  const movedRows = isSelected(draggedRow)
+    ? listNames.flatMap((name) => lists[name].filter(isSelected))
+    : [draggedRow];
+  const isNotMoved = (row: Row) => !movedRows.includes(row);
+  // The rows are inserted before the first row behind the target that doesn't move itself.
+  const targetRows = lists[to.list].filter((row) => row !== draggedRow);
+  const nextRow = targetRows.slice(to.index).find(isNotMoved);
+
+  const newLists = Object.fromEntries(
+    listNames.map((name) => [name, lists[name].filter(isNotMoved)]),
+  ) as Record<Name, Row[]>;
+  const targetList = newLists[to.list];
+  const insertAt = nextRow === undefined ? targetList.length : targetList.indexOf(nextRow);
+  targetList.splice(insertAt, 0, ...movedRows);
+  return newLists;
 }
 
 type TeamsheetLists = Pick<VimblyPlayersData, 'teamsheet' | 'subStaff'>;
@@ -39,30 +41,33 @@ const userIdsOn = ({ teamsheet = [], subStaff = [] }: TeamsheetLists) =>
 
 /** Adds people to the team sheet. Anybody who is already on it isn't added again. */
 export function addPeople(
-  now: TeamsheetLists,
-  more: readonly VimblyTeamsheetPerson[],
+  lists: TeamsheetLists,
+  newPeople: readonly VimblyTeamsheetPerson[],
 ): VimblyTeamsheetPerson[] {
-  const stand = userIdsOn(now);
-  return [...(now.teamsheet ?? []), ...more.filter(({ userAccountId = 0 }) => !stand.has(userAccountId))];
+  const listedIds = userIdsOn(lists);
+  const missingPeople = newPeople.filter(({ userAccountId = 0 }) => !listedIds.has(userAccountId));
+  return [...(lists.teamsheet ?? []), ...missingPeople];
 }
 
 /**
- * Merges an edited team sheet with changes of the picked team. `before` is the sheet at the start of the editing, and
- * `now` is the latest one.
+ * Merges a team sheet that the person has edited with what the coach has changed meanwhile. `original` is the sheet at
+ * the start of the editing, and `current` is the latest one.
  */
-export function mergeTeamChanges<Written extends Required<TeamsheetLists>>(
-  before: TeamsheetLists,
-  written: Written,
-  now: TeamsheetLists,
-): Written {
-  const [were, are, stand] = [before, now, written].map(userIdsOn) as [Set<number>, Set<number>, Set<number>];
-  const stays = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
-    !were.has(userAccountId) || are.has(userAccountId);
+export function mergeTeamChanges<EditedLists extends Required<TeamsheetLists>>(
+  original: TeamsheetLists,
+  edited: EditedLists,
+  current: TeamsheetLists,
+): EditedLists {
+  const originalIds = userIdsOn(original);
+  const currentIds = userIdsOn(current);
+  const editedIds = userIdsOn(edited);
+  const isNotDropped = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
+    !originalIds.has(userAccountId) || currentIds.has(userAccountId);
   const isNew = ({ userAccountId = 0 }: VimblyTeamsheetPerson) =>
-    are.has(userAccountId) && !were.has(userAccountId) && !stand.has(userAccountId);
+    currentIds.has(userAccountId) && !originalIds.has(userAccountId) && !editedIds.has(userAccountId);
   return {
-    ...written,
-    teamsheet: [...written.teamsheet.filter(stays), ...(now.teamsheet ?? []).filter(isNew)],
-    subStaff: written.subStaff.filter(stays),
+    ...edited,
+    teamsheet: [...edited.teamsheet.filter(isNotDropped), ...(current.teamsheet ?? []).filter(isNew)],
+    subStaff: edited.subStaff.filter(isNotDropped),
   };
 }

@@ -4,6 +4,10 @@ import { VideoService } from '@app/platform/data/video.service';
 import { ImageCompressionService } from '@app/shared/data/images/image-compression.service';
 import type { TempPostItem } from './post-upload';
 
+const RELEASE_DELAY_MS = 2000;
+const VIDEO_PREVIEW_WIDTH = 400;
+
+/** The address of a preview, or the translation key of the reason why there is none. */
 type FilePreview = Pick<TempPostItem, 'imageSrc'> | { fault: string };
 
 /** Creates previews of picked files before they are uploaded. */
@@ -17,37 +21,45 @@ export class PickedMediaService {
   async createPreview(file: Blob): Promise<FilePreview> {
     if (file.type.includes('video')) return this.createVideoPreview(file);
 
-    const needs = { type: 'image/jpeg', quality: 0.8, maxSide: 700, maxBytes: 200_000 } as const;
-    const small = await this.images.compress({ picture: file, ...needs });
-    const imageSrc = URL.createObjectURL(small ?? file);
-    if (small || (await canBeDisplayed(imageSrc))) return { imageSrc };
+    const smallPicture = await this.images.compress({
+      picture: file,
+      type: 'image/jpeg',
+      quality: 0.8,
+      maxSide: 700,
+      maxBytes: 200_000,
+    });
+    const imageSrc = URL.createObjectURL(smallPicture ?? file);
+    // Some formats, such as SVG, can't be compressed but can still be displayed.
+    const isReadable = !!smallPicture || (await canBeDisplayed(imageSrc));
+    if (isReadable) return { imageSrc };
 
     URL.revokeObjectURL(imageSrc);
     return { fault: 'crop.unreadable' };
   }
 
-  /** Releases the memory of an item's preview. */
+  /** Releases the memory of an item's preview. This waits a moment, because a page may still be loading the preview. */
   releasePreview({ imageSrc }: TempPostItem): void {
-    // Wait a moment, because a page may still be loading the preview.
     if (imageSrc) {
-      setTimeout(() => URL.revokeObjectURL(imageSrc), 2000);
+      setTimeout(() => URL.revokeObjectURL(imageSrc), RELEASE_DELAY_MS);
     }
   }
 
   private async createVideoPreview(file: Blob): Promise<FilePreview> {
-    const picture = await this.videos.makeThumbnail(file, 400).catch(() => undefined);
+    const picture = await this.videos.makeThumbnail(file, VIDEO_PREVIEW_WIDTH).catch(() => undefined);
+    if (picture) return { imageSrc: URL.createObjectURL(picture) };
     // In the phone app, videos can be uploaded even if the browser engine can't play them.
-    if (!picture && !this.platform.isNative) return { fault: 'upload.unplayable' };
-    return picture ? { imageSrc: URL.createObjectURL(picture) } : {};
+    return this.platform.isNative ? {} : { fault: 'upload.unplayable' };
   }
 }
 
 /** Some formats, such as SVG, can't be compressed but can still be displayed. */
-async function canBeDisplayed(address: string): Promise<boolean> {
+async function canBeDisplayed(imageUrl: string): Promise<boolean> {
   const image = new Image();
-  image.src = address;
-  return image.decode().then(
-    () => true,
-    () => false,
-  );
+  image.src = imageUrl;
+  try {
+    await image.decode();
+    return true;
+  } catch {
+    return false;
+  }
 }

@@ -11,62 +11,63 @@ export type Candidate = Contact | InvitedMember;
 
 export const contactOf = (person: Candidate): Contact => ('contact' in person ? person.contact : person);
 
-/** If there are fewer results than this, the whole club is searched. */
+/** If fewer people are found in the person's own sections, the whole club is searched. */
 const MIN_RESULTS = 5;
 
 /** Converts a person into an entry of the team sheet, with the number and position that the club has stored. */
 export function teamsheetEntryOf(person: Candidate): VimblyTeamsheetPerson {
   const contact = contactOf(person);
-  const invited = 'contact' in person ? person : undefined;
+  const invitation = 'contact' in person ? person : undefined;
   const { firstName, lastName, userAccountId, address } = contact;
-  const role = `${invited?.roleInTeam ?? ''} ${invited?.userType ?? ''}`;
+  const role = `${invitation?.roleInTeam ?? ''} ${invitation?.userType ?? ''}`;
+  const isViceCaptain = role.includes('Vice');
   return {
     firstName,
     lastName,
     contact,
     userAccountId,
-    isCaptain: role.includes('Captain') && !role.includes('Vice'),
-    position: invited?.position || address.position?.position || '',
+    isCaptain: role.includes('Captain') && !isViceCaptain,
+    position: invitation?.position || address.position?.position || '',
     shirtNumber: address.position?.shirtNo || '',
   };
 }
 
 /** Searches by name, team or id. People from other sections come last. */
 export function searchPlayers(
-  term: string,
+  searchTerm: string,
   nearbyMembers: readonly Contact[],
   allMembers: readonly Contact[],
   getTeamNames: (contact: Contact) => string,
 ): Contact[] {
-  const wanted = term.trim();
-  if (!wanted) return [...nearbyMembers];
+  const searchedText = searchTerm.trim();
+  if (!searchedText) return [...nearbyMembers];
 
-  const found = nearbyMembers.filter(createMemberMatcher(wanted, getTeamNames));
-  if (found.length >= MIN_RESULTS) return found;
+  const foundNearby = nearbyMembers.filter(createMemberMatcher(searchedText, getTeamNames));
+  if (foundNearby.length >= MIN_RESULTS) return foundNearby;
 
-  const known = new Set(found.map(({ userAccountId }) => userAccountId));
-  return [
-    ...found,
-    ...allMembers.filter(
-      (contact) => !known.has(contact.userAccountId) && nameContains(contact, normaliseForSearch(wanted)),
-    ),
-  ];
+  const foundIds = new Set(foundNearby.map(({ userAccountId }) => userAccountId));
+  const searchedName = normaliseForSearch(searchedText);
+  const foundElsewhere = allMembers.filter(
+    (member) => !foundIds.has(member.userAccountId) && nameContains(member, searchedName),
+  );
+  return [...foundNearby, ...foundElsewhere];
 }
 
 /**
- * Whether a member has a role other than guardian, on the given teams or on any. Members without a team are included,
- * because they may still join one.
+ * Whether a member has a role other than guardian. If teams are given, only the roles on these teams count. Members
+ * without any team are included, because they may still join one.
  */
-export function isMoreThanGuardian({ addressLabels }: Contact, labels?: readonly ContactLabel[]): boolean {
-  const ids =
-    labels && new Set(labels.filter((l) => isLive(l) && isInCurrentSeason(l)).map((l) => l.contactLabelId));
+export function isMoreThanGuardian({ addressLabels }: Contact, teams?: readonly ContactLabel[]): boolean {
   const places = addressLabels.filter(isLive);
-  if (!ids && !places.length) return true;
-  return places.some(
-    ({ clubRole, contactLabelId }) => clubRole.name !== 'Guardian' && (!ids || ids.has(contactLabelId)),
-  );
+  const otherRoles = places.filter(({ clubRole }) => clubRole.name !== 'Guardian');
+  if (!teams) return !places.length || otherRoles.length > 0;
+
+  const currentTeams = teams.filter((team) => isLive(team) && isInCurrentSeason(team));
+  const teamIds = new Set(currentTeams.map(({ contactLabelId }) => contactLabelId));
+  return otherRoles.some(({ contactLabelId }) => teamIds.has(contactLabelId));
 }
 
+/** The people whom the person has chosen for an event, a post or a team. */
 export interface AddedPlayers {
   /** A single person if only one was requested, otherwise the entries of the team sheet. */
   selected: VimblyTeamsheetPerson[] | Candidate;

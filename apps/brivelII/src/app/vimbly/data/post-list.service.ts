@@ -14,19 +14,21 @@ export type PostChoice = 'open' | 'copy' | 'delete';
 
 /** Brivel's own club, whose staff can see the posts of all clubs. */
 const PRODUCT_CLUB = 'brivel';
-/** In milliseconds. */
+/** The shortest time between two repairs of thumbnails. */
 const REPAIR_INTERVAL_MS = 3000;
 const IMAGE_TIMEOUT_MS = 20_000;
 
 /** The status of a post. It stays "Generated" while a new version is being created. */
 export function statusOf({ status, generatedClubMediaId }: VimblyPost): VimblyPost['status'] {
-  return status === 'Generating' && generatedClubMediaId > 0 ? 'Generated' : status;
+  const hasEarlierVersion = generatedClubMediaId > 0;
+  return status === 'Generating' && hasEarlierVersion ? 'Generated' : status;
 }
 
 /** The translation key of the status. A post that was edited after it was generated is shown as changed. */
 export function statusKey(post: VimblyPost): string {
   const status = statusOf(post);
-  return `Vimbly.home.status.${status === 'Draft' && post.generatedClubMediaId > 0 ? 'Changed' : status}`;
+  const isChanged = status === 'Draft' && post.generatedClubMediaId > 0;
+  return `Vimbly.home.status.${isChanged ? 'Changed' : status}`;
 }
 
 /** True if nothing has been generated from any of the posts. */
@@ -44,7 +46,7 @@ export class PostListService {
 
   private lastRepair = -Infinity;
 
-  /** The posts of the current club, loaded again. Undefined while they load. */
+  /** Loads the posts of the current club. They are undefined until they are loaded. */
   watchPosts(): Observable<VimblyPost[] | undefined> {
     return this.account.clubService.currentClubChanges.pipe(
       switchMap(() => this.posts.allSocialPostsSub(...this.getListKey(), true)),
@@ -58,9 +60,13 @@ export class PostListService {
 
   /** Opens the generated image or video, or else the builder. */
   async open(post: VimblyPost): Promise<void> {
-    if (statusOf(post) === 'Generated') return this.builder.openPreview(post);
-    if (this.isBySomebodyElse(post)) return this.toasts.presentToast('Vimbly.home.notYours');
-    await this.builder.openBuilder(post);
+    if (statusOf(post) === 'Generated') {
+      await this.builder.openPreview(post);
+    } else if (this.isBySomebodyElse(post)) {
+      await this.toasts.presentToast('Vimbly.home.notYours');
+    } else {
+      await this.builder.openBuilder(post);
+    }
   }
 
   /**
@@ -70,10 +76,11 @@ export class PostListService {
   openOptions(
     event: Event,
     { sections }: VimblyPost,
-    offered: readonly PostChoice[] = ['open', 'copy', 'delete'],
+    possibleChoices: readonly PostChoice[] = ['open', 'copy', 'delete'],
   ): Promise<PostChoice | undefined> {
     event.stopPropagation();
-    const choices = offered.filter((choice) => choice !== 'copy' || sections.length);
+    const canCopy = sections.length > 0;
+    const choices = possibleChoices.filter((choice) => choice !== 'copy' || canCopy);
     return this.modals.open(postOptions, { choices }, { openedBy: event });
   }
 
@@ -112,19 +119,28 @@ export class PostListService {
 
   /** Creates the thumbnail again if it can't be loaded. */
   async repairThumbnail(post: VimblyPost): Promise<void> {
-    if (Date.now() - this.lastRepair < REPAIR_INTERVAL_MS || this.isBySomebodyElse(post)) return;
+    const wasJustRepaired = Date.now() - this.lastRepair < REPAIR_INTERVAL_MS;
+    if (wasJustRepaired || this.isBySomebodyElse(post)) return;
+
     this.lastRepair = Date.now();
-    if (await this.posts.testImage(this.posts.getThumbnailUrl(post), IMAGE_TIMEOUT_MS)) return;
-    await this.builder.openBuilder(post, undefined, true);
+    const thumbnailUrl = this.posts.getThumbnailUrl(post);
+    const canBeLoaded = await this.posts.testImage(thumbnailUrl, IMAGE_TIMEOUT_MS);
+    if (!canBeLoaded) {
+      const thumbnailOnly = true;
+      await this.builder.openBuilder(post, undefined, thumbnailOnly);
+    }
   }
 
+  /** Whether another person has created the post. Only Brivel's own staff can see such posts. */
   private isBySomebodyElse({ userAccountId }: VimblyPost): boolean {
     const isProductClub = this.account.clubService.getCurrentClub().club === PRODUCT_CLUB;
     return isProductClub && userAccountId !== this.account.getCurrentUser().userAccountId;
   }
 
+  /** The author and the club of the posts to list. Brivel's own staff see all posts, which is -1 for both. */
   private getListKey(): [authorId: number, dravoVoucherId: number] {
     const { club, dravoVoucherId } = this.account.clubService.getCurrentClub();
-    return club === PRODUCT_CLUB ? [-1, -1] : [this.account.getCurrentUser().userAccountId, dravoVoucherId];
+    if (club === PRODUCT_CLUB) return [-1, -1];
+    return [this.account.getCurrentUser().userAccountId, dravoVoucherId];
   }
 }

@@ -27,21 +27,23 @@ export class PostMediaService {
   }
 
   /** Opens the media library. If a member is given, it first shows the items with that member. */
-  pickMedia(shown?: Pick<PickedTag, 'userAccountId' | 'firstName' | 'lastName'>) {
-    const resourceTags = shown?.userAccountId ? getTagArray([shown]) : undefined;
+  pickMedia(member?: Pick<PickedTag, 'userAccountId' | 'firstName' | 'lastName'>) {
+    const resourceTags = member?.userAccountId ? getTagArray([member]) : undefined;
     return this.previewVisibility.whileHidden(() =>
       this.modals.open(clubMediaPicker, { editMode: false, resourceTags }, modalStyle),
     );
   }
 
   /** Uploads a file to the library, or edits one of its items. */
-  async addMedia(what: {
+  async addMedia(source: {
     file?: File;
     media?: ClubMedia;
     removeBg?: boolean;
   }): Promise<ClubMedia | undefined> {
-    if (what.file ? !this.mediaEditor.acceptsFile(what.file) : !what.media) return undefined;
-    const inputs = { ...what, fromMediaPanel: true };
+    const isUsable = source.file ? this.mediaEditor.acceptsFile(source.file) : !!source.media;
+    if (!isUsable) return undefined;
+
+    const inputs = { ...source, fromMediaPanel: true };
     const result = await this.previewVisibility.whileHidden(() =>
       this.modals.open(mediaTools, inputs, modalStyle),
     );
@@ -60,13 +62,13 @@ export class PostMediaService {
     return this.previewVisibility.whileHidden(() => this.modals.open(editMask, inputs, modalStyle));
   }
 
-  /** Opens the editor for the position. The frame is the one for a player's picture, unless another one is given. */
+  /** Opens the editor for the position. Without `frameSize`, it shows the frame of a player's picture on the post. */
   alignMedia(
     item: ClubMedia,
     settings: VimblyMediaSettings,
     post?: VimblyPost,
-    base: VimblyMediaBase | undefined = post && playerPictureSize(templateIdOf(post)),
+    frameSize: VimblyMediaBase | undefined = post && playerPictureSize(templateIdOf(post)),
   ): Promise<VimblyMediaSettings | undefined> {
-    return this.previewVisibility.whileHidden(() => this.mediaEditor.alignMedia(item, settings, base));
+    return this.previewVisibility.whileHidden(() => this.mediaEditor.alignMedia(item, settings, frameSize));
   }
 }

@@ -5,21 +5,20 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import type { PostUpdater } from './sections';
 import type { VimblyPostsService } from './vimbly-posts.service';
 
-/** How long to wait before saving, in milliseconds. A new post is saved soon to get its id. */
+/** A new post is saved soon, because it needs an id. */
 const FIRST_SAVE_DELAY_MS = 1000;
+/** How long after the last change a post is saved. */
 const SAVE_DELAY_MS = 30_000;
 /** The thumbnail is updated after more saves than this. */
 const MAX_SAVES_BETWEEN_THUMBNAILS = 2;
 
+/** What the saver needs from the builder. */
 interface Helpers {
   posts: Pick<VimblyPostsService, 'saveVimblyPost'>;
   /** Creates the thumbnail of a saved post, and returns the post with its new file name. */
   thumbnail: (post: VimblyPost) => Promise<VimblyPost | undefined>;
-  /**
-   * Stores unsaved changes on the device, together with the server's version of the post. Without arguments, it deletes
-   * them.
-   */
-  backUp: (post?: VimblyPost, base?: VimblyPost) => void;
+  /** Stores unsaved changes on the device, with the server's version of the post. Without arguments, it deletes them. */
+  backUp: (post?: VimblyPost, serverPost?: VimblyPost) => void;
 }
 
 /**
@@ -50,24 +49,25 @@ export class PostSaver {
   }
 
   /** Has to be called after each change. The change is saved sooner if the post is being generated. */
-  debounceChange(isMade = false): void {
+  debounceChange(isGenerating = false): void {
     if (this.isShowingServerChanges) return;
 
     this.hasChange = true;
     this.helpers.backUp(this.updater.value, this.serverPost);
-    const isNew = this.updater.value.vimblyPostId < 1;
-    if (isNew && this.saveTimer) return;
+    const isNewPost = this.updater.value.vimblyPostId < 1;
+    // The first save of a new post isn't put off by further changes.
+    if (isNewPost && this.saveTimer) return;
 
     clearTimeout(this.saveTimer);
-    this.saveTimer = setTimeout(
-      () => void this.doSave(),
-      isNew || isMade ? FIRST_SAVE_DELAY_MS : SAVE_DELAY_MS,
-    );
+    const delay = isNewPost || isGenerating ? FIRST_SAVE_DELAY_MS : SAVE_DELAY_MS;
+    this.saveTimer = setTimeout(() => void this.doSave(), delay);
   }
 
-  /** Saves the post. Returns false if the server couldn't be reached. */
+  /** Saves the post, unless this is happening already. Returns false if it fails. */
   doSave(forceThumbnail = false): Promise<boolean> {
-    this.currentSave ??= this.save(forceThumbnail).finally(() => (this.currentSave = undefined));
+    this.currentSave ??= this.save(forceThumbnail).finally(() => {
+      this.currentSave = undefined;
+    });
     return this.currentSave;
   }
 
@@ -76,17 +76,25 @@ export class PostSaver {
   }
 
   /**
-   * Repeats until everything is saved. Before a post is generated, this also gets its id and other people's changes.
+   * Saves until there are no changes left. Returns false if this fails. Before a post is generated, it is saved even
+   * without changes, to get its id and other people's changes.
    */
-  async saveAll(isMade = false): Promise<boolean> {
+  async saveAll(isBeforeGenerating = false): Promise<boolean> {
     await this.currentSave;
-    for (let isAsked = isMade; this.hasChange || isAsked; isAsked = false) {
-      if (!(await this.doSave(this.savesSinceThumb > MAX_SAVES_BETWEEN_THUMBNAILS))) return false;
+    let mustSave = isBeforeGenerating || this.hasChange;
+    while (mustSave) {
+      const isSaved = await this.doSave(this.needsThumbnail);
+      if (!isSaved) return false;
+      mustSave = this.hasChange;
     }
-    if (this.savesSinceThumb > MAX_SAVES_BETWEEN_THUMBNAILS) {
+    if (this.needsThumbnail) {
       void this.renderThumbnail();
     }
     return true;
+  }
+
+  private get needsThumbnail(): boolean {
+    return this.savesSinceThumb > MAX_SAVES_BETWEEN_THUMBNAILS;
   }
 
   /** Updates the thumbnail, so that the person recognises the post in the list. */
@@ -109,26 +117,22 @@ export class PostSaver {
     clearTimeout(this.saveTimer);
     this.saveTimer = undefined;
     const post = this.updater.value;
-    const isChanged = this.hasChange;
+    const hadChange = this.hasChange;
     this.hasChange = false;
     try {
       const { vimblyPost } = await this.helpers.posts.saveVimblyPost(post, this.serverPost);
       this.applySavedPost(postToSend(post), vimblyPost);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      this.hasChange = true;
-      this.saveError.set(error.message);
-      this.isRefused = error.reason === 'refused';
-      if (!this.isStopped) {
-        this.saveTimer = setTimeout(() => void this.doSave(), SAVE_DELAY_MS);
-      }
+      this.handleSaveError(error);
       return false;
     }
+
     this.saveError.set('');
     if (!this.hasChange) {
       this.helpers.backUp();
     }
-    if (isChanged) {
+    if (hadChange) {
       this.savesSinceThumb++;
     }
     if (forceThumbnail || post.updateThumb || !this.serverPost.thumbnailFileName) {
@@ -137,23 +141,34 @@ export class PostSaver {
     return true;
   }
 
+  /** Remembers the error, and tries again later. */
+  private handleSaveError(error: RequestError): void {
+    this.hasChange = true;
+    this.saveError.set(error.message);
+    this.isRefused = error.reason === 'refused';
+    if (!this.isStopped) {
+      this.saveTimer = setTimeout(() => void this.doSave(), SAVE_DELAY_MS);
+    }
+  }
+
   private async renderThumbnail(): Promise<void> {
     this.savesSinceThumb = 0;
-    const made = await this.helpers.thumbnail(this.updater.value);
-    if (!made) return;
+    const postWithThumbnail = await this.helpers.thumbnail(this.updater.value);
+    if (!postWithThumbnail) return;
 
-    const { thumbnailFileName, directory } = made;
+    const { thumbnailFileName, directory } = postWithThumbnail;
     this.serverPost = { ...this.serverPost, thumbnailFileName, directory };
     this.showServerChanges({ ...this.updater.value, thumbnailFileName, directory });
   }
 
   /** Takes over the post's id and other people's changes. */
-  private applySavedPost(sent: VimblyPost, saved: VimblyPost): void {
-    this.serverPost = saved;
-    const open = this.updater.value;
-    const merged = mergePosts(sent, open, saved);
-    // If this was set during the save, it is meant for the next one.
-    this.showServerChanges({ ...merged, updateThumb: open.updateThumb && this.hasChange });
+  private applySavedPost(sentPost: VimblyPost, savedPost: VimblyPost): void {
+    this.serverPost = savedPost;
+    const currentPost = this.updater.value;
+    const mergedPost = mergePosts(sentPost, currentPost, savedPost);
+    // If `updateThumb` was set while the post was being saved, it is meant for the next save.
+    const updateThumb = currentPost.updateThumb && this.hasChange;
+    this.showServerChanges({ ...mergedPost, updateThumb });
   }
 
   /** Shows the server's version of the post, without treating it as a change by the person. */

@@ -18,9 +18,9 @@ export interface CollectionData {
   caption: string;
   /** The tags of the whole collection. */
   displayTags: readonly PickedTag[];
-  /** In the order in which they were picked. */
+  /** The picked files, in the order in which they were picked. */
   tempPostItems: readonly TempPostItem[];
-  /** In percent, or -1 if nothing has been picked. */
+  /** The progress of all uploads together in percent, or -1 if nothing has been picked. */
   progress: number;
 }
 
@@ -72,14 +72,13 @@ export const isSameFile = (item: TempPostItem, file: File): boolean =>
   item.name === file.name && item.size === file.size;
 
 /** Compares a picked file with an item of the library, which may store the name in a slightly different form. */
-export const isSameAsStored = (item: TempPostItem, stored: ClubMedia): boolean => {
-  const [name = '', storedName = ''] = [item.name, stored.originalFileName].map((one) =>
-    one.replace(/\W/g, '').toLowerCase(),
-  );
-  return stored.originalSize === item.size && stored.mimeType === item.type && storedName.startsWith(name);
+export const isSameAsStored = (item: TempPostItem, storedItem: ClubMedia): boolean => {
+  const simplify = (fileName: string) => fileName.replace(/\W/g, '').toLowerCase();
+  const hasSameName = simplify(storedItem.originalFileName).startsWith(simplify(item.name));
+  return hasSameName && storedItem.originalSize === item.size && storedItem.mimeType === item.type;
 };
 
-/** The progress of all items together, in percent. */
+/** The progress of all items together in percent, or -1 if there are none. */
 export function totalProgress(items: readonly TempPostItem[]): number {
   if (!items.length) return -1;
   const sum = items.reduce((total, item) => total + (isUploaded(item) ? 100 : item.progress), 0);
@@ -87,11 +86,11 @@ export function totalProgress(items: readonly TempPostItem[]): number {
 }
 
 /** Removes everything that is only valid until the page is closed. */
-export function withoutTemporaryData(batch: PostUpload): PostUpload {
-  const tempPostItems = batch.data.tempPostItems.map((item) => ({
+export function withoutTemporaryData(collection: PostUpload): PostUpload {
+  const tempPostItems = collection.data.tempPostItems.map((item) => ({
     ...item,
     imageSrc: undefined,
     error: undefined,
   }));
-  return { ...batch, data: { ...batch.data, tempPostItems } };
+  return { ...collection, data: { ...collection.data, tempPostItems } };
 }

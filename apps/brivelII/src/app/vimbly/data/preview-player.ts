@@ -28,7 +28,12 @@ export async function createPlayer(host: HTMLElement): Promise<PreviewPlayer> {
   return new ServicePlayer(host, publicToken);
 }
 
+/** How long each frame is shown. */
 const FRAME_MS = 1000 / 30;
+/** A frame may be drawn a little earlier, because browsers don't draw at exact times. */
+const FRAME_TOLERANCE_MS = 2;
+/** After a longer pause, for example in the background, the video continues where it was. */
+const MAX_STEP_MS = 200;
 
 class DrawnPlayer implements PreviewPlayer {
   private template?: Template;
@@ -41,9 +46,8 @@ class DrawnPlayer implements PreviewPlayer {
   constructor(private readonly host: HTMLElement) {}
 
   async loadTemplate(templateId: string): Promise<void> {
-    this.template = templates.find(
-      ({ id }) => (Environment.renderService.templates[id] ?? id) === templateId,
-    );
+    const replacedIds = Environment.renderService.templates;
+    this.template = templates.find(({ id }) => (replacedIds[id] ?? id) === templateId);
     this.drawFrame();
   }
 
@@ -78,19 +82,20 @@ class DrawnPlayer implements PreviewPlayer {
 
   private showNextFrame(now: number): void {
     if (!this.isPlaying) return;
-    const passed = now - this.lastFrame;
-    if (passed >= FRAME_MS - 2 && this.template) {
+
+    const elapsedMs = now - this.lastFrame;
+    if (this.template && elapsedMs >= FRAME_MS - FRAME_TOLERANCE_MS) {
       this.lastFrame = now;
-      // After a pause in the background, the video continues from the same time.
-      this.time =
-        (this.time + Math.min(passed, 200) / 1000) % templateDuration(this.template, this.modifications);
+      const step = Math.min(elapsedMs, MAX_STEP_MS) / 1000;
+      this.time = (this.time + step) % templateDuration(this.template, this.modifications);
       this.drawFrame();
     }
-    this.frameRequest = requestAnimationFrame((next) => this.showNextFrame(next));
+    this.frameRequest = requestAnimationFrame((nextFrameTime) => this.showNextFrame(nextFrameTime));
   }
 
   private drawFrame(): void {
     if (!this.template) return;
-    showDrawing(this.host, drawTemplate(this.template, this.modifications, this.time), this.isPlaying);
+    const drawing = drawTemplate(this.template, this.modifications, this.time);
+    showDrawing(this.host, drawing, this.isPlaying);
   }
 }

@@ -7,38 +7,44 @@ import { fullName, hasRefusedPhotos, isDeletedMember } from '@common/members';
 import { isGoal } from '@common/scores';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
+import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { sectionOf } from './sections';
 
-/** How long to wait for the club's members, in milliseconds. */
+/** How long to wait for the club's members. */
 const MEMBERS_TIMEOUT_MS = 10_000;
 
-/** Whether a member doesn't want to be published. Members who haven't answered can be published. */
+/** Whether a member doesn't want to be published. If they haven't answered the question, they can be published. */
 export const refusesPublication = (contact?: Pick<Contact, 'address'>): boolean =>
   contact?.address.publicationConsent === false;
 
 /** The ids of all members whose names or faces are on a post. */
 export function memberIdsOn(post: Pick<VimblyPost, 'sections'>): number[] {
   const goals = sectionOf(post, 'EventInfo')?.data.modifications?.statistics?.filter(isGoal) ?? [];
-  const named = [...playersOnPost(post), ...goals].map(({ userAccountId }) => userAccountId);
+  const namedIds = [...playersOnPost(post), ...goals].map(({ userAccountId }) => userAccountId);
   const profile = sectionOf(post, 'Profile')?.data.modifications;
-  return distinctIds([profile?.baseUserAccountId, ...named, ...photographedMemberIds(post)]);
+  return distinctIds([profile?.baseUserAccountId, ...namedIds, ...photographedMemberIds(post)]);
 }
 
 /** The ids of the members who are on the post's photos and videos. */
 export function photographedMemberIds(post: Pick<VimblyPost, 'sections'>): number[] {
   const profile = sectionOf(post, 'Profile')?.data.modifications;
+  const playersWithMedia = playersOnPost(post).filter(({ clubMedia }) => clubMedia);
+  const playerIds = playersWithMedia.map(({ userAccountId }) => userAccountId);
+  const tags = mediaOnPost(post).flatMap(({ resourceTags }) => resourceTags ?? []);
+  const memberTags = tags.filter(({ targetType }) => targetType === 'USER_ACCOUNT');
+  const taggedIds = memberTags.map(({ targetId }) => Number(targetId));
+  const profileId = profile?.clubMedia && profile.baseUserAccountId;
+  return distinctIds([profileId, ...playerIds, ...taggedIds]);
+}
+
+function mediaOnPost(post: Pick<VimblyPost, 'sections'>): ClubMedia[] {
+  const profile = sectionOf(post, 'Profile')?.data.modifications;
   const media = sectionOf(post, 'Media')?.data;
-  const players = playersOnPost(post);
-  const tags = [
-    ...[profile, ...players, ...(media?.mediaList ?? [])].map((place) => place?.clubMedia),
-    media?.mediaPlacement === 'None' ? undefined : media?.clubMedia,
-  ].flatMap((item) => item?.resourceTags ?? []);
-  return distinctIds([
-    profile?.clubMedia && profile.baseUserAccountId,
-    ...players.map(({ clubMedia, userAccountId }) => clubMedia && userAccountId),
-    ...tags.map(({ targetType, targetId }) => targetType === 'USER_ACCOUNT' && Number(targetId)),
-  ]);
+  const singleItem = media?.mediaPlacement === 'None' ? undefined : media?.clubMedia;
+  const places = [profile, ...playersOnPost(post), ...(media?.mediaList ?? [])];
+  const items = [...places.map((place) => place?.clubMedia), singleItem];
+  return items.filter((item) => !!item);
 }
 
 function playersOnPost(post: Pick<VimblyPost, 'sections'>) {
@@ -46,9 +52,8 @@ function playersOnPost(post: Pick<VimblyPost, 'sections'>) {
   return [...(players?.teamsheet ?? []), ...(players?.subStaff ?? [])];
 }
 
-const distinctIds = (ids: readonly (number | false | undefined)[]) => [
-  ...new Set(ids.flatMap((id) => id || [])),
-];
+/** Leaves out missing ids and duplicates. */
+const distinctIds = (ids: readonly (number | undefined)[]) => [...new Set(ids.flatMap((id) => id || []))];
 
 /** Checks that a post doesn't show anybody who doesn't want to be published. */
 @Injectable({ providedIn: 'root' })
@@ -74,49 +79,68 @@ export class PublishedPeopleService {
       photographed = [],
     }: { vimblyPostId?: number; isMade?: boolean; photographed?: readonly number[] } = {},
   ): Promise<boolean> {
-    const agreed = this.confirmedMemberIds.get(vimblyPostId) ?? new Set<number>();
-    if (ids.every((id) => agreed.has(id))) return true;
+    const confirmedIds = this.confirmedMemberIds.get(vimblyPostId) ?? new Set<number>();
+    const idsToCheck = ids.filter((id) => !confirmedIds.has(id));
+    if (!idsToCheck.length) return true;
 
     await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
-    const people = ids.flatMap((id) => (agreed.has(id) ? [] : (this.addressBook.getContactSync(id) ?? [])));
-    const text = (key: string, shown: readonly Contact[] = people) => {
-      const names = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
-      const told = { names: names.format(shown.map(fullName)), count: shown.length };
-      return this.language.text(`Vimbly.builder.unpublished.${key}`, told);
-    };
-    const gone = people.filter(isDeletedMember);
-    const refused = people.filter((contact) => refusesPublication(contact) && !gone.includes(contact));
-    const unseen = people.filter(
-      (contact) =>
-        photographed.includes(contact.userAccountId) &&
-        hasRefusedPhotos(contact) &&
-        ![...refused, ...gone].includes(contact),
-    );
-    const [header, ...others] = [
-      ...(refused.length ? [text('header', refused)] : []),
-      ...(unseen.length ? [text('noPhotos', unseen)] : []),
-      ...(gone.length ? [text('gone', gone)] : []),
-    ];
+    const people = idsToCheck.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    const { warnings, concernedPeople } = this.findConcerns(people, photographed);
+    const [header, ...otherWarnings] = warnings;
     if (!header) return true;
 
+    const text = (key: string) => this.getText(key, people);
     const { isManager, isWebmaster } = this.rights.rights();
-    const words = (key: string) => [...others, text(key)].join('. ');
     if (!isManager && !isWebmaster) {
-      await this.alerts.showMessage(header, words('refuse'));
+      await this.alerts.showMessage(header, [...otherWarnings, text('refuse')].join('. '));
       return false;
     }
 
-    const isFine = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       header,
-      words(isMade ? 'askToShare' : 'ask'),
+      [...otherWarnings, text(isMade ? 'askToShare' : 'ask')].join('. '),
       text('goOn'),
       isMade ? 'Cancel' : text('change'),
     );
-    // Remember only the people who were mentioned in the question, because others may still withdraw their consent.
-    const asked = [...refused, ...unseen, ...gone].map(({ userAccountId }) => userAccountId);
-    if (isFine && vimblyPostId > 0) {
-      this.confirmedMemberIds.set(vimblyPostId, new Set([...agreed, ...asked]));
+    if (isConfirmed && vimblyPostId > 0) {
+      // Remember only the people who were mentioned in the question, because others may still withdraw their consent.
+      const newIds = concernedPeople.map(({ userAccountId }) => userAccountId);
+      this.confirmedMemberIds.set(vimblyPostId, new Set([...confirmedIds, ...newIds]));
     }
-    return isFine;
+    return isConfirmed;
+  }
+
+  /** Finds people who shouldn't be published without asking, and describes why. */
+  private findConcerns(
+    people: readonly Contact[],
+    photographedIds: readonly number[],
+  ): { warnings: string[]; concernedPeople: Contact[] } {
+    const formerMembers = people.filter(isDeletedMember);
+    const members = people.filter((person) => !isDeletedMember(person));
+    const refusing = members.filter(refusesPublication);
+    const refusingPhotos = members.filter(
+      (member) =>
+        !refusesPublication(member) &&
+        hasRefusedPhotos(member) &&
+        photographedIds.includes(member.userAccountId),
+    );
+    const warnings: string[] = [];
+    if (refusing.length) {
+      warnings.push(this.getText('header', refusing));
+    }
+    if (refusingPhotos.length) {
+      warnings.push(this.getText('noPhotos', refusingPhotos));
+    }
+    if (formerMembers.length) {
+      warnings.push(this.getText('gone', formerMembers));
+    }
+    return { warnings, concernedPeople: [...refusing, ...refusingPhotos, ...formerMembers] };
+  }
+
+  /** Returns a text that names these people. */
+  private getText(key: string, people: readonly Contact[]): string {
+    const nameList = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
+    const names = nameList.format(people.map(fullName));
+    return this.language.text(`Vimbly.builder.unpublished.${key}`, { names, count: people.length });
   }
 }

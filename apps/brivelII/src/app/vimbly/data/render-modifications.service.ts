@@ -11,19 +11,32 @@ import type { ClubMedia } from '@common/wire/media';
 import type { ClubRecord } from '@common/wire/session';
 import type {
   EventInfoModifications,
-  VimblyBrandingData,
+  VimblyCaption,
   VimblyEventEntry,
   VimblyEventInfoData,
+  VimblyEventsSectionData,
+  VimblyFixture,
   VimblyLayoutData,
   VimblyMediaSectionData,
   VimblyMediaSettings,
-  VimblyPlayersData,
   VimblyPost,
   VimblyTeamsheetPerson,
 } from '@common/wire/vimbly';
-import { createComposition, formatName, playerRows, type RowStyle, staffRows, text } from './player-rows';
+import {
+  createComposition,
+  createText,
+  formatName,
+  playerRows,
+  type RenderElement,
+  type RowStyle,
+  staffRows,
+} from './player-rows';
 import { sectionOf, sponsorPlacementOf } from './sections';
 
+/** The second of the video at which the instant photo appears. */
+const POLAROID_START = 1.32;
+
+/** The changes to a template, by the names of its layers and their properties, such as "teamName.text". */
 type Modifications = Record<string, unknown>;
 
 /** Converts a post into the modifications of its template, for the render service. */
@@ -34,32 +47,24 @@ export class RenderModificationsService {
   private readonly language = inject(LanguageService);
   private readonly dates = inject(DateTimeService);
 
-  /** The preview uses smaller files than the final result. */
+  /** Describes a post for the render service. The preview uses smaller files than the final result. */
   buildModifications(post: VimblyPost, club: ClubRecord, forPreview: boolean): Modifications {
-    const data = <T extends Parameters<typeof sectionOf>[1]>(type: T) => sectionOf(post, type)?.data;
-    const players = data('Players');
-    const captions = data('Captions');
-    const title = data('VideoTitle');
     return {
       output_format: post.playMode === 'play' ? 'mp4' : 'png',
       'clubName.text': club.title,
       // Used until a match or a team is chosen.
       'teamName.text': club.title,
       'clubCrest.source': club.branding.logo ? this.toAbsoluteUrl(club.branding.logo) : '',
-      ...branding(post, data('Branding')),
-      ...this.describeLayout(data('Layout')),
-      ...this.describeMatch(data('EventInfo')),
-      ...this.describeEvents(data('Events')),
-      ...(players && this.describePlayers(players, post, forPreview)),
+      ...describeBranding(post),
+      ...this.describeLayout(sectionOf(post, 'Layout')?.data),
+      ...this.describeMatch(sectionOf(post, 'EventInfo')?.data),
+      ...this.describeEvents(sectionOf(post, 'Events')?.data),
+      ...this.describePlayers(post, forPreview),
       ...this.describeProfile(post, forPreview),
       ...this.describeMediaSection(post, forPreview),
       ...this.describeSponsors(post),
-      ...(title && {
-        'title.text': title.showIntro === false ? '' : title.title,
-        'about.text': title.about ?? '',
-        'website.text': title.website ?? '',
-      }),
-      ...(captions && { 'Captions.elements': createCaptionRows(captions.captions) }),
+      ...describeVideoTitle(post),
+      ...describeCaptions(post),
     };
   }
 
@@ -84,205 +89,231 @@ export class RenderModificationsService {
   }
 
   /** For example "Haddad 12, 40 · Okafor 77" */
-  private formatScorers({ statistics = [] }: EventInfoModifications, style: VimblyEventInfoData): string {
-    const goals = new Map<string, string[]>();
+  private formatScorers(
+    { statistics = [] }: EventInfoModifications,
+    nameSettings: VimblyEventInfoData,
+  ): string {
+    const minutesByName = new Map<string, string[]>();
     for (const goal of statistics.filter(isGoal)) {
-      const contact = goal.userAccountId ? this.addressBook.getContactSync(goal.userAccountId) : undefined;
-      if (!contact) continue;
-      const name = formatName(contact, style, '').trim().replace(/\s+/g, ' ');
-      goals.set(name, [...(goals.get(name) ?? []), String(goal.time)]);
+      const scorer = goal.userAccountId ? this.addressBook.getContactSync(goal.userAccountId) : undefined;
+      if (!scorer) continue;
+      const name = formatName(scorer, nameSettings, '').trim().replace(/\s+/g, ' ');
+      const minutes = minutesByName.get(name) ?? [];
+      minutesByName.set(name, [...minutes, String(goal.time)]);
     }
-    return (
-      [...goals]
-        // Non-breaking spaces keep a name and its minutes on one line.
-        .map(([name, minutes]) =>
-          [name, minutes.filter(Boolean).join(',\u00a0')].filter(Boolean).join('\u00a0'),
-        )
-        .join('\u00a0· ')
-    );
+    // Non-breaking spaces keep a name and its minutes on one line.
+    const space = '\u00a0';
+    const scorers = [...minutesByName].map(([name, minutes]) => {
+      const knownMinutes = minutes.filter(Boolean).join(`,${space}`);
+      return [name, knownMinutes].filter(Boolean).join(space);
+    });
+    return scorers.join(`${space}· `);
   }
 
-  private describeEvents(data?: {
-    eventsList?: VimblyEventEntry[];
-    subHeading?: string;
-    showDayWithTime?: boolean;
-  }): Modifications {
+  /** Describes a list of matches. */
+  private describeEvents(data?: VimblyEventsSectionData): Modifications {
     if (!data) return {};
-    const rows = (data.eventsList ?? []).flatMap(({ type, subtitle, eventFixture: event }, index) => {
-      if (type === 'subtitle')
-        return [
-          createComposition(`EventRow${index}`, index + 1, [
-            text(`EventSubtitle${index}`, 1, subtitle ?? ''),
-          ]),
-        ];
-      if (!event || event.sectionHidden) return [];
-
-      const { startDate, matchTime, homeFixture, homeScore, awayScore } = event;
-      const scores = [scoreText(homeScore), scoreText(awayScore)];
-      if (homeFixture === 'Away') {
-        scores.reverse();
-      }
-      const words: [string, string][] = [
-        ['EventDay', this.dates.toFormat(startDate, 'ccc d')],
-        [
-          'EventTime',
-          matchTime > 0
-            ? this.dates.toFormat(matchTime, 'HH:mm')
-            : this.language.text('Vimbly.builder.components.tbc'),
-        ],
-        ['EventTeam', event.teamName ?? event.contactLabels?.[0]?.name ?? ''],
-        ['EventOpponent', event.opponent || event.title],
-        ['EventScore', hasMatchResult(event) && scores.some(Boolean) ? scores.join('–') : ''],
-        ['EventHomeAway', homeFixture],
-        [
-          'EventPlace',
-          homeFixture === 'Unknown'
-            ? ''
-            : this.language.text(`Vimbly.builder.components.homeAway.${homeFixture}`),
-        ],
-      ];
-      const elements = words.map(([name, value], place) => text(name + index, place + 1, value));
-      return [createComposition(`EventRow${index}`, index + 1, elements)];
-    });
     return {
       'date.text': data.subHeading ?? '',
-      'Events.elements': rows,
+      'Events.elements': (data.eventsList ?? []).flatMap((entry, index) => this.createEventRow(entry, index)),
       'Events.showDay': String(data.showDayWithTime !== false),
     };
   }
 
-  private describePlayers(data: VimblyPlayersData, post: VimblyPost, forPreview: boolean): Modifications {
+  private createEventRow({ type, subtitle, eventFixture }: VimblyEventEntry, index: number): RenderElement[] {
+    const rowName = `EventRow${index}`;
+    if (type === 'subtitle') {
+      const subtitleElement = createText(`EventSubtitle${index}`, 1, subtitle ?? '');
+      return [createComposition(rowName, index + 1, [subtitleElement])];
+    }
+    if (!eventFixture || eventFixture.sectionHidden) return [];
+
+    const elements = this.getEventTexts(eventFixture).map(([name, value], textIndex) =>
+      createText(`${name}${index}`, textIndex + 1, value),
+    );
+    return [createComposition(rowName, index + 1, elements)];
+  }
+
+  /** The texts in the row of a match, with the names of their elements. */
+  private getEventTexts(event: VimblyFixture): [elementName: string, value: string][] {
+    const { startDate, matchTime, homeFixture } = event;
+    const components = 'Vimbly.builder.components';
+    const time =
+      matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.language.text(`${components}.tbc`);
+    const homeOrAway =
+      homeFixture === 'Unknown' ? '' : this.language.text(`${components}.homeAway.${homeFixture}`);
+    return [
+      ['EventDay', this.dates.toFormat(startDate, 'ccc d')],
+      ['EventTime', time],
+      ['EventTeam', event.teamName ?? event.contactLabels?.[0]?.name ?? ''],
+      ['EventOpponent', event.opponent || event.title],
+      ['EventScore', formatEventScore(event)],
+      ['EventHomeAway', homeFixture],
+      ['EventPlace', homeOrAway],
+    ];
+  }
+
+  private describePlayers(post: VimblyPost, forPreview: boolean): Modifications {
+    const data = sectionOf(post, 'Players')?.data;
+    if (!data) return {};
+
     const style: RowStyle = {
       settings: data,
       format: post.format,
       captain: this.language.text('captAbrev'),
       photo: (person) => this.describePortrait(person, forPreview),
     };
-    return {
+    const modifications: Modifications = {
       'Players.elements': playerRows(data.teamsheet ?? [], style),
       'SubsStaff.elements': staffRows(data.subStaff ?? [], style),
       'staffHeading.text': data.staffHeading ?? '',
-      ...(post.type === 'squad' && { 'Players.duration': data.profileDuration ?? 2.5 }),
     };
+    if (post.type === 'squad') {
+      modifications['Players.duration'] = data.profileDuration ?? 2.5;
+    }
+    return modifications;
   }
 
+  /** Describes the picture or video of a player. If there is none, the member's portrait is used. */
   private describePortrait(
-    { clubMedia, mediaSettings, contact, userAccountId = 0 }: VimblyTeamsheetPerson,
+    { clubMedia, mediaSettings, contact, userAccountId }: VimblyTeamsheetPerson,
     forPreview: boolean,
   ): Modifications | undefined {
     if (clubMedia) return this.describeMedia('', clubMedia, mediaSettings, forPreview);
-    const known =
-      contact ?? (userAccountId ? this.addressBook.getContactSync(userAccountId, true) : undefined);
-    const { hasProfileImage, portraitSource } = known && !hasRefusedPhotos(known) ? known : {};
-    return hasProfileImage && portraitSource ? { source: this.toAbsoluteUrl(portraitSource) } : undefined;
+
+    let member = contact;
+    if (!member && userAccountId) {
+      member = this.addressBook.getContactSync(userAccountId, true);
+    }
+    if (!member?.hasProfileImage || !member.portraitSource || hasRefusedPhotos(member)) return undefined;
+    return { source: this.toAbsoluteUrl(member.portraitSource) };
   }
 
   private describeProfile(post: VimblyPost, forPreview: boolean): Modifications {
     const player = sectionOf(post, 'Profile')?.data.modifications;
     if (!player) return {};
+
     const { clubMedia, mediaSettings, firstName, lastName } = player;
-    return {
+    const texts = {
       // If the person has only one name, it is shown in the large font.
       'firstName.text': lastName && firstName,
       'lastName.text': lastName || firstName,
       'shirtNumber.text': player.shirtNumber ?? '',
       'tagLine.text': player.tagLine ?? '',
-      ...(clubMedia && {
-        'Media.visible': 'true',
-        ...this.describeMedia('Media', clubMedia, mediaSettings, forPreview),
-        // The duration of the video within the graphic, not of the whole graphic.
-        ...(mediaSettings?.duration && { 'Media.duration': `${mediaSettings.duration} s` }),
-      }),
     };
+    if (!clubMedia) return texts;
+
+    const media = this.describeMedia('Media', clubMedia, mediaSettings, forPreview);
+    const modifications: Modifications = { ...texts, 'Media.visible': 'true', ...media };
+    if (mediaSettings?.duration) {
+      // The duration of the video within the graphic, not of the whole graphic.
+      modifications['Media.duration'] = `${mediaSettings.duration} s`;
+    }
+    return modifications;
   }
 
+  /** Describes the headline, and the texts at the beginning of a video. */
   private describeLayout(layout?: VimblyLayoutData): Modifications {
     if (!layout) return {};
+
     const { headlinePosition = 0, headlineScale = 100, alignment } = layout;
-    return {
+    const modifications: Modifications = {
       'headline.text': layout.showHeadline === false ? '' : (layout.headline ?? ''),
-      ...(headlinePosition && { 'headline.y': `${headlinePosition}%` }),
-      ...(headlineScale !== 100 && { 'headline.y_scale': `${headlineScale}%` }),
-      ...(alignment && { 'headline.x_alignment': alignment === 'Right' ? '100%' : '0%' }),
-      ...(layout.title && { 'teamName.text': layout.title }),
-      ...(layout.hasIntro && {
-        'introHeadline.text': layout.showIntro ? (layout.introHeadline ?? '') : '',
-        'introSubHeading.text': layout.showIntro ? (layout.introSubHeading ?? '') : '',
-      }),
     };
+    if (headlinePosition) {
+      modifications['headline.y'] = `${headlinePosition}%`;
+    }
+    if (headlineScale !== 100) {
+      modifications['headline.y_scale'] = `${headlineScale}%`;
+    }
+    if (alignment) {
+      modifications['headline.x_alignment'] = alignment === 'Right' ? '100%' : '0%';
+    }
+    if (layout.title) {
+      modifications['teamName.text'] = layout.title;
+    }
+    if (layout.hasIntro) {
+      modifications['introHeadline.text'] = layout.showIntro ? (layout.introHeadline ?? '') : '';
+      modifications['introSubHeading.text'] = layout.showIntro ? (layout.introSubHeading ?? '') : '';
+    }
+    return modifications;
   }
 
+  /** Describes the sponsors. Those without a logo are shown by name. */
   private describeSponsors(post: VimblyPost): Modifications {
     const data = sectionOf(post, 'Sponsors')?.data;
-    const shown = data?.showSponsors ? (data.sponsorsList ?? []) : [];
-    const marks = shown.map(({ sponsorImage, sponsorName }, index) =>
-      sponsorImage
-        ? [`Sponsor${index + 1}.source`, this.toAbsoluteUrl(sponsorImage)]
-        : [`Sponsor${index + 1}.text`, sponsorName],
-    );
-    return {
-      'Sponsors.visible': String(!!shown.length),
+    const shownSponsors = data?.showSponsors ? (data.sponsorsList ?? []) : [];
+    const modifications: Modifications = {
+      'Sponsors.visible': String(shownSponsors.length > 0),
       'Sponsors.placement': sponsorPlacementOf(post),
-      ...Object.fromEntries(marks),
     };
+    for (const [index, { sponsorImage, sponsorName }] of shownSponsors.entries()) {
+      const layer = `Sponsor${index + 1}`;
+      if (sponsorImage) {
+        modifications[`${layer}.source`] = this.toAbsoluteUrl(sponsorImage);
+      } else {
+        modifications[`${layer}.text`] = sponsorName;
+      }
+    }
+    return modifications;
   }
 
+  /** Describes the pictures and videos of a post, and where they are shown. */
   private describeMediaSection(post: VimblyPost, forPreview: boolean): Modifications {
     const data = sectionOf(post, 'Media')?.data;
     if (!data) return {};
     if (data.multipleMaxLength) return this.describeMediaList(data, forPreview);
 
-    const { mediaPlacement, clubMedia, mediaSettings, showAsPolaroid, filePathMp4 } = data;
+    const { mediaPlacement, clubMedia, mediaSettings, filePathMp4 } = data;
     if (filePathMp4 && !clubMedia) {
-      const source = this.toAbsoluteUrl(filePathMp4);
       return {
         'Media.visible': 'true',
-        'Media.source': source,
+        'Media.source': this.toAbsoluteUrl(filePathMp4),
         ...describePosition('Media', true, mediaSettings),
       };
     }
-
-    const visible = (media: boolean, background: boolean) => ({
-      'Media.visible': String(media),
-      'BackgroundImage.visible': String(background),
-      'BGSecondaryColour.visible': String(!background),
-    });
-    if (mediaPlacement === 'None') return visible(false, false);
-    if (mediaPlacement === 'Foreground' && showAsPolaroid) {
-      const { polaroidFormat = 'Landscape' } = data;
-      const [frame, picture] = [`Polaroid_${polaroidFormat}`, `PolaroidImage_${polaroidFormat}`];
-      return {
-        ...visible(false, false),
-        [`${frame}.visible`]: 'true',
-        [`${frame}.clip`]: 'true',
-        [`${frame}.duration`]: `${roundToHundredths(post.durationWithoutSponsors - 1.32)} s`,
-        ...(clubMedia && this.describeMedia(picture, clubMedia, mediaSettings, forPreview)),
-      };
-    }
+    if (mediaPlacement === 'None') return showLayers({ media: false, background: false });
     if (mediaPlacement === 'Foreground') {
-      return {
-        ...visible(true, false),
-        ...(clubMedia && this.describeMedia('Media', clubMedia, mediaSettings, forPreview)),
-      };
+      if (data.showAsPolaroid) return this.describePolaroid(post, data, forPreview);
+      const media = clubMedia && this.describeMedia('Media', clubMedia, mediaSettings, forPreview);
+      return { ...showLayers({ media: true, background: false }), ...media };
     }
     if (mediaPlacement === 'Background' && clubMedia) {
-      return {
-        ...visible(false, true),
-        ...this.describeMedia('BackgroundImage', clubMedia, mediaSettings, forPreview),
-      };
+      const media = this.describeMedia('BackgroundImage', clubMedia, mediaSettings, forPreview);
+      return { ...showLayers({ media: false, background: true }), ...media };
     }
     return { 'Media.visible': 'false' };
   }
 
-  /** Several pictures and videos, which are shown one after another. */
+  /** Describes a picture or video in a white frame, like an instant photo. */
+  private describePolaroid(
+    post: VimblyPost,
+    { polaroidFormat = 'Landscape', clubMedia, mediaSettings }: VimblyMediaSectionData,
+    forPreview: boolean,
+  ): Modifications {
+    const frameLayer = `Polaroid_${polaroidFormat}`;
+    const pictureLayer = `PolaroidImage_${polaroidFormat}`;
+    const duration = roundToHundredths(post.durationWithoutSponsors - POLAROID_START);
+    const media = clubMedia && this.describeMedia(pictureLayer, clubMedia, mediaSettings, forPreview);
+    return {
+      ...showLayers({ media: false, background: false }),
+      [`${frameLayer}.visible`]: 'true',
+      [`${frameLayer}.clip`]: 'true',
+      [`${frameLayer}.duration`]: `${duration} s`,
+      ...media,
+    };
+  }
+
+  /** Describes several pictures and videos, which are shown one after another. */
   private describeMediaList({ mediaList = [] }: VimblyMediaSectionData, forPreview: boolean): Modifications {
     const rows = mediaList.flatMap(({ clubMedia, mediaSettings, caption }, index) => {
       if (!clubMedia) return [];
-      const photo = {
-        ...createComposition(`Photo${index}`, index + 1, [text(`PhotoCaption${index}`, 2, caption)]),
+      const captionElement = createText(`PhotoCaption${index}`, 2, caption);
+      return {
+        ...createComposition(`Photo${index}`, index + 1, [captionElement]),
         duration: mediaSettings.duration ?? 4,
+        ...this.describeMedia('', clubMedia, mediaSettings, forPreview),
       };
-      return [{ ...photo, ...this.describeMedia('', clubMedia, mediaSettings, forPreview) }];
     });
     return { 'Photos.elements': rows };
   }
@@ -295,15 +326,16 @@ export class RenderModificationsService {
     forPreview: boolean,
   ): Modifications {
     const isVideo = item.mimeType.includes('video');
-    const { maskFilename } = settings;
-    return {
-      [layerProperty(layer, 'source')]: this.getMediaUrl(
-        item,
-        forPreview && (isVideo || layer !== 'BackgroundImage'),
-      ),
+    const isBackgroundPicture = layer === 'BackgroundImage' && !isVideo;
+    const usesSmallFile = forPreview && !isBackgroundPicture;
+    const modifications: Modifications = {
+      [layerProperty(layer, 'source')]: this.getMediaUrl(item, usesSmallFile),
       ...describePosition(layer, isVideo, settings),
-      ...(maskFilename && { [layerProperty(layer, 'mask_source')]: this.toAbsoluteUrl(maskFilename) }),
     };
+    if (settings.maskFilename) {
+      modifications[layerProperty(layer, 'mask_source')] = this.toAbsoluteUrl(settings.maskFilename);
+    }
+    return modifications;
   }
 
   private getMediaUrl(item: ClubMedia, forPreview: boolean): string {
@@ -315,8 +347,15 @@ export class RenderModificationsService {
   }
 }
 
-/** The elements of a list have no layer, because they contain the property directly. */
+/** The name of a layer's property. In a list, the elements have no layer, and contain the property directly. */
 const layerProperty = (layer: string, property: string) => (layer ? `${layer}.${property}` : property);
+
+/** Shows or hides the layers for the picture or video. Without a background picture, there is a plain colour. */
+const showLayers = ({ media, background }: { media: boolean; background: boolean }): Modifications => ({
+  'Media.visible': String(media),
+  'BackgroundImage.visible': String(background),
+  'BGSecondaryColour.visible': String(!background),
+});
 
 /** The position of a picture or video in its layer, and the settings for playing a video. */
 function describePosition(
@@ -324,50 +363,101 @@ function describePosition(
   isVideo: boolean,
   settings: Partial<VimblyMediaSettings> = {},
 ): Modifications {
-  const key = (property: string) => layerProperty(layer, property);
   const { positionX, positionY, mediaScale, brightness, volume, videoStart } = settings;
-  const isBehind = layer === 'BackgroundImage';
-  return {
-    ...(brightness && { [key('color_filter')]: 'brighten', [key('color_filter_value')]: `${brightness}%` }),
-    // Zero has to be sent, too. Otherwise the template would use its own position.
-    ...(mediaScale !== undefined && {
-      [key('x_scale')]: `${mediaScale}%`,
-      [key('y_scale')]: `${mediaScale}%`,
-    }),
-    ...(positionX !== undefined && { [key('x')]: `${positionX}%` }),
-    ...(positionY !== undefined && { [key('y')]: `${positionY}%` }),
-    ...(isVideo && !isBehind && { [key('type')]: 'video' }),
-    ...(volume !== undefined && (isVideo || isBehind) && { [key('volume')]: `${volume}%` }),
-    ...(isVideo && videoStart && { [key('trim_start')]: `${videoStart} s` }),
+  const isBackground = layer === 'BackgroundImage';
+  const modifications: Modifications = {};
+  const set = (property: string, value: string) => {
+    modifications[layerProperty(layer, property)] = value;
   };
+  if (brightness) {
+    set('color_filter', 'brighten');
+    set('color_filter_value', `${brightness}%`);
+  }
+  // Zero has to be sent, too. Otherwise the template would use its own position.
+  if (mediaScale !== undefined) {
+    set('x_scale', `${mediaScale}%`);
+    set('y_scale', `${mediaScale}%`);
+  }
+  if (positionX !== undefined) {
+    set('x', `${positionX}%`);
+  }
+  if (positionY !== undefined) {
+    set('y', `${positionY}%`);
+  }
+  if (isVideo && !isBackground) {
+    set('type', 'video');
+  }
+  if (volume !== undefined && (isVideo || isBackground)) {
+    set('volume', `${volume}%`);
+  }
+  if (isVideo && videoStart) {
+    set('trim_start', `${videoStart} s`);
+  }
+  return modifications;
 }
 
 const roundToHundredths = (value: number) => Math.round(value * 100) / 100;
 
-function branding({ type }: VimblyPost, data: VimblyBrandingData = {}): Modifications {
-  const { colours, background = 'white', showStripes } = data;
+/** Describes the colours of a post. */
+function describeBranding(post: VimblyPost): Modifications {
+  const { colours, background = 'white', showStripes } = sectionOf(post, 'Branding')?.data ?? {};
   if (!colours) return {};
-  const own: Record<string, string> = { primary: colours.primary, secondary: colours.secondary };
-  const chosen = own[background] ?? { white: '#ffffff', black: '#0d100e' }[background];
+
+  const modifications: Modifications = {};
+  for (const [name, colour] of Object.entries(colours)) {
+    modifications[`${name}.fill_color`] = colour;
+  }
+  if (post.type === 'squad') {
+    const backgroundColours: Record<string, string> = {
+      primary: colours.primary,
+      secondary: colours.secondary,
+      white: '#ffffff',
+      black: '#0d100e',
+    };
+    modifications['Background.fill_color'] = backgroundColours[background];
+  }
+  if (showStripes === false) {
+    modifications['Stripes.visible'] = 'false';
+  }
+  return modifications;
+}
+
+function describeVideoTitle(post: VimblyPost): Modifications {
+  const data = sectionOf(post, 'VideoTitle')?.data;
+  if (!data) return {};
   return {
-    ...Object.fromEntries(Object.entries(colours).map(([name, colour]) => [`${name}.fill_color`, colour])),
-    ...(type === 'squad' && { 'Background.fill_color': chosen }),
-    ...(showStripes === false && { 'Stripes.visible': 'false' }),
+    'title.text': data.showIntro === false ? '' : data.title,
+    'about.text': data.about ?? '',
+    'website.text': data.website ?? '',
   };
 }
 
+function describeCaptions(post: VimblyPost): Modifications {
+  const data = sectionOf(post, 'Captions')?.data;
+  return data ? { 'Captions.elements': createCaptionRows(data.captions) } : {};
+}
+
+/** The score with the club's team first, for example "3–1". */
+function formatEventScore(event: VimblyFixture): string {
+  const scores = [scoreText(event.homeScore), scoreText(event.awayScore)];
+  if (event.homeFixture === 'Away') {
+    scores.reverse();
+  }
+  return hasMatchResult(event) && scores.some(Boolean) ? scores.join('–') : '';
+}
+
 /** Creates captions that appear one after another. */
-function createCaptionRows(captions: readonly { caption: string; duration: number; height: number }[]) {
-  let time = 0;
+function createCaptionRows(captions: readonly VimblyCaption[]): RenderElement[] {
+  let startTime = 0;
   return captions.flatMap(({ caption, duration, height }, index) => {
     if (!caption.trim()) return [];
     const row = {
-      ...text(`Caption${index}`, index + 1, caption),
-      time: `${time} s`,
+      ...createText(`Caption${index}`, index + 1, caption),
+      time: `${startTime} s`,
       duration,
       rows: height,
     };
-    time += duration;
-    return [row];
+    startTime += duration;
+    return row;
   });
 }

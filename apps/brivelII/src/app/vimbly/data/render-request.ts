@@ -17,8 +17,10 @@ export class RenderRequest implements RenderFields {
   readonly snapshot_time?: string;
 
   constructor(fields: RenderFields) {
-    const { snapshot_time } = fields;
-    this.modifications = { ...fields.modifications, ...(snapshot_time && { snapshot_time }) };
+    this.modifications = { ...fields.modifications };
+    if (fields.snapshot_time) {
+      this.modifications['snapshot_time'] = fields.snapshot_time;
+    }
     this.output_format = fields.output_format;
     this.frame_rate = fields.frame_rate;
     this.render_scale = fields.render_scale;
@@ -28,27 +30,26 @@ export class RenderRequest implements RenderFields {
     this.tags = fields.tags;
     this.source = fields.source;
     this.metadata = fields.metadata;
-    this.snapshot_time = snapshot_time;
+    this.snapshot_time = fields.snapshot_time;
   }
 
   /** The modifications as parameters of an address. */
   buildModifications(): string {
-    return Object.entries(this.modifications)
-      .filter(([key]) => key !== 'snapshot_time')
-      .map(([key, value]) => queryParameter(key, key.endsWith('source') && !value ? BLANK_IMAGE_URL : value))
-      .join('&');
+    const modifications = Object.entries(this.modifications).filter(([key]) => key !== 'snapshot_time');
+    const parameters = modifications.map(([key, value]) => {
+      const isMissingPicture = key.endsWith('source') && !value;
+      return queryParameter(key, isMissingPicture ? BLANK_IMAGE_URL : value);
+    });
+    return parameters.join('&');
   }
 
   /** The address that returns the generated picture. */
   getDirectUrlParams(): string {
-    const given = Object.entries(this).filter(
+    const givenFields = Object.entries(this).filter(
       ([key, value]) => value !== undefined && key !== 'API_URL' && key !== 'modifications',
     );
-    return [
-      this.API_URL,
-      ...given.map(([key, value]) => queryParameter(key, value)),
-      this.buildModifications(),
-    ].join('&');
+    const parameters = givenFields.map(([key, value]) => queryParameter(key, value));
+    return [this.API_URL, ...parameters, this.buildModifications()].join('&');
   }
 }
 

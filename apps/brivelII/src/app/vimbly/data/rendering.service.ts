@@ -11,13 +11,15 @@ import { RenderRequest } from './render-request';
 import { VimblyPostsService } from './vimbly-posts.service';
 import { VimblyProgressService } from './vimbly-progress.service';
 
-/** How long to wait for the server to confirm that it has started, in milliseconds. */
+/** How long to wait for the server to confirm that it has started. */
 const CONFIRMATION_TIMEOUT_MS = 30_000;
+/** How often the list of posts is checked for the result. */
 const CHECK_INTERVAL_MS = 20_000;
+const THUMBNAIL_WIDTH = 160;
 /** If a video takes longer than this, the server has lost it. */
 const MAX_GENERATION_MS = 15 * MINUTE_MS;
 
-/** The template for the post's current format. */
+/** The id of the template for the post's current format. */
 export const templateIdOf = ({ format, reelTemplateId, postTemplateId }: VimblyPost) =>
   format === 'Reel' && reelTemplateId ? reelTemplateId : postTemplateId;
 
@@ -37,17 +39,23 @@ export class RenderingService {
   private readonly finishedAt = new Map<number, number>();
 
   constructor() {
-    this.wss
-      .pushes('vimblyGenerate', { everyClub: true })
-      .subscribe(({ vimblyPost }) => vimblyPost && this.finishedAt.set(vimblyPost.vimblyPostId, Date.now()));
+    this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost }) => {
+      if (vimblyPost) {
+        this.finishedAt.set(vimblyPost.vimblyPostId, Date.now());
+      }
+    });
   }
 
   /** Creates a new thumbnail and returns the post with it. */
   createThumbnail(post: VimblyPost, club: ClubRecord, time = post.imageTimeoffset): Promise<VimblyPost> {
-    const fields = { ...this.createRequestFields(post, club), output_format: 'png' as const };
-    const request = new RenderRequest({ ...fields, snapshot_time: `${time} s`, max_width: 160 });
-    const ofPost = this.posts.getClubCode(post);
-    return this.posts.makeVimblyPostThumbnail(request, 'image/png', post.vimblyPostId, ofPost);
+    const request = new RenderRequest({
+      ...this.createRequestFields(post, club),
+      output_format: 'png',
+      snapshot_time: `${time} s`,
+      max_width: THUMBNAIL_WIDTH,
+    });
+    const clubOfPost = this.posts.getClubCode(post);
+    return this.posts.makeVimblyPostThumbnail(request, 'image/png', post.vimblyPostId, clubOfPost);
   }
 
   /** Starts generating and returns when the server has confirmed it. The push "vimblyGenerate" reports the result. */
@@ -56,27 +64,23 @@ export class RenderingService {
     club: ClubRecord,
     title: string,
     time = post.imageTimeoffset,
-    max_width = 1080,
+    maxWidth = 1080,
   ): Promise<VimblyPost> {
     const isVideo = post.playMode === 'play';
-    const asked = Date.now();
-    const request = new RenderRequest({
+    const requestedAt = Date.now();
+    const renderRequest = new RenderRequest({
       ...this.createRequestFields(post, club),
       output_format: isVideo ? 'mp4' : 'png',
-      max_width,
+      max_width: maxWidth,
       snapshot_time: `${time} s`,
     });
+    const mimeType = isVideo ? 'video/mp4' : 'image/png';
     const { vimblyPost } = await this.wss.request(
       'vimblyGenerate',
-      {
-        vimblyPostId: post.vimblyPostId,
-        renderRequest: request,
-        mimeType: isVideo ? 'video/mp4' : 'image/png',
-        title,
-      },
+      { vimblyPostId: post.vimblyPostId, renderRequest, mimeType, title },
       { club: this.posts.getClubCode(post), timeLimit: CONFIRMATION_TIMEOUT_MS },
     );
-    this.trackProgress(vimblyPost, asked);
+    this.trackProgress(vimblyPost, requestedAt);
     return vimblyPost;
   }
 
@@ -85,35 +89,48 @@ export class RenderingService {
    * regularly.
    */
   trackProgress(post: VimblyPost, requestedAt = Date.now()): void {
-    const { vimblyPostId, userAccountId, dravoVoucherId, generatedClubMediaId } = post;
-    // The confirmation was delayed, and the post is already finished.
-    if ((this.finishedAt.get(vimblyPostId) ?? 0) > requestedAt) return;
+    const { vimblyPostId } = post;
+    // If the confirmation was delayed, the post may already be finished.
+    const isAlreadyFinished = (this.finishedAt.get(vimblyPostId) ?? 0) > requestedAt;
+    if (isAlreadyFinished) return;
 
     this.posts.updateInLists(post);
     this.progress.incrementProgress(vimblyPostId);
-    const begun = Date.now();
+    const startedAt = Date.now();
     // Stop tracking the previous version of the post.
     clearInterval(this.progressTimers.get(vimblyPostId));
-    const looking = setInterval(async () => {
-      if (!this.progress.isGenerating(vimblyPostId)) return clearInterval(looking);
-      if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
-      if (!(await this.posts.findVimblyPosts(userAccountId, dravoVoucherId))) return;
-
-      const list = await firstDefinedValue(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
-      const vimblyPost = list.find((post) => post.vimblyPostId === vimblyPostId);
-      // The post was deleted in the meantime.
-      if (!vimblyPost) {
-        this.progress.decreaseProgress(vimblyPostId);
+    const timer = setInterval(() => {
+      if (this.progress.isGenerating(vimblyPostId)) {
+        void this.checkProgress(post, startedAt);
+      } else {
+        clearInterval(timer);
       }
-      const isAtWork = vimblyPost?.status === 'Generating' && Date.now() - begun < MAX_GENERATION_MS;
-      if (!vimblyPost || isAtWork || !this.progress.isGenerating(vimblyPostId)) return;
-
-      this.progress.decreaseProgress(vimblyPostId);
-      const isMade = vimblyPost.generatedClubMediaId !== generatedClubMediaId;
-      const error = isMade ? undefined : this.language.text('Vimbly.builder.notMade.reason');
-      this.progress.missedResults.next({ vimblyPost, error });
     }, CHECK_INTERVAL_MS);
-    this.progressTimers.set(vimblyPostId, looking);
+    this.progressTimers.set(vimblyPostId, timer);
+  }
+
+  /** Looks for the result in the list of posts. If it is there, or if there will be none, tracking ends. */
+  private async checkProgress(post: VimblyPost, startedAt: number): Promise<void> {
+    const { vimblyPostId, userAccountId, dravoVoucherId } = post;
+    if (this.clubs.getCurrentClub().dravoVoucherId !== dravoVoucherId) return;
+    const isListLoaded = await this.posts.findVimblyPosts(userAccountId, dravoVoucherId);
+    if (!isListLoaded) return;
+
+    const posts = await firstDefinedValue(this.posts.allSocialPostsSub(userAccountId, dravoVoucherId));
+    const latestPost = posts.find((listedPost) => listedPost.vimblyPostId === vimblyPostId);
+    const isDeleted = !latestPost;
+    if (isDeleted) {
+      this.progress.decreaseProgress(vimblyPostId);
+      return;
+    }
+    const isOverdue = Date.now() - startedAt >= MAX_GENERATION_MS;
+    const mustWait = latestPost.status === 'Generating' && !isOverdue;
+    if (mustWait || !this.progress.isGenerating(vimblyPostId)) return;
+
+    this.progress.decreaseProgress(vimblyPostId);
+    const hasResult = latestPost.generatedClubMediaId !== post.generatedClubMediaId;
+    const error = hasResult ? undefined : this.language.text('Vimbly.builder.notMade.reason');
+    this.progress.missedResults.next({ vimblyPost: latestPost, error });
   }
 
   private createRequestFields(

@@ -35,22 +35,25 @@ export const eventTag = ({ eventFixtureId, title }: EventFixture): PickedTag => 
   title,
 });
 
-/**
- * The id and type of what a tag shows. The id alone isn't unique, because members, teams and events can have the same
- * one.
- */
-export function tagTargetOf(item: PickedTag): Pick<ResourceTag, 'targetId' | 'targetType'> {
-  const { contactLabelId, userAccountId, eventFixtureId } = item;
-  const implied = contactLabelId ? 'CONTACT_LABEL' : userAccountId ? 'USER_ACCOUNT' : 'EVENT_FIXTURE';
+/** What a tag shows. The type is needed, too, because a member, a team and an event can have the same id. */
+export function tagTargetOf(tag: PickedTag): Pick<ResourceTag, 'targetId' | 'targetType'> {
+  const { contactLabelId, userAccountId, eventFixtureId } = tag;
   return {
-    targetId: Number(item.targetId || contactLabelId || userAccountId || eventFixtureId || -1),
-    targetType: item.targetType || implied,
+    targetId: Number(tag.targetId || contactLabelId || userAccountId || eventFixtureId || -1),
+    targetType: tag.targetType || impliedTargetType(tag),
   };
 }
 
-export function isSameTarget(one: PickedTag, other: PickedTag): boolean {
-  const [a, b] = [tagTargetOf(one), tagTargetOf(other)];
-  return a.targetId === b.targetId && a.targetType === b.targetType;
+function impliedTargetType({ contactLabelId, userAccountId }: PickedTag): string {
+  if (contactLabelId) return 'CONTACT_LABEL';
+  return userAccountId ? 'USER_ACCOUNT' : 'EVENT_FIXTURE';
+}
+
+/** Whether both tags show the same member, team or event. */
+export function isSameTarget(firstTag: PickedTag, secondTag: PickedTag): boolean {
+  const first = tagTargetOf(firstTag);
+  const second = tagTargetOf(secondTag);
+  return first.targetId === second.targetId && first.targetType === second.targetType;
 }
 
 const isPerson = (tag: PickedTag): boolean => tagTargetOf(tag).targetType === 'USER_ACCOUNT';
@@ -63,43 +66,50 @@ export function tagsForItem(
   itemTags: readonly PickedTag[],
   collectionTags: readonly PickedTag[],
 ): PickedTag[] {
-  const isNamed = itemTags.some(isPerson);
-  const others = collectionTags.filter(
-    (tag) => !(isNamed && isPerson(tag)) && !itemTags.some((one) => isSameTarget(one, tag)),
-  );
-  return [...itemTags, ...others];
+  const hasOwnPeople = itemTags.some(isPerson);
+  const usableTags = collectionTags.filter((tag) => !hasOwnPeople || !isPerson(tag));
+  const isOnItem = (tag: PickedTag) => itemTags.some((itemTag) => isSameTarget(itemTag, tag));
+  return [...itemTags, ...usableTags.filter((tag) => !isOnItem(tag))];
 }
 
 /**
  * Converts tags into the format of the server. A tag can belong to an item of the library, to its place in a post, or
  * to the whole post.
  */
-export function getTagArray(items: readonly PickedTag[], post?: Post): ResourceTag[] {
-  return items.flatMap((item) => {
-    const { targetId, targetType } = tagTargetOf(item);
+export function getTagArray(tags: readonly PickedTag[], post?: Post): ResourceTag[] {
+  return tags.flatMap((tag) => {
+    const { targetId, targetType } = tagTargetOf(tag);
     if (targetId < 0) return [];
-    return [{ ...taggedResourceOf(item, post), targetId, targetType, ...tagNamesOf(item) }];
+    return { ...taggedResourceOf(tag, post), targetId, targetType, ...tagNamesOf(tag) };
   });
 }
 
-/** The names, so that a list can show the tag without loading the member. */
+/** The names in a tag, so that a list can show it without loading the member. */
 function tagNamesOf({ userAccountId, firstName, lastName, label }: PickedTag): Partial<ResourceTag> {
-  return {
-    ...(userAccountId && { userAccountId }),
-    ...(firstName && { firstName }),
-    ...(lastName && { lastName }),
-    ...(label && { label }),
-  };
+  const names: Partial<ResourceTag> = {};
+  if (userAccountId) {
+    names.userAccountId = userAccountId;
+  }
+  if (firstName) {
+    names.firstName = firstName;
+  }
+  if (lastName) {
+    names.lastName = lastName;
+  }
+  if (label) {
+    names.label = label;
+  }
+  return names;
 }
 
-function taggedResourceOf(item: PickedTag, post?: Post): Pick<ResourceTag, 'resourceId' | 'resourceType'> {
-  const { resourceId, resourceType, clubMediaId, fromVimbly } = item;
-  const isFilter = item.targetType === 'Filter';
+/** The photo or post to which a tag belongs. */
+function taggedResourceOf(tag: PickedTag, post?: Post): Pick<ResourceTag, 'resourceId' | 'resourceType'> {
+  const { resourceId, resourceType, clubMediaId, fromVimbly } = tag;
   if (resourceId && resourceType) return { resourceId, resourceType };
-  if (isFilter) return { resourceId: -1, resourceType: 'FILTER' };
+  if (tag.targetType === 'Filter') return { resourceId: -1, resourceType: 'FILTER' };
   if (fromVimbly) return { resourceId: clubMediaId, resourceType: 'CLUB_MEDIA' };
   if (!clubMediaId) return { resourceId: post?.newsfeedPostId ?? 1, resourceType: 'NEWSFEED_POST' };
 
-  const place = post?.postItems.find((postItem) => postItem.clubMediaId === clubMediaId);
-  return { resourceId: place?.postItemId, resourceType: 'POST_ITEM' };
+  const postItem = post?.postItems.find((item) => item.clubMediaId === clubMediaId);
+  return { resourceId: postItem?.postItemId, resourceType: 'POST_ITEM' };
 }

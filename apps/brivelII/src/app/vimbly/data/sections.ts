@@ -17,38 +17,54 @@ export function sectionOf<Type extends VimblySectionType>(
 export const canRotateSponsors = ({ format, playMode }: VimblyPost) =>
   format !== 'Reel' && playMode !== 'imagePause';
 
-export const sponsorPlacementOf = (post: VimblyPost): 'Static' | 'Roller' =>
-  (canRotateSponsors(post) && sectionOf(post, 'Sponsors')?.data.sponsorPlacement) || 'Static';
+/** "Static" shows all sponsors at once, and "Roller" one after another. */
+export function sponsorPlacementOf(post: VimblyPost): 'Static' | 'Roller' {
+  const chosenPlacement = sectionOf(post, 'Sponsors')?.data.sponsorPlacement;
+  return (canRotateSponsors(post) && chosenPlacement) || 'Static';
+}
 
 /** The section that still needs to be filled in before the post can be generated, if there is one. */
 export function findIncompleteSection(
   post: Pick<VimblyPost, 'type' | 'sections'>,
 ): VimblySection | undefined {
-  const isFilled: { [Type in VimblySectionType]?: (data: VimblySectionData<Type>) => boolean } = {
-    Profile: ({ modifications }) => !!modifications?.baseUserAccountId,
-    EventInfo: ({ modifications }) => !!modifications && (post.type !== 'result' || hasScore(modifications)),
-    Events: ({ eventsList }) => !!eventsList?.some(({ type }) => type === 'fixture'),
-    ...(['squad', 'teamsheet'].includes(post.type) && { Players: ({ teamsheet }) => !!teamsheet?.length }),
-    ...(post.type === 'polaroidReel' && {
-      Media: ({ mediaList }) => !!mediaList?.some(({ clubMedia }) => clubMedia),
-    }),
-    ...(post.type === 'drillReel' && { Media: ({ clubMedia, filePathMp4 }) => !!(clubMedia || filePathMp4) }),
-  };
-  return post.sections.find(({ type, data }) => {
-    const check = isFilled[type] as ((data: unknown) => boolean) | undefined;
-    return check && !check(data);
-  });
+  return post.sections.find((section) => !isComplete(section, post.type));
+}
+
+function isComplete(section: VimblySection, postType: VimblyPost['type']): boolean {
+  switch (section.type) {
+    case 'Profile':
+      return !!section.data.modifications?.baseUserAccountId;
+    case 'EventInfo': {
+      const match = section.data.modifications;
+      const needsScore = postType === 'result';
+      return !!match && (!needsScore || hasScore(match));
+    }
+    case 'Events':
+      return !!section.data.eventsList?.some(({ type }) => type === 'fixture');
+    case 'Players': {
+      const needsPlayers = postType === 'squad' || postType === 'teamsheet';
+      return !needsPlayers || !!section.data.teamsheet?.length;
+    }
+    case 'Media': {
+      const { mediaList, clubMedia, filePathMp4 } = section.data;
+      if (postType === 'polaroidReel') return !!mediaList?.some((item) => item.clubMedia);
+      return postType !== 'drillReel' || !!clubMedia || !!filePathMp4;
+    }
+    default:
+      return true;
+  }
 }
 
 /** Returns a copy of the post with changes in one section. */
 export function withChangedSection<Type extends VimblySectionType>(
   post: VimblyPost,
   type: Type,
-  change: Partial<VimblySectionData<Type>>,
+  changes: Partial<VimblySectionData<Type>>,
 ): VimblyPost {
-  const sections = post.sections.map((section) =>
-    section.type === type ? ({ ...section, data: { ...section.data, ...change } } as VimblySection) : section,
-  );
+  const sections = post.sections.map((section) => {
+    if (section.type !== type) return section;
+    return { ...section, data: { ...section.data, ...changes } } as VimblySection;
+  });
   return { ...post, sections };
 }
 
@@ -101,9 +117,12 @@ export abstract class VimblySectionScreen<Type extends VimblySectionType> {
   }
 
   /** Changes the section, and optionally fields of the post itself, such as `playMode`. */
-  protected update(change: Partial<VimblySectionData<Type>>, post: Partial<VimblyPost> = {}): void {
-    const { value } = this.postUpdater();
+  protected update(
+    sectionChanges: Partial<VimblySectionData<Type>>,
+    postChanges: Partial<VimblyPost> = {},
+  ): void {
+    const updater = this.postUpdater();
     const type = this.section().type as Type;
-    this.postUpdater().next({ ...withChangedSection(value, type, change), ...post });
+    updater.next({ ...withChangedSection(updater.value, type, sectionChanges), ...postChanges });
   }
 }

@@ -14,15 +14,19 @@ export class ServicePlayer implements PreviewPlayer {
     const element = host.appendChild(document.createElement('div'));
     element.style.cssText = 'inline-size:100%;block-size:100%';
     this.preview = new Preview(element, 'player', publicToken);
-    this.playerReady = new Promise((ready) => (this.preview.onReady = ready));
+    this.playerReady = new Promise((resolve) => {
+      this.preview.onReady = resolve;
+    });
     this.templateLoaded = this.playerReady;
   }
 
   loadTemplate(templateId: string): Promise<void> {
     this.templateLoaded = this.playerReady.then(async () => {
-      const complete = new Promise<void>((done) => (this.preview.onLoadComplete = done));
+      const loadComplete = new Promise<void>((resolve) => {
+        this.preview.onLoadComplete = resolve;
+      });
       await this.preview.loadTemplate(templateId);
-      await complete;
+      await loadComplete;
       await this.preview.setModifications(this.modifications);
     });
     return this.templateLoaded;

@@ -18,13 +18,13 @@ export const socialOptions: readonly ShareTarget[] = [
 ];
 
 /** The accounts that were entered before for a network, without duplicates and with the latest first. */
-export function findRecentSocial(posts: readonly VimblyPost[], label: string): string[] {
-  const latest = [...posts].sort((one, other) => other.modified - one.modified);
-  const accounts = latest.flatMap(({ socialHandles }) => socialHandles?.[label]?.detail.trim() || []);
-  return [...new Set(accounts)];
+export function findRecentSocial(posts: readonly VimblyPost[], network: string): string[] {
+  const latestFirst = [...posts].sort((first, second) => second.modified - first.modified);
+  const accounts = latestFirst.map(({ socialHandles }) => socialHandles?.[network]?.detail.trim() ?? '');
+  return [...new Set(accounts.filter(Boolean))];
 }
 
-/** Returns the post's accounts, or a default for each network if none are set. */
+/** The accounts for each network to which the post is shared, or empty ones if none were entered yet. */
 export function socialHandlesOf({ socialHandles }: VimblyPost): VimblyPost['socialHandles'] {
   if (socialHandles?.['facebook']) return socialHandles;
   return Object.fromEntries(socialOptions.map(({ label }) => [label, { onOff: false, detail: '' }]));

@@ -1,4 +1,12 @@
+/** The place at which the next node of the drawing belongs. */
+interface Position {
+  parent: Element;
+  next: Node | null;
+}
+
 const SVG = 'http://www.w3.org/2000/svg';
+/** A tag of the drawing with its attributes, or the text between two tags. */
+const tagOrText = /<(\/?)([\w]+)((?: [\w:-]+="[^"]*")*)(\/?)>|([^<]+)/g;
 const htmlEntities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" };
 const decodeEntities = (text: string) =>
   text.replace(/&([\w#]+);/g, (all, name: string) => htmlEntities[name] ?? all);
@@ -11,73 +19,86 @@ const videoAddressPattern = /^(.+)#t=([\d.]+)$/;
  * pictures don't reload and thirty frames a second are possible on a phone. Text is never parsed as HTML.
  */
 export function showDrawing(host: Element, svg: string, isPlaying = false): void {
-  const places: { parent: Element; next: Node | null }[] = [{ parent: host, next: host.firstChild }];
-  for (const [, end, tag, attributes = '', isClosed, text] of svg.matchAll(
-    /<(\/?)([\w]+)((?: [\w:-]+="[^"]*")*)(\/?)>|([^<]+)/g,
-  )) {
-    const place = places.at(-1);
-    if (!place) return;
-    if (end) {
-      removeFromNode(place.next);
-      places.pop();
+  // The position in each element that is still open. The innermost one comes last.
+  const positions: Position[] = [{ parent: host, next: host.firstChild }];
+  for (const [, isEndTag, tag, attributes = '', isSelfClosing, text] of svg.matchAll(tagOrText)) {
+    const position = positions.at(-1);
+    if (!position) return;
+
+    if (isEndTag) {
+      removeWithFollowing(position.next);
+      positions.pop();
     } else if (tag) {
-      const element = getElementAt(place, tag, attributes, isPlaying);
-      if (!isClosed) {
-        places.push({ parent: element, next: element.firstChild });
+      const element = updateElement(position, tag, attributes, isPlaying);
+      if (!isSelfClosing) {
+        positions.push({ parent: element, next: element.firstChild });
       } else if (tag !== 'image') {
-        removeFromNode(element.firstChild);
+        removeWithFollowing(element.firstChild);
       }
     } else if (text) {
-      const words = decodeEntities(text);
-      if (place.next?.nodeType === Node.TEXT_NODE) {
-        if (place.next.nodeValue !== words) {
-          place.next.nodeValue = words;
-        }
-        place.next = place.next.nextSibling;
-      } else {
-        place.parent.insertBefore(document.createTextNode(words), place.next);
-      }
+      updateText(position, decodeEntities(text));
     }
   }
-  removeFromNode(places[0]?.next ?? null);
+  removeWithFollowing(positions[0]?.next ?? null);
+}
+
+/** Shows a text at this position. An existing text is reused. */
+function updateText(position: Position, text: string): void {
+  const existingNode = position.next;
+  if (existingNode?.nodeType !== Node.TEXT_NODE) {
+    position.parent.insertBefore(document.createTextNode(text), existingNode);
+    return;
+  }
+  if (existingNode.nodeValue !== text) {
+    existingNode.nodeValue = text;
+  }
+  position.next = existingNode.nextSibling;
 }
 
 /** Removes a node and all nodes that follow it. */
-function removeFromNode(node: Node | null): void {
-  for (let next = node; next;) {
-    const gone = next;
-    next = gone.nextSibling;
-    gone.parentNode?.removeChild(gone);
+function removeWithFollowing(firstNode: Node | null): void {
+  let node = firstNode;
+  while (node) {
+    const followingNode = node.nextSibling;
+    node.parentNode?.removeChild(node);
+    node = followingNode;
   }
 }
 
-/** Returns the element for this position. An existing element of the same kind is reused. */
-function getElementAt(
-  place: { parent: Element; next: Node | null },
-  tag: string,
-  written: string,
-  isPlaying: boolean,
-): Element {
-  const attributes = new Map(
-    [...written.matchAll(/ ([\w:-]+)="([^"]*)"/g)].map(([, name = '', value = '']) => [
-      name,
-      decodeEntities(value),
-    ]),
-  );
-  const [, address, time] = (tag === 'image' && videoAddressPattern.exec(attributes.get('href') ?? '')) || [];
-  const wanted = address ? 'foreignObject' : tag;
-  let element = place.next as Element | null;
-  if (element?.nodeType !== Node.ELEMENT_NODE || element.localName !== wanted) {
-    const made = document.createElementNS(SVG, wanted);
-    // Insert the new element and keep the old one, which may match the next tag.
-    place.parent.insertBefore(made, element);
-    element = made;
-  }
-  if (address) {
+/** Shows an element at this position and returns it. An existing element of the same kind is reused. */
+function updateElement(position: Position, tag: string, attributeText: string, isPlaying: boolean): Element {
+  const attributes = parseAttributes(attributeText);
+  const video = tag === 'image' ? videoAddressPattern.exec(attributes.get('href') ?? '') : null;
+  const element = findOrCreateElement(position, video ? 'foreignObject' : tag);
+  if (video) {
+    const [, videoUrl = '', time] = video;
     attributes.delete('href');
     attributes.delete('preserveAspectRatio');
-    showVideoFrame(element, address, Number(time), isPlaying);
+    showVideoFrame(element, videoUrl, Number(time), isPlaying);
   }
+  updateAttributes(element, attributes);
+  position.next = element.nextSibling;
+  return element;
+}
+
+function parseAttributes(attributeText: string): Map<string, string> {
+  const attributes = new Map<string, string>();
+  for (const [, name = '', value = ''] of attributeText.matchAll(/ ([\w:-]+)="([^"]*)"/g)) {
+    attributes.set(name, decodeEntities(value));
+  }
+  return attributes;
+}
+
+function findOrCreateElement({ parent, next }: Position, tag: string): Element {
+  const existingElement = next as Element | null;
+  if (existingElement?.nodeType === Node.ELEMENT_NODE && existingElement.localName === tag) {
+    return existingElement;
+  }
+  // Insert the new element and keep the old one, which may match the next tag.
+  return parent.insertBefore(document.createElementNS(SVG, tag), existingElement);
+}
+
+function updateAttributes(element: Element, attributes: ReadonlyMap<string, string>): void {
   for (const { name } of [...element.attributes]) {
     if (!attributes.has(name)) {
       element.removeAttribute(name);
@@ -88,29 +109,31 @@ function getElementAt(
       element.setAttribute(name, value);
     }
   }
-  place.next = element.nextSibling;
-  return element;
 }
 
-function showVideoFrame(frame: Element, address: string, time: number, isPlaying: boolean): void {
-  let video = frame.querySelector('video');
-  if (!video) {
-    video = document.createElement('video');
-    Object.assign(video, { muted: true, playsInline: true, preload: 'auto' });
-    video.style.cssText = 'display:block;width:100%;height:100%;object-fit:cover';
-    frame.replaceChildren(video);
+/** Shows a video at this time. While it is playing, it may differ a little, because jumps would be visible. */
+function showVideoFrame(frame: Element, videoUrl: string, time: number, isPlaying: boolean): void {
+  const video = frame.querySelector('video') ?? createVideo(frame);
+  if (video.getAttribute('src') !== videoUrl) {
+    video.setAttribute('src', videoUrl);
   }
-  if (video.getAttribute('src') !== address) {
-    video.setAttribute('src', address);
-  }
-  const late = Math.abs(video.currentTime - time);
+  const difference = Math.abs(video.currentTime - time);
   if (isPlaying && video.paused) {
     video.play().catch(() => undefined);
   }
   if (!isPlaying && !video.paused) {
     video.pause();
   }
-  if (late > (isPlaying ? 0.4 : 0.05) && !video.seeking) {
+  const tolerance = isPlaying ? 0.4 : 0.05;
+  if (difference > tolerance && !video.seeking) {
     video.currentTime = time;
   }
+}
+
+function createVideo(frame: Element): HTMLVideoElement {
+  const video = document.createElement('video');
+  Object.assign(video, { muted: true, playsInline: true, preload: 'auto' });
+  video.style.cssText = 'display:block;width:100%;height:100%;object-fit:cover';
+  frame.replaceChildren(video);
+  return video;
 }

@@ -20,34 +20,43 @@ interface Taggable {
  * Searches for members, teams and events to tag. Members or teams come first, whichever has fewer results. Events come
  * last.
  */
-export function searchTags(term: string, { people, teamsOf, teams, events }: Taggable): TagSearchRow[] {
-  const wanted = normaliseForSearch(term.trim());
-  if (!wanted) return [];
+export function searchTags(searchTerm: string, { people, teamsOf, teams, events }: Taggable): TagSearchRow[] {
+  const searchedText = normaliseForSearch(searchTerm.trim());
+  if (!searchedText) return [];
 
-  const has = (...texts: (string | undefined)[]) =>
-    texts.some((text) => normaliseForSearch(text ?? '').includes(wanted));
-  const isPerson = (one: Contact) =>
-    has(fullName(one), teamsOf(one), ...(one.dravoVouchers ?? []).map(({ club }) => club)) ||
-    one.userAccountId === Number(wanted);
-  const peopleFound = people.filter(isPerson).map((person): TagSearchResult => ({ person }));
-  const teamsFound = teams
-    .filter((team) => has(team.name, team.emailUserName))
-    .map((team): TagSearchResult => ({ team }));
-  const eventsFound = nearestFirst(events.filter((event) => has(event.title))).map(
-    (event): TagSearchResult => ({
-      event,
-    }),
+  const matches = (...texts: (string | undefined)[]) =>
+    texts.some((text) => normaliseForSearch(text ?? '').includes(searchedText));
+  const foundPeople = people.filter((person) => {
+    const clubCodes = (person.dravoVouchers ?? []).map(({ club }) => club);
+    const hasSearchedId = person.userAccountId === Number(searchedText);
+    return hasSearchedId || matches(fullName(person), teamsOf(person), ...clubCodes);
+  });
+  const foundTeams = teams.filter((team) => matches(team.name, team.emailUserName));
+  const foundEvents = nearestFirst(events.filter((event) => matches(event.title)));
+
+  const peopleRows = withHeading(
+    'People',
+    foundPeople.map((person) => ({ person })),
   );
-  const byPeople: [TagKind, TagSearchResult[]] = ['People', peopleFound];
-  const byTeams: [TagKind, TagSearchResult[]] = ['Teams/Groups', teamsFound];
-  const order = teamsFound.length < peopleFound.length ? [byTeams, byPeople] : [byPeople, byTeams];
-  return [...order, ['Events', eventsFound] as [TagKind, TagSearchResult[]]].flatMap(([heading, found]) =>
-    found.length ? [{ heading }, ...found] : [],
+  const teamRows = withHeading(
+    'Teams/Groups',
+    foundTeams.map((team) => ({ team })),
   );
+  const eventRows = withHeading(
+    'Events',
+    foundEvents.map((event) => ({ event })),
+  );
+  return foundTeams.length < foundPeople.length
+    ? [...teamRows, ...peopleRows, ...eventRows]
+    : [...peopleRows, ...teamRows, ...eventRows];
 }
+
+const withHeading = (heading: TagKind, results: TagSearchResult[]): TagSearchRow[] =>
+  results.length ? [{ heading }, ...results] : [];
 
 /** Sorts the events by their distance from now, because photos usually show a recent match. */
 function nearestFirst(events: readonly EventFixture[]): EventFixture[] {
-  const away = (event: EventFixture) => Math.abs(eventStart(event) - Date.now());
-  return events.filter(isExistingEvent).sort((one, other) => away(one) - away(other));
+  const distanceFromNow = (event: EventFixture) => Math.abs(eventStart(event) - Date.now());
+  const existingEvents = events.filter(isExistingEvent);
+  return existingEvents.sort((first, second) => distanceFromNow(first) - distanceFromNow(second));
 }

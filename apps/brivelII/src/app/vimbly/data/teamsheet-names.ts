@@ -8,12 +8,15 @@ export const fullNameOf = ({ fullName, firstName, lastName }: VimblyTeamsheetPer
  * Changes a person's name. The last word becomes the surname, unless the name is unchanged, so that "van der Berg"
  * stays intact.
  */
-export function renamePerson(person: VimblyTeamsheetPerson, text: string): VimblyTeamsheetPerson {
-  const fullName = text.trim().replace(/\s+/g, ' ');
-  if (fullName === fullNameOf(person)) return { ...person, fullName };
+export function renamePerson(person: VimblyTeamsheetPerson, typedName: string): VimblyTeamsheetPerson {
+  const fullName = typedName.trim().replace(/\s+/g, ' ');
+  const isUnchanged = fullName === fullNameOf(person);
+  if (isUnchanged) return { ...person, fullName };
+
   const words = fullName.split(' ');
-  const lastName = words.pop() ?? '';
-  return { ...person, fullName, firstName: words.join(' '), lastName };
+  const lastName = words.at(-1) ?? '';
+  const firstName = words.slice(0, -1).join(' ');
+  return { ...person, fullName, firstName, lastName };
 }
 
 /** A person on a design, or in the squad on the club's website. */
@@ -22,6 +25,7 @@ export type DesignPerson = Partial<VimblyTeamsheetPerson> & {
   canMessage?: boolean;
 };
 
+/** What the person did in the form for a player. */
 export type PlayerResult =
   { added: Contact | VimblyTeamsheetPerson } | { updated: DesignPerson } | { deleted: true };
 

@@ -43,12 +43,14 @@ export const templateIcon = ({ iconSVG, sportSpecificIconSVG }: VimblyTemplateTy
 
 /** Suggests a type for the day of the week: results at the weekend, team sheets before it, and fixtures otherwise. */
 export function suggestTypeForDay(date: Date): VimblyPostType {
+  const [sunday, wednesday, saturday] = [0, 3, 6];
   const day = date.getDay();
-  return day === 6 || day === 0 ? 'result' : day > 3 ? 'teamsheet' : 'fixtures';
+  if (day === saturday || day === sunday) return 'result';
+  return day > wednesday ? 'teamsheet' : 'fixtures';
 }
 
 /** The types that fit the starting point: an event, a team, the club's calendar, or only a picture or video. */
-export function availableTemplates(from: {
+export function availableTemplates(start: {
   event?: unknown;
   team?: unknown;
   fromBrivel: boolean;
@@ -56,9 +58,13 @@ export function availableTemplates(from: {
   isWalkOn: boolean;
   isWide: boolean;
 }): VimblyTemplateType[] {
-  const place = from.event ? 'event' : from.team ? 'team' : from.fromBrivel ? 'calendar' : undefined;
-  return VimblyTemplateTypes.filter((row) => {
-    if (!row.live || (row.desktopOnly && !from.isWide)) return false;
-    return !place || row[place] || (row.walkOn && from.isWalkOn);
+  const shownTemplates = VimblyTemplateTypes.filter(
+    ({ live, desktopOnly }) => live && (!desktopOnly || start.isWide),
+  );
+  return shownTemplates.filter((template) => {
+    if (start.isWalkOn && template.walkOn) return true;
+    if (start.event) return template.event;
+    if (start.team) return template.team;
+    return !start.fromBrivel || template.calendar;
   });
 }

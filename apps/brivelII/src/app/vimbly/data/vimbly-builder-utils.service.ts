@@ -31,51 +31,57 @@ export class VimblyBuilderUtilsService {
 
   /** Puts the part in brackets in light letters, as in "Haddad (GK)". */
   styleSplitIfExtras(text: string): string {
-    const at = text.indexOf('(');
-    return at < 0 ? text : `${text.slice(0, at)}[weight 300]${text.slice(at)}[/weight]`;
+    const bracketIndex = text.indexOf('(');
+    if (bracketIndex < 0) return text;
+    return `${text.slice(0, bracketIndex)}[weight 300]${text.slice(bracketIndex)}[/weight]`;
   }
 
-  async getUrl({ drill }: { drill?: Drill }, isLow = false): Promise<string> {
-    return drill ? this.getFile(drill, isLow) : '';
+  async getUrl({ drill }: { drill?: Drill }, isLowQuality = false): Promise<string> {
+    return drill ? this.getFile(drill, isLowQuality) : '';
   }
 
   /** The address of a drill's video, or of its picture if there is no video. */
-  async getFile(drill: Drill, isLow = false): Promise<string> {
+  async getFile(drill: Drill, isLowQuality = false): Promise<string> {
     const { baseDir = '', fileName = '', fileType = '' } = drill;
-    const embedded = await this.getTemporaryUrl(drill, isLow);
-    if (embedded) return embedded;
+    const temporaryUrl = await this.getTemporaryUrl(drill, isLowQuality);
+    if (temporaryUrl) return temporaryUrl;
 
     const folder = Environment.mediaHost + baseDir;
     for (const path of ['/mp4/master/', '/mp4/']) {
-      const address = `${folder}${path}${fileName}.mp4`;
-      if (await this.isVideoFile(address)) return address;
+      const videoUrl = `${folder}${path}${fileName}.mp4`;
+      if (await this.isVideoFile(videoUrl)) return videoUrl;
     }
-    return `${folder}/thumbs/${fileName}${typesWithPngThumbnail.includes(fileType) ? '.png' : '.gif'}`;
+    const pictureExtension = typesWithPngThumbnail.includes(fileType) ? 'png' : 'gif';
+    return `${folder}/thumbs/${fileName}.${pictureExtension}`;
   }
 
-  private async getTemporaryUrl(drill: Drill, isLow: boolean): Promise<string | undefined> {
+  /** Asks for an address of the video that expires after some time. Returns undefined if there is none. */
+  private async getTemporaryUrl(drill: Drill, isLowQuality: boolean): Promise<string | undefined> {
     const { oldPracticeCode = '', customPracticeId = '', videoThumbnail, customType, mimeType } = drill;
-    const isOptimised =
-      !!oldPracticeCode ||
-      (!!videoThumbnail && !!customType?.includes('AWSU') && !!mimeType?.includes('video')) ||
-      !!drill.transcodingStatus?.includes('202');
+    const isUploadedVideo =
+      !!videoThumbnail && !!customType?.includes('AWSU') && !!mimeType?.includes('video');
+    const isTranscoded = !!drill.transcodingStatus?.includes('202');
     const query = new URLSearchParams({
       opc: oldPracticeCode,
       cpId: oldPracticeCode ? '' : String(customPracticeId),
       em: '15',
-      optimisedVersions: String(isOptimised),
+      optimisedVersions: String(!!oldPracticeCode || isUploadedVideo || isTranscoded),
     });
-    const address = `/drills/Sketch/GetEmbedableTempUrl.do?${query}`;
-    const asked = this.http.get<{ expiringUrl?: string; mp4LowExpiringUrl?: string } | null>(address);
-    const answer = await firstValueFrom(asked).catch(() => undefined);
-    return answer?.expiringUrl && (isLow ? answer.mp4LowExpiringUrl : answer.expiringUrl);
+    const request = this.http.get<{ expiringUrl?: string; mp4LowExpiringUrl?: string } | null>(
+      `/drills/Sketch/GetEmbedableTempUrl.do?${query}`,
+    );
+    const answer = await firstValueFrom(request).catch(() => undefined);
+    if (!answer?.expiringUrl) return undefined;
+    return isLowQuality ? answer.mp4LowExpiringUrl : answer.expiringUrl;
   }
 
   /** Loads only the first bytes, which are enough to check the size. */
-  private async isVideoFile(address: string): Promise<boolean> {
+  private async isVideoFile(url: string): Promise<boolean> {
     try {
-      const answer = await fetch(address, { headers: { range: `bytes=0-${MIN_VIDEO_BYTES}` } });
-      return answer.ok && (await answer.arrayBuffer()).byteLength > MIN_VIDEO_BYTES;
+      const response = await fetch(url, { headers: { range: `bytes=0-${MIN_VIDEO_BYTES}` } });
+      if (!response.ok) return false;
+      const content = await response.arrayBuffer();
+      return content.byteLength > MIN_VIDEO_BYTES;
     } catch {
       return false;
     }

@@ -42,6 +42,7 @@ export interface BuilderBackup {
   others?: readonly BuilderBackup[];
 }
 
+/** An unsaved post on this device. */
 type StoredPost = BuilderBackup & { socialPost: VimblyPost };
 
 const BACKUPS = draftStorageKeys.post;
@@ -71,8 +72,8 @@ export class VimblyBuilderService {
   private lastModParams?: OpenBuilder;
 
   /**
-   * Creates a post and opens it. If `restore` is true, an unsaved post on this device is opened instead, if there is
-   * one. Returns the saved post, or undefined.
+   * Creates a post and opens it. If `restore` is true and there is an unsaved post on this device, that post is opened
+   * instead. Returns the post if it was saved.
    */
   async startTemplate(
     type?: VimblyPostType,
@@ -80,9 +81,12 @@ export class VimblyBuilderService {
     start?: StartData,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const club = await this.club();
-    const kept = restore ? await this.findUnsavedNewPost(club.dravoVoucherId) : undefined;
-    const post = kept?.socialPost ?? (type && (await this.createPost(type, start)));
-    return post && this.openBuilder(withClubColours(post, club), club, false, kept);
+    const backup = restore ? await this.findUnsavedNewPost(club.dravoVoucherId) : undefined;
+    let post = backup?.socialPost;
+    if (!post && type) {
+      post = await this.createPost(type, start);
+    }
+    return post && this.openBuilder(withClubColours(post, club), club, false, backup);
   }
 
   /** The person's latest post on this device that was never saved. */
@@ -91,67 +95,70 @@ export class VimblyBuilderService {
     return posts.find(({ socialPost }) => !(socialPost.vimblyPostId > 0));
   }
 
+  /** Loads the unsaved posts of the signed-in person. Others may use the same device. */
   private async loadOwnBackups(dravoVoucherId: number): Promise<StoredPost[]> {
-    const { others = [], ...latest } = (await this.getBackedUpFields(dravoVoucherId)) ?? {};
+    const { others = [], ...latestBackup } = (await this.getBackedUpFields(dravoVoucherId)) ?? {};
     const { userAccountId } = this.account.getCurrentUser();
-    return [latest, ...others].filter(
-      (one): one is StoredPost =>
-        !!one.socialPost?.sections && one.socialPost.userAccountId === userAccountId,
-    );
+    const isOwnPost = (backup: BuilderBackup): backup is StoredPost =>
+      !!backup.socialPost?.sections && backup.socialPost.userAccountId === userAccountId;
+    return [latestBackup, ...others].filter(isOwnPost);
   }
 
   /** Creates a post without opening the builder. */
   async createPost(type: VimblyPostType, start?: StartData): Promise<VimblyPost> {
     const club = await this.club();
-    return withClubColours(
-      await this.newPosts.createPost(type, club, this.account.getCurrentUser(), start),
-      club,
-    );
+    const post = await this.newPosts.createPost(type, club, this.account.getCurrentUser(), start);
+    return withClubColours(post, club);
   }
 
   /**
-   * Opens the builder and returns the saved post, or undefined. If `thumbnailOnly` is true, only the post's thumbnail
-   * is updated, without showing anything. `kept` is a backup from this device.
+   * Opens the builder, and returns the post if it was saved. If `thumbnailOnly` is true, only the post's thumbnail is
+   * updated, without showing anything. `backup` has unsaved changes from this device.
    */
   async openBuilder(
     post: VimblyPost,
     club?: ClubRecord,
     thumbnailOnly = false,
-    kept?: BuilderBackup,
+    backup?: BuilderBackup,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     const currentClub = club ?? (await this.club());
     if (thumbnailOnly) return this.updateThumbnail(post, currentClub);
 
     // A phone may have closed the page before the last changes were saved.
-    const unsaved = kept ?? (await this.findUnsavedChanges(post, currentClub));
-    const inputs = { socialPostUpdater: new PostUpdater(unsaved?.socialPost ?? post), currentClub };
-    if (unsaved) {
-      const { key, socialPost, base = socialPost } = unsaved;
-      Object.assign(inputs.socialPostUpdater, { key, base });
+    const unsavedChanges = backup ?? (await this.findUnsavedChanges(post, currentClub));
+    const socialPostUpdater = new PostUpdater(unsavedChanges?.socialPost ?? post);
+    if (unsavedChanges) {
+      const { key, socialPost, base = socialPost } = unsavedChanges;
+      Object.assign(socialPostUpdater, { key, base });
     }
-    this.openPosts.add(inputs.socialPostUpdater);
+    this.openPosts.add(socialPostUpdater);
     try {
+      const inputs = { socialPostUpdater, currentClub };
       return await this.modals.open(vimblyBuilder, inputs, { cssClass: 'modal-fullscreen' });
     } finally {
-      this.openPosts.delete(inputs.socialPostUpdater);
+      this.openPosts.delete(socialPostUpdater);
     }
   }
 
-  private async findUnsavedChanges(
-    { vimblyPostId, modified }: VimblyPost,
-    { dravoVoucherId }: ClubRecord,
-  ): Promise<StoredPost | undefined> {
-    if (!(vimblyPostId > 0)) return undefined;
-    const posts = await this.loadOwnBackups(dravoVoucherId);
+  private async findUnsavedChanges(post: VimblyPost, club: ClubRecord): Promise<StoredPost | undefined> {
+    const isSavedPost = post.vimblyPostId > 0;
+    if (!isSavedPost) return undefined;
+
+    const backups = await this.loadOwnBackups(club.dravoVoucherId);
     // If the person has changed the post on another device since, the backup is outdated.
-    return posts.find(
-      ({ socialPost }) => socialPost.vimblyPostId === vimblyPostId && socialPost.modified === modified,
+    return backups.find(
+      ({ socialPost }) =>
+        socialPost.vimblyPostId === post.vimblyPostId && socialPost.modified === post.modified,
     );
   }
 
-  private async updateThumbnail(post: VimblyPost, club: ClubRecord) {
+  private async updateThumbnail(
+    post: VimblyPost,
+    club: ClubRecord,
+  ): Promise<{ vimblyPost: VimblyPost } | undefined> {
     try {
-      return { vimblyPost: await this.rendering.createThumbnail(post, club) };
+      const vimblyPost = await this.rendering.createThumbnail(post, club);
+      return { vimblyPost };
     } catch (error) {
       if (error instanceof RequestError) return undefined;
       throw error;
@@ -159,12 +166,13 @@ export class VimblyBuilderService {
   }
 
   /** Opens a section in the builder. Sections without a screen are ignored. */
-  openSection(section: VimblySection, open: OpenBuilder): void {
+  openSection(section: VimblySection, builder: OpenBuilder): void {
     if (!sectionScreens[section.type]) return;
-    this.lastModParams = open;
-    const { sections } = open.postUpdater.value;
-    open.lastSection.next(sections.findIndex(({ type }) => type === section.type));
-    open.desktopSection.next(section.type);
+
+    this.lastModParams = builder;
+    const { sections } = builder.postUpdater.value;
+    builder.lastSection.next(sections.findIndex(({ type }) => type === section.type));
+    builder.desktopSection.next(section.type);
   }
 
   next(): void {
@@ -178,11 +186,13 @@ export class VimblyBuilderService {
   /** The next or previous section that people can open. */
   findNeighbour(
     { sections }: Pick<VimblyPost, 'sections'>,
-    index: number,
+    currentIndex: number,
     step: 1 | -1,
   ): VimblySection | undefined {
-    const others = step > 0 ? sections.slice(index + 1) : sections.slice(0, Math.max(index, 0)).reverse();
-    return others.find(({ hidden, type }) => !hidden && sectionScreens[type]);
+    const nextSections = sections.slice(currentIndex + 1);
+    const previousSections = sections.slice(0, Math.max(currentIndex, 0)).reverse();
+    const nearestFirst = step === 1 ? nextSections : previousSections;
+    return nearestFirst.find(({ hidden, type }) => !hidden && sectionScreens[type]);
   }
 
   async sectionComponent(type: VimblySectionType): Promise<Type<VimblySectionScreen<never>> | undefined> {
@@ -191,20 +201,20 @@ export class VimblyBuilderService {
 
   /** Shows the generated image or video. If the person wants to change it, the builder opens. */
   async openPreview(post: VimblyPost): Promise<void> {
-    const look = { cssClass: 'modal-fullscreen' };
+    const modalStyle = { cssClass: 'modal-fullscreen' };
     const answer = await this.player.whileHidden(() =>
-      this.modals.open(vimblyPreview, { vimblyPost: post }, look),
+      this.modals.open(vimblyPreview, { vimblyPost: post }, modalStyle),
     );
-    const isOpen = [...this.openPosts].some(({ value }) => value.vimblyPostId === post.vimblyPostId);
-    if (answer === 'edit' && !isOpen) {
+    const isOpenInBuilder = [...this.openPosts].some(({ value }) => value.vimblyPostId === post.vimblyPostId);
+    if (answer === 'edit' && !isOpenInBuilder) {
       await this.openBuilder(post);
     }
   }
 
   /** Opens the media library with an item. Returns the item that the person chooses. */
   openMedia(selectedMedia?: ClubMedia): Promise<ClubMedia | undefined> {
-    const look = { cssClass: 'mediaModal', backdropDismiss: false };
-    return this.modals.open(clubMediaPicker, { editMode: true, selectedMedia }, look);
+    const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
+    return this.modals.open(clubMediaPicker, { editMode: true, selectedMedia }, modalStyle);
   }
 
   /**
@@ -212,67 +222,81 @@ export class VimblyBuilderService {
    * video, if there is one.
    */
   async walkOn(): Promise<{ clubMedia?: ClubMedia }> {
-    if (this.platform.name === 'ios' || location.hostname === Environment.developmentHostName) {
-      const look = { cssClass: ['modal-fullscreen', 'walk-on-cam'], backdropDismiss: false };
-      const filmed = await this.player.whileHidden(() => this.modals.open(walkOnRecorder, {}, look));
-      if (!filmed) return {};
-      const edited = await this.player.whileHidden(() =>
-        this.mediaEditor.editClubMedia(filmed.clubMedia, true),
-      );
-      return edited?.clubMedia ? { clubMedia: edited.clubMedia } : {};
+    const isDevelopment = location.hostname === Environment.developmentHostName;
+    if (this.platform.name !== 'ios' && !isDevelopment) {
+      void this.alerts.showMessage('Vimbly.home.walkonCam', 'Vimbly.home.walkonCamIosOnly');
+      return {};
     }
-    void this.alerts.showMessage('Vimbly.home.walkonCam', 'Vimbly.home.walkonCamIosOnly');
-    return {};
+
+    const modalStyle = { cssClass: ['modal-fullscreen', 'walk-on-cam'], backdropDismiss: false };
+    const recording = await this.player.whileHidden(() => this.modals.open(walkOnRecorder, {}, modalStyle));
+    if (!recording) return {};
+
+    const editedMedia = await this.player.whileHidden(() =>
+      this.mediaEditor.editClubMedia(recording.clubMedia, true),
+    );
+    return editedMedia?.clubMedia ? { clubMedia: editedMedia.clubMedia } : {};
   }
 
-  /** Stores a backup of a post on the device, or deletes it if `fields` is missing. Backups of other posts are kept. */
+  /** Stores a backup of a post on the device, or deletes it if `backup` is missing. Backups of other posts are kept. */
   async backUpPost(
     key: string | undefined,
     dravoVoucherId: number,
-    fields?: Pick<BuilderBackup, 'socialPost' | 'base'>,
+    backup?: Pick<BuilderBackup, 'socialPost' | 'base'>,
   ): Promise<void> {
-    const { others: earlier = [], ...latest } = (await this.getBackedUpFields(dravoVoucherId)) ?? {};
-    const rest = [latest, ...earlier].filter((one) => one.socialPost && one.key !== key);
-    const [first, ...others] = fields ? [{ ...fields, key }, ...rest] : rest;
+    const storedFields = (await this.getBackedUpFields(dravoVoucherId)) ?? {};
+    const { others: olderBackups = [], ...latestBackup } = storedFields;
+    const otherPosts = [latestBackup, ...olderBackups].filter(
+      (storedBackup) => storedBackup.socialPost && storedBackup.key !== key,
+    );
+    const [first, ...others] = backup ? [{ ...backup, key }, ...otherPosts] : otherPosts;
     await this.backUpLocalFields({ ...first, others }, dravoVoucherId);
   }
 
   async backUpLocalFields(fields: BuilderBackup, dravoVoucherId: number): Promise<void> {
-    const all = { ...(await this.backups()), [dravoVoucherId]: fields };
-    await this.storage.set(BACKUPS, JSON.stringify(all));
+    const previousBackups = await this.backups();
+    const backups = { ...previousBackups, [dravoVoucherId]: fields };
+    await this.storage.set(BACKUPS, JSON.stringify(backups));
     this.backupChangeCount.update((count) => count + 1);
   }
 
-  /** Undefined if the club has no backups. */
+  /** The backups of a club, or undefined if it has none. */
   async getBackedUpFields(dravoVoucherId: number): Promise<BuilderBackup | undefined> {
-    const all = await this.backups();
-    return all ? all[dravoVoucherId] : {};
+    const backups = await this.backups();
+    return backups ? backups[dravoVoucherId] : {};
   }
 
+  /** The backups of all clubs, by the clubs' ids. */
   private async backups(): Promise<Record<number, BuilderBackup> | undefined> {
-    const text = await this.storage.get(BACKUPS);
-    return text ? (JSON.parse(text) as Record<number, BuilderBackup>) : undefined;
+    const storedText = await this.storage.get(BACKUPS);
+    return storedText ? (JSON.parse(storedText) as Record<number, BuilderBackup>) : undefined;
   }
 
-  private step(by: 1 | -1): void {
-    const open = this.lastModParams;
-    const section = open && this.findNeighbour(open.postUpdater.value, open.lastSection.value ?? -1, by);
+  /** Opens the next or previous section of the builder. */
+  private step(direction: 1 | -1): void {
+    const builder = this.lastModParams;
+    if (!builder) return;
+
+    const currentIndex = builder.lastSection.value ?? -1;
+    const section = this.findNeighbour(builder.postUpdater.value, currentIndex, direction);
     if (section) {
-      this.openSection(section, open);
+      this.openSection(section, builder);
     }
   }
 
+  /** Waits until the current club is known. */
   private club(): Promise<ClubRecord> {
-    return firstValueFrom(
-      this.account.clubService.currentClub.pipe(filter(({ dravoVoucherId }) => dravoVoucherId > 0)),
+    const loadedClub = this.account.clubService.currentClub.pipe(
+      filter(({ dravoVoucherId }) => dravoVoucherId > 0),
     );
+    return firstValueFrom(loadedClub);
   }
 }
 
-/** Gives a new post the club's colours. */
+/** Uses the club's colours for a post that has none yet. */
 function withClubColours(post: VimblyPost, { branding }: ClubRecord): VimblyPost {
-  const section = sectionOf(post, 'Branding');
-  if (!section || section.data.colours) return post;
+  const brandingSection = sectionOf(post, 'Branding');
+  if (!brandingSection || brandingSection.data.colours) return post;
   return withChangedSection(post, 'Branding', { colours: clubColours(branding) });
 }
 

@@ -22,12 +22,16 @@ import { BehaviorSubject, defer, type Observable } from 'rxjs';
 import { sectionOf } from './sections';
 import { VimblyProgressService } from './vimbly-progress.service';
 
-/** If two pages request the same list within this time, they share the reply. In milliseconds. */
+/** If two pages request the same list within this time, they share the reply. */
 const LIST_CACHE_MS = 3000;
-/** How long to wait for the latest version of a post, in milliseconds. After that, the known version is used. */
+/** How long to wait for the latest version of a post. After that, the known version is used. */
 const LATEST_POST_TIMEOUT_MS = 3000;
-/** How long to wait for a thumbnail, in milliseconds. */
+/** How long to wait for a thumbnail. */
 const THUMBNAIL_TIMEOUT_MS = 90_000;
+/** The key of the list with the posts of all authors in all clubs. */
+const KEY_OF_ALL_POSTS = '-1_-1';
+
+/** The server's answer if a post was deleted. */
 const DELETED_MESSAGE = 'Successfully deleted VimblyPost';
 
 /** Loads, saves and deletes the posts that people create for social media. */
@@ -45,7 +49,7 @@ export class VimblyPostsService {
 
   /** The lists of posts by author and club. A list is undefined until it is loaded. */
   private readonly lists = new Map<string, BehaviorSubject<VimblyPost[] | undefined>>();
-  /** The number of changes since the app started. It shows whether a reply is outdated. */
+  /** Counts the changes of posts. If it changes while a list is loading, that list may be outdated. */
   private changeCount = 0;
 
   constructor() {
@@ -54,18 +58,21 @@ export class VimblyPostsService {
         list.next(undefined);
       }
     });
-    this.wss
-      .pushes('vimblyGenerate')
-      .subscribe(({ vimblyPost }) => vimblyPost && this.updateInLists(vimblyPost));
+    this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => {
+      if (vimblyPost) {
+        this.updateInLists(vimblyPost);
+      }
+    });
     // Deleting media also changes the posts that use it.
     inject(ClubMediaService).deletedIds.subscribe(() => this.reloadLists());
   }
 
   private reloadLists(): void {
-    for (const [key, { value }] of this.lists) {
+    const withoutCache = 0;
+    for (const [key, { value: posts }] of this.lists) {
       const [authorId = -1, dravoVoucherId = -1] = key.split('_').map(Number);
-      if (value?.length) {
-        void this.findVimblyPosts(authorId, dravoVoucherId, 0);
+      if (posts?.length) {
+        void this.findVimblyPosts(authorId, dravoVoucherId, withoutCache);
       }
     }
   }
@@ -101,10 +108,10 @@ export class VimblyPostsService {
   /** True if the last list failed to load and there is no earlier one. */
   readonly hasFailed = signal(false);
 
-  /** Loads a list. Returns false if this failed. A reply that is younger than `window` is reused. */
-  async findVimblyPosts(authorId: number, dravoVoucherId: number, window = LIST_CACHE_MS): Promise<boolean> {
+  /** Loads a list. Returns false if this failed. A reply that is younger than `cacheMs` is reused. */
+  async findVimblyPosts(authorId: number, dravoVoucherId: number, cacheMs = LIST_CACHE_MS): Promise<boolean> {
     const list = this.getList(authorId, dravoVoucherId);
-    const asked = {
+    const filters = {
       authorId: authorId && dravoVoucherId ? authorId : -1,
       dravoVoucherId: dravoVoucherId || -1,
       joinGallery: true as const,
@@ -112,35 +119,41 @@ export class VimblyPostsService {
     const key = `${authorId}_${dravoVoucherId}`;
     try {
       const { changeCount } = this;
-      const { vimblyPosts } = await this.cache.request('findVimblyPosts', asked, key, window);
-      // A post was changed while the list was loading, so the list may be outdated.
-      if (changeCount !== this.changeCount)
-        return await this.findVimblyPosts(authorId, dravoVoucherId, window);
+      const { vimblyPosts } = await this.cache.request('findVimblyPosts', filters, key, cacheMs);
+      const mayBeOutdated = changeCount !== this.changeCount;
+      if (mayBeOutdated) return await this.findVimblyPosts(authorId, dravoVoucherId, cacheMs);
+
       list.next(vimblyPosts);
       this.hasFailed.set(false);
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      if (error.reason === 'club' || list.value) return false;
-      this.hasFailed.set(true);
-      // Publish an empty list, so that nobody waits forever.
-      list.next([]);
-      if (isWorthReporting(error)) {
-        void this.toasts.presentToast(error.message);
+      const hasChangedClub = error.reason === 'club';
+      if (!hasChangedClub && !list.value) {
+        this.showLoadError(list, error);
       }
       return false;
     }
   }
 
+  private showLoadError(list: BehaviorSubject<VimblyPost[] | undefined>, error: RequestError): void {
+    this.hasFailed.set(true);
+    // Publish an empty list, so that nobody waits forever.
+    list.next([]);
+    if (isWorthReporting(error)) {
+      void this.toasts.presentToast(error.message);
+    }
+  }
+
   /**
-   * The latest version of a post. The one in a notification may be outdated, for example because somebody was tagged on
-   * its photo since.
+   * Loads the latest version of a post. The one in a notification may be outdated, for example because somebody was
+   * tagged on its photo since.
    */
   async loadLatestVersion(post: VimblyPost): Promise<VimblyPost> {
     const { userAccountId, dravoVoucherId, vimblyPostId } = post;
     await withTimeout(this.findVimblyPosts(userAccountId, dravoVoucherId), LATEST_POST_TIMEOUT_MS);
-    const known = this.getList(userAccountId, dravoVoucherId).value ?? [];
-    return known.find((one) => one.vimblyPostId === vimblyPostId) ?? post;
+    const latestPosts = this.getList(userAccountId, dravoVoucherId).value ?? [];
+    return latestPosts.find((latestPost) => latestPost.vimblyPostId === vimblyPostId) ?? post;
   }
 
   /**
@@ -148,45 +161,51 @@ export class VimblyPostsService {
    * are kept: see `mergePosts`.
    */
   async saveVimblyPost(post: VimblyPost, base?: VimblyPost): Promise<{ vimblyPost: VimblyPost }> {
-    let [sent, before] = [postToSend(post), base];
+    const club = this.getClubCode(post);
+    let postToSave = postToSend(post);
+    let previousPost = base;
     for (;;) {
-      const { vimblyPost, isOutdated } = await this.wss.request(
-        'saveVimblyPost',
-        { vimblyPost: sent },
-        { club: this.getClubCode(post) },
-      );
-      if (!isOutdated) {
-        this.updateInLists(vimblyPost);
-        return { vimblyPost };
+      const answer = await this.wss.request('saveVimblyPost', { vimblyPost: postToSave }, { club });
+      const serverPost = answer.vimblyPost;
+      if (!answer.isOutdated) {
+        this.updateInLists(serverPost);
+        return { vimblyPost: serverPost };
       }
-      sent = before
-        ? postToSend(mergePosts(before, sent, vimblyPost))
-        : { ...sent, modified: vimblyPost.modified };
-      before = before && vimblyPost;
+      // Somebody else has changed the post. Add their changes, and try again.
+      if (previousPost) {
+        postToSave = postToSend(mergePosts(previousPost, postToSave, serverPost));
+        previousPost = serverPost;
+      } else {
+        postToSave = { ...postToSave, modified: serverPost.modified };
+      }
     }
   }
 
   /** Deletes a post after a confirmation. Returns its id if it was deleted. */
   async deleteVimblyPost(post: VimblyPost): Promise<{ without?: number }> {
-    const texts = 'Vimbly.builder.components.editMedia';
-    const words = this.language.text(`${texts}.deletePostAlertMessage`);
-    const img = this.getThumbnailUrl(post);
-    const isSure = await this.alerts.confirm(
-      `${texts}.deletePostAlertHeader`,
-      img ? markup`<img src="${img}" alt=""><br>${words}` : words,
-      `${texts}.deleteAlertDelete`,
-      `${texts}.deleteAlertCancel`,
-    );
-    if (!isSure) return {};
-    if ((await this.offlineCheck.checkNow()).offline) return {};
+    const isConfirmed = await this.confirmDeletion(post);
+    if (!isConfirmed) return {};
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return {};
 
-    const isDeleted = await this.loader.withLoader(() =>
-      this.deleteVimblyPostSS(post.vimblyPostId, this.getClubCode(post)),
-    );
+    const club = this.getClubCode(post);
+    const isDeleted = await this.loader.withLoader(() => this.deleteVimblyPostSS(post.vimblyPostId, club));
     return isDeleted ? { without: post.vimblyPostId } : {};
   }
 
-  /** Returns false if the post wasn't deleted; the person has seen an error then. */
+  private confirmDeletion(post: VimblyPost): Promise<boolean> {
+    const texts = 'Vimbly.builder.components.editMedia';
+    const question = this.language.text(`${texts}.deletePostAlertMessage`);
+    const thumbnailUrl = this.getThumbnailUrl(post);
+    return this.alerts.confirm(
+      `${texts}.deletePostAlertHeader`,
+      thumbnailUrl ? markup`<img src="${thumbnailUrl}" alt=""><br>${question}` : question,
+      `${texts}.deleteAlertDelete`,
+      `${texts}.deleteAlertCancel`,
+    );
+  }
+
+  /** Deletes a post without a question. Returns false if this fails; the person has seen an error then. */
   async deleteVimblyPostSS(vimblyPostId: number, club?: string): Promise<boolean> {
     const deletion = this.wss.request('deleteVimblyPost', { vimblyPostId }, { club });
     const answer = await toastOnError(this.toasts, deletion);
@@ -200,7 +219,8 @@ export class VimblyPostsService {
     this.progress.decreaseProgress(vimblyPostId);
     this.ignoreEarlierReplies();
     for (const list of this.lists.values()) {
-      list.next(list.value?.filter((post) => post.vimblyPostId !== vimblyPostId));
+      const remainingPosts = list.value?.filter((post) => post.vimblyPostId !== vimblyPostId);
+      list.next(remainingPosts);
     }
     return true;
   }
@@ -212,9 +232,11 @@ export class VimblyPostsService {
     vimblyPostId: number,
     club?: string,
   ): Promise<VimblyPost> {
-    const asked = { vimblyPostId, renderRequest, mimeType };
-    const options = { timeLimit: THUMBNAIL_TIMEOUT_MS, club };
-    const { vimblyPost } = await this.wss.request('makeVimblyPostThumbnail', asked, options);
+    const { vimblyPost } = await this.wss.request(
+      'makeVimblyPostThumbnail',
+      { vimblyPostId, renderRequest, mimeType },
+      { timeLimit: THUMBNAIL_TIMEOUT_MS, club },
+    );
     this.updateInLists(vimblyPost);
     return vimblyPost;
   }
@@ -225,33 +247,38 @@ export class VimblyPostsService {
    */
   buildTitle(post: VimblyPost, isBold: boolean): string {
     const escape = isBold ? escapeMarkup : (text: string) => text;
+    const { teamName = '', opponent = '' } = sectionOf(post, 'EventInfo')?.data.modifications ?? {};
+    const showsTeam = post.type === 'teamsheet' || post.type === 'result';
     let title = '';
-    const match = sectionOf(post, 'EventInfo')?.data.modifications;
-    if (match?.teamName && ['teamsheet', 'result'].includes(post.type)) {
-      title += isBold ? `<strong>${escape(match.teamName)}</strong>` : match.teamName;
+    if (teamName && showsTeam) {
+      title += isBold ? `<strong>${escape(teamName)}</strong>` : teamName;
     }
-    if (match?.opponent) {
-      title += ` vs ${escape(match.opponent)}`;
+    if (opponent) {
+      title += ` vs ${escape(opponent)}`;
     }
     const profile = sectionOf(post, 'Profile');
     if (profile) {
       const { firstName = '', lastName = '' } = profile.data.modifications ?? {};
-      const name = fullName({ firstName, lastName }) || this.language.text('Vimbly.home.noName');
-      title += ` ${escape(name)}`;
+      const playerName = fullName({ firstName, lastName }) || this.language.text('Vimbly.home.noName');
+      title += ` ${escape(playerName)}`;
     }
     return title;
   }
 
   /** A short text that distinguishes posts of the same type: the dates, the title or the team. */
   getSubtitle(post: VimblyPost): string {
-    const days = sectionOf(post, 'Events')?.data.subHeading;
-    return days || sectionOf(post, 'VideoTitle')?.data.title || sectionOf(post, 'Layout')?.data.title || '';
+    const dates = sectionOf(post, 'Events')?.data.subHeading;
+    const videoTitle = sectionOf(post, 'VideoTitle')?.data.title;
+    const team = sectionOf(post, 'Layout')?.data.title;
+    return dates || videoTitle || team || '';
   }
 
   /** The name of a post for screen readers. */
   getPostName(post: VimblyPost): string {
-    const kind = this.language.text(`Vimbly.builder.title.${post.type}`);
-    return this.buildTitle(post, false).trim() || `${kind} ${this.getSubtitle(post)}`.trim();
+    const title = this.buildTitle(post, false).trim();
+    if (title) return title;
+    const typeName = this.language.text(`Vimbly.builder.title.${post.type}`);
+    return `${typeName} ${this.getSubtitle(post)}`.trim();
   }
 
   /** The address of a post's thumbnail, or an empty text if it has none. */
@@ -262,17 +289,17 @@ export class VimblyPostsService {
   }
 
   /** Whether an image can be loaded within the time limit. */
-  async testImage(address: string, timeLimit: number): Promise<boolean> {
+  async testImage(url: string, timeLimit: number): Promise<boolean> {
     const image = new Image();
     return new Promise((resolve) => {
-      const timer = setTimeout(() => answer(false), timeLimit);
-      const answer = (isThere: boolean) => {
-        clearTimeout(timer);
-        resolve(isThere);
+      const timeout = setTimeout(() => resolve(false), timeLimit);
+      const finish = (isLoaded: boolean) => {
+        clearTimeout(timeout);
+        resolve(isLoaded);
       };
-      image.onload = () => answer(true);
-      image.onerror = () => answer(false);
-      image.src = address;
+      image.onload = () => finish(true);
+      image.onerror = () => finish(false);
+      image.src = url;
     });
   }
 
@@ -282,25 +309,32 @@ export class VimblyPostsService {
     return clubs.find((club) => club.dravoVoucherId === dravoVoucherId)?.club;
   }
 
-  private getList(authorId: number, dravoVoucherId: number) {
+  /** The list of an author's posts in a club. It is created when it is first needed. */
+  private getList(authorId: number, dravoVoucherId: number): BehaviorSubject<VimblyPost[] | undefined> {
     const key = `${authorId}_${dravoVoucherId}`;
-    const list = this.lists.get(key) ?? new BehaviorSubject<VimblyPost[] | undefined>(undefined);
-    this.lists.set(key, list);
-    return list;
+    const existingList = this.lists.get(key);
+    if (existingList) return existingList;
+
+    const newList = new BehaviorSubject<VimblyPost[] | undefined>(undefined);
+    this.lists.set(key, newList);
+    return newList;
   }
 
-  /** Updates a post in all lists, without loading them again. */
-  updateInLists(post: VimblyPost): void {
-    const { vimblyPostId, userAccountId, dravoVoucherId } = post;
+  /** Updates a post in all lists, without loading them again. A new post is added to its author's list. */
+  updateInLists(changedPost: VimblyPost): void {
+    const { vimblyPostId, userAccountId, dravoVoucherId } = changedPost;
     this.ignoreEarlierReplies();
     // After a failure, the list would contain only this post, as if there were no others.
     if (this.hasFailed()) return;
+
+    const keysOfPost = [`${userAccountId}_${dravoVoucherId}`, KEY_OF_ALL_POSTS];
     for (const [key, list] of this.lists) {
-      const isKnown = list.value?.some((other) => other.vimblyPostId === vimblyPostId);
-      if (isKnown) {
-        list.next(list.value?.map((other) => (other.vimblyPostId === vimblyPostId ? post : other)));
-      } else if (list.value && [`${userAccountId}_${dravoVoucherId}`, '-1_-1'].includes(key)) {
-        list.next([post, ...list.value]);
+      const posts = list.value ?? [];
+      const isListed = posts.some((post) => post.vimblyPostId === vimblyPostId);
+      if (isListed) {
+        list.next(posts.map((post) => (post.vimblyPostId === vimblyPostId ? changedPost : post)));
+      } else if (list.value && keysOfPost.includes(key)) {
+        list.next([changedPost, ...posts]);
       }
     }
   }
@@ -309,7 +343,8 @@ export class VimblyPostsService {
   private ignoreEarlierReplies(): void {
     this.changeCount++;
     for (const key of this.lists.keys()) {
-      this.cache.getSubject('findVimblyPosts', key).lastStart = 0;
+      const cachedReply = this.cache.getSubject('findVimblyPosts', key);
+      cachedReply.lastStart = 0;
     }
   }
 }

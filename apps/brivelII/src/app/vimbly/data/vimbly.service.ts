@@ -20,6 +20,7 @@ import {
   vimblyFeedback,
 } from '../vimbly.screens';
 import { GraphicFixturesService } from './graphic-fixtures.service';
+import type { StartData } from './new-post.service';
 import { PostListService } from './post-list.service';
 import type { RenderRequest } from './render-request';
 import { RenderingService } from './rendering.service';
@@ -59,10 +60,7 @@ const postTypeByName: Partial<Record<string, VimblyPostType>> = {
 };
 /** The builder stores its own data under another key. */
 const BACKUPS = draftStorageKeys.firstTemplates;
-/**
- * How long to wait for the person's match or team, in milliseconds. A slow phone needs some seconds to load its
- * calendar.
- */
+/** How long to wait for the person's match or team. A slow phone needs some seconds to load its calendar. */
 const SUGGESTION_TIMEOUT_MS = 12_000;
 
 /** Starts new posts, with the builder or with the first templates. */
@@ -91,39 +89,44 @@ export class VimblyService {
    * team for a squad.
    */
   async startGraphic(type: VimblyPostType, clubMedia?: ClubMedia): Promise<void> {
-    const isOfMatch = type === 'result' || type === 'teamsheet';
-    const event = isOfMatch
-      ? await withTimeout(this.fixtures.getOwnMatch(type === 'result'), SUGGESTION_TIMEOUT_MS)
-      : undefined;
-    const team =
-      type === 'squad' ? await withTimeout(this.fixtures.getOwnTeam(), SUGGESTION_TIMEOUT_MS) : undefined;
-    await this.builder.startTemplate(type, false, { event, team, clubMedia });
+    const start: StartData = { clubMedia };
+    if (type === 'result' || type === 'teamsheet') {
+      const isPlayed = type === 'result';
+      start.event = await withTimeout(this.fixtures.getOwnMatch(isPlayed), SUGGESTION_TIMEOUT_MS);
+    }
+    if (type === 'squad') {
+      start.team = await withTimeout(this.fixtures.getOwnTeam(), SUGGESTION_TIMEOUT_MS);
+    }
+    await this.builder.startTemplate(type, false, start);
   }
 
   /** Plays a sample video. Returns true if the person wants to create their own. */
   async showPreview(sampleIndex = 0): Promise<boolean> {
-    return (await this.modals.open(sampleVideo, { sampleIndex }, { cssClass: 'modal-fullscreen' })) === 'go';
+    const answer = await this.modals.open(sampleVideo, { sampleIndex }, { cssClass: 'modal-fullscreen' });
+    return answer === 'go';
   }
 
   /** Generates an image from a template without a post. The push "vimblyGenerate" reports the result. */
   generateImage(...order: RenderOrder): Promise<void> {
-    return this.generate(...order);
+    return this.generate(order);
   }
 
   generateVideo(...order: RenderOrder): Promise<void> {
-    return this.generate(...order);
+    return this.generate(order);
   }
 
   /** The texts and choices that the first templates have stored on the device for a club. */
   async getBackedUpFields(dravoVoucherId: number): Promise<Record<string, unknown> | undefined> {
-    return (await this.loadAllBackUps())[dravoVoucherId];
+    const backupsByClub = await this.loadAllBackUps();
+    return backupsByClub[dravoVoucherId];
   }
 
   async backUpLocalFields(fields: Record<string, unknown>, dravoVoucherId: number): Promise<void> {
     if (this.account.getCurrentUser().rememberUser === false) return;
-    const all = { ...(await this.loadAllBackUps()), [dravoVoucherId]: fields };
+    const previousBackups = await this.loadAllBackUps();
+    const backupsByClub = { ...previousBackups, [dravoVoucherId]: fields };
     // If the storage is full, nothing is saved.
-    await this.storage.set(BACKUPS, JSON.stringify(all)).catch(() => undefined);
+    await this.storage.set(BACKUPS, JSON.stringify(backupsByClub)).catch(() => undefined);
   }
 
   /** Creates a graphic with a picture or video. If no template is given, the person chooses one. */
@@ -135,32 +138,34 @@ export class VimblyService {
     }
   }
 
-  /** Opens a small window beside the tapped element. */
+  /** Invites the person to send feedback, in a small window beside the tapped element. */
   async feedback(event: Event): Promise<void> {
     const answer = await this.modals.open(vimblyFeedback, {}, { openedBy: event });
     if (answer === 'contact') {
-      await this.slots.find(({ support }) => support)?.support?.(this.injector);
+      const supportSlot = this.slots.find(({ support }) => support);
+      await supportSlot?.support?.(this.injector);
     }
   }
 
   private async loadAllBackUps(): Promise<Record<number, Record<string, unknown>>> {
-    return JSON.parse((await this.storage.get(BACKUPS)) ?? '{}') as Record<number, Record<string, unknown>>;
+    const storedText = (await this.storage.get(BACKUPS)) ?? '{}';
+    return JSON.parse(storedText) as Record<number, Record<string, unknown>>;
   }
 
-  private async generate(...[renderRequest, info, graphicType, , , mimeType]: RenderOrder): Promise<void> {
-    const { title = '', description, eventUrl } = info ?? {};
-    const kind = postTypeByName[graphicType];
-    const name = kind ? this.language.text(`Vimbly.builder.title.${kind}`) : graphicType;
-    const asked = Date.now();
+  private async generate(order: RenderOrder): Promise<void> {
+    const [renderRequest, sharingInfo, graphicType, , , mimeType] = order;
+    const postType = postTypeByName[graphicType];
+    const typeName = postType ? this.language.text(`Vimbly.builder.title.${postType}`) : graphicType;
+    const requestedAt = Date.now();
     const { vimblyPost } = await this.wss.request('vimblyGenerate', {
       vimblyPostId: -1,
       renderRequest,
       mimeType,
-      description,
-      eventUrl,
-      title: [name, title].filter(Boolean).join(': '),
+      description: sharingInfo?.description,
+      eventUrl: sharingInfo?.eventUrl,
+      title: [typeName, sharingInfo?.title].filter(Boolean).join(': '),
     });
-    this.rendering.trackProgress(vimblyPost, asked);
+    this.rendering.trackProgress(vimblyPost, requestedAt);
     await this.toasts.presentToast('Vimbly.first.making');
   }
 
@@ -168,18 +173,20 @@ export class VimblyService {
   private async openFirstTemplates(event?: EventFixture): Promise<void> {
     const currentClub = this.account.clubService.getCurrentClub();
     const webColours = currentClub.sitesData?.siteColours;
-    const look = { cssClass: 'modal-fullscreen' };
+    const modalStyle = { cssClass: 'modal-fullscreen' };
     if (!event) {
-      await this.modals.open(calendarTemplates, { currentClub, webColours }, look);
+      await this.modals.open(calendarTemplates, { currentClub, webColours }, modalStyle);
       return;
     }
 
     const post = await this.builder.createPost('teamsheet', { event });
     const selectedTeam = sectionOf(post, 'Players')?.data.teamsheet ?? [];
-    await this.modals.open(teamSheetTemplates, { currentClub, webColours, event, selectedTeam }, look);
+    const inputs = { currentClub, webColours, event, selectedTeam };
+    await this.modals.open(teamSheetTemplates, inputs, modalStyle);
   }
 
-  private async chooseTemplate(about: {
+  /** Lets the person choose what to create or continue, and opens it. */
+  private async chooseTemplate(start: {
     fromBrivel: boolean;
     event?: EventFixture;
     team?: ContactLabel;
@@ -188,20 +195,18 @@ export class VimblyService {
     const currentClub = this.account.clubService.getCurrentClub();
     const currentUser = this.account.getCurrentUser();
     const backups = await this.backups(currentClub.dravoVoucherId);
-    const choice = await this.modals.open(
-      templateChooser,
-      { ...about, backups, currentClub, currentUser },
-      { cssClass: 'modal-fullscreen' },
-    );
+    const inputs = { ...start, backups, currentClub, currentUser };
+    const choice = await this.modals.open(templateChooser, inputs, { cssClass: 'modal-fullscreen' });
     if (!choice) return;
+
     if (choice === 'useOld') {
-      await this.openFirstTemplates(about.event);
+      await this.openFirstTemplates(start.event);
     } else if (choice === 'restore') {
       await this.openUnsavedPost();
     } else if ('open' in choice) {
       await this.postList.open(choice.open);
-    } else if (choice.event || about.team) {
-      await this.builder.startTemplate(choice.type, false, { ...choice, team: about.team });
+    } else if (choice.event || start.team) {
+      await this.builder.startTemplate(choice.type, false, { ...choice, team: start.team });
     } else {
       await this.startGraphic(choice.type, choice.clubMedia);
     }
@@ -212,9 +217,10 @@ export class VimblyService {
     await this.builder.startTemplate(undefined, true);
   }
 
-  /** The type of the post that the person started on this device but never saved, if there is one. */
+  /** The type of the post that the person started on this device but never saved. The list is empty if there is none. */
   async backups(dravoVoucherId: number): Promise<VimblyTemplateType[]> {
-    const kept = await this.builder.findUnsavedNewPost(dravoVoucherId);
-    return kept ? VimblyTemplateTypes.filter(({ type }) => type === kept.socialPost.type) : [];
+    const unsavedPost = await this.builder.findUnsavedNewPost(dravoVoucherId);
+    if (!unsavedPost) return [];
+    return VimblyTemplateTypes.filter(({ type }) => type === unsavedPost.socialPost.type);
   }
 }

@@ -107,7 +107,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private readonly labels = toSignal(this.labelService.allContactLabels);
 
   /** Undefined while the members are loading. */
-  private readonly loadedMembers = signal<{ all: Contact[]; near: Contact[] } | undefined>(undefined);
+  private readonly loadedMembers = signal<{ allMembers: Contact[]; nearbyMembers: Contact[] } | undefined>(
+    undefined,
+  );
   protected readonly hasLoadFailed = signal(false);
   protected readonly isLoading = computed(() => !this.loadedMembers() && !this.hasLoadFailed());
   protected readonly teamsList = signal<readonly ContactLabel[]>([]);
@@ -132,25 +134,11 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   );
 
   protected readonly list = computed((): readonly Candidate[] => {
-    const { all = [], near = [] } = this.loadedMembers() ?? {};
+    if (this.isSearch()) return this.findSearchedMembers();
     const team = this.shownTeam();
-    if (this.isSearch()) {
-      const teamsOf = this.contactUtils.createTeamsFormatter(this.labels() ?? [], this.club().addressBookId);
-      return this.withoutHiddenGuardians(searchPlayers(this.searchTerm(), near, all, teamsOf));
-    }
-    if (!team) {
-      const invited = this.eventUsers().filter((person) => !this.isExcluded(contactOf(person)));
-      return this.showGuardians()
-        ? invited
-        : invited.filter((person) => isMoreThanGuardian(contactOf(person)));
-    }
-
-    const onTeam = all.filter(({ addressLabels }) =>
-      addressLabels.some((place) => isLive(place) && place.contactLabelId === team.contactLabelId),
-    );
-    return this.withoutHiddenGuardians(onTeam, [team]);
+    return team ? this.getMembersOfTeam(team) : this.getInvitedPeople();
   });
-  /** The first person in the list who doesn't want to be published. An explanation of the mark names them. */
+  /** The first person in the list who doesn't want to be published. The page explains their mark, and names them. */
   protected readonly memberRefusingPublication = computed(() =>
     this.ignorePublication() ? undefined : this.list().map(contactOf).find(refusesPublication),
   );
@@ -172,26 +160,31 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   protected async checkChecked(person: Candidate): Promise<void> {
-    if (this.single()) return this.close({ selected: person });
+    if (this.single()) {
+      await this.close({ selected: person });
+      return;
+    }
     if (this.isChosen(person)) {
       this.remove(person.userAccountId);
     } else {
-      this.chosenPeople.update((chosen) => [...chosen, teamsheetEntryOf(person)]);
-      const end = () => {
-        const strip = this.chosenPeopleStrip()?.nativeElement;
-        strip?.scrollTo({ left: strip.scrollWidth, behavior: 'smooth' });
-      };
-      setTimeout(end);
+      this.chosenPeople.update((chosenPeople) => [...chosenPeople, teamsheetEntryOf(person)]);
+      setTimeout(() => this.scrollToLastChosenPerson());
     }
   }
 
+  private scrollToLastChosenPerson(): void {
+    const strip = this.chosenPeopleStrip()?.nativeElement;
+    strip?.scrollTo({ left: strip.scrollWidth, behavior: 'smooth' });
+  }
+
   protected remove(userAccountId: number | undefined): void {
-    this.chosenPeople.update((chosen) => chosen.filter((entry) => entry.userAccountId !== userAccountId));
+    this.chosenPeople.update((people) => people.filter((person) => person.userAccountId !== userAccountId));
   }
 
   protected selectAll(): void {
-    const others = this.list().filter((person) => !this.isChosen(person));
-    this.chosenPeople.update((chosen) => [...chosen, ...others.map(teamsheetEntryOf)]);
+    const unselectedPeople = this.list().filter((person) => !this.isChosen(person));
+    const newEntries = unselectedPeople.map(teamsheetEntryOf);
+    this.chosenPeople.update((chosenPeople) => [...chosenPeople, ...newEntries]);
   }
 
   /** Whether there is another list to return to after the search. People who don't manage a team may have none. */
@@ -201,11 +194,13 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
 
   protected searchDone(): void {
     this.searchTerm.set('');
-    if (!this.shownTeam() && !this.eventUsers().length) {
+    const hasInvitedPeople = this.eventUsers().length > 0;
+    if (!this.shownTeam() && !hasInvitedPeople) {
       this.shownTeam.set(this.teamsList()[0]);
     }
     // Without another list, keep searching the whole club.
-    this.isSearch.set(!this.shownTeam() && !this.eventUsers().length);
+    const hasOtherList = !!this.shownTeam() || hasInvitedPeople;
+    this.isSearch.set(!hasOtherList);
   }
 
   protected async changeTeam(event: Event): Promise<void> {
@@ -227,13 +222,11 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   }
 
   protected async createPlayer(): Promise<void> {
-    const answer = await this.modals.open(
-      createPlayer,
-      this.getTeamsForNewMember(this.shownTeam()),
-      tallSheet,
-    );
-    if (!answer || !('added' in answer)) return;
-    await this.selectNewMember(answer.added as Contact);
+    const teams = this.getTeamsForNewMember(this.shownTeam());
+    const result = await this.modals.open(createPlayer, teams, tallSheet);
+    if (!result || !('added' in result)) return;
+
+    await this.selectNewMember(result.added as Contact);
     if (this.addingToTeam()) {
       await this.addToTeamSheet();
     }
@@ -250,19 +243,25 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     await this.close({ selected: this.chosenPeople(), roleName: this.currentRole()?.name ?? '' });
   }
 
-  /** The team that a new person is added to, and the other teams to choose from. */
-  private getTeamsForNewMember(shown?: ContactLabel) {
-    const filled = this.addingToTeam();
-    const ofEvent = labelsById(this.labels() ?? []).get(this.eventFixture()?.contactLabelIds[0] ?? -1);
-    return {
-      contactLabel: filled ?? shown ?? ofEvent,
-      teamsList: filled ? [filled, ...this.teamsList()] : this.teamsList(),
-    };
+  /** The team that a new member is added to, and the teams to choose from in its place. */
+  private getTeamsForNewMember(shownTeam?: ContactLabel) {
+    const teamToFill = this.addingToTeam();
+    if (teamToFill) {
+      return { contactLabel: teamToFill, teamsList: [teamToFill, ...this.teamsList()] };
+    }
+
+    const eventTeamId = this.eventFixture()?.contactLabelIds[0] ?? -1;
+    const eventTeam = labelsById(this.labels() ?? []).get(eventTeamId);
+    return { contactLabel: shownTeam ?? eventTeam, teamsList: this.teamsList() };
   }
 
   private async selectNewMember(member: Contact): Promise<void> {
     this.loadedMembers.update(
-      (known) => known && { all: [...known.all, member], near: [...known.near, member] },
+      (loaded) =>
+        loaded && {
+          allMembers: [...loaded.allMembers, member],
+          nearbyMembers: [...loaded.nearbyMembers, member],
+        },
     );
     if (!this.isChosen(member)) {
       await this.checkChecked(member);
@@ -273,51 +272,57 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   protected async loadMembers(): Promise<void> {
     this.hasLoadFailed.set(false);
     const labels = await firstDefinedValue(this.labelService.allContactLabels);
-    const byId = labelsById(labels);
-    const sections = new Set(
-      (this.eventFixture()?.contactLabelIds ?? []).flatMap(
-        (id) => byId.get(id)?.parentSectionContactLabelId ?? [],
-      ),
-    );
-    const ids = [...sections].filter((id) => id > 0);
-    const found = await this.members.getMembersInSections(ids, labels);
-    if (!found) return this.hasLoadFailed.set(true);
+    const sectionIds = this.getSectionIdsOfEvent(labels);
+    const members = await this.members.getMembersInSections(sectionIds, labels);
+    if (!members) {
+      this.hasLoadFailed.set(true);
+      return;
+    }
 
     const club = this.club();
-    const usable = (contacts: Contact[], mayBeNew: boolean) =>
-      this.contactUtils.sortContacts(
-        contacts.filter(
-          (contact) =>
-            !isDeletedMember(contact) &&
-            !isWaiting(contact) &&
-            (mayBeNew
-              ? isListedAsActive(contact, club.registrationSettings?.newMembersInactive)
-              : isActiveMember(contact, club)) &&
-            !this.isExcluded(contact),
-        ),
-      );
+    const newMembersInactive = club.registrationSettings?.newMembersInactive;
+    const allActive = members.allMembers.filter((member) => isListedAsActive(member, newMembersInactive));
+    const activeInSections = members.membersInSection.filter((member) => isActiveMember(member, club));
     this.loadedMembers.set({
-      all: usable(found.allMembers, true),
-      near: usable(found.membersInSection, false),
+      allMembers: this.getSelectableMembers(allActive),
+      nearbyMembers: this.getSelectableMembers(activeInSections),
     });
+  }
+
+  /** The ids of the sections to which the event's teams belong. */
+  private getSectionIdsOfEvent(labels: readonly ContactLabel[]): number[] {
+    const teamsById = labelsById(labels);
+    const teamIds = this.eventFixture()?.contactLabelIds ?? [];
+    const sectionIds = teamIds.map((teamId) => teamsById.get(teamId)?.parentSectionContactLabelId ?? -1);
+    return [...new Set(sectionIds)].filter((sectionId) => sectionId > 0);
+  }
+
+  private getSelectableMembers(members: Contact[]): Contact[] {
+    const selectableMembers = members.filter(
+      (member) => !isDeletedMember(member) && !isWaiting(member) && !this.isExcluded(member),
+    );
+    return this.contactUtils.sortContacts(selectableMembers);
   }
 
   private async setUpTeamsList(): Promise<void> {
     const { addressLabels } = this.currentUser();
-    const filled = this.addingToTeam()?.contactLabelId;
-    const managed = await firstDefinedValue(
+    const idOfTeamToFill = this.addingToTeam()?.contactLabelId;
+    const managedLabels = await firstDefinedValue(
       this.labelService.getTeamsIManage(addressLabels, true, undefined, this.rights().clubAdmin),
     );
-    const teams = managed.filter(
-      (label) =>
-        label.displayTeam && isLive(label) && isInCurrentSeason(label) && label.contactLabelId !== filled,
+    const currentTeams = managedLabels.filter(
+      (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
     );
+    const teams = currentTeams.filter(({ contactLabelId }) => contactLabelId !== idOfTeamToFill);
     this.teamsList.set(teams);
-    if (this.startWithSearch() || (!teams.length && !this.eventUsers().length)) {
+
+    const hasInvitedPeople = this.eventUsers().length > 0;
+    if (this.startWithSearch() || (!teams.length && !hasInvitedPeople)) {
       this.isSearch.set(true);
-    } else if (!this.eventUsers().length) {
-      const ofEvent = this.eventFixture()?.contactLabelIds ?? [];
-      this.shownTeam.set(teams.find(({ contactLabelId }) => ofEvent.includes(contactLabelId)) ?? teams[0]);
+    } else if (!hasInvitedPeople) {
+      const eventTeamIds = this.eventFixture()?.contactLabelIds ?? [];
+      const eventTeam = teams.find(({ contactLabelId }) => eventTeamIds.includes(contactLabelId));
+      this.shownTeam.set(eventTeam ?? teams[0]);
     }
   }
 
@@ -325,9 +330,33 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     return this.excludedContacts().includes(userAccountId);
   }
 
-  private withoutHiddenGuardians(contacts: Contact[], labels?: ContactLabel[]): Contact[] {
-    return this.showGuardians()
-      ? contacts
-      : contacts.filter((contact) => isMoreThanGuardian(contact, labels));
+  private findSearchedMembers(): Contact[] {
+    const { allMembers = [], nearbyMembers = [] } = this.loadedMembers() ?? {};
+    const getTeamNames = this.contactUtils.createTeamsFormatter(
+      this.labels() ?? [],
+      this.club().addressBookId,
+    );
+    const foundMembers = searchPlayers(this.searchTerm(), nearbyMembers, allMembers, getTeamNames);
+    return this.withoutHiddenGuardians(foundMembers);
+  }
+
+  private getMembersOfTeam(team: ContactLabel): Contact[] {
+    const { allMembers = [] } = this.loadedMembers() ?? {};
+    const teamMembers = allMembers.filter(({ addressLabels }) =>
+      addressLabels.some((place) => isLive(place) && place.contactLabelId === team.contactLabelId),
+    );
+    return this.withoutHiddenGuardians(teamMembers, [team]);
+  }
+
+  private getInvitedPeople(): InvitedMember[] {
+    const invitedPeople = this.eventUsers().filter((person) => !this.isExcluded(person.contact));
+    if (this.showGuardians()) return invitedPeople;
+    return invitedPeople.filter((person) => isMoreThanGuardian(person.contact));
+  }
+
+  /** Leaves out members who are only guardians, unless the person wants to see them. */
+  private withoutHiddenGuardians(members: Contact[], teams?: ContactLabel[]): Contact[] {
+    if (this.showGuardians()) return members;
+    return members.filter((member) => isMoreThanGuardian(member, teams));
   }
 }

@@ -9,14 +9,14 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { NudgeComponent } from '../components/nudge.component';
 import { isVideoItem, mediaStorageUrl } from '../data/media-item';
 
-/** The directions in which each handle enlarges the picture. */
-const handles = {
+/** For each handle, the direction (right, down) in which dragging it enlarges the picture. */
+const handleDirections = {
   'top-left': [-1, -1],
   left: [-1, 0],
   'top-right': [1, -1],
   right: [1, -1],
 } as const;
-type Handle = keyof typeof handles;
+type Handle = keyof typeof handleDirections;
 
 /** The highest volume that the button can set. The slider goes further. */
 const MAX_BUTTON_VOLUME = 10;
@@ -25,6 +25,7 @@ interface FingerPosition {
   /** The point in the middle between the fingers, in percent of the frame. */
   centreX: number;
   centreY: number;
+  /** The distance between the fingers, in pixels. */
   distance: number;
 }
 
@@ -49,7 +50,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   private readonly fingers = new Map<number, { x: number; y: number }>();
   /** The fingers and settings when a finger was last added or lifted. */
   private gestureStart?: FingerPosition & { settings: VimblyMediaSettings };
-  protected readonly handles = Object.keys(handles) as Handle[];
+  protected readonly handles = Object.keys(handleDirections) as Handle[];
   protected readonly maxButtonVolume = MAX_BUTTON_VOLUME;
 
   protected readonly isVideo = computed(() => isVideoItem(this.clubMedia()));
@@ -73,78 +74,80 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
     };
   });
 
-  /** Moves the picture with one finger, and also scales it with two. */
+  /** Moves the picture with one finger. A second finger also scales it. */
   protected startGesture(start: PointerEvent): void {
-    const { fingers } = this;
-    const place = ({ clientX, clientY, pointerId }: PointerEvent, x = 0, y = 0) =>
-      fingers.set(pointerId, { x: clientX + x, y: clientY + y });
-    const begin = () => {
-      this.gestureStart = { settings: this.settings(), ...this.getFingerPosition() };
+    const { pointerId, clientX, clientY } = start;
+    const followFinger = (movedX: number, movedY: number) => {
+      this.fingers.set(pointerId, { x: clientX + movedX, y: clientY + movedY });
+      this.moveWithFingers();
     };
-    place(start);
-    begin();
-    this.trackPointer(
-      start,
-      (x, y) => {
-        place(start, x, y);
-        this.moveWithFingers();
-      },
-      () => {
-        fingers.delete(start.pointerId);
-        begin();
-      },
-    );
+    const liftFinger = () => {
+      this.fingers.delete(pointerId);
+      this.rememberGestureStart();
+    };
+    this.fingers.set(pointerId, { x: clientX, y: clientY });
+    this.rememberGestureStart();
+    this.trackPointer(start, followFinger, liftFinger);
+  }
+
+  private rememberGestureStart(): void {
+    this.gestureStart = { settings: this.settings(), ...this.getFingerPosition() };
   }
 
   /** Calculates the position and the scale, so that the picture stays under the fingers. */
   private moveWithFingers(): void {
     if (!this.gestureStart) return;
     const { settings, centreX, centreY, distance } = this.gestureStart;
-    const now = this.getFingerPosition();
-    const larger = now.distance / distance;
+    const fingers = this.getFingerPosition();
+    const zoom = fingers.distance / distance;
     this.changeSettings({
-      positionX: now.centreX + (settings.positionX - centreX) * larger,
-      positionY: now.centreY + (settings.positionY - centreY) * larger,
-      mediaScale: Math.max(1, Math.round(settings.mediaScale * larger)),
+      positionX: fingers.centreX + (settings.positionX - centreX) * zoom,
+      positionY: fingers.centreY + (settings.positionY - centreY) * zoom,
+      mediaScale: Math.max(1, Math.round(settings.mediaScale * zoom)),
     });
   }
 
   private getFingerPosition(): FingerPosition {
     const frame = this.frame().nativeElement.getBoundingClientRect();
-    const [one = { x: 0, y: 0 }, other = one] = [...this.fingers.values()];
+    const [firstFinger = { x: 0, y: 0 }, secondFinger = firstFinger] = [...this.fingers.values()];
+    const centreX = (firstFinger.x + secondFinger.x) / 2;
+    const centreY = (firstFinger.y + secondFinger.y) / 2;
+    const distance = Math.hypot(firstFinger.x - secondFinger.x, firstFinger.y - secondFinger.y);
     return {
-      centreX: (((one.x + other.x) / 2 - frame.x) / frame.width) * 100,
-      centreY: (((one.y + other.y) / 2 - frame.y) / frame.height) * 100,
-      distance: Math.hypot(one.x - other.x, one.y - other.y) || 1,
+      centreX: ((centreX - frame.x) / frame.width) * 100,
+      centreY: ((centreY - frame.y) / frame.height) * 100,
+      // A single finger has no distance, but the scale is divided by it.
+      distance: distance || 1,
     };
   }
 
+  /** Scales the picture while the person drags one of its handles. */
   protected startScaling(start: PointerEvent, handle: Handle): void {
     start.stopPropagation();
     const { mediaScale } = this.settings();
-    const [right, down] = handles[handle];
-    const { offsetWidth } = this.frame().nativeElement;
-    this.trackPointer(start, (x, y) =>
-      this.changeSettings({
-        mediaScale: Math.max(1, Math.round(mediaScale + ((x * right + y * down) / offsetWidth) * 100)),
-      }),
-    );
+    const [directionX, directionY] = handleDirections[handle];
+    const frameWidth = this.frame().nativeElement.offsetWidth;
+    this.trackPointer(start, (movedX, movedY) => {
+      const growth = (movedX * directionX + movedY * directionY) / frameWidth;
+      this.changeSettings({ mediaScale: Math.max(1, Math.round(mediaScale + growth * 100)) });
+    });
   }
 
   /** Moves the picture with the arrow keys. */
   protected moveWithArrowKey(event: KeyboardEvent): void {
-    const steps: Record<string, [number, number]> = {
+    const stepsByKey: Record<string, [x: number, y: number]> = {
       ArrowLeft: [-1, 0],
       ArrowRight: [1, 0],
       ArrowUp: [0, -1],
       ArrowDown: [0, 1],
     };
-    const [x, y] = steps[event.key] ?? [0, 0];
-    if (!x && !y) return;
+    const step = stepsByKey[event.key];
+    if (!step) return;
 
     event.preventDefault();
+    const [stepX, stepY] = step;
     const { positionX, positionY } = this.settings();
-    this.changeSettings({ positionX: positionX + x, positionY: positionY + y });
+    this.changeSettings({ positionX: positionX + stepX, positionY: positionY + stepY });
   }
 
   protected changeSettings(fields: Partial<VimblyMediaSettings>): void {
@@ -152,32 +155,37 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   }
 
   protected confirmSettings(): void {
-    const round = (value: number) => Math.round(value * 100) / 100;
-    const { positionX, positionY, mediaScale, ...others } = this.settings();
+    const roundToHundredths = (value: number) => Math.round(value * 100) / 100;
+    const settings = this.settings();
     const updated = {
-      ...others,
-      positionX: round(positionX),
-      positionY: round(positionY),
-      mediaScale: round(mediaScale),
+      ...settings,
+      positionX: roundToHundredths(settings.positionX),
+      positionY: roundToHundredths(settings.positionY),
+      mediaScale: roundToHundredths(settings.mediaScale),
     };
     void this.close({ updated });
   }
 
-  private trackPointer(start: PointerEvent, moved: (x: number, y: number) => void, ended?: () => void): void {
-    const target = start.currentTarget as HTMLElement;
-    target.setPointerCapture(start.pointerId);
-    const move = (event: PointerEvent) => {
+  /** Reports how far a finger or the mouse has moved since `start`, until it is lifted. */
+  private trackPointer(
+    start: PointerEvent,
+    onMove: (movedX: number, movedY: number) => void,
+    onEnd?: () => void,
+  ): void {
+    const element = start.currentTarget as HTMLElement;
+    element.setPointerCapture(start.pointerId);
+    const handleMove = (event: PointerEvent) => {
       if (event.pointerId === start.pointerId) {
-        moved(event.clientX - start.clientX, event.clientY - start.clientY);
+        onMove(event.clientX - start.clientX, event.clientY - start.clientY);
       }
     };
-    const end = (event: PointerEvent) => {
+    const handleEnd = (event: PointerEvent) => {
       if (event.pointerId !== start.pointerId) return;
-      target.removeEventListener('pointermove', move);
-      target.removeEventListener('lostpointercapture', end);
-      ended?.();
+      element.removeEventListener('pointermove', handleMove);
+      element.removeEventListener('lostpointercapture', handleEnd);
+      onEnd?.();
     };
-    target.addEventListener('pointermove', move);
-    target.addEventListener('lostpointercapture', end);
+    element.addEventListener('pointermove', handleMove);
+    element.addEventListener('lostpointercapture', handleEnd);
   }
 }

@@ -153,8 +153,8 @@ export class AllPostsPage {
   protected readonly isProductClub = computed(() => this.club().club === 'brivel');
   protected readonly getPostId = (_: number, { vimblyPostId }: VimblyPost) => vimblyPostId;
 
-  protected getPostTypeIcon({ type }: VimblyPost): string | undefined {
-    const template = VimblyTemplateTypes.find((one) => one.type === type);
+  protected getPostTypeIcon(post: VimblyPost): string | undefined {
+    const template = VimblyTemplateTypes.find(({ type }) => type === post.type);
     return template && templateIcon(template, this.club().sportCodeId);
   }
 

@@ -55,12 +55,13 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
   protected readonly sections = signal<readonly ContactLabel[]>([]);
   private readonly sectionIdByMatch = signal<ReadonlyMap<number, number>>(new Map());
   protected readonly shownSectionId = signal(0);
-  protected readonly visibleFixtures = computed(() =>
-    (this.fixtures() ?? []).filter(
-      ({ eventFixtureId }) =>
-        !this.shownSectionId() || this.sectionIdByMatch().get(eventFixtureId) === this.shownSectionId(),
-    ),
-  );
+  /** The matches of the chosen section, or of all sections. */
+  protected readonly visibleFixtures = computed(() => {
+    const fixtures = this.fixtures() ?? [];
+    const sectionId = this.shownSectionId();
+    if (!sectionId) return fixtures;
+    return fixtures.filter(({ eventFixtureId }) => this.sectionIdByMatch().get(eventFixtureId) === sectionId);
+  });
   protected readonly maxFixtures = MAX_ROWS.Post;
 
   protected readonly texts = signal<DesignTexts>({
@@ -70,12 +71,14 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
     headline: this.language.text('Vimbly.first.headlines.fixtures'),
     headlineResult: this.language.text('Vimbly.first.headlines.results'),
   });
+  /** The first two themes also show the sport. */
+  private readonly showsSport = computed(() => this.designChoice().currentTemplateIndex < 2);
   protected readonly fields = computed(() => {
     const { sectionHeading, sportName, headline, headlineResult } = this.texts();
-    const hasSport = this.designChoice().currentTemplateIndex < 2;
+    const isSportDisabled = !this.showsSport();
     return [
       { name: 'sectionHeading', label: 'Vimbly.first.heading', text: sectionHeading },
-      { name: 'sportName', label: 'Vimbly.first.sport', text: sportName, disabled: !hasSport },
+      { name: 'sportName', label: 'Vimbly.first.sport', text: sportName, disabled: isSportDisabled },
       {
         name: this.isResults() ? 'headlineResult' : 'headline',
         label: 'Vimbly.builder.components.layout.headline',
@@ -88,24 +91,23 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
   private readonly postType = computed(() => (this.isResults() ? 'results' : 'fixtures'));
   protected readonly templates = computed(() => themeTemplateIds(this.postType(), 'Post'));
   protected readonly dateText = computed(() => {
-    const [from = '', to = ''] = [this.startDate(), this.endDate()].map(
-      (day) => day && this.formatDay(this.dates.fromISO(day).toMillis()),
-    );
-    return from === to ? from : `${from} - ${to}`;
+    const formatDate = (date: string) => date && this.formatDay(this.dates.fromISO(date).toMillis());
+    const firstDay = formatDate(this.startDate());
+    const lastDay = formatDate(this.endDate());
+    return firstDay === lastDay ? firstDay : `${firstDay} - ${lastDay}`;
   });
   protected readonly modifications = computed(() => {
     const { sectionHeading, sportName, headline, headlineResult } = this.texts();
-    const eventsList = toEventEntries(this.visibleFixtures().slice(0, MAX_ROWS.Post).map(createFixtureRow));
-    const hasSport = this.designChoice().currentTemplateIndex < 2;
+    const shownFixtures = this.visibleFixtures().slice(0, MAX_ROWS.Post);
+    const eventsList = toEventEntries(shownFixtures.map(createFixtureRow));
+    const shownHeadline = this.isResults() ? headlineResult : headline;
+    const clubNameParts = [sectionHeading, this.showsSport() ? sportName : ''];
     return {
       ...this.buildModifications(this.postType(), 'Post', [
         { type: 'Events', data: { eventsList } },
-        {
-          type: 'Layout',
-          data: { headline: this.isResults() ? headlineResult : headline, showHeadline: true },
-        },
+        { type: 'Layout', data: { headline: shownHeadline, showHeadline: true } },
       ]),
-      'clubName.text': [sectionHeading, hasSport && sportName].filter(Boolean).join(' · '),
+      'clubName.text': clubNameParts.filter(Boolean).join(' · '),
       'date.text': this.dateText(),
     };
   });
@@ -127,14 +129,18 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
     if (this.endDate() < this.startDate()) {
       this.endDate.set(this.startDate());
     }
-    const [from, to] = [this.startDate(), this.endDate()];
+    const startDate = this.startDate();
+    const endDate = this.endDate();
     this.fixtures.set(undefined);
     this.hasLoadFailed.set(false);
     this.step.set(2);
-    const found = await this.fixturesFinder.getMatchesBetween(from, to);
-    // The person has chosen other dates in the meantime.
-    if (from !== this.startDate() || to !== this.endDate()) return;
-    if (!found) return this.hasLoadFailed.set(true);
+    const found = await this.fixturesFinder.getMatchesBetween(startDate, endDate);
+    const hasChosenOtherDates = startDate !== this.startDate() || endDate !== this.endDate();
+    if (hasChosenOtherDates) return;
+    if (!found) {
+      this.hasLoadFailed.set(true);
+      return;
+    }
 
     this.fixtures.set(this.isResults() ? this.getSortedFixtures(found.fixtures, 'date') : found.fixtures);
     this.sections.set(found.sections);
@@ -152,14 +158,17 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
     return this.isResults() && by === 'date' ? sorted.reverse() : sorted;
   }
 
+  /** Moves a match in the list. The indexes don't count matches of other sections, which are hidden. */
   protected doReorder({
     previousIndex,
     currentIndex,
   }: Pick<CdkDragDrop<unknown>, 'previousIndex' | 'currentIndex'>): void {
-    const [moved, at] = [this.visibleFixtures()[previousIndex], this.visibleFixtures()[currentIndex]];
+    const visibleFixtures = this.visibleFixtures();
+    const movedFixture = visibleFixtures[previousIndex];
+    const fixtureAtTarget = visibleFixtures[currentIndex];
     const fixtures = [...(this.fixtures() ?? [])];
-    if (moved && at) {
-      moveItemInArray(fixtures, fixtures.indexOf(moved), fixtures.indexOf(at));
+    if (movedFixture && fixtureAtTarget) {
+      moveItemInArray(fixtures, fixtures.indexOf(movedFixture), fixtures.indexOf(fixtureAtTarget));
     }
     this.fixtures.set(fixtures);
   }
@@ -169,12 +178,9 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
   }
 
   protected async doneFixtures(): Promise<void> {
-    const { sectionHeading } = await this.loadStoredFields();
-    this.texts.update((words) => ({
-      ...words,
-      sportName: this.sportName(),
-      sectionHeading: String(sectionHeading || this.currentClub().title),
-    }));
+    const storedFields = await this.loadStoredFields();
+    const sectionHeading = String(storedFields['sectionHeading'] || this.currentClub().title);
+    this.texts.update((texts) => ({ ...texts, sportName: this.sportName(), sectionHeading }));
     this.step.set(3);
   }
 

@@ -38,11 +38,15 @@ export class ClubMediaPage {
   /** The item that fills the screen. */
   protected readonly preview = signal<ClubMedia | undefined>(undefined);
 
-  /** Opens an item. The library also calls this when the open item changes, which must not open it again. */
+  /**
+   * Opens an item on the whole screen. The library also calls this if the open item changes, for example after an edit.
+   * Then the item is already open.
+   */
   protected async showItem(item: ClubMedia | undefined): Promise<void> {
-    const isOpen = !!this.preview();
+    const isAlreadyOpen = !!this.preview();
     this.preview.set(item);
-    if (!item || isOpen) return;
+    if (!item || isAlreadyOpen) return;
+
     try {
       await this.openViewer(item);
     } finally {
@@ -57,8 +61,8 @@ export class ClubMediaPage {
       return this.modals.open(videoPlayer, { source, poster: pictureUrlOf(item), title });
     }
     const imageSource = item.thumb ?? mediaStorageUrl(`${item.thumbsDirectory}/original.png`);
-    const look = { cssClass: 'image-preview-modal' };
-    return this.modals.open(imagePreview, { imageSource, description: title }, look);
+    const modalStyle = { cssClass: 'image-preview-modal' };
+    return this.modals.open(imagePreview, { imageSource, description: title }, modalStyle);
   }
 
   protected makeGraphic(clubMedia: ClubMedia): void {

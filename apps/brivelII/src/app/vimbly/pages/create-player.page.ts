@@ -27,7 +27,7 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstDefinedValue } from '@common/loadable';
 import { ageGroupOf, fullName, isDeletedMember, relativeIds } from '@common/members';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRole, Contact, ContactLabel, NewContact } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -40,6 +40,7 @@ import { teamList } from '../vimbly.screens';
 
 type InviteType = 'Player' | 'Guardian' | 'Manager';
 
+/** Stored as the position of staff whose role isn't shown on the design. */
 const HIDDEN_POSITION = '!hidden';
 const BRITISH_COUNTRIES = ['England', 'Wales', 'Scotland'];
 
@@ -104,9 +105,11 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       !this.isWebsite() &&
       this.person()?.position !== HIDDEN_POSITION,
   );
-  protected readonly title = computed(() =>
-    this.newMember() ? 'addIndividual' : this.person() ? 'modifyPlayer' : 'createPlayer',
-  );
+  /** The last part of the title's translation key. */
+  protected readonly title = computed(() => {
+    if (this.newMember()) return 'addIndividual';
+    return this.person() ? 'modifyPlayer' : 'createPlayer';
+  });
 
   protected readonly inviteTypes: InviteType[] = ['Player', 'Guardian', 'Manager'];
   protected readonly inviteType = signal<InviteType>('Player');
@@ -116,8 +119,8 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     return team ? [team] : [];
   });
   protected readonly preferredCountries = computed(() => {
-    const own = this.account.clubService.getCurrentClub().countryCode.toLowerCase();
-    return [...new Set([own, 'us', 'au', 'gb'].filter(Boolean))];
+    const clubCountry = this.account.clubService.getCurrentClub().countryCode.toLowerCase();
+    return [...new Set([clubCountry, 'us', 'au', 'gb'].filter(Boolean))];
   });
   protected readonly useProfileImage = linkedSignal(() => !!this.person()?.useProfileImage);
   private hasNewMedia = false;
@@ -147,31 +150,29 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   });
 
   protected readonly continue = new Task(async () => {
-    if (!this.modify()) return this.createMember();
-    if (this.forProfile()) {
+    if (!this.modify()) {
+      await this.createMember();
+    } else if (this.forProfile()) {
       const { firstName, lastName, tagLine } = this.form.getRawValue();
-      return this.close({ updated: { firstName, lastName, tagLine } });
+      await this.close({ updated: { firstName, lastName, tagLine } });
+    } else {
+      const person = this.getEditedPerson();
+      await this.close(this.new() ? { added: person } : { updated: person });
     }
-    const person = this.getEditedPerson();
-    await this.close(this.new() ? { added: person } : { updated: person });
   });
 
   ngOnInit(): void {
     void this.setMissingCountry();
-    const {
-      firstName = '',
-      lastName = '',
-      tagLine = '',
-      shirtNumber,
-      position,
-      afters,
-    } = this.person() ?? {};
     if (!this.forProfile()) {
       this.form.controls.playerName.addValidators([Validators.required, Validators.minLength(2)]);
     }
-    const playerName = this.person() ? fullNameOf({ ...this.person(), firstName, lastName }) : '';
+    this.fillForm(this.person() ?? {});
+  }
+
+  private fillForm(person: DesignPerson): void {
+    const { firstName = '', lastName = '', tagLine = '', afters, shirtNumber, position } = person;
     this.form.patchValue({
-      playerName,
+      playerName: fullNameOf({ ...person, firstName, lastName }),
       firstName,
       lastName,
       tagLine,
@@ -185,9 +186,10 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   private async setMissingCountry(): Promise<void> {
     const { countryName = '' } = this.account.getCurrentUser();
     const { club, countryCode } = this.account.clubService.getCurrentClub();
-    if (this.modify() || countryCode || !this.rights().clubAdmin || !BRITISH_COUNTRIES.includes(countryName))
-      return;
-    await this.account.updateClubWS({ countryCode: 'gb' }, club, 'nowhere');
+    const isBritish = BRITISH_COUNTRIES.includes(countryName);
+    if (!this.modify() && !countryCode && this.rights().clubAdmin && isBritish) {
+      await this.account.updateClubWS({ countryCode: 'gb' }, club, 'nowhere');
+    }
   }
 
   protected async addTeam(event: Event): Promise<void> {
@@ -215,41 +217,48 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     }
   }
 
-  protected async addMedia(what: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
-    const item = await this.mediaDialogs.addMedia(what);
+  /** Uploads a file, or edits an item of the library, and uses the result for this person. */
+  protected async addMedia(source: { file?: File; media?: ClubMedia; removeBg?: boolean }): Promise<void> {
+    const item = await this.mediaDialogs.addMedia(source);
     if (item) {
       this.setMedia(item, { ...this.getMediaSettings(), maskFilename: undefined });
     }
   }
 
   protected async changeMedia(event: Event): Promise<void> {
-    const answer = await this.mediaDialogs.changeMedia(event);
-    if (answer === 'remove') {
+    const choice = await this.mediaDialogs.changeMedia(event);
+    if (choice === 'remove') {
       this.setMedia(undefined, this.settings());
     }
-    if (answer === 'upload') {
+    if (choice === 'upload') {
       this.mediaDrop()?.openFilePicker();
     }
-    if (answer === 'mediaLibrary') {
+    if (choice === 'mediaLibrary') {
       await this.pickMedia();
     }
   }
 
   protected async alignMedia(item: ClubMedia): Promise<void> {
-    const [own, { mediaBase } = {}] = [this.getMediaSettings(), this.sectionData()];
-    const settings = await this.mediaDialogs.alignMedia(item, own, this.socialPost(), mediaBase);
-    if (settings) {
-      this.setMedia(item, settings);
+    const newSettings = await this.mediaDialogs.alignMedia(
+      item,
+      this.getMediaSettings(),
+      this.socialPost(),
+      this.sectionData()?.mediaBase,
+    );
+    if (newSettings) {
+      this.setMedia(item, newSettings);
     }
   }
 
   protected async editMask(item: ClubMedia): Promise<void> {
     const post = this.socialPost();
     if (!post) return;
+
     const club = this.account.clubService.getCurrentClub();
-    const mask = await this.mediaDialogs.editMask(item, this.settings()?.maskFilename, post, club);
-    if (mask) {
-      this.setMedia(item, { ...this.getMediaSettings(), maskFilename: mask === 'delete' ? undefined : mask });
+    const result = await this.mediaDialogs.editMask(item, this.settings()?.maskFilename, post, club);
+    if (result) {
+      const maskFilename = result === 'delete' ? undefined : result;
+      this.setMedia(item, { ...this.getMediaSettings(), maskFilename });
     }
   }
 
@@ -272,103 +281,133 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
 
   private getEditedPerson(): VimblyTeamsheetPerson & DesignPerson {
     const { playerName, shirtNo, position, afters, tagLine } = this.form.getRawValue();
-    const before = { firstName: '', lastName: '', ...this.person() };
-    const isRoleKept = before.position === HIDDEN_POSITION || (this.isSquad() && !before.isStaff);
-    return {
-      ...renamePerson(before, playerName),
-      ...(!this.isSquad() && { shirtNumber: shirtNo }),
-      ...(!isRoleKept && { position }),
-      ...(this.showAfters() && { afters }),
-      ...(this.isSquad() && { tagLine, clubMedia: this.media(), mediaSettings: this.settings() }),
-      ...(this.isWebsite() && { useProfileImage: this.useProfileImage() }),
-    };
+    const previousPerson = { firstName: '', lastName: '', ...this.person() };
+    const person: VimblyTeamsheetPerson & DesignPerson = renamePerson(previousPerson, playerName);
+    const hasPositionField = !this.isSquad() || !!previousPerson.isStaff;
+    if (hasPositionField && previousPerson.position !== HIDDEN_POSITION) {
+      person.position = position;
+    }
+    if (this.showAfters()) {
+      person.afters = afters;
+    }
+    if (this.isSquad()) {
+      person.tagLine = tagLine;
+      person.clubMedia = this.media();
+      person.mediaSettings = this.settings();
+    } else {
+      person.shirtNumber = shirtNo;
+    }
+    if (this.isWebsite()) {
+      person.useProfileImage = this.useProfileImage();
+    }
+    return person;
   }
 
   /** Whether the parent already has a child with this name. A duplicate would get every invitation twice. */
   private hasChildNamed({ dependants }: Contact, name: string): boolean {
     const { addressBookId } = this.account.clubService.getCurrentClub();
-    return relativeIds(dependants, addressBookId).some((id) => {
-      const child = this.addressBook.getContactSync(id);
-      return (
-        !!child &&
-        !isDeletedMember(child) &&
-        !fullName(child).localeCompare(name, undefined, { sensitivity: 'base' })
-      );
+    const children = relativeIds(dependants, addressBookId).map((id) => this.addressBook.getContactSync(id));
+    return children.some((child) => {
+      if (!child || isDeletedMember(child)) return false;
+      return fullName(child).localeCompare(name, undefined, { sensitivity: 'base' }) === 0;
     });
   }
 
   /**
-   * Asks how to add a child who shares an email address with another member. Only administrators can link the child to
-   * a parent. Siblings can share an address, but aren't each other's guardians.
+   * Asks how to add a child who shares an email address or phone number with another member. Only administrators can
+   * link the child to a parent. Siblings can share an address, but aren't each other's guardians.
    */
-  private askHowToAddChild(child: string, owner: Contact): Promise<'alone' | 'linked' | undefined> {
-    const names = { child, parent: fullName(owner) };
+  private askHowToAddChild(
+    childName: string,
+    addressOwner: Contact,
+  ): Promise<'alone' | 'linked' | undefined> {
+    const names = { child: childName, parent: fullName(addressOwner) };
     const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
     const alone = text('addAlone');
-    if (ageGroupOf(owner) === 'under18') {
+    if (ageGroupOf(addressOwner) === 'under18') {
       return this.alerts.ask(text('sibling'), text('siblingText'), { alone });
     }
-    return this.rights().clubAdmin
-      ? this.alerts.ask(text('header'), text('message'), { linked: text('add'), alone })
-      : this.alerts.ask(text('header'), text('alone'), { alone });
+    if (this.rights().clubAdmin) {
+      return this.alerts.ask(text('header'), text('message'), { linked: text('add'), alone });
+    }
+    return this.alerts.ask(text('header'), text('alone'), { alone });
   }
 
   private async createMember(): Promise<void> {
     const { playerName, shirtNo, position, email, mobile } = this.form.getRawValue();
-    const written = renamePerson({ firstName: '', lastName: '' }, playerName);
-    // Members need a first name, so it is used if there is only one name.
-    const [firstName, lastName] = written.firstName
-      ? [written.firstName, written.lastName]
-      : [written.lastName, ''];
-    const type = this.inviteType();
-    const roles = await firstDefinedValue(this.roles.watchClubRoles());
-    const role =
-      type === 'Player'
-        ? await this.roles.getPlayerRole()
-        : roles.find(({ name, isManager }) => (type === 'Manager' ? isManager : name === type));
-    const [first, ...others] = this.teams();
-    const reached = { email: email.trim(), ...(mobile && { mobileNumber: mobile.e164Number }) };
+    const { firstName, lastName } = splitMemberName(playerName);
     const name = fullName({ firstName, lastName });
-    const owner = this.addressBook.findMemberByContactDetails(reached);
+    const inviteType = this.inviteType();
+    const role = await this.findClubRole(inviteType);
+    const roleId = role?.clubRoleId ?? -1;
+    const [firstTeam, ...otherTeams] = this.teams();
+    const contactDetails: Pick<NewContact, 'email' | 'mobileNumber'> = { email: email.trim() };
+    if (mobile) {
+      contactDetails.mobileNumber = mobile.e164Number;
+    }
+
     // Children often use their parents' address, so the address may already belong to somebody else.
-    const isOther = owner && fullName(owner) !== name;
-    if (isOther && type === 'Guardian' && owner.address.contactAccount) {
-      // The parent's address is stored for the child until the parent opens the invitation and enters their own name.
-      const names = { child: fullName(owner), parent: name };
-      const text = (key: string) => this.language.text(`contacts.parent.${key}`, names);
-      return this.alerts.showMessage(text('header'), text('message'));
+    const addressOwner = this.addressBook.findMemberByContactDetails(contactDetails);
+    const otherOwner = addressOwner && fullName(addressOwner) !== name ? addressOwner : undefined;
+    if (otherOwner?.address.contactAccount && inviteType === 'Guardian') {
+      return this.explainParentInvitation(name, otherOwner);
     }
-
-    const parent = isOther && type === 'Player' ? owner : undefined;
+    const parent = inviteType === 'Player' ? otherOwner : undefined;
     if (parent && this.hasChildNamed(parent, name)) {
-      const names = { child: name, parent: fullName(parent) };
-      const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
-      return this.alerts.showMessage(text('known'), text('knownText'));
+      return this.explainExistingChild(name, parent);
     }
+    const wayToAdd = parent && (await this.askHowToAddChild(name, parent));
+    if (parent && !wayToAdd) return;
 
-    const way = parent && (await this.askHowToAddChild(name, parent));
-    if (parent && !way) return;
-
-    const contact = await this.addressBook.inviteUser(
-      {
-        firstName,
-        lastName,
-        ...(!parent && reached),
-        ...(this.newMember() && !this.sendInviteImmediately() && { delayInvite: true }),
-        // A number may have been typed before the role was changed to one without numbers.
-        address: this.showNumber() ? { position: { shirtNo, position } } : {},
-      },
-      first?.contactLabelId ?? -1,
-      role?.clubRoleId ?? -1,
-    );
-    if (!contact) return;
-
-    if (parent && way === 'linked') {
-      await this.addressBook.addGuardian(contact.userAccountId, parent.userAccountId);
+    const newMember: NewContact = { firstName, lastName, address: {} };
+    if (!parent) {
+      Object.assign(newMember, contactDetails);
     }
-    for (const { contactLabelId } of others) {
-      await this.roles.addMember(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
+    if (this.newMember() && !this.sendInviteImmediately()) {
+      newMember.delayInvite = true;
     }
-    await this.close({ added: contact });
+    // A number may have been typed before the role was changed to one without numbers.
+    if (this.showNumber()) {
+      newMember.address = { position: { shirtNo, position } };
+    }
+    const member = await this.addressBook.inviteUser(newMember, firstTeam?.contactLabelId ?? -1, roleId);
+    if (!member) return;
+
+    if (parent && wayToAdd === 'linked') {
+      await this.addressBook.addGuardian(member.userAccountId, parent.userAccountId);
+    }
+    for (const { contactLabelId } of otherTeams) {
+      await this.roles.addMember(member.userAccountId, contactLabelId, roleId);
+    }
+    await this.close({ added: member });
   }
+
+  private async findClubRole(inviteType: InviteType): Promise<ClubRole | undefined> {
+    const roles = await firstDefinedValue(this.roles.watchClubRoles());
+    if (inviteType === 'Player') return this.roles.getPlayerRole();
+    if (inviteType === 'Manager') return roles.find(({ isManager }) => isManager);
+    return roles.find(({ name }) => name === inviteType);
+  }
+
+  /**
+   * Explains why a parent can't be invited again. Their address is stored for the child until they open the invitation
+   * and enter their own name.
+   */
+  private explainParentInvitation(parentName: string, child: Contact): Promise<void> {
+    const names = { child: fullName(child), parent: parentName };
+    const text = (key: string) => this.language.text(`contacts.parent.${key}`, names);
+    return this.alerts.showMessage(text('header'), text('message'));
+  }
+
+  private explainExistingChild(childName: string, parent: Contact): Promise<void> {
+    const names = { child: childName, parent: fullName(parent) };
+    const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
+    return this.alerts.showMessage(text('known'), text('knownText'));
+  }
+}
+
+/** Splits a typed name. Members need a first name, so a single name becomes the first name. */
+function splitMemberName(typedName: string): { firstName: string; lastName: string } {
+  const { firstName, lastName } = renamePerson({ firstName: '', lastName: '' }, typedName);
+  return firstName ? { firstName, lastName } : { firstName: lastName, lastName: '' };
 }

@@ -56,7 +56,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   protected readonly sizes = [15, 30, 45, 90];
   protected readonly penSize = signal(30);
   protected readonly isGreen = signal(true);
-  /** True if the painted area is shown in colour on the picture. */
+  /** True if the picture also shows the painted strokes in colour. */
   protected readonly showBlend = signal(false);
   protected readonly strokes = signal<readonly Stroke[]>([]);
   protected readonly isReady = signal(false);
@@ -100,10 +100,12 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
 
   protected continueStroke(event: PointerEvent): void {
     if (!this.canvas().nativeElement.hasPointerCapture(event.pointerId)) return;
+
+    const point = this.getPointInPicture(event);
     this.strokes.update((strokes) => {
-      const last = strokes.at(-1);
-      if (!last) return strokes;
-      return [...strokes.slice(0, -1), { ...last, points: [...last.points, this.getPointInPicture(event)] }];
+      const lastStroke = strokes.at(-1);
+      if (!lastStroke) return strokes;
+      return [...strokes.slice(0, -1), { ...lastStroke, points: [...lastStroke.points, point] }];
     });
     this.draw();
   }
@@ -119,7 +121,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   }
 
   protected toggleBlend(): void {
-    this.showBlend.update((shown) => !shown);
+    this.showBlend.update((isShown) => !isShown);
     this.draw();
   }
 
@@ -132,7 +134,8 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
 
   protected async saveMask(): Promise<void> {
     try {
-      await this.close(await this.loader.withLoader(() => this.uploadMask()));
+      const maskUrl = await this.loader.withLoader(() => this.uploadMask());
+      await this.close(maskUrl);
     } catch (error) {
       console.warn('The mask was not saved', error);
       await this.toasts.presentToast('editMask.notSaved');
@@ -141,61 +144,65 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
 
   protected async deleteMask(): Promise<void> {
     const texts = 'Vimbly.builder.components';
-    const isMeant = await this.alerts.confirm(
+    const isConfirmed = await this.alerts.confirm(
       `${texts}.editMask.deleteMask`,
       `${texts}.editMask.areYouSure`,
       `${texts}.editMedia.delete`,
     );
-    if (isMeant) {
+    if (isConfirmed) {
       await this.close('delete');
     }
   }
 
+  /** Uploads the new mask, and returns its address. */
   private async uploadMask(): Promise<string> {
     const { userAccountId, vimblyPostId } = this.socialPost();
+    const previousFileName = this.mask()?.split('/').at(-1) ?? '';
     const answer = await this.media.uploadMaskFile(
       userAccountId,
       this.currentClub().addressBookId,
       vimblyPostId,
       `${crypto.randomUUID()}.png`,
       this.maskCanvas.toDataURL('image/png'),
-      this.mask()?.split('/').at(-1) ?? '',
+      previousFileName,
     );
-    const { fullUrl } = (typeof answer === 'string' ? JSON.parse(answer) : answer) as { fullUrl: string };
-    // The file exists once it can be loaded.
+    const uploadedFile: unknown = typeof answer === 'string' ? JSON.parse(answer) : answer;
+    const { fullUrl } = uploadedFile as { fullUrl: string };
+    // Make sure that the storage really has the file.
     await loadImage(toMediaUrl(fullUrl));
     return fullUrl;
   }
 
   private async loadMediaAndMask(): Promise<void> {
-    const address = mediaStorageUrl(this.clubMediaUrl());
-    this.front = this.isVideo() ? await loadVideo(address) : await loadImage(toProxyUrl(address));
-    const mask = this.mask();
+    const mediaUrl = mediaStorageUrl(this.clubMediaUrl());
+    const media = this.isVideo() ? await loadVideo(mediaUrl) : await loadImage(toProxyUrl(mediaUrl));
+    this.front = media;
+    const maskUrl = this.mask();
     // Load the previous mask. Without it, saving would delete what was painted before.
-    if (mask) {
-      this.previousMask = await loadImage(toMediaUrl(mask));
+    if (maskUrl) {
+      this.previousMask = await loadImage(toMediaUrl(maskUrl));
     }
-    const { front } = this;
-    const [width, height] =
-      front instanceof HTMLVideoElement
-        ? [front.videoWidth, front.videoHeight]
-        : [front.naturalWidth, front.naturalHeight];
-    for (const canvas of [this.canvas().nativeElement, this.maskCanvas, this.coveredAreaCanvas]) {
-      Object.assign(canvas, { width, height });
-    }
-    Object.assign(this.maskThumbnail().nativeElement, {
-      width: width * THUMBNAIL_SCALE,
-      height: height * THUMBNAIL_SCALE,
-    });
-    if (front instanceof HTMLVideoElement) {
-      await this.drawOverview(front);
+    this.resizeCanvases(media);
+    if (media instanceof HTMLVideoElement) {
+      await this.drawOverview(media);
     }
     this.isReady.set(true);
     this.hasLoadFailed.set(false);
     this.draw();
   }
 
-  /** Draws an overview of the video, which helps to find the right frame. */
+  private resizeCanvases(media: HTMLImageElement | HTMLVideoElement): void {
+    const isVideo = media instanceof HTMLVideoElement;
+    const width = isVideo ? media.videoWidth : media.naturalWidth;
+    const height = isVideo ? media.videoHeight : media.naturalHeight;
+    for (const canvas of [this.canvas().nativeElement, this.maskCanvas, this.coveredAreaCanvas]) {
+      Object.assign(canvas, { width, height });
+    }
+    const thumbnail = this.maskThumbnail().nativeElement;
+    Object.assign(thumbnail, { width: width * THUMBNAIL_SCALE, height: height * THUMBNAIL_SCALE });
+  }
+
+  /** Draws some frames of the video side by side, which helps to find the right moment. */
   private async drawOverview(video: HTMLVideoElement): Promise<void> {
     this.rangeMax.set(video.duration);
     const canvas = this.overview()?.nativeElement;
@@ -204,48 +211,58 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
 
     canvas.height = OVERVIEW_HEIGHT * devicePixelRatio;
     canvas.width = canvas.clientWidth * devicePixelRatio;
-    const width = canvas.width / OVERVIEW_FRAMES;
-    for (let at = 0; at < OVERVIEW_FRAMES; at++) {
-      await seekTo(video, (video.duration * at) / OVERVIEW_FRAMES);
-      context.drawImage(video, at * width, 0, width, canvas.height);
+    const frameWidth = canvas.width / OVERVIEW_FRAMES;
+    for (let index = 0; index < OVERVIEW_FRAMES; index++) {
+      await seekTo(video, (video.duration * index) / OVERVIEW_FRAMES);
+      context.drawImage(video, index * frameWidth, 0, frameWidth, canvas.height);
     }
     await seekTo(video, 0);
   }
 
+  /** Draws the mask, the picture with its covered areas, and the small preview of the mask. */
   private draw(): void {
-    const contexts = [this.canvas().nativeElement, this.maskCanvas, this.coveredAreaCanvas].map((canvas) =>
-      canvas.getContext('2d'),
-    );
-    const [shown, painted, covered] = contexts;
-    if (!shown || !painted || !covered || !this.front) return;
+    const context = this.canvas().nativeElement.getContext('2d');
+    const maskContext = this.maskCanvas.getContext('2d');
+    const coveredAreaContext = this.coveredAreaCanvas.getContext('2d');
+    if (!context || !maskContext || !coveredAreaContext || !this.front) return;
 
+    drawMask(maskContext, this.strokes(), this.previousMask);
+    this.drawCoveredArea(coveredAreaContext);
     const { width, height } = this.maskCanvas;
-    drawMask(painted, this.strokes(), this.previousMask);
-    covered.globalCompositeOperation = 'source-over';
-    drawBackground(covered, this.isGreen());
-    covered.globalCompositeOperation = 'destination-in';
-    covered.drawImage(this.maskCanvas, 0, 0);
-    shown.clearRect(0, 0, width, height);
-    shown.drawImage(this.front, 0, 0, width, height);
-    shown.drawImage(this.coveredAreaCanvas, 0, 0);
+    context.clearRect(0, 0, width, height);
+    context.drawImage(this.front, 0, 0, width, height);
+    context.drawImage(this.coveredAreaCanvas, 0, 0);
     if (this.showBlend()) {
-      shown.drawImage(this.maskCanvas, 0, 0);
+      context.drawImage(this.maskCanvas, 0, 0);
     }
-    const small = this.maskThumbnail().nativeElement;
-    const thumb = small.getContext('2d');
-    thumb?.clearRect(0, 0, small.width, small.height);
-    thumb?.drawImage(this.maskCanvas, 0, 0, small.width, small.height);
+    this.drawThumbnail();
   }
 
-  /** The number of the picture's pixels per pixel on the screen. */
+  /** Draws the background, but only where the mask is painted. */
+  private drawCoveredArea(context: CanvasRenderingContext2D): void {
+    context.globalCompositeOperation = 'source-over';
+    drawBackground(context, this.isGreen());
+    context.globalCompositeOperation = 'destination-in';
+    context.drawImage(this.maskCanvas, 0, 0);
+  }
+
+  private drawThumbnail(): void {
+    const thumbnail = this.maskThumbnail().nativeElement;
+    const context = thumbnail.getContext('2d');
+    context?.clearRect(0, 0, thumbnail.width, thumbnail.height);
+    context?.drawImage(this.maskCanvas, 0, 0, thumbnail.width, thumbnail.height);
+  }
+
+  /** How many pixels of the picture there are for each pixel on the screen. */
   private getPixelRatio(): number {
     const { width, clientWidth } = this.canvas().nativeElement;
     return width / clientWidth;
   }
 
-  private getPointInPicture({ clientX, clientY }: PointerEvent): [number, number] {
+  private getPointInPicture({ clientX, clientY }: PointerEvent): [x: number, y: number] {
     const { left, top } = this.canvas().nativeElement.getBoundingClientRect();
-    return [(clientX - left) * this.getPixelRatio(), (clientY - top) * this.getPixelRatio()];
+    const pixelRatio = this.getPixelRatio();
+    return [(clientX - left) * pixelRatio, (clientY - top) * pixelRatio];
   }
 }
 
@@ -268,8 +285,8 @@ function loadVideo(address: string): Promise<HTMLVideoElement> {
 }
 
 function seekTo(video: HTMLVideoElement, time: number): Promise<void> {
-  return new Promise((shown) => {
-    video.addEventListener('seeked', () => shown(), { once: true });
+  return new Promise((resolve) => {
+    video.addEventListener('seeked', () => resolve(), { once: true });
     video.currentTime = time;
   });
 }

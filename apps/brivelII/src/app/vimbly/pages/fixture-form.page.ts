@@ -97,12 +97,14 @@ export class VimblyAddEditEventComponent
   );
   protected readonly isValid = computed(() => this.formValues()?.isValid);
   private readonly competitions = toSignal(inject(CompetitionsService).watchCompetitions);
-  private readonly teamCompetitions = computed(() =>
-    (this.competitions() ?? []).filter(({ competitionLabels }) =>
-      competitionLabels?.some(({ contactLabelId }) => contactLabelId === this.team()?.contactLabelId),
-    ),
-  );
-  /** The team's name above the score. */
+  /** The competitions in which the chosen team plays. */
+  private readonly teamCompetitions = computed(() => {
+    const teamId = this.team()?.contactLabelId;
+    return (this.competitions() ?? []).filter(({ competitionLabels }) =>
+      competitionLabels?.some(({ contactLabelId }) => contactLabelId === teamId),
+    );
+  });
+  /** The team whose name is shown above the score, with the name that is currently typed. */
   protected readonly sideNames = computed(() => {
     const name = this.formValues()?.teamName || this.form.value.teamName;
     return [{ ...this.team(), name } as ContactLabel];
@@ -115,8 +117,8 @@ export class VimblyAddEditEventComponent
   private readonly matchTimes = toSignal(this.form.events.pipe(map(() => this.getMatchTimes())));
   protected readonly hasStarted = computed(() => {
     const { startDate, matchTime } = this.matchTimes() ?? this.getMatchTimes();
-    const hasBegun = startDate > 0 && startDate < Date.now() && matchTime < Date.now();
-    return hasBegun && this.match().eventType === 'Fixture';
+    const isInPast = startDate > 0 && startDate < Date.now() && matchTime < Date.now();
+    return isInPast && this.match().eventType === 'Fixture';
   });
   /** True if the match is at home or away. Without this, the scores can't be assigned to the teams. */
   protected readonly hasSide = computed(() => this.match().homeFixture !== 'Unknown');
@@ -164,36 +166,46 @@ export class VimblyAddEditEventComponent
   ngOnInit(): void {
     const event = this.eventFixture();
     const { startDate = -1, matchTime = -1 } = event;
-    const day = startDate > 0 ? startDate : this.modify() ? -1 : Date.now();
+    // A new match is suggested for today. On a graphic, a missing date stays empty.
+    const suggestedDate = this.modify() ? -1 : Date.now();
+    const date = startDate > 0 ? startDate : suggestedDate;
+    const location = event.location || event.locationAddress?.venueName || event.matchLocation || '';
     this.form.setValue({
       teamName: event.teamName || event.contactLabels?.[0]?.name || this.contactLabel()?.name || '',
       opposition: event.opponent ?? '',
-      date: day > 0 ? this.dates.toFormat(day, 'yyyy-MM-dd') : '',
+      date: date > 0 ? this.dates.toFormat(date, 'yyyy-MM-dd') : '',
       time: matchTime > -1 ? this.dates.toFormat(matchTime, 'HH:mm') : '',
-      location: (event.location || event.locationAddress?.venueName || event.matchLocation || '').trim(),
+      location: location.trim(),
       competition: event.competition || this.getCompetitionTitle(event.competitionId),
     });
   }
 
   protected async pickTeam(): Promise<void> {
-    const chosen = await this.teamChooser.chooseTeam(this.currentUser(), 'event', { eventType: 'Fixture' });
-    const [team] = chosen ?? [];
+    const pickedTeams = await this.teamChooser.chooseTeam(this.currentUser(), 'event', {
+      eventType: 'Fixture',
+    });
+    const team = pickedTeams?.[0];
     if (!team) return;
 
     this.team.set(team);
     this.form.markAsDirty();
     this.form.patchValue({ teamName: team.name });
-    if (!this.isNew()) return;
+    if (this.isNew()) {
+      this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
+      this.clearCompetitionOfOtherTeam();
+    }
+  }
 
-    this.match.update((match) => ({ ...match, contactLabelIds: [team.contactLabelId] }));
-    // Clear the competition if the new team doesn't take part in it.
-    const plays = this.teamCompetitions().some(
-      ({ competitionId }) => competitionId === this.match().competitionId,
+  /** Clears the competition if the chosen team doesn't take part in it. */
+  private clearCompetitionOfOtherTeam(): void {
+    const { competitionId } = this.match();
+    const takesPart = this.teamCompetitions().some(
+      (competition) => competition.competitionId === competitionId,
     );
-    if (plays) return;
-
-    this.match.update((match) => ({ ...match, competitionId: -1 }));
-    this.form.patchValue({ competition: '' });
+    if (!takesPart) {
+      this.match.update((match) => ({ ...match, competitionId: -1 }));
+      this.form.patchValue({ competition: '' });
+    }
   }
 
   protected async pickCompetition(): Promise<void> {
@@ -205,16 +217,17 @@ export class VimblyAddEditEventComponent
   }
 
   private getCompetitionTitle(competitionId = -1): string {
-    return this.competitions()?.find((one) => one.competitionId === competitionId)?.title ?? '';
+    const competitions = this.competitions() ?? [];
+    return competitions.find((competition) => competition.competitionId === competitionId)?.title ?? '';
   }
 
   /** Selects home or away. A second tap clears the selection. */
   protected toggleHomeAway(side: HomeFixture): void {
     this.form.markAsDirty();
-    this.match.update((match) => ({
-      ...match,
-      ...withHomeOrAway(match, match.homeFixture === side ? 'Unknown' : side),
-    }));
+    this.match.update((match) => {
+      const newSide = match.homeFixture === side ? 'Unknown' : side;
+      return { ...match, ...withHomeOrAway(match, newSide) };
+    });
   }
 
   protected scoreChange(match: EventFixture): void {
@@ -252,14 +265,16 @@ export class VimblyAddEditEventComponent
     );
   }
 
-  /** The time of the match. It is set on the day itself, so that it is also right when the clocks change. */
+  /** The start of the match's day, and its exact time. Both are -1 if they are missing. */
   private getMatchTimes(): { startDate: number; matchTime: number } {
     const { date, time } = this.form.getRawValue();
     if (!date) return { startDate: -1, matchTime: -1 };
 
     const day = this.dates.fromISO(date).startOf('day');
+    if (!time.includes(':')) return { startDate: day.toMillis(), matchTime: -1 };
+
     const [hour, minute] = time.split(':').map(Number);
-    const isTimed = time.includes(':');
-    return { startDate: day.toMillis(), matchTime: isTimed ? day.set({ hour, minute }).toMillis() : -1 };
+    // Set the hour on the day itself, so that the time is also right when the clocks change.
+    return { startDate: day.toMillis(), matchTime: day.set({ hour, minute }).toMillis() };
   }
 }

@@ -58,6 +58,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   protected readonly rows = signal<readonly FixtureListRow[] | undefined>(undefined);
   /** True if the matches couldn't be loaded. The previous selection is kept. */
   protected readonly hasLoadFailed = signal(false);
+  /** The matches that the person has removed from the list. They can be added again. */
   protected readonly fixturesNot = signal<readonly VimblyFixture[]>([]);
   protected readonly sections = signal<readonly ContactLabel[]>([]);
   protected readonly hiddenSectionIds = signal<ReadonlySet<number>>(new Set());
@@ -72,6 +73,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   /** All selected matches, including those of days that aren't shown at the moment. */
   private allSelectedEntries: VimblyEventEntry[] = [];
   private loadedFixtures: VimblyFixture[] = [];
+  /** Counts the loads, so that an outdated result can be ignored. */
   private lastLoadNumber = 0;
 
   ngOnInit(): void {
@@ -92,13 +94,17 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
 
   protected async loadFixtures(): Promise<void> {
     this.rememberSelection();
-    const load = ++this.lastLoadNumber;
+    this.lastLoadNumber++;
+    const loadNumber = this.lastLoadNumber;
     this.rows.set(undefined);
     this.fixturesNot.set([]);
     this.hasLoadFailed.set(false);
     const found = await this.fixtures.getMatchesBetween(this.from(), this.to());
-    if (load !== this.lastLoadNumber) return;
-    if (!found) return this.hasLoadFailed.set(true);
+    if (loadNumber !== this.lastLoadNumber) return;
+    if (!found) {
+      this.hasLoadFailed.set(true);
+      return;
+    }
 
     this.loadedFixtures = found.fixtures;
     this.sections.set(found.sections);
@@ -108,51 +114,60 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     this.fixturesNot.set(others);
   }
 
+  /** Updates the selection with the shown rows, and keeps the selected matches of other days. */
   private rememberSelection(): void {
     const rows = this.rows();
     if (!rows) return;
-    const ids = new Set(this.loadedFixtures.map(({ eventFixtureId }) => eventFixtureId));
-    const away = this.allSelectedEntries.filter(
-      ({ type, eventFixturedId = -1 }) => type === 'fixture' && !ids.has(eventFixturedId),
+
+    const loadedIds = new Set(this.loadedFixtures.map(({ eventFixtureId }) => eventFixtureId));
+    const matchesOfOtherDays = this.allSelectedEntries.filter(
+      ({ type, eventFixturedId = -1 }) => type === 'fixture' && !loadedIds.has(eventFixturedId),
     );
-    this.allSelectedEntries = [...toEventEntries(rows), ...away];
+    this.allSelectedEntries = [...toEventEntries(rows), ...matchesOfOtherDays];
   }
 
+  /** Whether the row is a match of a section that the person has hidden. */
   protected isHidden(row: FixtureListRow): boolean {
-    const section = row.type === 'fixture' && this.sectionIdByMatch().get(row.fixture.eventFixtureId);
-    return !!section && this.hiddenSectionIds().has(section);
+    if (row.type !== 'fixture') return false;
+    const sectionId = this.sectionIdByMatch().get(row.fixture.eventFixtureId);
+    return !!sectionId && this.hiddenSectionIds().has(sectionId);
   }
 
+  /** Hides the matches of a section, or shows them again. */
   protected selectSections({ contactLabelId }: ContactLabel): void {
-    this.hiddenSectionIds.update((excluded) => {
-      const next = new Set(excluded);
-      if (!next.delete(contactLabelId)) {
-        next.add(contactLabelId);
+    this.hiddenSectionIds.update((hiddenIds) => {
+      const newHiddenIds = new Set(hiddenIds);
+      const wasHidden = newHiddenIds.delete(contactLabelId);
+      if (!wasHidden) {
+        newHiddenIds.add(contactLabelId);
       }
-      return next;
+      return newHiddenIds;
     });
   }
 
-  protected notFix(row: FixtureListRow): void {
-    this.rows.update((rows) => rows?.filter((other) => other !== row));
-    if (row.type === 'fixture') {
-      this.fixturesNot.update((others) => [...others, row.fixture]);
+  /** Removes a row from the list. */
+  protected notFix(removedRow: FixtureListRow): void {
+    this.rows.update((rows) => rows?.filter((row) => row !== removedRow));
+    if (removedRow.type === 'fixture') {
+      this.fixturesNot.update((removedFixtures) => [...removedFixtures, removedRow.fixture]);
     }
   }
 
-  protected addFix(fixture: VimblyFixture): void {
-    this.rows.update((rows = []) => [...rows, createFixtureRow(fixture)]);
-    this.fixturesNot.update((others) => others.filter((other) => other !== fixture));
+  /** Adds a match that was removed from the list before. */
+  protected addFix(addedFixture: VimblyFixture): void {
+    this.rows.update((rows = []) => [...rows, createFixtureRow(addedFixture)]);
+    this.fixturesNot.update((removedFixtures) =>
+      removedFixtures.filter((fixture) => fixture !== addedFixture),
+    );
   }
 
   protected addSubTitle(): void {
     this.rows.update((rows = []) => [createSubtitleRow(), ...rows]);
   }
 
-  protected changeSubtitle(row: FixtureListRow, subTitle: string): void {
-    this.rows.update(
-      (rows) => rows?.map((other) => (other === row ? { ...other, subTitle } : other)) as FixtureListRow[],
-    );
+  protected changeSubtitle(changedRow: FixtureListRow, subTitle: string): void {
+    const changeRow = (row: FixtureListRow) => (row === changedRow ? { ...row, subTitle } : row);
+    this.rows.update((rows) => rows?.map(changeRow) as FixtureListRow[]);
   }
 
   protected doReorder({
@@ -168,16 +183,19 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
   /** Sorts all matches and restores the removed ones. Subtitles move to the top. */
   protected async sortByMenu(event: Event): Promise<void> {
     event.stopPropagation();
-    const by = await this.modals.open(sortByMenu, {}, { openedBy: event });
-    if (!by) return;
+    const sortKey = await this.modals.open(sortByMenu, {}, { openedBy: event });
+    if (!sortKey) return;
 
-    const words = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');
-    this.rows.set([...words, ...sortFixtures(this.loadedFixtures, by).map(createFixtureRow)]);
+    const subtitles = (this.rows() ?? []).filter(({ type }) => type === 'subtitle');
+    const sortedMatches = sortFixtures(this.loadedFixtures, sortKey).map(createFixtureRow);
+    this.rows.set([...subtitles, ...sortedMatches]);
     this.fixturesNot.set([]);
   }
 
+  /** Closes the page with the visible rows as the new selection. */
   protected async update(): Promise<void> {
-    const rows = (this.rows() ?? []).filter((row) => !this.isHidden(row));
-    await this.close({ startDate: this.from(), endDate: this.to(), eventsList: toEventEntries(rows) });
+    const visibleRows = (this.rows() ?? []).filter((row) => !this.isHidden(row));
+    const eventsList = toEventEntries(visibleRows);
+    await this.close({ startDate: this.from(), endDate: this.to(), eventsList });
   }
 }

@@ -13,10 +13,11 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel, NewContact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { teamList } from '../vimbly.screens';
 
+/** Somebody in the phone's contacts, with the result of their import. */
 interface ImportCandidate {
   contact: DeviceContact;
   name: string;
@@ -54,10 +55,11 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   /** Undefined until the contacts are loaded. */
   protected readonly people = signal<readonly ImportCandidate[] | undefined>(undefined);
   protected readonly searchTerm = signal('');
+  /** The people who match the search. */
   protected readonly visiblePeople = computed(() => {
-    const wanted = normaliseForSearch(this.searchTerm().trim());
+    const searchedText = normaliseForSearch(this.searchTerm().trim());
     return this.people()?.filter(({ name, phone }) =>
-      normaliseForSearch(`${name} ${phone}`).includes(wanted),
+      normaliseForSearch(`${name} ${phone}`).includes(searchedText),
     );
   });
   protected readonly selected = signal<readonly ImportCandidate[]>([]);
@@ -73,50 +75,60 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   protected readonly import = new Task(async () => {
     const role = await this.roles.getPlayerRole();
     this.importing.set(true);
-    const [first, ...others] = this.teams();
+    const teams = this.teams();
     const people = this.selected();
     for (const [index, person] of people.entries()) {
-      const [known] = toPhoneContacts([person.contact], this.addressBook.currentClub.countryCode);
-      let error = '';
-      const contact =
-        known &&
-        (await this.addressBook.inviteUser(
-          {
-            firstName: known.firstName,
-            lastName: known.lastName,
-            ...(known.validNumber && { mobileNumber: known.number }),
-            email: person.contact.emails?.[0]?.value ?? '',
-          },
-          first?.contactLabelId ?? -1,
-          role?.clubRoleId ?? -1,
-          (message, header) => (error = [header, message].filter(Boolean).join(': ')),
-        ));
-      if (contact) {
-        this.imported.update((imported) => [...imported, contact]);
-        for (const { contactLabelId } of others) {
-          await this.roles.addMember(contact.userAccountId, contactLabelId, role?.clubRoleId ?? -1);
-        }
-      }
-      const outcome = { ...person, imported: !!contact, error: contact ? '' : error };
-      this.selected.update((all) => all.map((one) => (one === person ? outcome : one)));
+      const importedPerson = await this.importPerson(person, teams, role?.clubRoleId ?? -1);
+      this.selected.update((selected) =>
+        selected.map((selectedPerson) => (selectedPerson === person ? importedPerson : selectedPerson)),
+      );
       this.importingPercentage.set(Math.round((100 * (index + 1)) / people.length));
     }
   });
+
+  /** Invites a person to the first team, and adds them to the other teams. */
+  private async importPerson(
+    person: ImportCandidate,
+    [firstTeam, ...otherTeams]: readonly ContactLabel[],
+    playerRoleId: number,
+  ): Promise<ImportCandidate> {
+    const [phoneContact] = toPhoneContacts([person.contact], this.addressBook.currentClub.countryCode);
+    if (!phoneContact) return { ...person, imported: false, error: '' };
+
+    const newMember: NewContact = {
+      firstName: phoneContact.firstName,
+      lastName: phoneContact.lastName,
+      email: person.contact.emails?.[0]?.value ?? '',
+    };
+    if (phoneContact.validNumber) {
+      newMember.mobileNumber = phoneContact.number;
+    }
+    let error = '';
+    const rememberError = (message: string, header: string) => {
+      error = [header, message].filter(Boolean).join(': ');
+    };
+    const firstTeamId = firstTeam?.contactLabelId ?? -1;
+    const member = await this.addressBook.inviteUser(newMember, firstTeamId, playerRoleId, rememberError);
+    if (!member) return { ...person, imported: false, error };
+
+    this.imported.update((importedMembers) => [...importedMembers, member]);
+    for (const { contactLabelId } of otherTeams) {
+      await this.roles.addMember(member.userAccountId, contactLabelId, playerRoleId);
+    }
+    return { ...person, imported: true, error: '' };
+  }
 
   async ngOnInit(): Promise<void> {
     const contacts = await this.device.getContacts();
     if (!contacts) {
       void this.alerts.showMessage(undefined, 'addMember.notAllowed');
     }
-    const people = (contacts ?? []).map((contact): ImportCandidate => {
-      const { displayName, name, phoneNumbers } = contact;
-      const whole = [name?.givenName, name?.familyName].filter(Boolean).join(' ');
-      const phone = phoneNumbers?.[0]?.value ?? '';
-      return { contact, name: displayName || whole || phone, phone, imported: false, error: '' };
-    });
-    this.people.set(people.sort((one, other) => one.name.localeCompare(other.name)));
+    const people = (contacts ?? []).map(toImportCandidate);
+    people.sort((first, second) => first.name.localeCompare(second.name));
+    this.people.set(people);
   }
 
+  /** Selects a person for the import, or removes them from the selection. */
   protected checkChecked(person: ImportCandidate, isChecked: boolean): void {
     this.remove(person);
     if (isChecked) {
@@ -125,7 +137,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   }
 
   protected remove(person: ImportCandidate): void {
-    this.selected.update((selected) => selected.filter((other) => other !== person));
+    this.selected.update((selected) => selected.filter((selectedPerson) => selectedPerson !== person));
   }
 
   protected async addTeam(event: Event): Promise<void> {
@@ -148,4 +160,11 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
     const imported = [...this.imported()];
     return imported.length ? { imported } : undefined;
   }
+}
+
+function toImportCandidate(contact: DeviceContact): ImportCandidate {
+  const { displayName, name, phoneNumbers } = contact;
+  const fullName = [name?.givenName, name?.familyName].filter(Boolean).join(' ');
+  const phone = phoneNumbers?.[0]?.value ?? '';
+  return { contact, name: displayName || fullName || phone, phone, imported: false, error: '' };
 }

@@ -51,13 +51,14 @@ export class MediaCollectionComponent extends ModalScreen<void> {
     return true;
   }
 
-  protected addMedia(files: FileList | null, field?: HTMLInputElement): void {
-    const picked = [...(files ?? [])];
-    if (field) {
-      field.value = '';
+  /** Adds the chosen files. The field is emptied, so that the person can choose the same files again. */
+  protected addMedia(files: FileList | null, fileField?: HTMLInputElement): void {
+    const pickedFiles = [...(files ?? [])];
+    if (fileField) {
+      fileField.value = '';
     }
-    if (picked.length) {
-      void this.mediaUploads.addMedia(picked);
+    if (pickedFiles.length) {
+      void this.mediaUploads.addMedia(pickedFiles);
     }
   }
 
@@ -65,17 +66,22 @@ export class MediaCollectionComponent extends ModalScreen<void> {
     this.mediaUploads.theCaption(caption);
   }
 
-  /** Opens the page with all items. On a wide screen they are already visible, so it only scrolls to the item. */
-  protected async openAll(key?: string): Promise<void> {
-    if (!this.isLarge()) return openUploadPage(MediaUploadPage);
-    document.getElementById(`media-${key}`)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  /** Opens the page with all items. On a wide screen they are already visible, so it only scrolls to the given item. */
+  protected async openAll(itemKey?: string): Promise<void> {
+    if (this.isLarge()) {
+      const item = document.getElementById(`media-${itemKey}`);
+      item?.scrollIntoView({ behavior: 'smooth', block: 'center' });
+    } else {
+      await openUploadPage(MediaUploadPage);
+    }
   }
 
   protected openTags(): Promise<void> {
     return openUploadPage(MediaTagPickerComponent, { checkedList: this.newsfeedPost().displayTags });
   }
 
-  protected removeTag(tag: PickedTag): void {
-    this.mediaUploads.updateCheckedList(this.newsfeedPost().displayTags.filter((other) => other !== tag));
+  protected removeTag(removedTag: PickedTag): void {
+    const remainingTags = this.newsfeedPost().displayTags.filter((tag) => tag !== removedTag);
+    this.mediaUploads.updateCheckedList(remainingTags);
   }
 }

@@ -11,6 +11,7 @@ import { MediaService } from '../data/media.service';
 import { emptyCollection } from '../data/post-upload';
 import { MediaCollectionComponent } from './media-collection.page';
 import { MediaUploadPage } from './media-upload.page';
+import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 
 /** Creates one post from many photos and videos. It contains a stack of pages and the button to publish. */
 @Component({
@@ -74,26 +75,28 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
       !!this.post()?.publishing,
   );
 
-  /** This page shows the progress itself, so the indicator in the corner is hidden. */
+  /** Runs when Ionic has opened this page, which shows the progress itself. */
   protected ionViewDidEnter(): void {
-    document.documentElement.classList.add('pendingOpen');
+    hideUploadIndicator();
   }
 
   protected ionViewWillLeave(): void {
-    document.documentElement.classList.remove('pendingOpen');
+    showUploadIndicator();
   }
 
+  /** Publishes the post. If it has no tags, the person has to confirm this first. */
   protected async checkForTags(): Promise<void> {
-    const isUntagged = !this.newsfeedPost().displayTags.length;
-    const goOn =
-      !isUntagged ||
-      (await this.alerts.confirm(
-        'This has no tags!',
-        'Without tags this will be published to the main club newsfeed',
-      ));
-    if (goOn) {
+    const hasTags = this.newsfeedPost().displayTags.length > 0;
+    if (hasTags || (await this.confirmPublishingWithoutTags())) {
       await this.publish();
     }
+  }
+
+  private confirmPublishingWithoutTags(): Promise<boolean> {
+    return this.alerts.confirm(
+      'This has no tags!',
+      'Without tags this will be published to the main club newsfeed',
+    );
   }
 
   private async publish(): Promise<void> {

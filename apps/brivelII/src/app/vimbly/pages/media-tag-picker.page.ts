@@ -50,9 +50,7 @@ import {
 import { searchTags, type TagSearchResult, type TagSearchRow } from '../data/tag-search';
 import { closeUploadPage } from './upload-stack';
 
-const isTeam = ({ displayTeam }: ContactLabel) => displayTeam;
-
-/** The address book changes often while it loads, so updates are limited. In milliseconds. */
+/** The list of members changes often while it loads, so this page updates only once in this time. */
 const MEMBERS_UPDATE_INTERVAL_MS = 1000;
 
 /** Selects the members, teams and events to tag on a photo or collection, or to filter the library by. */
@@ -122,21 +120,29 @@ export class MediaTagPickerComponent
   );
 
   /**
-   * The ids of everybody and everything tagged in the library. A filter also offers those that the person can't tag
-   * themselves.
+   * Returns the ids of the members, teams or events that are tagged in the library. If the page is a filter, it also
+   * offers those that the person couldn't tag themselves. Otherwise there are none.
    */
   private readonly getTaggedIds = computed(() => {
     const items = (this.isMediaFilter() && this.library()) || [];
     const tags = items.flatMap(({ resourceTags }) => resourceTags);
-    return (type: string) =>
-      new Set(tags.flatMap(({ targetType, targetId }) => (targetType === type ? Number(targetId) : [])));
+    return (targetType: string) => {
+      const tagsOfType = tags.filter((tag) => tag.targetType === targetType);
+      return new Set(tagsOfType.map(({ targetId }) => Number(targetId)));
+    };
+  });
+  /** The ids of the person and their dependants. */
+  private readonly familyIds = computed(() => {
+    const { userAccountId, dependants } = this.user();
+    return new Set([userAccountId, ...relativeIds(dependants, this.club().addressBookId)]);
   });
   private readonly contacts = computed(() => {
-    const [book = [], labels] = [this.book(), this.labels()];
+    const members = this.book() ?? [];
+    const labels = this.labels();
     if (!labels) return [];
 
     const user = this.user();
-    const near = findReachableMembers(book, {
+    const reachableMembers = findReachableMembers(members, {
       action: 'inviteToEvent',
       user,
       labels,
@@ -145,16 +151,15 @@ export class MediaTagPickerComponent
       isAdministrator: this.rights().clubAdmin,
       isManagerOf: this.labelService.createManagerCheck(user),
     });
-    const family = new Set([user.userAccountId, ...relativeIds(user.dependants, this.club().addressBookId)]);
-    const shown = this.getTaggedIds()('USER_ACCOUNT');
-    const known = new Set(near);
-    const own = book.filter((contact) => {
-      const { userAccountId: id } = contact;
+    const reachable = new Set(reachableMembers);
+    const taggedIds = this.getTaggedIds()('USER_ACCOUNT');
+    const otherMembers = members.filter((member) => {
       // People in the waiting room can't be tagged before the club accepts them.
-      const isOwn = family.has(id) && !isWaiting(contact) && !isDeletedMember(contact);
-      return (isOwn || shown.has(id)) && !known.has(contact);
+      const isAccepted = !isWaiting(member) && !isDeletedMember(member);
+      const isFamily = this.familyIds().has(member.userAccountId) && isAccepted;
+      return (isFamily || taggedIds.has(member.userAccountId)) && !reachable.has(member);
     });
-    return this.contactUtils.sortContacts([...own, ...near]);
+    return this.contactUtils.sortContacts([...otherMembers, ...reachableMembers]);
   });
   /** The teams that the person manages, and those of their family. */
   private readonly managed = resource({
@@ -163,46 +168,57 @@ export class MediaTagPickerComponent
   });
   private readonly managedTeams = keepPreviousValue(this.managed.value);
   private readonly teams = computed(() => {
-    const byId = labelsById((this.labels() ?? []).filter(isLive));
-    const family = new Set([
-      this.user().userAccountId,
-      ...relativeIds(this.user().dependants, this.club().addressBookId),
-    ]);
-    const own = (this.book() ?? [])
-      .filter(({ userAccountId }) => family.has(userAccountId))
-      .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
-      .flatMap(({ contactLabelId }) => byId.get(contactLabelId) ?? [])
-      .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
-    const shown = [...this.getTaggedIds()('CONTACT_LABEL')].flatMap((id) => byId.get(id) ?? []);
-    const near = [...(this.managedTeams() ?? []), ...own, ...shown];
+    const liveLabels = (this.labels() ?? []).filter(isLive);
+    const liveLabelsById = labelsById(liveLabels);
+    const taggedIds = [...this.getTaggedIds()('CONTACT_LABEL')];
+    const taggedTeams = taggedIds.flatMap((id) => liveLabelsById.get(id) ?? []);
+    const managedTeams = this.managedTeams();
+    const ownTeams = [...(managedTeams ?? []), ...this.getFamilyTeams(liveLabelsById), ...taggedTeams];
     // Members without a team can choose from all teams. Otherwise they could only tag themselves.
-    const all = near.length || !this.managedTeams() ? near : [...byId.values()].filter(isTeam);
-    return [...new Map(all.map((team) => [team.contactLabelId, team])).values()];
+    const hasNoTeam = !!managedTeams && !ownTeams.length;
+    const offeredTeams = hasNoTeam ? liveLabels.filter(({ displayTeam }) => displayTeam) : ownTeams;
+    const teamsWithoutDuplicates = new Map(offeredTeams.map((team) => [team.contactLabelId, team]));
+    return [...teamsWithoutDuplicates.values()];
   });
-  private readonly events = computed(() =>
-    this.eventUtils.filterDraftEvents(
-      (this.viewEvents() ?? []).filter(
-        ({ addressBookId }) => !addressBookId || addressBookId === this.club().addressBookId,
-      ),
-      this.user(),
-    ),
-  );
+
+  /** The teams and groups to which the person and their dependants belong. */
+  private getFamilyTeams(liveLabelsById: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
+    const family = (this.book() ?? []).filter(({ userAccountId }) => this.familyIds().has(userAccountId));
+    return family
+      .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
+      .flatMap(({ contactLabelId }) => liveLabelsById.get(contactLabelId) ?? [])
+      .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
+  }
+  private readonly events = computed(() => {
+    const { addressBookId: clubId } = this.club();
+    const clubEvents = (this.viewEvents() ?? []).filter(
+      ({ addressBookId }) => !addressBookId || addressBookId === clubId,
+    );
+    return this.eventUtils.filterDraftEvents(clubEvents, this.user());
+  });
   protected readonly addTeamsToContact = computed(() =>
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
+  /** The results of the search. For a walk-on video, only people can be tagged. */
   protected readonly currentMasterList = computed(() => {
     if (!this.searchTerm().trim()) return [];
-    const teamsOf = this.contactUtils.createTeamsFormatter(this.labels() ?? [], this.club().addressBookId);
-    const others = this.isWalkon()
-      ? { teams: [], events: [] }
-      : { teams: this.teams(), events: this.events() };
-    return searchTags(this.searchTerm(), { people: this.contacts(), teamsOf, ...others });
+    const getTeamNames = this.contactUtils.createTeamsFormatter(
+      this.labels() ?? [],
+      this.club().addressBookId,
+    );
+    return searchTags(this.searchTerm(), {
+      people: this.contacts(),
+      teamsOf: getTeamNames,
+      teams: this.isWalkon() ? [] : this.teams(),
+      events: this.isWalkon() ? [] : this.events(),
+    });
   });
 
-  protected readonly getRowKey = (_: number, row: TagSearchRow): string | number => {
+  protected readonly getRowKey = (_index: number, row: TagSearchRow): string | number => {
     if ('heading' in row) return row.heading;
     if ('person' in row) return `person ${row.person.userAccountId}`;
-    return 'team' in row ? `team ${row.team.contactLabelId}` : `event ${row.event.eventFixtureId}`;
+    if ('team' in row) return `team ${row.team.contactLabelId}`;
+    return `event ${row.event.eventFixtureId}`;
   };
 
   ngOnInit(): void {
@@ -218,43 +234,52 @@ export class MediaTagPickerComponent
     }
   }
 
-  protected isChecked(found: TagSearchResult): boolean {
-    const tag = createTag(found);
-    return this.pickedTags().some((one) => isSameTarget(one, tag));
+  protected isChecked(result: TagSearchResult): boolean {
+    const tagOfResult = createTag(result);
+    return this.pickedTags().some((tag) => isSameTarget(tag, tagOfResult));
   }
 
-  protected checkIt(found: TagSearchResult): void {
-    const tag = createTag(found);
-    if (this.isChecked(found)) {
+  /** Adds the tag for a search result, or removes it. */
+  protected checkIt(result: TagSearchResult): void {
+    const tag = createTag(result);
+    if (this.isChecked(result)) {
       this.remove(tag);
+    } else if (this.isWalkon()) {
+      this.pickedTags.set([tag]);
     } else {
-      this.pickedTags.update((picked) => (this.isWalkon() ? [tag] : [...picked, tag]));
+      this.pickedTags.update((pickedTags) => [...pickedTags, tag]);
     }
   }
 
-  protected remove(tag: PickedTag): void {
-    this.pickedTags.update((picked) => picked.filter((one) => !isSameTarget(one, tag)));
+  protected remove(removedTag: PickedTag): void {
+    this.pickedTags.update((pickedTags) => pickedTags.filter((tag) => !isSameTarget(tag, removedTag)));
   }
 
   protected isKindPicked(targetId: number): boolean {
     return this.pickedTags().some((tag) => tag.targetType === 'Filter' && tag.targetId === targetId);
   }
 
+  /** Adds or removes the filter for a kind of media, such as walk-on videos. */
   protected toggleTag(targetId: number, label: string): void {
-    const tag = { label, targetType: 'Filter', targetId };
+    const kindTag = { label, targetType: 'Filter', targetId };
     if (this.isKindPicked(targetId)) {
-      this.remove(tag);
+      this.remove(kindTag);
     } else {
-      this.pickedTags.update((picked) => [...picked, tag]);
+      this.pickedTags.update((pickedTags) => [...pickedTags, kindTag]);
     }
   }
 
+  /** Returns the tags to the page that has opened this one. */
   protected async done(): Promise<void> {
     const checkedList = this.pickedTags();
-    if (this.isMediaFilter()) return this.close({ checkedList: getTagArray(checkedList) });
-    if (this.fromVimbly()) return this.close({ checkedList });
-    this.media.updateCheckedList(checkedList, this.newsfeedItem());
-    await closeUploadPage();
+    if (this.isMediaFilter()) {
+      await this.close({ checkedList: getTagArray(checkedList) });
+    } else if (this.fromVimbly()) {
+      await this.close({ checkedList });
+    } else {
+      this.media.updateCheckedList(checkedList, this.newsfeedItem());
+      await closeUploadPage();
+    }
   }
 
   protected back(): Promise<void> {
@@ -262,7 +287,8 @@ export class MediaTagPickerComponent
   }
 }
 
-function createTag(found: TagSearchResult): PickedTag {
-  if ('person' in found) return memberTag(found.person);
-  return 'team' in found ? pickedTeam(found.team) : eventTag(found.event);
+function createTag(result: TagSearchResult): PickedTag {
+  if ('person' in result) return memberTag(result.person);
+  if ('team' in result) return pickedTeam(result.team);
+  return eventTag(result.event);
 }

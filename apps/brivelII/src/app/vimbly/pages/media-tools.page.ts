@@ -38,11 +38,14 @@ import {
 import { PickedMediaService } from '../data/picked-media.service';
 import { getTagArray, isSameTarget, type PickedTag } from '../data/resource-tags';
 import { mediaMenu, tagPicker } from '../vimbly.screens';
+import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 
-/** The delay between the last change and saving, in milliseconds. */
+/** How long after the last change it is saved. */
 const SAVE_DELAY_MS = 2000;
-/** Videos that are longer than this, in seconds, get player controls. */
+/** Videos that are longer than this get player controls. */
 const LONG_VIDEO_SECONDS = 12;
+
+type EditableField = 'originalFileName' | 'tags';
 
 /** The tools for one picture or video: upload it, tag people, remove the background, stabilise or delete it. */
 @Component({
@@ -78,10 +81,11 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   /** The current upload. After a lost connection, it continues by itself. */
   private readonly currentUpload = signal<ClubMediaUpload | undefined>(undefined);
   private readonly uploadStartError = signal('');
-  /** The reason why the upload failed. It can be repeated. */
+  /** The reason why the upload failed, or an empty text. The person can try again. */
   protected readonly uploadError = computed(() => {
     const upload = this.currentUpload();
-    return this.uploadStartError() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
+    const errorOfUpload = upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '';
+    return this.uploadStartError() || errorOfUpload;
   });
   protected readonly playing = signal(false);
   protected readonly isLong = signal(false);
@@ -92,9 +96,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     () => isProcessing(this.item()) || this.removeBackground.running() || this.stabilize.running(),
   );
   protected readonly isUploading = computed(() => this.progress() < 100 || !this.item().mediaDirectory);
+  /** The last part of the heading's translation key, such as "uploadVideo". */
   protected readonly heading = computed(() => {
-    const kind = this.isVideo() ? 'Video' : 'Image';
-    return `${this.file() && this.isUploading() ? 'upload' : 'edit'}${kind}`;
+    const action = this.file() && this.isUploading() ? 'upload' : 'edit';
+    return `${action}${this.isVideo() ? 'Video' : 'Image'}`;
   });
   protected readonly pictureUrl = computed(() => this.localPicture() || pictureUrlOf(this.item()));
   protected readonly videoUrl = computed(() =>
@@ -107,24 +112,25 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   private pendingSave?: { timer: ReturnType<typeof setTimeout>; save: () => Promise<void> };
   /** The fields that the person has changed. Only these are saved, because others may have been changed elsewhere. */
-  private readonly changedFields = new Set<'originalFileName' | 'tags'>();
+  private readonly changedFields = new Set<EditableField>();
 
+  /** Creates a copy without the background, and shows it in place of the original. */
   protected readonly removeBackground = new Task(async () => {
     await this.saveNow();
-    const before = this.getItem();
-    const tags = this.displayTags();
-    const ask = this.isVideo() ? this.clubMedia.removeVidBackground : this.clubMedia.removeImgBackground;
-    const { destClubMedia } = await ask.call(this.clubMedia, before.clubMediaId);
-    // Show the thumbnail of the original until the copy has its own.
-    const { thumbsDirectory } = this.isVideo() ? before : destClubMedia;
-    this.item.set({ ...destClubMedia, thumbsDirectory, thumbnailStatus: 'processing' });
+    const original = this.getItem();
+    const originalTags = this.displayTags();
+    const { destClubMedia: copy } = this.isVideo()
+      ? await this.clubMedia.removeVidBackground(original.clubMediaId)
+      : await this.clubMedia.removeImgBackground(original.clubMediaId);
+    // Show the thumbnail of the original video until the copy has its own.
+    const { thumbsDirectory } = this.isVideo() ? original : copy;
+    this.item.set({ ...copy, thumbsDirectory, thumbnailStatus: 'processing' });
     this.releaseLocalPicture();
     this.displayTags.set([]);
-    const { clubMediaId } = destClubMedia;
     // The copy exists even if its tags can't be saved.
     await Promise.all([
-      this.clubMedia.copyMediaTags(tags, clubMediaId).then((copies) => this.setTags(copies)),
-      this.clubMedia.removedBackgroundSub(clubMediaId).then((done) => this.applyServerUpdate(done)),
+      this.clubMedia.copyMediaTags(originalTags, copy.clubMediaId).then((tags) => this.setTags(tags)),
+      this.clubMedia.removedBackgroundSub(copy.clubMediaId).then((item) => this.applyServerUpdate(item)),
     ]);
   });
 
@@ -148,9 +154,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   });
 
-  protected readonly removeTag = new Task((tag: PickedTag) =>
-    this.saveTags(this.displayTags().filter((other) => !isSameTarget(other, tag))),
-  );
+  protected readonly removeTag = new Task((removedTag: PickedTag) => {
+    const remainingTags = this.displayTags().filter((tag) => !isSameTarget(tag, removedTag));
+    return this.saveTags(remainingTags);
+  });
 
   /** A walk-on video shows only one person, so keep only the first person's tag. */
   private readonly keepOnlyOnePerson = new Task(async () => {
@@ -181,7 +188,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       .getMediaUpdater()
       .pipe(takeUntilDestroyed())
       .subscribe((update) => {
-        if (update?.clubMediaId === this.item().clubMediaId && update) {
+        if (update && update.clubMediaId === this.item().clubMediaId) {
           this.applyServerUpdate(update);
         }
       });
@@ -214,12 +221,11 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   protected ionViewDidEnter(): void {
-    // This page shows the progress itself, so the indicator in the corner is hidden.
-    document.documentElement.classList.add('pendingOpen');
+    hideUploadIndicator();
   }
 
   protected ionViewWillLeave(): void {
-    document.documentElement.classList.remove('pendingOpen');
+    showUploadIndicator();
   }
 
   protected hasKind(kind: MediaKind): boolean {
@@ -240,10 +246,10 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   }
 
   protected async openTools(event: Event): Promise<void> {
-    const disabled = this.isBusy() || !this.canStab() ? (['stabilize'] as const) : [];
+    const canStabilize = this.canStab() && !this.isBusy();
     const choice = await this.modals.open(
       mediaMenu,
-      { choices: ['stabilize'], disabled },
+      { choices: ['stabilize'], disabled: canStabilize ? [] : ['stabilize'] },
       { openedBy: event, cssClass: 'builderPopMenu small' },
     );
     if (choice === 'stabilize') {
@@ -270,7 +276,9 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
 
   protected async deleteItem(): Promise<void> {
     const item = this.getItem();
-    if (!(await this.mediaEditor.deleteItems([item]))) return;
+    const isDeleted = await this.mediaEditor.deleteItems([item]);
+    if (!isDeleted) return;
+
     this.cancelPendingSave();
     await this.close({ without: item.clubMediaId });
   }
@@ -278,12 +286,20 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   protected async retryUpload(): Promise<void> {
     const upload = this.currentUpload();
     const file = this.file();
-    if (!upload) return file && this.uploadFile(file);
+    if (upload) {
+      await this.continueUpload(upload);
+    } else if (file) {
+      await this.uploadFile(file);
+    }
+  }
+
+  private async continueUpload(upload: ClubMediaUpload): Promise<void> {
     this.uploadStartError.set('');
     try {
       await this.clubMedia.reTryUpload(upload);
       const { clubMediaId } = upload;
       if (clubMediaId === this.item().clubMediaId) return;
+
       // The repeated upload has created a new item, so the name and tags have to be saved again.
       const { originalFileName, tags } = this.item();
       this.item.set({ ...upload.getClubMedia(), originalFileName, tags });
@@ -297,44 +313,60 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   private async uploadFile(file: File): Promise<void> {
     this.uploadStartError.set('');
     this.progress.set(0);
-    // Keep what the person has already typed, even for another attempt.
-    this.item.update(({ originalFileName = file.name, tags }) => ({
-      originalFileName,
-      mimeType: file.type,
-      ...(tags && { tags }),
-    }));
-    const found = await this.filePreviews.createPreview(file);
-    if ('fault' in found) return this.uploadStartError.set(found.fault);
+    // Keep the name and tags that the person has already entered, also if this is another attempt.
+    const { originalFileName = file.name, tags } = this.item();
+    const newItem: Partial<ClubMedia> = { originalFileName, mimeType: file.type };
+    if (tags) {
+      newItem.tags = tags;
+    }
+    this.item.set(newItem);
+    const preview = await this.filePreviews.createPreview(file);
+    if ('fault' in preview) {
+      this.uploadStartError.set(preview.fault);
+      return;
+    }
 
     this.releaseLocalPicture();
-    this.localPicture.set(found.imageSrc ?? '');
+    this.localPicture.set(preview.imageSrc ?? '');
     try {
       const upload = file.type.includes('video')
         ? await this.clubMedia.uploadVideoSelected(file)
         : await this.clubMedia.uploadImgSelected(file);
-      if (!upload) return this.uploadStartError.set('mediaLibrary.wrongType');
-      const { originalFileName, tags } = this.item();
-      this.item.update((own) => ({ ...upload.getClubMedia(), ...own }));
-      // The name and tags couldn't be saved before the item existed.
-      if (originalFileName !== file.name || tags) {
-        this.saveLater('originalFileName', 'tags');
+      if (upload) {
+        this.showUpload(upload, file);
+      } else {
+        this.uploadStartError.set('mediaLibrary.wrongType');
       }
-      this.currentUpload.set(upload);
-      upload
-        .getUploadProgress()
-        .pipe(takeUntilDestroyed(this.destroyRef))
-        .subscribe((fraction) => this.progress.set(Math.floor(fraction * 100)));
-      const arrival = this.clubMedia.whenAddedToLibrary(upload);
-      arrival.pipe(takeUntilDestroyed(this.destroyRef)).subscribe(() => {
-        this.currentUpload.set(undefined);
-        this.uploadStartError.set('');
-        this.progress.set(100);
-        if (this.removeBg()) {
-          void this.removeBackground.run();
-        }
-      });
     } catch (error) {
       this.uploadStartError.set(uploadErrorMessage(error));
+    }
+  }
+
+  /** Shows the library's new item, and the progress of its upload. */
+  private showUpload(upload: ClubMediaUpload, file: File): void {
+    const { originalFileName, tags } = this.item();
+    this.item.update((item) => ({ ...upload.getClubMedia(), ...item }));
+    // The name and tags couldn't be saved before the item existed.
+    if (originalFileName !== file.name || tags) {
+      this.saveLater('originalFileName', 'tags');
+    }
+    this.currentUpload.set(upload);
+    upload
+      .getUploadProgress()
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe((fraction) => this.progress.set(Math.floor(fraction * 100)));
+    this.clubMedia
+      .whenAddedToLibrary(upload)
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe(() => this.finishUpload());
+  }
+
+  private finishUpload(): void {
+    this.currentUpload.set(undefined);
+    this.uploadStartError.set('');
+    this.progress.set(100);
+    if (this.removeBg()) {
+      void this.removeBackground.run();
     }
   }
 
@@ -345,16 +377,14 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.localPicture.set('');
   }
 
-  /** Completes an item whose file was uploaded, but never registered on the server. */
-  private async prepareItem(media: ClubMedia): Promise<void> {
-    if (
-      !media.mediaDirectory &&
-      media.thumbnailStatus !== 'processing' &&
-      (await isFileInMediaStorage(media))
-    ) {
-      const fixed = await this.clubMedia.fixUploadSuccess(media).catch(() => undefined);
-      if (fixed) {
-        this.applyServerUpdate(fixed);
+  /** Prepares an item of the library: its upload may be incomplete, or its background may have to be removed. */
+  private async prepareItem(item: ClubMedia): Promise<void> {
+    const isUnregistered = !item.mediaDirectory && item.thumbnailStatus !== 'processing';
+    if (isUnregistered && (await isFileInMediaStorage(item))) {
+      // The file was uploaded, but the server doesn't know it.
+      const registeredItem = await this.clubMedia.fixUploadSuccess(item).catch(() => undefined);
+      if (registeredItem) {
+        this.applyServerUpdate(registeredItem);
       }
     }
     if (this.removeBg() || this.fromWalkOn()) {
@@ -362,28 +392,32 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   }
 
-  /** Takes over changes from the server. If they contain no tags, the current ones are kept. */
+  /** Shows the server's version of the item. Unsaved changes are kept, and also the tags if the update has none. */
   private applyServerUpdate(update: ClubMedia): void {
-    const typed = this.pendingSave ? this.getChangedFields() : {};
+    const unsavedChanges = this.pendingSave ? this.getChangedFields() : {};
     const resourceTags = update.resourceTags.length ? update.resourceTags : this.displayTags();
-    this.item.update((item) => ({ ...item, ...update, ...typed, resourceTags: [...resourceTags] }));
+    this.item.update((item) => ({ ...item, ...update, ...unsavedChanges, resourceTags: [...resourceTags] }));
     this.displayTags.set(resourceTags);
     this.playing.set(false);
   }
 
   /** Saves new tags and deletes those that are no longer selected. */
-  private async saveTags(newTags: readonly PickedTag[]): Promise<void> {
+  private async saveTags(selectedTags: readonly PickedTag[]): Promise<void> {
     const { clubMediaId } = this.getItem();
-    const shown = this.displayTags();
-    const gone = shown.filter((tag) => !newTags.some((one) => isSameTarget(one, tag)));
-    const added = newTags.filter((one) => !shown.some((tag) => isSameTarget(one, tag)));
-    const tags = getTagArray(added.map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })));
-    const saved = tags.length ? await this.clubMedia.addMediaTags(tags) : [];
-    const ids = gone.flatMap(({ resourceTagId }) => resourceTagId ?? []);
-    if (ids.length) {
-      await this.clubMedia.removeResourceTags(ids);
+    const previousTags = this.displayTags();
+    const isIn = (tags: readonly PickedTag[], tag: PickedTag) =>
+      tags.some((otherTag) => isSameTarget(otherTag, tag));
+    const removedTags = previousTags.filter((tag) => !isIn(selectedTags, tag));
+    const keptTags = previousTags.filter((tag) => isIn(selectedTags, tag));
+    const newTags = selectedTags.filter((tag) => !isIn(previousTags, tag));
+
+    const tagsToSave = getTagArray(newTags.map((tag) => ({ ...tag, clubMediaId, fromVimbly: true })));
+    const savedTags = tagsToSave.length ? await this.clubMedia.addMediaTags(tagsToSave) : [];
+    const removedIds = removedTags.flatMap(({ resourceTagId }) => resourceTagId ?? []);
+    if (removedIds.length) {
+      await this.clubMedia.removeResourceTags(removedIds);
     }
-    this.setTags([...shown.filter((tag) => !gone.includes(tag)), ...saved]);
+    this.setTags([...keptTags, ...savedTags]);
   }
 
   private setTags(resourceTags: ResourceTag[]): void {
@@ -391,18 +425,23 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     this.item.update((item) => ({ ...item, resourceTags }));
   }
 
-  private getChangedFields(): Pick<Partial<ClubMedia>, 'originalFileName' | 'tags'> {
+  private getChangedFields(): Pick<Partial<ClubMedia>, EditableField> {
     const { originalFileName, tags } = this.item();
-    return {
-      ...(this.changedFields.has('originalFileName') && { originalFileName }),
-      ...(this.changedFields.has('tags') && { tags }),
-    };
+    const changes: Pick<Partial<ClubMedia>, EditableField> = {};
+    if (this.changedFields.has('originalFileName')) {
+      changes.originalFileName = originalFileName;
+    }
+    if (this.changedFields.has('tags')) {
+      changes.tags = tags;
+    }
+    return changes;
   }
 
-  private saveLater(...changed: ('originalFileName' | 'tags')[]): void {
+  /** Saves the changed fields after a short delay, unless the person changes something else meanwhile. */
+  private saveLater(...fields: EditableField[]): void {
     this.cancelPendingSave();
     const { clubMediaId } = this.item();
-    for (const field of changed) {
+    for (const field of fields) {
       this.changedFields.add(field);
     }
     const changes = this.getChangedFields();
@@ -418,17 +457,17 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
         this.saveError.set('');
       } catch (error) {
         // Saving is tried again with the next change, or when the page is closed.
-        this.pendingSave ??= unsaved;
+        this.pendingSave ??= pendingSave;
         throw error;
       }
     };
-    const quietly = () =>
+    const saveAndShowError = () =>
       save().catch((error: unknown) => {
         if (!(error instanceof RequestError)) throw error;
         this.saveError.set(error.message);
       });
-    const unsaved = { save, timer: setTimeout(() => void quietly(), SAVE_DELAY_MS) };
-    this.pendingSave = unsaved;
+    const pendingSave = { save, timer: setTimeout(() => void saveAndShowError(), SAVE_DELAY_MS) };
+    this.pendingSave = pendingSave;
   }
 
   private async saveNow(): Promise<void> {

@@ -29,29 +29,31 @@ export class MediaUploadPage {
   protected readonly files = computed(() => (this.post()?.data ?? emptyCollection).tempPostItems);
   protected readonly hasArrived = isUploaded;
 
-  protected addMedia(files: FileList | null, field?: HTMLInputElement): void {
-    const picked = [...(files ?? [])];
-    if (field) {
-      field.value = '';
+  /** Adds the chosen files. The field is emptied, so that the person can choose the same files again. */
+  protected addMedia(files: FileList | null, fileField?: HTMLInputElement): void {
+    const pickedFiles = [...(files ?? [])];
+    if (fileField) {
+      fileField.value = '';
     }
-    if (picked.length) {
-      void this.mediaUploads.addMedia(picked);
+    if (pickedFiles.length) {
+      void this.mediaUploads.addMedia(pickedFiles);
     }
   }
 
   /** The reason why an upload failed, or an empty text. */
   protected getUploadError({ key, error }: TempPostItem): string {
+    if (error !== undefined) return error;
     const upload = this.mediaUploads.uploadOf(key);
-    return error ?? (upload?.status === 'FAILED' ? upload.error() || 'Failed' : '');
+    return upload?.status === 'FAILED' ? upload.error() || 'Failed' : '';
   }
 
   protected openTags({ key, displayTags }: TempPostItem): Promise<void> {
     return openUploadPage(MediaTagPickerComponent, { newsfeedItem: key, checkedList: displayTags });
   }
 
-  protected removeTag({ key, displayTags }: TempPostItem, tag: PickedTag): void {
-    const rest = displayTags.filter((other) => other !== tag);
-    this.mediaUploads.updateCheckedList(rest, key);
+  protected removeTag({ key, displayTags }: TempPostItem, removedTag: PickedTag): void {
+    const remainingTags = displayTags.filter((tag) => tag !== removedTag);
+    this.mediaUploads.updateCheckedList(remainingTags, key);
   }
 
   protected back(): Promise<void> {

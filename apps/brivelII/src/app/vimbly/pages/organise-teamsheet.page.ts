@@ -34,14 +34,19 @@ import { createPlayer } from '../vimbly.screens';
 type Lists = Pick<OrganisedTeamsheet, 'teamsheet' | 'subStaff'>;
 type ListName = keyof Lists;
 
+/** Stored as the position of staff whose role isn't shown on the design. */
 const HIDDEN_POSITION = '!hidden';
 
-/**
- * Identifies a row even if the person's data changes. Otherwise, the row would be created again and miss the next tap.
- */
+/** The id of a row. It stays the same while the person's data is edited, so that the row isn't created again. */
 const ROW_ID = Symbol('row');
+/** How long the field for the heading needs to appear. */
+const FIELD_RENDER_MS = 100;
+
 let lastRowId = 0;
-const withRowId = (person: VimblyTeamsheetPerson) => ({ ...person, [ROW_ID]: ++lastRowId });
+function withRowId(person: VimblyTeamsheetPerson) {
+  lastRowId++;
+  return { ...person, [ROW_ID]: lastRowId };
+}
 
 /** Sorts the people on a post, and edits their numbers and positions. */
 @Component({
@@ -72,9 +77,9 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
 
   /** Copies of the people, so that closing the page without "Done" changes nothing. */
   private readonly initialLists = computed((): Lists => {
-    const copies = (people: readonly VimblyTeamsheetPerson[]) =>
-      people.map((person) => withRowId({ ...person, fullName: fullNameOf(person) }));
-    return { teamsheet: copies(this.teamsheet()), subStaff: copies(this.subStaff()) };
+    const copyPerson = (person: VimblyTeamsheetPerson) =>
+      withRowId({ ...person, fullName: fullNameOf(person) });
+    return { teamsheet: this.teamsheet().map(copyPerson), subStaff: this.subStaff().map(copyPerson) };
   });
   protected readonly lists = linkedSignal(() => this.initialLists());
   protected readonly heading = linkedSignal(() => this.staffHeading());
@@ -98,76 +103,91 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
     return mediaStorageUrl(`${thumbsDirectory}/d.png`);
   }
 
-  /** For example "Captain: Noor Haddad" */
-  protected getLabel(what: string, { fullName = '' }: VimblyTeamsheetPerson): string {
-    return this.language.text(`Vimbly.builder.components.organise.${what}`, { name: fullName });
+  /** The label of a field for screen readers, for example "Captain: Noor Haddad". */
+  protected getLabel(field: string, { fullName = '' }: VimblyTeamsheetPerson): string {
+    return this.language.text(`Vimbly.builder.components.organise.${field}`, { name: fullName });
   }
 
-  protected changePerson(list: ListName, index: number, change: Partial<VimblyTeamsheetPerson>): void {
-    this.lists.update((lists) => ({
-      ...lists,
-      [list]: lists[list].map((person, place) => (place === index ? { ...person, ...change } : person)),
-    }));
-  }
-
-  protected toggleSelected(person: VimblyTeamsheetPerson): void {
-    const row = this.getRowId(person);
-    this.selectedRowIds.update((chosen) => {
-      const next = new Set(chosen);
-      if (!next.delete(row)) {
-        next.add(row);
+  protected changePerson(
+    listName: ListName,
+    index: number,
+    changedFields: Partial<VimblyTeamsheetPerson>,
+  ): void {
+    this.lists.update((lists) => {
+      const people = [...lists[listName]];
+      const person = people[index];
+      if (person) {
+        people[index] = { ...person, ...changedFields };
       }
-      return next;
+      return { ...lists, [listName]: people };
     });
   }
 
-  protected dropPerson({
-    previousContainer,
-    container,
-    previousIndex,
-    currentIndex,
-  }: CdkDragDrop<ListName>): void {
+  protected toggleSelected(person: VimblyTeamsheetPerson): void {
+    const rowId = this.getRowId(person);
+    this.selectedRowIds.update((selectedIds) => {
+      const newSelectedIds = new Set(selectedIds);
+      const wasSelected = newSelectedIds.delete(rowId);
+      if (!wasSelected) {
+        newSelectedIds.add(rowId);
+      }
+      return newSelectedIds;
+    });
+  }
+
+  protected dropPerson(drop: CdkDragDrop<ListName>): void {
     this.movePeople(
-      { list: previousContainer.data, index: previousIndex },
-      { list: container.data, index: currentIndex },
+      { list: drop.previousContainer.data, index: drop.previousIndex },
+      { list: drop.container.data, index: drop.currentIndex },
     );
   }
 
   /** Moves a person with the arrow keys, also from one list to the other. */
-  protected moveWithArrowKey(event: Event, list: ListName, index: number, by: 1 | -1): void {
+  protected moveWithArrowKey(event: Event, list: ListName, index: number, step: 1 | -1): void {
     event.preventDefault();
-    const to = index + by;
-    const other = list === 'teamsheet' ? 'subStaff' : 'teamsheet';
-    if (to >= 0 && to < this.lists()[list].length) {
-      this.movePeople({ list, index }, { list, index: to });
-    } else if (!this.isSquad() && (list === 'teamsheet') === by > 0) {
-      this.movePeople({ list, index }, { list: other, index: by > 0 ? 0 : this.lists()[other].length });
+    const lists = this.lists();
+    const newIndex = index + step;
+    const staysInList = newIndex >= 0 && newIndex < lists[list].length;
+    const hasTwoLists = !this.isSquad();
+    if (staysInList) {
+      this.movePeople({ list, index }, { list, index: newIndex });
+    } else if (hasTwoLists && list === 'teamsheet' && step === 1) {
+      this.movePeople({ list, index }, { list: 'subStaff', index: 0 });
+    } else if (hasTwoLists && list === 'subStaff' && step === -1) {
+      this.movePeople({ list, index }, { list: 'teamsheet', index: lists.teamsheet.length });
     }
   }
 
+  /** Moves a person, or all selected people together. Somebody who becomes a substitute can't stay the captain. */
   private movePeople(from: ListPosition<ListName>, to: ListPosition<ListName>): void {
-    const withoutCaptain = (people: VimblyTeamsheetPerson[]) =>
-      people.map((person) => (person.isCaptain ? { ...person, isCaptain: false } : person));
     this.lists.update((lists) => {
-      const moved = moveRows(lists, from, to, this.isSelected);
-      return { ...moved, subStaff: withoutCaptain(moved.subStaff) };
+      const newLists = moveRows(lists, from, to, this.isSelected);
+      const subStaff = newLists.subStaff.map((person) =>
+        person.isCaptain ? { ...person, isCaptain: false } : person,
+      );
+      return { ...newLists, subStaff };
     });
   }
 
   protected editStaffHeading(): void {
     this.editingStaffHeading.set(true);
-    setTimeout(() => this.headingField()?.nativeElement.focus(), 100);
+    const focusField = () => this.headingField()?.nativeElement.focus();
+    setTimeout(focusField, FIELD_RENDER_MS);
   }
 
   protected async addPlayer(): Promise<void> {
-    const answer = await this.modals.open(createPlayer, { modify: true, new: true }, tallSheet);
-    const added = answer && 'added' in answer ? (answer.added as VimblyTeamsheetPerson) : undefined;
-    if (added) {
-      this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, withRowId(added)] }));
+    const result = await this.modals.open(createPlayer, { modify: true, new: true }, tallSheet);
+    if (result && 'added' in result) {
+      const newPerson = withRowId(result.added as VimblyTeamsheetPerson);
+      this.lists.update((lists) => ({ ...lists, teamsheet: [...lists.teamsheet, newPerson] }));
     }
   }
 
-  protected async editPlayer(person: VimblyTeamsheetPerson, index: number, list: ListName): Promise<void> {
+  protected async editPlayer(
+    person: VimblyTeamsheetPerson,
+    index: number,
+    listName: ListName,
+  ): Promise<void> {
     const inputs = {
       modify: true,
       person,
@@ -175,12 +195,15 @@ export class OrganiseTeamsheetComponent extends FormScreen<OrganisedTeamsheet> {
       sectionData: this.sectionData(),
       socialPost: this.socialPost(),
     };
-    const answer = await this.modals.open(createPlayer, inputs, tallSheet);
-    if (answer && 'updated' in answer) {
-      this.changePerson(list, index, answer.updated as VimblyTeamsheetPerson);
+    const result = await this.modals.open(createPlayer, inputs, tallSheet);
+    if (result && 'updated' in result) {
+      this.changePerson(listName, index, result.updated as VimblyTeamsheetPerson);
     }
-    if (answer && 'deleted' in answer) {
-      this.lists.update((lists) => ({ ...lists, [list]: lists[list].filter((_, place) => place !== index) }));
+    if (result && 'deleted' in result) {
+      this.lists.update((lists) => {
+        const remainingPeople = lists[listName].filter((_person, personIndex) => personIndex !== index);
+        return { ...lists, [listName]: remainingPeople };
+      });
     }
   }
 

@@ -8,10 +8,12 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filter, switchMap, timer } from 'rxjs';
+import { switchMap, timer } from 'rxjs';
 import { MediaService } from '../data/media.service';
+import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 import { UploadProgressPipe } from './upload-progress.pipe';
 
+/** How long the page stays open after the last upload is complete. */
 const CLOSE_DELAY_MS = 2000;
 
 /** Lists the current uploads to the club's media library, with their errors. */
@@ -29,31 +31,35 @@ export class PendingUploadsComponent extends ModalScreen<void> {
 
   constructor() {
     super();
-    // Close the page when all uploads are complete.
     this.media
       .getPendingUploads()
       .pipe(
-        // If there are no uploads when the page opens, wait longer: a large video may still be in preparation.
-        switchMap((uploads, at) => (uploads.length ? [] : timer(at ? CLOSE_DELAY_MS : 3 * CLOSE_DELAY_MS))),
-        filter((done) => done === 0),
+        switchMap((uploads, index) => {
+          if (uploads.length) return [];
+          // If there are no uploads when the page opens, wait longer: a large video may still be in preparation.
+          const wasJustOpened = index === 0;
+          return timer(wasJustOpened ? 3 * CLOSE_DELAY_MS : CLOSE_DELAY_MS);
+        }),
         takeUntilDestroyed(),
       )
       .subscribe(() => void this.close());
   }
 
   protected ionViewDidEnter(): void {
-    document.documentElement.classList.add('pendingOpen');
+    hideUploadIndicator();
   }
 
   protected ionViewWillLeave(): void {
-    document.documentElement.classList.remove('pendingOpen');
+    showUploadIndicator();
   }
 
   protected canRetry(upload: ClubMediaUpload): boolean {
     const { status, uploadUri, filePath, file, originalFileLocation } = upload;
+    const isStopped = status === 'init' || status === 'FAILED';
+    const hasTarget = !!uploadUri && !!originalFileLocation;
     // If the storage was full, there is no copy on the device. The original file is available until the app is closed.
-    const isThere = !!filePath || !!file;
-    return (status === 'init' || status === 'FAILED') && !!uploadUri && isThere && !!originalFileLocation;
+    const hasFile = !!filePath || !!file;
+    return isStopped && hasTarget && hasFile;
   }
 
   protected async retry(upload: ClubMediaUpload): Promise<void> {

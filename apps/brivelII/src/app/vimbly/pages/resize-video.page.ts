@@ -19,7 +19,11 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyPendingUploadsComponent } from '../components/vimbly-pending-uploads.component';
 import { cutVideo } from '../data/film-cutter';
+import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 
+const THUMBNAIL_WIDTH = 720;
+
+/** The selected part of a video, in seconds. */
 interface VideoRange {
   lower: number;
   upper: number;
@@ -70,67 +74,65 @@ export class ResizeVideoComponent implements OnDestroy {
     const surface = this.cropSurface();
     if (!surface?.isPictureLoaded()) return { left: 0, top: 0, width: 0, height: 0 };
 
-    const { left, top, width, height } = surface.croppedRegion();
-    const film = this.videoSize();
-    // The width and height of a video have to be even numbers.
-    const even = (value: number) => Math.max(0, Math.floor(value / 2 + 0.01) * 2);
+    const region = surface.croppedRegion();
+    const video = this.videoSize();
     return {
-      left: even(left * film.width),
-      top: even(top * film.height),
-      width: even(width * film.width),
-      height: even(height * film.height),
+      left: roundToEven(region.left * video.width),
+      top: roundToEven(region.top * video.height),
+      width: roundToEven(region.width * video.width),
+      height: roundToEven(region.height * video.height),
     };
   });
 
   constructor() {
-    effect((cleanUp) => {
-      const film = this.newVideo();
-      const address = film ? URL.createObjectURL(film) : '';
-      this.newVideoUrl.set(address);
-      cleanUp(() => URL.revokeObjectURL(address));
+    effect((onCleanup) => {
+      const video = this.newVideo();
+      const url = video ? URL.createObjectURL(video) : '';
+      this.newVideoUrl.set(url);
+      onCleanup(() => URL.revokeObjectURL(url));
     });
     afterRenderEffect(() => {
       this.crop();
       this.drawCroppedFrame();
     });
-    afterRenderEffect((cleanUp) => {
+    afterRenderEffect((onCleanup) => {
       const file = this.originalFile();
       const canvas = this.trimCanvas().nativeElement;
       canvas.width = canvas.clientWidth * devicePixelRatio;
       canvas.height = canvas.clientHeight * devicePixelRatio;
       if (!file) return;
 
-      const stop = new AbortController();
-      cleanUp(() => stop.abort());
-      this.videos.drawFrames(file, canvas, stop.signal).catch(() => this.failed.set(true));
+      const abortController = new AbortController();
+      onCleanup(() => abortController.abort());
+      this.videos.drawFrames(file, canvas, abortController.signal).catch(() => this.failed.set(true));
     });
   }
 
-  /** This page lists the uploads itself, so the indicator in the corner is hidden. */
+  /** Runs when Ionic opens this page, which lists the uploads itself. */
   ionViewWillEnter(): void {
-    document.documentElement.classList.add('pendingOpen');
+    hideUploadIndicator();
   }
 
   ionViewWillLeave(): void {
-    document.documentElement.classList.remove('pendingOpen');
+    showUploadIndicator();
     this.pauseVideo();
   }
 
   ngOnDestroy(): void {
     void this.recorder?.stop();
-    for (const address of [this.imageUrl(), this.videoElement().nativeElement.src]) {
-      URL.revokeObjectURL(address);
-    }
+    this.releaseOriginalVideo();
+  }
+
+  private releaseOriginalVideo(): void {
+    URL.revokeObjectURL(this.imageUrl());
+    URL.revokeObjectURL(this.videoElement().nativeElement.src);
   }
 
   protected async openFile({ target }: Event): Promise<void> {
     const file = (target as HTMLInputElement).files?.[0];
     if (!file) return;
 
-    const film = this.videoElement().nativeElement;
-    for (const address of [this.imageUrl(), film.src]) {
-      URL.revokeObjectURL(address);
-    }
+    this.releaseOriginalVideo();
     this.imageUrl.set('');
     this.rangeMax.set(1);
     this.trim.set({ lower: 0, upper: 1 });
@@ -138,14 +140,14 @@ export class ResizeVideoComponent implements OnDestroy {
     this.newVideo.set(undefined);
     this.failed.set(false);
     try {
-      const { width, height, duration } = await this.videos.getInfo(file, film);
-      const picture = await this.videos.makeThumbnail(file, 720);
-      const upper = Math.floor(duration * 10) / 10;
+      const { width, height, duration } = await this.videos.getInfo(file, this.videoElement().nativeElement);
+      const thumbnail = await this.videos.makeThumbnail(file, THUMBNAIL_WIDTH);
+      const roundedDuration = Math.floor(duration * 10) / 10;
       this.videoSize.set({ width, height });
-      this.rangeMax.set(upper);
-      this.trim.set({ lower: 0, upper });
+      this.rangeMax.set(roundedDuration);
+      this.trim.set({ lower: 0, upper: roundedDuration });
       this.originalFile.set(file);
-      this.imageUrl.set(URL.createObjectURL(picture));
+      this.imageUrl.set(URL.createObjectURL(thumbnail));
     } catch {
       this.failed.set(true);
     }
@@ -173,10 +175,13 @@ export class ResizeVideoComponent implements OnDestroy {
     }
   }
 
-  protected rangeChange(trim: VideoRange): void {
-    const { lower } = this.trim();
-    this.trim.set(trim);
-    this.videoElement().nativeElement.currentTime = trim.lower === lower ? trim.upper : trim.lower;
+  /** Changes the selected part, and shows the frame at the end that was moved. */
+  protected rangeChange(newRange: VideoRange): void {
+    const previousRange = this.trim();
+    this.trim.set(newRange);
+    const isStartUnchanged = newRange.lower === previousRange.lower;
+    const video = this.videoElement().nativeElement;
+    video.currentTime = isStartUnchanged ? newRange.upper : newRange.lower;
   }
 
   protected toggleTesting(): void {
@@ -188,19 +193,15 @@ export class ResizeVideoComponent implements OnDestroy {
 
   protected async toggleRecording(): Promise<void> {
     const { recorder } = this;
-    this.recorder = undefined;
     if (recorder) {
-      this.recording.set(false);
-      this.pauseVideo();
-      const film = await recorder.stop();
-      // On a busy device, the recording may contain no frames at all.
-      this.failed.set(!film.size);
-      if (film.size) {
-        this.newVideo.set(film);
-      }
-      return;
+      this.recorder = undefined;
+      await this.finishRecording(recorder);
+    } else {
+      this.startRecording();
     }
+  }
 
+  private startRecording(): void {
     const stream = this.canvasPreview().nativeElement.captureStream();
     this.recorder = VideoRecorder.start(stream, `film-${Date.now()}`);
     this.recording.set(!!this.recorder);
@@ -209,53 +210,69 @@ export class ResizeVideoComponent implements OnDestroy {
     }
   }
 
-  /** Draws the selected area while the video plays. */
+  private async finishRecording(recorder: VideoRecorder): Promise<void> {
+    this.recording.set(false);
+    this.pauseVideo();
+    const video = await recorder.stop();
+    // On a busy device, the recording may contain no frames at all.
+    const isEmpty = !video.size;
+    this.failed.set(isEmpty);
+    if (!isEmpty) {
+      this.newVideo.set(video);
+    }
+  }
+
+  /** Draws the selected area again and again while the video plays. A test only plays the selected part. */
   protected drawWhilePlaying(): void {
-    const film = this.videoElement().nativeElement;
-    if (film.paused) return;
+    const video = this.videoElement().nativeElement;
+    if (video.paused) return;
 
     const { lower, upper } = this.trim();
-    const isOutside = film.currentTime < lower || film.currentTime >= upper;
-    if (this.testing() && isOutside && !film.seeking) {
-      film.currentTime = lower;
+    const isOutsideSelection = video.currentTime < lower || video.currentTime >= upper;
+    if (this.testing() && isOutsideSelection && !video.seeking) {
+      video.currentTime = lower;
     }
     this.drawCroppedFrame();
     requestAnimationFrame(() => this.drawWhilePlaying());
   }
 
+  /** Draws the selected area of the current frame on both previews. */
   protected drawCroppedFrame(): void {
-    const film = this.videoElement().nativeElement;
+    const video = this.videoElement().nativeElement;
     const { left, top, width, height } = this.crop();
-    const preview = this.canvasPreview().nativeElement;
-    // Setting the width also clears the previous video's picture.
+    const smallPreview = this.cropPreview().nativeElement;
+    const fullSizePreview = this.canvasPreview().nativeElement;
     if (!width) {
-      this.cropPreview().nativeElement.width = 400;
+      // Setting the width also clears the previous video's picture.
+      smallPreview.width = 400;
+      return;
     }
-    if (!width || film.readyState < film.HAVE_CURRENT_DATA) return;
+    if (video.readyState < video.HAVE_CURRENT_DATA) return;
 
-    if (preview.width !== width) {
-      preview.width = width;
+    if (fullSizePreview.width !== width) {
+      fullSizePreview.width = width;
     }
-    if (preview.height !== height) {
-      preview.height = height;
+    if (fullSizePreview.height !== height) {
+      fullSizePreview.height = height;
     }
-    for (const canvas of [this.cropPreview().nativeElement, preview]) {
+    for (const canvas of [smallPreview, fullSizePreview]) {
       const context = canvas.getContext('2d');
-      context?.drawImage(film, left, top, width, height, 0, 0, canvas.width, canvas.height);
+      context?.drawImage(video, left, top, width, height, 0, 0, canvas.width, canvas.height);
     }
   }
 
+  /** Creates a new video from the selected part and area. */
   protected async applyTrim(): Promise<void> {
     const file = this.originalFile();
     if (!file) return;
 
-    const { lower: start, upper: end } = this.trim();
+    const { lower, upper } = this.trim();
+    const selection = { start: lower, end: upper, ...this.crop() };
     this.working.set(true);
     this.failed.set(false);
     try {
-      this.newVideo.set(
-        await cutVideo(file, { start, end, ...this.crop() }, (share) => this.progress.set(share)),
-      );
+      const newVideo = await cutVideo(file, selection, (progress) => this.progress.set(progress));
+      this.newVideo.set(newVideo);
     } catch (error) {
       console.warn('The film was not cut', error);
       this.failed.set(true);
@@ -265,9 +282,15 @@ export class ResizeVideoComponent implements OnDestroy {
   }
 
   protected async upload(): Promise<void> {
-    const film = this.newVideo();
-    if (film) {
-      await this.clubMedia.uploadVideoSelected(film);
+    const video = this.newVideo();
+    if (video) {
+      await this.clubMedia.uploadVideoSelected(video);
     }
   }
+}
+
+/** The width and height of a video have to be even numbers. */
+function roundToEven(value: number): number {
+  const roundingTolerance = 0.01;
+  return Math.max(0, Math.floor(value / 2 + roundingTolerance) * 2);
 }

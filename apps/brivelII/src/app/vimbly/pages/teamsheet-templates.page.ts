@@ -23,10 +23,12 @@ import { PostMatchService } from '../data/post-match.service';
 import type { SharingInfo } from '../data/vimbly.service';
 import { organiseTeamsheet } from '../vimbly.screens';
 
+/** What is stored on the device about the last event, to restore it if the same event is opened again. */
 interface LastEvent {
   eventFixtureId: number;
   /**
-   * The person's own texts, each with the event's text that it replaced. If the event changes, the own text is dropped.
+   * The texts that the person has changed, each with the event's text that it replaced. If the event's text changes, the
+   * person's text is dropped.
    */
   written: Record<string, { text: string; instead: string }>;
   shareData?: Pick<SharingInfo, 'eventUrl'>;
@@ -34,7 +36,8 @@ interface LastEvent {
 
 const fields = ['clubName', 'teamName', 'opposition', 'location', 'matchTime', 'sportName'] as const;
 type Field = (typeof fields)[number];
-const layerNameOf = (name: Field) => `${name === 'opposition' ? 'opponent' : name}.text`;
+/** The name of the template's layer that shows a field. */
+const layerNameOf = (field: Field) => (field === 'opposition' ? 'opponent.text' : `${field}.text`);
 /** Sample data that fills in every field of a template. */
 const sampleModifications = { 'headline.text': 'A', 'homeScore.text': '1', 'awayScore.text': '0' };
 type DesignTexts = Record<Field | 'headline' | 'headlineResult', string> & { dateSuffix: boolean };
@@ -92,8 +95,12 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
   /** The fields that the selected theme shows. */
   private readonly visibleFields = computed(() => {
     const template = this.templates()[this.designChoice().currentTemplateIndex] ?? '';
-    const isShown = (layer: string) => isChangeVisible(template, sampleModifications, { [layer]: 'B' });
-    return { fields: fields.filter((name) => isShown(layerNameOf(name))), date: isShown('date.text') };
+    const isLayerVisible = (layer: string) =>
+      isChangeVisible(template, sampleModifications, { [layer]: 'B' });
+    return {
+      fields: fields.filter((field) => isLayerVisible(layerNameOf(field))),
+      date: isLayerVisible('date.text'),
+    };
   });
   protected readonly hasDate = computed(() => this.visibleFields().date);
   protected readonly fields = computed(() =>
@@ -103,7 +110,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
       text: this.texts()[name],
     })),
   );
-  /** The event's own texts. */
+  /** The texts from the event, without the person's changes. */
   private readonly originalTexts = signal<Record<Field, string>>(emptyTexts);
   protected readonly texts = signal<DesignTexts>({
     ...emptyTexts,
@@ -111,6 +118,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
     headline: this.language.text('Vimbly.first.headlines.teamsheet'),
     headlineResult: this.language.text('Vimbly.first.headlines.result'),
   });
+  /** The field that contains the headline for the chosen type of graphic. */
   protected readonly headline = computed(() => (this.isResult() ? 'headlineResult' : 'headline'));
   protected readonly nameSettings = signal<VimblyNameSettings>({
     nameFormat: 'fullNames',
@@ -121,9 +129,11 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
   /** The names of the teams. Undefined until they are loaded. */
   private readonly teamNames = signal<string | undefined>(undefined);
   private readonly eventUrl = signal<string | undefined>(undefined);
+  /** The given texts for sharing, or else those of the match. They are undefined until its teams are loaded. */
   protected readonly sharedTexts = computed((): SharingInfo | undefined => {
-    const teams = this.teamNames();
-    const info = this.sharingInfo() ?? (teams === undefined ? undefined : this.createSharingInfo(teams));
+    const teamNames = this.teamNames();
+    const matchInfo = teamNames === undefined ? undefined : this.createSharingInfo(teamNames);
+    const info = this.sharingInfo() ?? matchInfo;
     return info && { eventUrl: this.eventUrl(), ...info };
   });
 
@@ -135,61 +145,60 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
     return players.flatMap(({ userAccountId }) => userAccountId || []);
   });
   protected readonly modifications = computed(() => {
-    const { clubName, teamName, opposition, location, matchTime: time, sportName, ...words } = this.texts();
+    const texts = this.texts();
     const { startDate, matchTime, homeFixture, homeScore, awayScore, statistics } = this.match();
-    const modifications = {
-      teamName,
-      opponent: opposition,
+    const eventModifications = {
+      teamName: texts.teamName,
+      opponent: texts.opposition,
       startDate,
       matchTime,
       homeFixture,
       homeScore,
       awayScore,
       statistics,
-      location,
+      location: texts.location,
       competition: '',
     };
-    const [teamsheet, subStaff] = [[...this.localSelectedTeam()], [...this.subStaff()]];
+    const players = {
+      teamsheet: [...this.localSelectedTeam()],
+      subStaff: [...this.subStaff()],
+      ...this.nameSettings(),
+      displayCol: this.shirtNumbers(),
+    };
     return {
       ...this.buildModifications(this.postType(), this.formatType(), [
-        { type: 'EventInfo', data: { modifications, ...this.nameSettings() } },
-        {
-          type: 'Players',
-          data: { teamsheet, subStaff, ...this.nameSettings(), displayCol: this.shirtNumbers() },
-        },
-        { type: 'Layout', data: { headline: words[this.headline()], showHeadline: true } },
+        { type: 'EventInfo', data: { modifications: eventModifications, ...this.nameSettings() } },
+        { type: 'Players', data: players },
+        { type: 'Layout', data: { headline: texts[this.headline()], showHeadline: true } },
       ]),
-      'clubName.text': clubName,
-      'sportName.text': sportName,
-      'matchTime.text': time.trim(),
+      'clubName.text': texts.clubName,
+      'sportName.text': texts.sportName,
+      'matchTime.text': texts.matchTime.trim(),
       'date.text': this.formatDay(startDate),
     };
   });
 
   async ngOnInit(): Promise<void> {
     const event = this.event();
-    const { teamName, opponent: opposition } = await this.matchTexts.getEventModifications(event);
-    const { venueName = '' } = event.locationAddress ?? {};
-    const isShort = venueName.length < 12 && !!event.matchLocation && event.matchLocation.length < 10;
-    const own = {
+    const { teamName, opponent } = await this.matchTexts.getEventModifications(event);
+    const originalTexts = {
       clubName: this.currentClub().title,
       teamName,
-      opposition,
-      location: venueName ? (isShort ? `${venueName}, ${event.matchLocation}` : `${venueName} `) : ' ',
+      opposition: opponent,
+      location: getLocationText(event),
       matchTime: event.matchTime > -1 ? this.dates.toFormat(event.matchTime, 'HH:mm') : ' ',
       sportName: this.sportName(),
     };
-    this.originalTexts.set(own);
-    this.texts.update((words) => ({ ...words, ...own }));
+    this.originalTexts.set(originalTexts);
+    this.texts.update((texts) => ({ ...texts, ...originalTexts }));
     this.localSelectedTeam.set(this.selectedTeam());
     await this.checkBackUp();
     if (hasScore(event)) {
       this.graphicType.set('Result');
     }
-    const { contactLabelIds, eventType } = event;
     const labels = await firstDefinedValue(this.labels.allContactLabels);
-    const teams = labels.filter(({ contactLabelId }) => contactLabelIds.includes(contactLabelId));
-    this.teamNames.set(this.generalUtils.getTeamsSentence(teams, eventType));
+    const teams = labels.filter(({ contactLabelId }) => event.contactLabelIds.includes(contactLabelId));
+    this.teamNames.set(this.generalUtils.getTeamsSentence(teams, event.eventType));
     if (!this.sharedTexts()?.eventUrl) {
       void this.publishMatchPage();
     }
@@ -205,7 +214,7 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
   }
 
   protected nameFormatChange(change: VimblyNameSettings): void {
-    this.nameSettings.update((names) => ({ ...names, ...change }));
+    this.nameSettings.update((settings) => ({ ...settings, ...change }));
   }
 
   protected async editTeamSheet(): Promise<void> {
@@ -214,79 +223,106 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
       subStaff: this.subStaff(),
       template: 'teamsheet',
     };
-    const answer = await this.modals.open(organiseTeamsheet, inputs, { cssClass: 'modal-fullscreen' });
-    if (!answer) return;
-    this.localSelectedTeam.set(answer.teamsheet);
-    this.subStaff.set(answer.subStaff);
+    const newLists = await this.modals.open(organiseTeamsheet, inputs, { cssClass: 'modal-fullscreen' });
+    if (newLists) {
+      this.localSelectedTeam.set(newLists.teamsheet);
+      this.subStaff.set(newLists.subStaff);
+    }
   }
 
-  /** Restores the person's texts for this event, unless the event has changed since. */
+  /** Restores the texts that the person has changed. Texts of the event are only used if it hasn't changed since. */
   private async checkBackUp(): Promise<void> {
-    const kept = await this.loadStoredFields();
-    const last = kept['lastEvent'] as LastEvent | undefined;
-    const isSame = last?.eventFixtureId === this.event().eventFixtureId;
-    const texts = Object.entries(isSame ? last.written : {}).flatMap(([field, { text, instead }]) =>
-      this.originalTexts()[field as Field] === instead ? [[field, text]] : [],
-    );
-    const team = kept[this.getTeamNameKey()];
-    this.texts.update((words) => ({
-      ...words,
-      ...(kept['clubName'] ? { clubName: String(kept['clubName']) } : {}),
-      ...(typeof team === 'string' && team ? { teamName: team } : {}),
-      ...(Object.fromEntries(texts) as Partial<Record<Field, string>>),
-    }));
-    if (kept['formatType'] === 'Reel') {
+    const storedFields = await this.loadStoredFields();
+    const restoredTexts: Partial<Record<Field, string>> = {};
+    const clubName = storedFields['clubName'];
+    if (clubName) {
+      restoredTexts.clubName = String(clubName);
+    }
+    const teamName = storedFields[this.getTeamNameKey()];
+    if (typeof teamName === 'string' && teamName) {
+      restoredTexts.teamName = teamName;
+    }
+    const lastEvent = storedFields['lastEvent'] as LastEvent | undefined;
+    if (lastEvent?.eventFixtureId === this.event().eventFixtureId) {
+      Object.assign(restoredTexts, this.getRestorableTexts(lastEvent));
+      this.eventUrl.set(lastEvent.shareData?.eventUrl);
+    }
+    this.texts.update((texts) => ({ ...texts, ...restoredTexts }));
+    if (storedFields['formatType'] === 'Reel') {
       this.formatType.set('Reel');
     }
-    if (isSame) {
-      this.eventUrl.set(last.shareData?.eventUrl);
+  }
+
+  /** The person's texts for this event. Those that replaced an outdated text of the event are left out. */
+  private getRestorableTexts(lastEvent: LastEvent): Partial<Record<Field, string>> {
+    const originalTexts = this.originalTexts();
+    const restorableTexts: Partial<Record<Field, string>> = {};
+    for (const [name, { text, instead }] of Object.entries(lastEvent.written)) {
+      const field = name as Field;
+      if (originalTexts[field] === instead) {
+        restorableTexts[field] = text;
+      }
     }
+    return restorableTexts;
   }
 
   protected getFieldsToStore(): Record<string, unknown> {
-    const [words, own] = [this.texts(), this.originalTexts()];
-    const changed = (['opposition', 'matchTime', 'location'] as const).filter(
-      (field) => words[field] !== own[field],
-    );
+    const texts = this.texts();
+    const originalTexts = this.originalTexts();
+    const eventFields = ['opposition', 'matchTime', 'location'] as const;
+    const changedFields = eventFields.filter((field) => texts[field] !== originalTexts[field]);
     const lastEvent: LastEvent = {
       eventFixtureId: this.event().eventFixtureId,
       written: Object.fromEntries(
-        changed.map((field) => [field, { text: words[field], instead: own[field] }]),
+        changedFields.map((field) => [field, { text: texts[field], instead: originalTexts[field] }]),
       ),
       shareData: { eventUrl: this.eventUrl() },
     };
-    const { clubName, dateSuffix, teamName, headline, headlineResult, sportName } = words;
-    return {
+    const fieldsToStore: Record<string, unknown> = {
       lastEvent,
-      dateSuffix,
+      dateSuffix: texts.dateSuffix,
       formatType: this.formatType(),
-      // Save the names only if the person has changed them, so that a renamed club or team appears with its new name.
-      ...(clubName !== own.clubName && { clubName }),
-      ...(teamName !== own.teamName && { [this.getTeamNameKey()]: teamName }),
-      headline,
-      headlineResult,
-      sportName,
+      headline: texts.headline,
+      headlineResult: texts.headlineResult,
+      sportName: texts.sportName,
     };
+    // Store the names only if the person has changed them, so that a renamed club or team appears with its new name.
+    if (texts.clubName !== originalTexts.clubName) {
+      fieldsToStore['clubName'] = texts.clubName;
+    }
+    if (texts.teamName !== originalTexts.teamName) {
+      fieldsToStore[this.getTeamNameKey()] = texts.teamName;
+    }
+    return fieldsToStore;
   }
 
-  /** The person's own name for a team is stored for this team only. */
+  /** The key under which the person's own name for this team is stored. Other teams have other keys. */
   private getTeamNameKey(): string {
     return `teamName${this.event().contactLabelIds[0] ?? '-noEvent'}`;
   }
 
-  private createSharingInfo(teams: string): SharingInfo {
+  private createSharingInfo(teamNames: string): SharingInfo {
     const { title, matchTime, startDate } = this.match();
-    const name = `${teams} ${title}`.trim();
-    const when =
+    const matchName = `${teamNames} ${title}`.trim();
+    const date =
       matchTime > -1
         ? this.dates.toFormat(matchTime, 'd LLL, HH:mm')
         : this.dates.toFormat(startDate, 'd LLLL yyyy');
-    return { title: name, description: `${name}, ${when}` };
+    return { title: matchName, description: `${matchName}, ${date}` };
   }
 
-  /** Publishes the event's page, which the shared image links to. */
+  /** Publishes the match's page, which the shared image links to. */
   private async publishMatchPage(): Promise<void> {
-    this.eventUrl.set(await this.postMatches.publishMatchPage(this.event(), this.currentClub().club));
+    const pageUrl = await this.postMatches.publishMatchPage(this.event(), this.currentClub().club);
+    this.eventUrl.set(pageUrl);
     this.backUp();
   }
+}
+
+/** The venue, followed by the place within it if both are short. A space stands for a missing venue. */
+function getLocationText({ locationAddress, matchLocation }: VimblyFixture): string {
+  const { venueName = '' } = locationAddress ?? {};
+  if (!venueName) return ' ';
+  const areBothShort = venueName.length < 12 && !!matchLocation && matchLocation.length < 10;
+  return areBothShort ? `${venueName}, ${matchLocation}` : `${venueName} `;
 }

@@ -89,14 +89,17 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
     return (this.contactLabels() ?? []).filter(({ contactLabelId }) => ids.includes(contactLabelId));
   });
   private readonly competitions = toSignal(inject(CompetitionsService).watchCompetitions);
+  /** The title of the competition to which the match belongs. */
   protected readonly competition = computed(() => {
     const { competitionId = -1 } = this.match() ?? {};
-    return this.competitions()?.find((one) => one.competitionId === competitionId)?.title;
+    const competitions = this.competitions() ?? [];
+    return competitions.find((competition) => competition.competitionId === competitionId)?.title;
   });
+  /** True if the event is a match that has started, so that the person can enter its result. */
   protected readonly showScoreHolder = computed(() => {
     const event = this.event();
-    if (!event || event.eventType !== 'Fixture' || event.eventFixtureId < 1) return false;
-    return event.matchTime < Date.now() && event.startDate < Date.now();
+    const isMatch = event?.eventType === 'Fixture' && event.eventFixtureId > 0;
+    return isMatch && event.matchTime < Date.now() && event.startDate < Date.now();
   });
 
   protected readonly eventTemplates = computed(() =>
@@ -117,13 +120,13 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   protected readonly previewPosts = signal<Partial<Record<VimblyPostType, VimblyPost>>>({});
 
   private readonly allPosts = toSignal(this.postList.watchPosts());
+  /** The existing posts to continue with. If the page was opened for an event, only the posts about that event. */
   protected readonly posts = computed(() => {
     if (!this.fromBrivel()) return [];
     const eventFixtureId = this.event()?.eventFixtureId;
     const posts = this.allPosts() ?? [];
-    return eventFixtureId
-      ? posts.filter((post) => sectionOf(post, 'EventInfo')?.data.eventFixtureId === eventFixtureId)
-      : posts;
+    if (!eventFixtureId) return posts;
+    return posts.filter((post) => sectionOf(post, 'EventInfo')?.data.eventFixtureId === eventFixtureId);
   });
   protected readonly onlyDrafts = computed(() => areAllDrafts(this.posts()));
 
@@ -144,7 +147,9 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
 
   protected startGraphic(type: VimblyPostType): void {
     const event = this.match();
-    const inCalendar = event && this.eventRights.canManage(event) ? event : this.event();
+    // A result that the person can't save in the calendar is only used for the post.
+    const isSavedInCalendar = !!event && this.eventRights.canManage(event);
+    const inCalendar = isSavedInCalendar ? event : this.event();
     void this.close({ type, clubMedia: this.selectedMedia(), event, inCalendar });
   }
 
@@ -154,53 +159,61 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
 
   protected selectMedia(clubMedia: ClubMedia): void {
     this.selectedMedia.set(clubMedia);
-    void this.content()?.scrollToTop(300);
+    const scrollDurationMs = 300;
+    void this.content()?.scrollToTop(scrollDurationMs);
   }
 
   /** Checks whether an item still exists if its picture can't be loaded. Somebody may have deleted it. */
   protected async checkMediaExists({ clubMediaId }: ClubMedia): Promise<void> {
-    const known = await this.library.loadAllItems().catch(() => undefined);
-    if (!known || known.some((item) => item.clubMediaId === clubMediaId)) return;
+    const items = await this.library.loadAllItems().catch(() => undefined);
+    const isDeleted = !!items && !items.some((item) => item.clubMediaId === clubMediaId);
+    if (!isDeleted) return;
 
     this.library.without(clubMediaId);
-    if (this.selectedMedia()?.clubMediaId !== clubMediaId) return;
-
-    this.selectedMedia.set(undefined);
-    void this.toasts.presentToast('mediaLibrary.gone');
+    if (this.selectedMedia()?.clubMediaId === clubMediaId) {
+      this.selectedMedia.set(undefined);
+      void this.toasts.presentToast('mediaLibrary.gone');
+    }
   }
 
   /** Uses the result for the post. If the person can edit the match, it is also saved in the calendar. */
-  protected async saveResult(event: EventFixture): Promise<void> {
-    const before = this.match() ?? event;
-    this.match.set(event);
-    if (!this.eventRights.canManage(event)) return;
+  protected async saveResult(newEvent: EventFixture): Promise<void> {
+    const previousEvent = this.match() ?? newEvent;
+    this.match.set(newEvent);
+    if (!this.eventRights.canManage(newEvent)) return;
 
-    const { eventFixtureId } = event;
-    const result = resultChange(resultOf(before), resultOf(event));
-    const change = { eventFixtureId, localId: Date.now(), ...result, sendPrompts: false };
+    const changedFields = resultChange(resultOf(previousEvent), resultOf(newEvent));
+    const { eventFixtureId } = newEvent;
+    const change = { eventFixtureId, localId: Date.now(), ...changedFields, sendPrompts: false };
     const saving = this.events.saveEvent(change, { isResult: true });
-    const answer = await resultUnlessOffline(saving, () => this.loader.isConnected());
-    if (answer === 'waits') {
+    const outcome = await resultUnlessOffline(saving, () => this.loader.isConnected());
+    if (outcome === 'waits') {
       void this.toasts.presentToast('events.result.waits');
     }
   }
 
+  /** The types that suit the chosen photo or event, or else the day of the week. The best one comes first. */
   private getSuggestedTypes(): VimblyPostType[] {
-    const event = this.event();
     if (this.selectedMedia()) return ['profile', 'polaroidReel', 'result'];
-    if (event) return eventStart(event) < Date.now() && !isCancelled(event) ? ['result'] : ['teamsheet'];
-    const isAfterTheWeekend = [0, 1].includes(new Date().getDay());
-    return isAfterTheWeekend ? ['results', 'squad'] : ['fixtures', 'squad'];
+
+    const event = this.event();
+    if (event) {
+      const isPlayed = eventStart(event) < Date.now() && !isCancelled(event);
+      return isPlayed ? ['result'] : ['teamsheet'];
+    }
+    const isSundayOrMonday = [0, 1].includes(new Date().getDay());
+    return isSundayOrMonday ? ['results', 'squad'] : ['fixtures', 'squad'];
   }
 
+  /** Creates the preview of a type. If the person has chosen another match or photo meanwhile, the result is ignored. */
   private async createPreviewPost(
     type: VimblyPostType,
     start: Parameters<VimblyBuilderService['createPost']>[1],
   ) {
     const post = await this.builder.createPost(type, start);
-    const isLatest = start?.event === this.match() && start?.clubMedia === this.selectedMedia();
-    if (isLatest) {
-      this.previewPosts.update((drafts) => ({ ...drafts, [type]: post }));
+    const isUpToDate = start?.event === this.match() && start?.clubMedia === this.selectedMedia();
+    if (isUpToDate) {
+      this.previewPosts.update((previewPosts) => ({ ...previewPosts, [type]: post }));
     }
   }
 }

@@ -55,6 +55,9 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { VimblyProgressService } from '../data/vimbly-progress.service';
 import { VimblyService } from '../data/vimbly.service';
 
+/** How long after the builder has opened it shows a hint, and loads its sections in advance. */
+const PREPARATION_DELAY_MS = 1000;
+
 const sectionIcons: Record<VimblySectionType, string> = {
   Profile: 'person-outline',
   EventInfo: 'shirt-outline',
@@ -101,18 +104,19 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   readonly currentClub = input.required<ClubRecord>();
 
   protected readonly post = computed(() => this.socialPostUpdater().post());
-  /** The preview is updated when the members' names and pictures are loaded. */
+  /** The club's members, whose names and pictures may be on the post. */
   private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   protected readonly modifications = computed(() => {
+    // Calculate them again when the members are loaded, because their names and pictures may be on the post.
     this.members();
     return this.renderer.buildModifications(this.post(), this.currentClub(), true);
   });
   protected readonly template = computed(() => templateIdOf(this.post()));
-  /** Jumps to the part of the video that the person is editing. */
+  /** The time in the video at which the element that the person is editing appears. The preview jumps to it. */
   protected readonly previewStart = computed(() => {
-    const looksAt = this.socialPostUpdater().previewedElement();
-    const time =
-      looksAt && untracked(() => sceneTime(this.template(), this.modifications(), looksAt.element));
+    const editedElement = this.socialPostUpdater().previewedElement();
+    if (!editedElement) return undefined;
+    const time = untracked(() => sceneTime(this.template(), this.modifications(), editedElement.element));
     return time === undefined ? undefined : { time };
   });
   /** True if the post was changed after it was generated. */
@@ -129,10 +133,13 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** The sponsors on the post that the club has removed, so that people notice it. */
   protected readonly removedSponsors = computed(() => {
     const { showSponsors, sponsorsList = [] } = sectionOf(this.post(), 'Sponsors')?.data ?? {};
-    const shown = this.formerSponsors().filter(({ uuid }) => sponsorsList.some((one) => one.uuid === uuid));
-    if (!showSponsors || !shown.length) return undefined;
-    const list = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
-    return { names: list.format(shown.map(({ sponsorName }) => sponsorName)), count: shown.length };
+    const idsOnPost = new Set(sponsorsList.map(({ uuid }) => uuid));
+    const removedOnPost = this.formerSponsors().filter(({ uuid }) => idsOnPost.has(uuid));
+    if (!showSponsors || !removedOnPost.length) return undefined;
+
+    const nameList = new Intl.ListFormat(this.language.locale(), { type: 'conjunction' });
+    const names = removedOnPost.map(({ sponsorName }) => sponsorName);
+    return { names: nameList.format(names), count: names.length };
   });
   /** The second of the video at which the image is taken. */
   protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
@@ -162,12 +169,11 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   );
   /** The component of the open section, with its inputs. */
   protected readonly openSectionView = computed(() => {
-    const screen = this.loadedSection();
-    const type = this.openSectionType();
-    if (!type || !screen || !screen.component) return undefined;
-    const sectionIndex = this.post().sections.findIndex((section) => section.type === screen.type);
+    const loadedSection = this.loadedSection();
+    if (!this.openSectionType() || !loadedSection?.component) return undefined;
+    const sectionIndex = this.post().sections.findIndex(({ type }) => type === loadedSection.type);
     return {
-      component: screen.component as Type<unknown>,
+      component: loadedSection.component as Type<unknown>,
       inputs: { ...this.sectionInputs(), sectionIndex },
     };
   });
@@ -197,6 +203,23 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
 
   constructor() {
     super();
+    this.saveChanges();
+    this.watchSponsorsAndMatches();
+    this.watchGeneration();
+    this.moveFocusWithSection();
+    const destroyRef = inject(DestroyRef);
+    destroyRef.onDestroy(() => {
+      this.saver().stop();
+      this.progress.postsInBuilder.delete(this.post().vimblyPostId);
+    });
+    const preparationTimer = setTimeout(() => {
+      void this.showHintOnFirstVisit();
+      this.loadSectionsInAdvance();
+    }, PREPARATION_DELAY_MS);
+    destroyRef.onDestroy(() => clearTimeout(preparationTimer));
+  }
+
+  private saveChanges(): void {
     // Create the saver before the first change, because it needs the original post.
     toObservable(this.saver)
       .pipe(
@@ -204,6 +227,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         takeUntilDestroyed(),
       )
       .subscribe(() => this.saver().debounceChange(this.processing()));
+  }
+
+  /** Follows what the club changes while the post is open, such as the score of a match. */
+  private watchSponsorsAndMatches(): void {
     toObservable(this.saver)
       .pipe(
         switchMap(() =>
@@ -218,6 +245,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         takeUntilDestroyed(),
       )
       .subscribe((post) => this.applyCalendarChanges(post));
+  }
+
+  /** Shows the result when the server has generated the post. */
+  private watchGeneration(): void {
     merge(inject(WebsocketService).pushes('vimblyGenerate'), this.progress.missedResults)
       .pipe(takeUntilDestroyed())
       .subscribe(({ vimblyPost, error }) => {
@@ -230,26 +261,21 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         this.progress.postsInBuilder.add(this.post().vimblyPostId);
       }
     });
-    this.moveFocusWithSection();
-    const destroyed = inject(DestroyRef);
-    destroyed.onDestroy(() => {
-      this.saver().stop();
-      this.progress.postsInBuilder.delete(this.post().vimblyPostId);
-    });
-    const timer = setTimeout(() => {
-      void this.showHintOnFirstVisit();
-      // Load the sections in advance, so that they open quickly even with a poor connection.
-      for (const { type } of this.visibleSections()) {
-        this.builderService.sectionComponent(type).catch(() => undefined);
-      }
-    }, 1000);
-    destroyed.onDestroy(() => clearTimeout(timer));
+  }
+
+  /** Sections that are already loaded open quickly, even with a poor connection. */
+  private loadSectionsInAdvance(): void {
+    for (const { type } of this.visibleSections()) {
+      this.builderService.sectionComponent(type).catch(() => undefined);
+    }
   }
 
   /** Loads the component of a section. If this fails, an error is shown and the person can try again. */
   private async loadSection(type: VimblySectionType | '') {
+    if (!type) return undefined;
     try {
-      return type && { type, component: await this.builderService.sectionComponent(type) };
+      const component = await this.builderService.sectionComponent(type);
+      return { type, component };
     } catch (error) {
       this.errorHandler.handleError(error);
       if (this.openSectionType() === type) {
@@ -264,15 +290,15 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
    * keyboard or a screen reader.
    */
   private moveFocusWithSection(): void {
-    let before: VimblySectionType | '' = '';
+    let previousType: VimblySectionType | '' = '';
     afterRenderEffect(() => {
-      const shown = this.openSectionView() ? this.openSectionType() : '';
-      const left = this.visibleSections().findIndex(({ type }) => type === before);
-      if (shown === before) return;
-      before = shown;
-      (shown ? this.sectionElement() : this.sectionButtons()[left])?.nativeElement.focus({
-        preventScroll: true,
-      });
+      const openType = this.openSectionView() ? this.openSectionType() : '';
+      const previousIndex = this.visibleSections().findIndex(({ type }) => type === previousType);
+      if (openType === previousType) return;
+
+      previousType = openType;
+      const elementToFocus = openType ? this.sectionElement() : this.sectionButtons()[previousIndex];
+      elementToFocus?.nativeElement.focus({ preventScroll: true });
     });
   }
 
@@ -285,18 +311,22 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected openSection(section: VimblySection): void {
     this.showPrompt.set(false);
     this.userActions.recordOnce('vimblyUsedButtons');
-    const { lastSection, desktopSection } = this;
-    const postUpdater = this.socialPostUpdater();
-    this.builderService.openSection(section, { postUpdater, lastSection, desktopSection });
+    this.builderService.openSection(section, {
+      postUpdater: this.socialPostUpdater(),
+      lastSection: this.lastSection,
+      desktopSection: this.desktopSection,
+    });
   }
 
   protected setFormat(format: VimblyPost['format']): void {
     if (format === this.post().format) return;
-    const { matches } = this.matchesLeftOut() ?? {};
+
+    const allMatches = this.matchesLeftOut()?.matches;
     this.changePost({ format, updateThumb: true });
-    // The formats have space for a different number of matches.
-    if (matches) {
-      const eventsList = toEventEntries(matches.slice(0, maxRowsIn(format)).map(createFixtureRow));
+    // Each format has space for a different number of matches.
+    if (allMatches) {
+      const shownMatches = allMatches.slice(0, maxRowsIn(format));
+      const eventsList = toEventEntries(shownMatches.map(createFixtureRow));
       this.socialPostUpdater().changeSection('Events', { eventsList });
     }
   }
@@ -307,11 +337,13 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
-  /** A cover is the first frame of the reel. */
-  protected setCoverReel(kind: 'Reel' | 'Cover' | 'DrillEmail'): void {
-    this.drillReelType.set(kind);
-    this.editedImageTimeoffset.set(kind === 'Cover' ? 0.01 : undefined);
-    if (kind === 'Cover') {
+  /** Chooses what is created from a drill. A cover is an image of the reel's first frame. */
+  protected setCoverReel(drillReelType: 'Reel' | 'Cover' | 'DrillEmail'): void {
+    const isCover = drillReelType === 'Cover';
+    const firstFrameTime = 0.01;
+    this.drillReelType.set(drillReelType);
+    this.editedImageTimeoffset.set(isCover ? firstFrameTime : undefined);
+    if (isCover) {
       this.setPlayMode('imagePause');
     }
   }
@@ -324,9 +356,10 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
+  /** Shows how large the preview is, compared to the finished image or video. */
   protected onSizeChange({ width, height }: { width: number; height: number }): void {
-    const share = this.post().format === 'Reel' ? height / 1280 : width / 1080;
-    this.scale.set(`${Math.round(share * 100)}%`);
+    const relativeSize = this.post().format === 'Reel' ? height / 1280 : width / 1080;
+    this.scale.set(`${Math.round(relativeSize * 100)}%`);
   }
 
   protected feedback(event: Event): Promise<void> {
@@ -337,59 +370,63 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected async generate(): Promise<void> {
     if (this.processing()) return;
 
-    const missing = findIncompleteSection(this.post());
-    // Open the section that still has to be filled in.
-    if (missing) return this.openSection(missing);
-    if ((await this.offlineCheck.checkNow()).offline || this.processing()) return;
+    const incompleteSection = findIncompleteSection(this.post());
+    if (incompleteSection) {
+      this.openSection(incompleteSection);
+      return;
+    }
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline || this.processing()) return;
 
     this.processing.set(true);
     this.generationError.set('');
     try {
-      if (!(await this.saver().saveAll(true))) {
-        this.showGenerationError(this.saver().saveError());
-        return;
-      }
-      const { vimblyPostId } = this.post();
-      const about = { vimblyPostId, photographed: photographedMemberIds(this.post()) };
-      if (!(await this.publicationCheck.confirmPublication(memberIdsOn(this.post()), about))) {
-        this.processing.set(false);
-        return;
-      }
-      this.saver().refreshThumbnail();
-      const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
-      await this.rendering.generate(
-        this.post(),
-        this.currentClub(),
-        this.getSharingTitle(),
-        this.imageTime(),
-        width,
-      );
+      await this.saveAndGenerate();
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.showGenerationError(error.message);
     }
   }
 
-  /**
-   * Takes over changes from the calendar. For a post that isn't saved yet, they don't count as a change by the person.
-   */
+  private async saveAndGenerate(): Promise<void> {
+    const isSaved = await this.saver().saveAll(true);
+    if (!isSaved) {
+      this.showGenerationError(this.saver().saveError());
+      return;
+    }
+    const mayPublish = await this.publicationCheck.confirmPublication(memberIdsOn(this.post()), {
+      vimblyPostId: this.post().vimblyPostId,
+      photographed: photographedMemberIds(this.post()),
+    });
+    if (!mayPublish) {
+      this.processing.set(false);
+      return;
+    }
+
+    this.saver().refreshThumbnail();
+    const width = this.drillReelType() === 'DrillEmail' ? 540 : 1080;
+    const title = this.getSharingTitle();
+    await this.rendering.generate(this.post(), this.currentClub(), title, this.imageTime(), width);
+  }
+
+  /** Shows changes from the calendar. If the post was never saved, they alone are no reason to save it. */
   private applyCalendarChanges(post: VimblyPost): void {
-    if (post.vimblyPostId > 0) {
+    const isSavedPost = post.vimblyPostId > 0;
+    if (isSavedPost) {
       this.socialPostUpdater().next({ ...post, updateThumb: true });
     } else {
       this.saver().showServerChanges(post);
     }
   }
 
-  private showGeneratedPost(
-    { status, generatedClubMedia, generatedClubMediaId }: VimblyPost,
-    error?: string,
-  ): void {
+  /** Shows the new image or video, or the reason why it couldn't be generated. */
+  private showGeneratedPost(generatedPost: VimblyPost, error?: string): void {
     this.processing.set(false);
     this.generationError.set(error ?? '');
     if (error) {
       this.shownErrors.add(error);
     }
+    const { status, generatedClubMedia, generatedClubMediaId } = generatedPost;
     this.saver().showServerChanges({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
   }
 
@@ -399,7 +436,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   protected async saveAndClose(): Promise<void> {
-    if (await this.saveBeforeLeaving()) {
+    const canClose = await this.saveBeforeLeaving();
+    if (canClose) {
       await this.close(this.getSavedPost());
     }
   }
@@ -414,7 +452,8 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   private getSavedPost(): { vimblyPost: VimblyPost } | undefined {
-    return this.post().vimblyPostId > 0 ? { vimblyPost: this.post() } : undefined;
+    const vimblyPost = this.post();
+    return vimblyPost.vimblyPostId > 0 ? { vimblyPost } : undefined;
   }
 
   /** Saves all changes. Returns false if this fails and the person wants to stay and try again. */
@@ -423,34 +462,37 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     this.desktopSection.next('');
     this.changeDetector.detectChanges();
     const saver = this.saver();
-    // Update the thumbnail for the list of posts.
-    if (saver.isSaved) {
+    let { isSaved } = saver;
+    if (!isSaved) {
+      isSaved = await this.saveWithSpinner(saver);
+    }
+    if (isSaved) {
+      // Update the thumbnail for the list of posts.
       saver.refreshThumbnail();
       return true;
     }
 
-    const isDone = await this.loader
-      .withLoader(() => saver.saveAll())
-      .catch((error: unknown) => {
-        if (error instanceof TimeOutError) return false;
-        throw error;
-      });
-    if (isDone) {
-      saver.refreshThumbnail();
-      return true;
-    }
-
-    const isKept = this.account.getCurrentUser().rememberUser !== false;
-    const leaves = await this.alerts.confirm(
+    const isStoredOnDevice = this.account.getCurrentUser().rememberUser !== false;
+    const explanation = isStoredOnDevice ? 'Vimbly.builder.notSaved.kept' : 'Vimbly.builder.notSaved.message';
+    const wantsToLeave = await this.alerts.confirm(
       'Vimbly.builder.notSaved.header',
-      saver.saveError() || `Vimbly.builder.notSaved.${isKept ? 'kept' : 'message'}`,
+      saver.saveError() || explanation,
       'Vimbly.builder.notSaved.leave',
       'Vimbly.builder.notSaved.stay',
     );
-    if (leaves && saver.isRefused) {
+    if (wantsToLeave && saver.isRefused) {
       this.backUp();
     }
-    return leaves;
+    return wantsToLeave;
+  }
+
+  private async saveWithSpinner(saver: PostSaver): Promise<boolean> {
+    try {
+      return await this.loader.withLoader(() => saver.saveAll());
+    } catch (error) {
+      if (error instanceof TimeOutError) return false;
+      throw error;
+    }
   }
 
   private changePost(change: Partial<VimblyPost>): void {
@@ -462,8 +504,9 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       return await this.rendering.createThumbnail(post, this.currentClub(), this.imageTime());
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
-      // While the post is being generated, the same error is already shown there.
-      if (error.reason === 'refused' && !this.processing() && !this.shownErrors.has(error.message)) {
+      // While the post is being generated, the page already shows the same error.
+      const isAlreadyShown = this.processing() || this.shownErrors.has(error.message);
+      if (error.reason === 'refused' && !isAlreadyShown) {
         this.shownErrors.add(error.message);
         void this.alerts.showMessage('Vimbly.builder.generatorError', error.message);
       }
@@ -471,43 +514,53 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     }
   }
 
-  /** Stores unsaved changes on the device, unless the person has chosen not to be remembered there. */
-  private backUp(post?: VimblyPost, base?: VimblyPost): void {
+  /**
+   * Stores unsaved changes on the device, unless the person has chosen not to be remembered there. Without a post, the
+   * stored changes are deleted.
+   */
+  private backUp(post?: VimblyPost, serverPost?: VimblyPost): void {
     if (this.account.getCurrentUser().rememberUser === false) return;
-    const fields = post && { socialPost: postToSend(post), base };
+
+    const backup = post && { socialPost: postToSend(post), base: serverPost };
     const { key } = this.socialPostUpdater();
+    const { dravoVoucherId } = this.currentClub();
     // If the storage is full, there is no backup.
-    this.builderService.backUpPost(key, this.currentClub().dravoVoucherId, fields).catch(() => undefined);
+    this.builderService.backUpPost(key, dravoVoucherId, backup).catch(() => undefined);
   }
 
   private async showHintOnFirstVisit(): Promise<void> {
-    const done = await firstDefinedValue(this.userActions.hasAction('vimblyUsedButtons'));
-    if (!done && !this.openSectionType()) {
+    const hasOpenedSectionBefore = await firstDefinedValue(this.userActions.hasAction('vimblyUsedButtons'));
+    if (!hasOpenedSectionBefore && !this.openSectionType()) {
       this.showPrompt.set(true);
     }
   }
 
   /**
-   * The text for sharing. It adds a title, dates or a team, because "Photo reel" or "Fixtures" alone would say too
-   * little.
+   * The title for sharing. It also has the dates or the team, because "Fixtures" or "Squad" alone would say too little.
    */
   private getSharingTitle(): string {
     const post = this.post();
-    const title = sectionOf(post, 'VideoTitle')?.data.title?.trim();
-    const days = sectionOf(post, 'Events')?.data.subHeading?.trim();
-    const team = post.type === 'squad' && sectionOf(post, 'Layout')?.data.title?.trim();
-    return title || [this.caption(), days || team].filter(Boolean).join(', ');
+    const videoTitle = sectionOf(post, 'VideoTitle')?.data.title?.trim();
+    if (videoTitle) return videoTitle;
+
+    const dates = sectionOf(post, 'Events')?.data.subHeading?.trim();
+    const team = post.type === 'squad' ? sectionOf(post, 'Layout')?.data.title?.trim() : '';
+    return [this.caption(), dates || team].filter(Boolean).join(', ');
   }
 
   /** For example "Result: Women’s 2nds vs Bramble Hill" */
   private renderCaption(): string {
-    const { type } = this.post();
-    const title = this.language.text(`Vimbly.builder.title.${type}`);
-    const player = type === 'profile' && sectionOf(this.post(), 'Profile')?.data.modifications;
-    if (player && fullName(player)) return `${title}: ${fullName(player)}`;
-
-    const match =
-      (type === 'result' || type === 'teamsheet') && sectionOf(this.post(), 'EventInfo')?.data.modifications;
-    return match ? `${title}: ${match.teamName} vs ${match.opponent}` : title;
+    const post = this.post();
+    const typeName = this.language.text(`Vimbly.builder.title.${post.type}`);
+    if (post.type === 'profile') {
+      const player = sectionOf(post, 'Profile')?.data.modifications;
+      const playerName = player && fullName(player);
+      return playerName ? `${typeName}: ${playerName}` : typeName;
+    }
+    if (post.type === 'result' || post.type === 'teamsheet') {
+      const match = sectionOf(post, 'EventInfo')?.data.modifications;
+      return match ? `${typeName}: ${match.teamName} vs ${match.opponent}` : typeName;
+    }
+    return typeName;
   }
 }

@@ -33,7 +33,7 @@ import { postToSend } from '@common/posts/merge-posts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EMPTY, filter, from, map, merge, switchMap } from 'rxjs';
+import { EMPTY, filter, from, map, merge, type Observable, switchMap } from 'rxjs';
 import { LatestMatchesService } from '../data/latest-matches.service';
 import { tallSheet } from '../data/looks';
 import { isVideoItem, mediaStorageUrl } from '../data/media-item';
@@ -47,9 +47,10 @@ import { VimblyPostsService } from '../data/vimbly-posts.service';
 import { type SharingInfo, VimblyService } from '../data/vimbly.service';
 import { explainJoinGallery } from '../vimbly.screens';
 
-/** The delay between the last change and saving, in milliseconds. */
+/** How long after the last change it is saved. */
 const SAVE_DELAY_MS = 30_000;
 
+/** An empty image, to find out whether the browser can share files. */
 const sampleFile = new File([], 'post.png', { type: 'image/png' });
 
 const isChrome = () => /chrome/i.test(navigator.userAgent);
@@ -94,27 +95,21 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     return post && { ...post, socialHandles: socialHandlesOf(post) };
   });
   protected readonly media = computed(() => this.vimblyPost()?.generatedClubMedia ?? this.clubMedia());
-  /** True if the data of the post has changed since, for example a score or a sponsor. */
+  /** True if the club has changed the data of the post since it was generated, for example a score or a sponsor. */
   private readonly isCorrected = toSignal(
     toObservable(this.vimblyPost).pipe(
-      switchMap((post) => {
-        if (!post) return EMPTY;
-        const former = from(this.latestMatches.findRemovedSponsors(post, this.club())).pipe(
-          filter(({ length }) => length > 0),
-        );
-        return merge(former, this.latestMatches.watchPost(new PostUpdater(post), this.club()));
-      }),
+      switchMap((post) => (post ? this.watchCorrections(post) : EMPTY)),
       map(() => true),
     ),
   );
-  /** The reason why the image or video is outdated, or an empty text. */
+  /** The last part of the translation key for the reason why the image or video is outdated, or an empty text. */
   protected readonly outdatedReason = computed(() => {
     const { status, generatedClubMedia, vimblyPostId } = this.vimblyPost() ?? {};
     if (status === 'Generating') return 'madeAnew';
     if (status === 'Draft' && generatedClubMedia) return 'changedSince';
     // Something else may have changed the post, for example if a photo on it was deleted from the library.
-    const latest = this.recentPosts()?.find((post) => post.vimblyPostId === vimblyPostId);
-    return this.isCorrected() || latest?.status === 'Draft' ? 'corrected' : '';
+    const latestPost = this.recentPosts()?.find((post) => post.vimblyPostId === vimblyPostId);
+    return this.isCorrected() || latestPost?.status === 'Draft' ? 'corrected' : '';
   });
   private readonly matchId = computed(() => {
     const post = this.vimblyPost();
@@ -156,11 +151,11 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     const post = this.vimblyPost();
     if (!post) return this.sharingInfo();
 
-    const { club } = this.club();
-    const id = sectionOf(post, 'EventInfo')?.data.eventFixtureId;
     const title = firstCaptionLine(this.media()?.caption);
-    const page = `${Environment.webHost}/club/${club}`;
-    return { title, description: title, eventUrl: id ? `${page}/event/${id}` : page };
+    const clubPage = `${Environment.webHost}/club/${this.club().club}`;
+    const eventId = sectionOf(post, 'EventInfo')?.data.eventFixtureId;
+    const eventUrl = eventId ? `${clubPage}/event/${eventId}` : clubPage;
+    return { title, description: title, eventUrl };
   });
   /**
    * The address of the match's page, once it is published. Images from the first templates already have it in their
@@ -170,10 +165,10 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   protected readonly sharingText = computed(() => {
     const item = this.media();
     if (item) return [item.caption, this.matchPageUrl()].filter(Boolean).join('\n');
+
     const { description = '', eventUrl = '' } = this.sharingInfo() ?? {};
-    return description || eventUrl
-      ? `${this.type() ?? ''}: ${description} #brivel_chat\n${eventUrl}`.trim()
-      : '';
+    if (!description && !eventUrl) return '';
+    return `${this.type() ?? ''}: ${description} #brivel_chat\n${eventUrl}`.trim();
   });
   /** The title for screen readers. */
   protected readonly title = computed(
@@ -196,13 +191,17 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   /** The network whose account is being edited, and the typed name. */
   protected readonly editDetailLabel = signal('');
   protected readonly typedAccount = signal('');
+  /** Suggests accounts that were entered before for the same network. */
   protected readonly editDetailOptions = computed(() => {
-    const label = this.editDetailLabel();
-    const typed = this.typedAccount().trim().toLowerCase();
-    const known = label ? findRecentSocial(this.recentPosts() ?? [], label) : [];
-    return known
-      .filter((name) => name.toLowerCase().includes(typed) && name !== this.typedAccount())
-      .slice(0, 4);
+    const network = this.editDetailLabel();
+    if (!network) return [];
+    const typedAccount = this.typedAccount();
+    const searchedText = typedAccount.trim().toLowerCase();
+    const recentAccounts = findRecentSocial(this.recentPosts() ?? [], network);
+    const suggestions = recentAccounts.filter(
+      (account) => account.toLowerCase().includes(searchedText) && account !== typedAccount,
+    );
+    return suggestions.slice(0, 4);
   });
 
   /** On a computer, the file is downloaded. On a phone, it is shared with other apps. */
@@ -222,35 +221,15 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   /** Copies the text, and shares the image or video. */
   protected readonly share = new Task(async () => {
-    const opened = this.vimblyPost();
-    // Check again who is on the post. Somebody may have left the club, withdrawn their consent, or been tagged since.
-    if (opened) {
-      const post = await this.vimblyPosts.loadLatestVersion(opened);
-      const { vimblyPostId } = post;
-      const about = { vimblyPostId, isMade: true, photographed: photographedMemberIds(post) };
-      if (!(await this.publicationCheck.confirmPublication(memberIdsOn(post), about))) return;
-    }
-    const text = this.sharingText();
-    this.downloadMessage = 'downloaded';
-    if (this.showText() && this.doCopyToClipboard()) {
-      const said = this.savesFiles ? undefined : text;
-      const copied = this.clipboard.write({ string: text }, said).then(() => 'downloadedCopied' as const);
-      // Without permission to copy the text, only the file is shared.
-      this.downloadMessage = await copied.catch(() => 'downloaded' as const);
-    }
-    if (this.isDesktop) return this.downloadFile(this.mediaUrl());
+    const post = this.vimblyPost();
+    if (post && !(await this.confirmPeopleOn(post))) return;
 
-    const file = await (this.preloadedFile ?? this.fetchFile());
-    if (!file) return this.downloadFile(this.mediaUrl());
-
-    const canShare = !this.platform.isNative && navigator.canShare?.({ files: [file] });
-    if (canShare) {
-      await this.sharing.shareFile(file, this.sharingDetails()?.title || file.name);
+    await this.copySharingText();
+    const file = this.isDesktop ? undefined : await (this.preloadedFile ?? this.fetchFile());
+    if (file) {
+      await this.shareOrSave(file);
     } else {
-      await this.files.save(file.name, file);
-      if (!this.platform.isNative) {
-        await this.showDownloadMessage();
-      }
+      await this.downloadFile(this.mediaUrl());
     }
   });
 
@@ -271,11 +250,64 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     });
   }
 
+  /** Emits when the club changes something that is on the post, or if it has removed a sponsor. */
+  private watchCorrections(post: VimblyPost): Observable<unknown> {
+    const removedSponsors = from(this.latestMatches.findRemovedSponsors(post, this.club())).pipe(
+      filter(({ length }) => length > 0),
+    );
+    const changes = this.latestMatches.watchPost(new PostUpdater(post), this.club());
+    return merge(removedSponsors, changes);
+  }
+
+  /**
+   * Checks again whether the people on the post may be published. Somebody may have left the club, withdrawn their
+   * consent, or been tagged since.
+   */
+  private async confirmPeopleOn(openedPost: VimblyPost): Promise<boolean> {
+    const post = await this.vimblyPosts.loadLatestVersion(openedPost);
+    return this.publicationCheck.confirmPublication(memberIdsOn(post), {
+      vimblyPostId: post.vimblyPostId,
+      isMade: true,
+      photographed: photographedMemberIds(post),
+    });
+  }
+
+  /** Copies the text if the person wants that. Without the permission to copy, only the file is shared. */
+  private async copySharingText(): Promise<void> {
+    this.downloadMessage = 'downloaded';
+    if (!this.showText() || !this.doCopyToClipboard()) return;
+
+    const text = this.sharingText();
+    const message = this.savesFiles ? undefined : text;
+    const copying = this.clipboard.write({ string: text }, message);
+    this.downloadMessage = await copying.then(
+      () => 'downloadedCopied' as const,
+      () => 'downloaded' as const,
+    );
+  }
+
+  private async shareOrSave(file: File): Promise<void> {
+    const canShare = !this.platform.isNative && navigator.canShare?.({ files: [file] });
+    if (canShare) {
+      await this.sharing.shareFile(file, this.sharingDetails()?.title || file.name);
+      return;
+    }
+    await this.files.save(file.name, file);
+    if (!this.platform.isNative) {
+      await this.showDownloadMessage();
+    }
+  }
+
+  /** Publishes the page of the match, unless the caption already has a link. */
   private async loadMatchPageUrl(): Promise<void> {
-    const [post, { caption = '' } = {}] = [this.vimblyPost(), this.media()];
-    const match = post && !caption.includes('://') ? await this.postMatches.getMatch(post) : undefined;
+    const post = this.vimblyPost();
+    const hasLinkInCaption = !!this.media()?.caption?.includes('://');
+    if (!post || hasLinkInCaption) return;
+
+    const match = await this.postMatches.getMatch(post);
     if (match) {
-      this.matchPageUrl.set((await this.postMatches.publishMatchPage(match, this.club().club)) ?? '');
+      const pageUrl = await this.postMatches.publishMatchPage(match, this.club().club);
+      this.matchPageUrl.set(pageUrl ?? '');
     }
   }
 
@@ -289,20 +321,25 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     await this.close('edit');
   }
 
-  protected toggleOnOff({ label }: ShareTarget): void {
-    const handle = this.getSocialHandle(label);
-    const onOff = !handle.onOff;
-    if (onOff && !handle.detail) {
-      this.editDetail(label);
+  /** Selects or deselects a network. If its account is still missing, the field to enter it opens. */
+  protected toggleOnOff({ label: network }: ShareTarget): void {
+    const socialHandle = this.getSocialHandle(network);
+    const isSelected = !socialHandle.onOff;
+    if (isSelected && !socialHandle.detail) {
+      this.editDetail(network);
     } else {
       this.editDetailLabel.set('');
     }
-    this.changePost({ socialHandles: { ...this.post()?.socialHandles, [label]: { ...handle, onOff } } });
+    this.changeSocialHandle(network, { ...socialHandle, onOff: isSelected });
   }
 
-  protected editDetail(label: string): void {
-    this.editDetailLabel.set(label);
-    this.typedAccount.set(this.getSocialHandle(label).detail);
+  private changeSocialHandle(network: string, socialHandle: { onOff: boolean; detail: string }): void {
+    this.changePost({ socialHandles: { ...this.post()?.socialHandles, [network]: socialHandle } });
+  }
+
+  protected editDetail(network: string): void {
+    this.editDetailLabel.set(network);
+    this.typedAccount.set(this.getSocialHandle(network).detail);
   }
 
   protected cancelEdit(): void {
@@ -310,14 +347,14 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   }
 
   protected editDetailDone(): void {
-    const label = this.editDetailLabel();
-    const handle = { ...this.getSocialHandle(label), detail: this.typedAccount().trim() };
-    this.changePost({ socialHandles: { ...this.post()?.socialHandles, [label]: handle } });
+    const network = this.editDetailLabel();
+    const account = this.typedAccount().trim();
+    this.changeSocialHandle(network, { ...this.getSocialHandle(network), detail: account });
     this.editDetailLabel.set('');
   }
 
-  protected getSocialHandle(label: string) {
-    return this.post()?.socialHandles[label] ?? { onOff: false, detail: '' };
+  protected getSocialHandle(network: string) {
+    return this.post()?.socialHandles[network] ?? { onOff: false, detail: '' };
   }
 
   protected joinGallery(joinGallery: boolean): void {
@@ -328,7 +365,8 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   protected async explainJoinGallery(event: Event): Promise<void> {
     event.stopPropagation();
-    if ((await this.modals.open(explainJoinGallery, {}, tallSheet)) === 'yes') {
+    const answer = await this.modals.open(explainJoinGallery, {}, tallSheet);
+    if (answer === 'yes') {
       this.joinGallery(true);
     }
   }
@@ -343,17 +381,18 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   /** Saves the changes made here, and keeps other people's changes. */
   protected async doSave(): Promise<void> {
     clearTimeout(this.saveTimer);
-    const [post, before] = [this.post(), this.lastSentPost ?? this.vimblyPost()];
-    if (!this.hasChange || !post || !before) return;
+    const post = this.post();
+    const previousPost = this.lastSentPost ?? this.vimblyPost();
+    if (!this.hasChange || !post || !previousPost) return;
 
     this.hasChange = false;
     this.lastSentPost = post;
     try {
-      await this.vimblyPosts.saveVimblyPost(post, postToSend(before));
+      await this.vimblyPosts.saveVimblyPost(post, postToSend(previousPost));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       this.hasChange = true;
-      this.lastSentPost = before;
+      this.lastSentPost = previousPost;
       if (isWorthReporting(error)) {
         await this.toasts.presentToast(error.message);
       }
@@ -362,15 +401,17 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   private getFileName(): string {
     const { originalFileName, mimeType } = this.media() ?? {};
-    const extension = mimeType?.split('/')[1] ?? (this.isVideo() ? 'mp4' : 'png');
-    return originalFileName || `${this.sharingInfo()?.title || 'post'}.${extension}`;
+    if (originalFileName) return originalFileName;
+    const defaultExtension = this.isVideo() ? 'mp4' : 'png';
+    const extension = mimeType?.split('/')[1] ?? defaultExtension;
+    return `${this.sharingInfo()?.title || 'post'}.${extension}`;
   }
 
   private async fetchFile(): Promise<File | undefined> {
     try {
-      const answer = await fetch(this.mediaUrl());
-      if (!answer.ok) return undefined;
-      const content = await answer.blob();
+      const response = await fetch(this.mediaUrl());
+      if (!response.ok) return undefined;
+      const content = await response.blob();
       return new File([content], this.getFileName(), { type: this.media()?.mimeType ?? content.type });
     } catch {
       return undefined;
@@ -378,35 +419,40 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
   }
 
   private showDownloadMessage(): Promise<void> {
-    return this.toasts.presentToast(
-      `Vimbly.builder.preview.${this.savesFiles ? this.downloadMessage : 'downloaded'}`,
-    );
+    const message = this.savesFiles ? this.downloadMessage : 'downloaded';
+    return this.toasts.presentToast(`Vimbly.builder.preview.${message}`);
   }
 
-  /** Downloads the file with a link, because some browsers block automatic downloads. */
-  private async downloadFile(source: string): Promise<void> {
-    const href = source.startsWith('blob:') ? source : toExternalUrl(source);
-    if (!href || !/^(https?|blob):/.test(href)) return;
+  /** Downloads a file. Chrome may block automatic downloads, so an alert there has a link to tap. */
+  private async downloadFile(fileUrl: string): Promise<void> {
+    const href = fileUrl.startsWith('blob:') ? fileUrl : toExternalUrl(fileUrl);
+    const isSafeUrl = !!href && /^(https?|blob):/.test(href);
+    if (!isSafeUrl) return;
 
     const link = Object.assign(document.createElement('a'), { href, download: this.getFileName() });
-    if (!isChrome()) {
+    if (isChrome()) {
+      await this.showDownloadLink(link);
+    } else {
       link.click();
-      return this.showDownloadMessage();
+      await this.showDownloadMessage();
     }
+  }
 
+  private async showDownloadLink(link: HTMLAnchorElement): Promise<void> {
     link.className = 'chip due';
     link.textContent = this.language.text('Vimbly.builder.preview.clickToDownload');
-    const note = document.createElement('small');
-    note.textContent = this.language.text('Vimbly.builder.preview.whyPopUp');
-    const holder = document.createElement('p');
-    holder.append(link, document.createElement('br'), note);
+    const explanation = document.createElement('small');
+    explanation.textContent = this.language.text('Vimbly.builder.preview.whyPopUp');
+    const paragraph = document.createElement('p');
+    paragraph.append(link, document.createElement('br'), explanation);
+
     const alert = await this.alerts.create({
       header: 'Vimbly.builder.preview.download',
       message: 'Vimbly.builder.preview.documentReady',
       buttons: ['Close'],
     });
     await alert.present();
-    alert.querySelector('.alert-message')?.append(holder);
+    alert.querySelector('.alert-message')?.append(paragraph);
     link.addEventListener('click', () => void alert.dismiss());
     await alert.onDidDismiss();
   }

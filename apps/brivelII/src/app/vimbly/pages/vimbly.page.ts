@@ -17,6 +17,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyHomeComponent } from '../components/vimbly-home.component';
 import { VimblyLeftPanelComponent } from '../components/vimbly-left.component';
 
+/** On wider screens, the app shows a bar at the top. */
 const MAX_PHONE_WIDTH = 899;
 
 /** Vimbly's home page, where people create posts and find existing ones. */
@@ -77,9 +78,10 @@ export class VimblyPage implements ViewWillEnter, ViewDidEnter, ViewWillLeave {
   protected readonly otherClubs = toSignal(inject(OtherClubsService).state, { requireSync: true });
   protected readonly user = toSignal(this.account.currentUser, { requireSync: true });
 
-  /** On a wide screen, this page has its own header with a back button. */
+  /** Hides the app's bar at the top of a wide screen, because this page has a header of its own. */
   ionViewWillEnter(): void {
-    document.documentElement.classList.toggle('noTopBar', innerWidth > MAX_PHONE_WIDTH && !this.isOwnApp);
+    const isWideScreen = innerWidth > MAX_PHONE_WIDTH;
+    document.documentElement.classList.toggle('noTopBar', isWideScreen && !this.isOwnApp);
   }
 
   async ionViewDidEnter(): Promise<void> {

@@ -31,9 +31,11 @@ import { Motion } from '../data/motion';
 import { contactOf } from '../data/player-search';
 import { getTagArray, memberTag } from '../data/resource-tags';
 import { addPlayers, walkOnInstructions } from '../vimbly.screens';
+import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 
-/** The length of a video in seconds, and the text that is shown for each remaining second. */
+/** The length of a video. */
 const VIDEO_SECONDS = 10;
+/** The texts for the player, by the number of remaining seconds. */
 const promptsBySecond = [
   'Awesome!',
   'Nailed it!',
@@ -47,11 +49,13 @@ const promptsBySecond = [
   'ACTION!',
   'ACTION!',
 ];
-/** The time in milliseconds after which the page can be left, even if the camera hasn't started. */
+/** After this time, the person can leave the page, even if the camera hasn't started. */
 const CAMERA_TIMEOUT_MS = 6000;
 /** With more motion than this, the video would be blurred. */
 const MAX_STEADY_MOTION = 12;
-/** The width in pixels of the picture for removing the background. */
+const TIMER_INTERVAL_MS = 100;
+
+/** The width of the small picture from which the background is removed. */
 const SAMPLE_WIDTH = 320;
 
 /** Films a player walking on, tags them, and returns the video. */
@@ -89,10 +93,11 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected readonly progress = signal(0);
   private readonly currentUpload = signal<ClubMediaUpload | undefined>(undefined);
   private readonly uploadStartError = signal('');
-  /** The reason why the upload failed. It can be repeated. */
+  /** The reason why the upload failed, or an empty text. The person can try again. */
   protected readonly uploadError = computed(() => {
     const upload = this.currentUpload();
-    return this.uploadStartError() || (upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '');
+    const errorOfUpload = upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '';
+    return this.uploadStartError() || errorOfUpload;
   });
   /** The library's item. It exists as soon as the upload has started. */
   protected readonly currentClubMedia = signal<ClubMedia | undefined>(undefined);
@@ -115,15 +120,18 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   /** The number of the current recording. Results that belong to an earlier one are ignored. */
   private recordingNumber = 0;
 
+  /** Lets the person choose the member whom the video shows. */
   protected readonly tagPerson = new Task(async () => {
     const currentUser = this.account.getCurrentUser();
     const inputs = { single: true, currentUser, selected: [], showTeams: true };
-    const { selected } = (await this.modals.open(addPlayers, inputs, tallSheet)) ?? {};
+    const result = await this.modals.open(addPlayers, inputs, tallSheet);
+    const person = result?.selected;
     const clubMediaId = this.currentClubMedia()?.clubMediaId;
-    if (!selected || Array.isArray(selected) || !clubMediaId) return;
+    if (!person || Array.isArray(person) || !clubMediaId) return;
 
-    const tags = getTagArray([{ ...memberTag(contactOf(selected)), clubMediaId, fromVimbly: true }]);
-    this.currentResourceTag.set((await this.clubMedia.addMediaTags(tags))[0]);
+    const tag = { ...memberTag(contactOf(person)), clubMediaId, fromVimbly: true };
+    const [savedTag] = await this.clubMedia.addMediaTags(getTagArray([tag]));
+    this.currentResourceTag.set(savedTag);
   });
   protected readonly removeTag = new Task(async () => {
     const { resourceTagId } = this.currentResourceTag() ?? {};
@@ -168,16 +176,15 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   }
 
   protected ionViewDidEnter(): void {
-    // This page shows the progress itself, so the indicator in the corner is hidden.
-    document.documentElement.classList.add('pendingOpen');
+    hideUploadIndicator();
   }
 
   protected ionViewWillLeave(): void {
-    document.documentElement.classList.remove('pendingOpen');
+    showUploadIndicator();
   }
 
   protected async toggleTorch(): Promise<void> {
-    this.torchOn.update((on) => !on);
+    this.torchOn.update((isOn) => !isOn);
     await this.applyTorch();
   }
 
@@ -188,22 +195,26 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   protected startRecording(): void {
     if (this.videoRecording() || this.notReady()) return;
 
-    const isFilming = this.camera.startRecordVideo();
-    this.hasRecordingFailed.set(!isFilming);
-    if (!isFilming) return;
+    const hasStarted = this.camera.startRecordVideo();
+    this.hasRecordingFailed.set(!hasStarted);
+    if (!hasStarted) return;
 
     this.videoRecording.set(true);
-    const started = Date.now();
-    this.recordingTimer = setInterval(() => {
-      const seconds = (Date.now() - started) / 1000;
-      this.timerPercent.set(Math.min(100, (seconds / VIDEO_SECONDS) * 100));
-      this.timeRemaining.set(Math.max(0, Math.ceil(VIDEO_SECONDS - seconds)));
-      if (seconds >= VIDEO_SECONDS) {
-        void this.stop();
-      }
-    }, 100);
+    const startedAt = Date.now();
+    this.recordingTimer = setInterval(() => this.updateTimer(startedAt), TIMER_INTERVAL_MS);
   }
 
+  /** Shows the remaining time, and stops the recording at its end. */
+  private updateTimer(startedAt: number): void {
+    const elapsedSeconds = (Date.now() - startedAt) / 1000;
+    this.timerPercent.set(Math.min(100, (elapsedSeconds / VIDEO_SECONDS) * 100));
+    this.timeRemaining.set(Math.max(0, Math.ceil(VIDEO_SECONDS - elapsedSeconds)));
+    if (elapsedSeconds >= VIDEO_SECONDS) {
+      void this.stop();
+    }
+  }
+
+  /** Stops the recording and uploads it. */
   protected async stop(): Promise<void> {
     clearInterval(this.recordingTimer);
     const { recordingNumber } = this;
@@ -211,8 +222,12 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     if (recordingNumber !== this.recordingNumber) return;
 
     this.videoRecording.set(false);
-    this.hasRecordingFailed.set(!file?.size);
-    if (!file?.size) return this.resetTimer();
+    const isEmpty = !file?.size;
+    this.hasRecordingFailed.set(isEmpty);
+    if (isEmpty) {
+      this.resetTimer();
+      return;
+    }
 
     this.previewSrc.set(URL.createObjectURL(file));
     this.recordedFile = file;
@@ -221,20 +236,29 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   }
 
   protected async retryUpload(): Promise<void> {
-    const { recordedFile, recordingNumber } = this;
     const upload = this.currentUpload();
-    if (!upload) return recordedFile && this.uploadOriginalVideo(recordedFile);
+    if (upload) {
+      await this.continueUpload(upload);
+    } else if (this.recordedFile) {
+      await this.uploadOriginalVideo(this.recordedFile);
+    }
+  }
+
+  private async continueUpload(upload: ClubMediaUpload): Promise<void> {
+    const { recordingNumber } = this;
     this.uploadStartError.set('');
     try {
       await this.clubMedia.reTryUpload(upload);
+      const isOutdated = recordingNumber !== this.recordingNumber;
       const { clubMediaId } = upload;
-      if (recordingNumber !== this.recordingNumber || clubMediaId === this.currentClubMedia()?.clubMediaId)
-        return;
+      if (isOutdated || clubMediaId === this.currentClubMedia()?.clubMediaId) return;
+
       // The repeated upload has created a new item, so the tag has to be saved again.
       this.currentClubMedia.set(upload.getClubMedia());
       const tag = this.currentResourceTag();
       if (tag) {
-        this.currentResourceTag.set((await this.clubMedia.copyMediaTags([tag], clubMediaId))[0]);
+        const [copiedTag] = await this.clubMedia.copyMediaTags([tag], clubMediaId);
+        this.currentResourceTag.set(copiedTag);
       }
     } catch (error) {
       if (recordingNumber === this.recordingNumber) {
@@ -245,7 +269,8 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
 
   /** Films another video. The previous one stays in the library. */
   protected async recordAnother(): Promise<void> {
-    if (await this.confirmLosingVideo()) {
+    const mayContinue = await this.confirmLosingVideo();
+    if (mayContinue) {
       await this.restartCamera();
     }
   }
@@ -266,28 +291,39 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     await this.startCamera();
   }
 
+  /** Shows the person without the background, or the normal picture again. */
   protected async toggleSample(): Promise<void> {
-    if (this.sampleRunning()) return this.sampleRunning.set(false);
-    if (!(await this.backgroundRemover.isAvailable())) return this.isCutOutUnavailable.set(true);
+    if (this.sampleRunning()) {
+      this.sampleRunning.set(false);
+      return;
+    }
+    const isAvailable = await this.backgroundRemover.isAvailable();
+    if (!isAvailable) {
+      this.isCutOutUnavailable.set(true);
+      return;
+    }
 
     this.sampleRunning.set(true);
     await this.backgroundRemover.clearWorker();
     await this.backgroundRemover.newWorker();
-    const canvas = document.createElement('canvas');
+    const frameCanvas = document.createElement('canvas');
     while (this.sampleRunning()) {
-      const video = this.recordedVideo()?.nativeElement ?? this.liveVideo().nativeElement;
-      const height = Math.round((SAMPLE_WIDTH * video.videoHeight) / (video.videoWidth || 1));
-      const source = this.backgroundRemover.capture(video, canvas, SAMPLE_WIDTH, height || 1);
-      const person = this.personCanvas()?.nativeElement;
-      const isDrawn =
-        source &&
-        person &&
-        (await this.backgroundRemover.vitMattWorkerVideo(source, person, video.currentTime));
-      if (source && person && !isDrawn) {
-        this.sampleRunning.set(false);
-        this.isCutOutUnavailable.set(true);
-      }
+      await this.drawPersonWithoutBackground(frameCanvas);
       await new Promise(requestAnimationFrame);
+    }
+  }
+
+  private async drawPersonWithoutBackground(frameCanvas: HTMLCanvasElement): Promise<void> {
+    const video = this.recordedVideo()?.nativeElement ?? this.liveVideo().nativeElement;
+    const height = Math.round((SAMPLE_WIDTH * video.videoHeight) / (video.videoWidth || 1)) || 1;
+    const frame = this.backgroundRemover.capture(video, frameCanvas, SAMPLE_WIDTH, height);
+    const personCanvas = this.personCanvas()?.nativeElement;
+    if (!frame || !personCanvas) return;
+
+    const isDrawn = await this.backgroundRemover.vitMattWorkerVideo(frame, personCanvas, video.currentTime);
+    if (!isDrawn) {
+      this.sampleRunning.set(false);
+      this.isCutOutUnavailable.set(true);
     }
   }
 
@@ -295,7 +331,8 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     const clubMedia = this.currentClubMedia();
     const tag = this.currentResourceTag();
     if (clubMedia && this.isUploaded()) {
-      void this.close({ clubMedia: { ...clubMedia, resourceTags: tag ? [tag] : [] } });
+      const resourceTags = tag ? [tag] : [];
+      void this.close({ clubMedia: { ...clubMedia, resourceTags } });
     }
   }
 
@@ -303,9 +340,12 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     await this.goBackOrClose();
   }
 
-  protected readonly hasChanges = () =>
-    this.videoRecording() ||
-    (this.isUnsaved() ? !this.isSavedOnDevice : !!this.currentClubMedia() && !this.currentResourceTag());
+  /** True if something would be lost when the page closes: the recording, or the tag that is still missing. */
+  protected readonly hasChanges = () => {
+    if (this.videoRecording()) return true;
+    if (this.isUnsaved()) return !this.isSavedOnDevice;
+    return !!this.currentClubMedia() && !this.currentResourceTag();
+  };
 
   protected override async confirmDiscard(): Promise<boolean> {
     if (this.videoRecording()) return false;
@@ -330,19 +370,19 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     this.camState.set(state);
     this.loaded.set(true);
     if (state !== 'on') return;
+
     if (this.notReady()) {
       await this.showInstructions();
-    }
-    // The light is off whenever the camera starts.
-    else {
+    } else {
+      // The light is off whenever the camera starts.
       await this.applyTorch();
     }
   }
 
   private async openCamera(): Promise<void> {
     void this.backgroundRemover.serviceStart();
-    const late = setTimeout(() => this.loaded.set(true), CAMERA_TIMEOUT_MS);
-    this.destroyRef.onDestroy(() => clearTimeout(late));
+    const loadingTimeout = setTimeout(() => this.loaded.set(true), CAMERA_TIMEOUT_MS);
+    this.destroyRef.onDestroy(() => clearTimeout(loadingTimeout));
     await this.startCamera();
   }
 
@@ -374,20 +414,30 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     try {
       const upload = await this.clubMedia.uploadImageFile(file, width, undefined, undefined, 'WALKON');
       if (recordingNumber !== this.recordingNumber) return;
-      if (!upload) return this.uploadStartError.set('upload.refused');
-      this.currentUpload.set(upload);
-      this.currentClubMedia.set(upload.getClubMedia());
-      upload
-        .getUploadProgress()
-        .pipe(takeUntilDestroyed(this.destroyRef))
-        .subscribe(
-          (fraction) => this.currentUpload() === upload && this.progress.set(Math.floor(fraction * 100)),
-        );
+
+      if (upload) {
+        this.showUpload(upload);
+      } else {
+        this.uploadStartError.set('upload.refused');
+      }
     } catch (error) {
       if (recordingNumber === this.recordingNumber) {
         this.uploadStartError.set(uploadErrorMessage(error));
       }
     }
+  }
+
+  private showUpload(upload: ClubMediaUpload): void {
+    this.currentUpload.set(upload);
+    this.currentClubMedia.set(upload.getClubMedia());
+    upload
+      .getUploadProgress()
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe((fraction) => {
+        if (this.currentUpload() === upload) {
+          this.progress.set(Math.floor(fraction * 100));
+        }
+      });
   }
 
   private releaseRecording(): void {
