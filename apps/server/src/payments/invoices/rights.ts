@@ -71,8 +71,11 @@ export function canChargeAtEvent(
 }
 
 /** Whether the person may collect the money for an invoice, because of the people in it or because of its event. */
-export const canCollectInvoice = (session: Session, invoice: StoredInvoice): boolean =>
-  canCollectFromEverybody(session, invoice) || canCollectAtEventWithId(session, invoice.eventFixtureId);
+export function canCollectInvoice(session: Session, invoice: StoredInvoice): boolean {
+  return (
+    canCollectFromEverybody(session, invoice) || canCollectAtEventWithId(session, invoice.eventFixtureId)
+  );
+}
 
 /**
  * Whether the person may collect money from everybody in an invoice. Managing the event isn’t enough, because its
@@ -291,10 +294,10 @@ export function visibleInvoice(session: Session, storedInvoice: StoredInvoice): 
 }
 
 /** Whether the person may see one invoice. For many invoices, use `createVisibilityFilter`. */
-export const canSeeInvoice = (session: Session, invoice: StoredInvoice): boolean =>
-  createMembersFilter(session)(invoice) ||
-  isForFamily(invoice, session) ||
-  canCollectInvoice(session, invoice);
+export function canSeeInvoice(session: Session, invoice: StoredInvoice): boolean {
+  const isForOwnMembers = createMembersFilter(session);
+  return isForOwnMembers(invoice) || isForFamily(invoice, session) || canCollectInvoice(session, invoice);
+}
 
 export function refuseUnlessTreasurer(session: Session): void {
   refuseUnless(session.canManagePayments, 'Only treasurers can do this');

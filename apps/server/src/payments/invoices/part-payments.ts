@@ -1,0 +1,409 @@
+import { isSameCurrency } from '@common/auto-pay';
+import { amountDue, chargedAmount, includedTax, isCredit, isOpenInvoice, isPaid } from '@common/invoices';
+import { fromMinorUnits, isValidPrice, sumAmounts, toMinorUnits } from '@common/money';
+import { ProductType } from '@common/product-type';
+import { websiteLanguage } from '@common/site-pages';
+import type { InvoiceProduct } from '@common/wire/payments/invoices';
+import { type HandlerRequest, refuseUnless, type Session } from '../../handlers';
+import { isMissingId } from '../../record-access';
+import { shopOf } from '../products/shop';
+import { openPayer } from '../record-access';
+import { ledgerOf, type StoredInvoice } from './ledger';
+import { createBlankInvoice, nextInvoiceId } from './making';
+import {
+  openInvoiceToCollect,
+  refuseIfAmountChanged,
+  refuseIfMoneyMoved,
+  refuseUnlessOwed,
+  reserveEventPlace,
+} from './payment-checks';
+import {
+  changedTax,
+  collectedFields,
+  isWaivedInvoice,
+  paidFields,
+  subtractFromPrice,
+  UNPAID_FIELDS,
+} from './payment-fields';
+import { refuseUnlessTreasurer } from './rights';
+
+/** The invoices that change when a credit or another invoice pays for one. */
+interface CreditResult {
+  stripeInvoice: StoredInvoice;
+  existingStripeInvoice?: StoredInvoice;
+  creditStripeInvoice?: StoredInvoice;
+}
+
+/** Creates a credit, or pays for an invoice with a credit, with cash or with the payment of another invoice. */
+export function savePartPayment(
+  request: HandlerRequest<'recordPartPayment'>,
+  session: Session,
+): CreditResult {
+  if (isMissingId(request.stripeInvoiceId)) return createMemberCredit(request, session);
+  if (isMissingId(request.existingStripeInvoiceId)) return recordCredit(request, session);
+  return moveMoneyFromInvoice(request, session);
+}
+
+/** Uses the payment of one invoice, the source, to pay another one of the same member. */
+function moveMoneyFromInvoice(request: HandlerRequest<'recordPartPayment'>, session: Session): CreditResult {
+  const { ledger, invoice } = openInvoiceToCollect(request.stripeInvoiceId, session);
+  const { invoice: source } = openInvoiceToCollect(request.existingStripeInvoiceId, session);
+  refuseUnlessOwed(invoice);
+  refuseIfAmountChanged(invoice, request.before);
+  refuseUnlessCanPayFrom(source, invoice);
+
+  const paymentType = source.paymentType ?? 'CASH';
+  const availableAmount = toMinorUnits(chargedAmount(source));
+  const owedAmount = toMinorUnits(chargedAmount({ ...invoice, paymentType }));
+  const movedAmount = Math.min(availableAmount, owedAmount);
+  refuseUnless(movedAmount, 'There’s nothing to pay for this');
+  const isPaidCompletely = movedAmount === owedAmount;
+  if (isPaidCompletely) {
+    reserveEventPlace(invoice, session);
+  }
+
+  const { moved, remaining } = dividePayment(source, movedAmount);
+  const { paidTimestamp, stripeConnectedAccountId, goCardlessAccountId } = source;
+  const movedPayment = {
+    paymentType,
+    // The club has had the money since the first payment, and it was part of that month’s payout.
+    paidTimestamp,
+    ...moved,
+    // The money is already in these accounts, whichever accounts new payments go to.
+    stripeConnectedAccountId,
+    goCardlessAccountId,
+  };
+  const invoiceFields = isPaidCompletely
+    ? fieldsPaidFrom(source, invoice, movedPayment, request.notes)
+    : reducedFields(invoice, movedAmount, request.notes);
+  const stripeInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, invoiceFields, session);
+  const remainingAmount = fromMinorUnits(availableAmount - movedAmount);
+  const sourceFields = fieldsAfterMove(source, remainingAmount, remaining);
+  const existingStripeInvoice = ledger.changeInvoice(source.stripeInvoiceId, sourceFields, session);
+  if (isPaidCompletely) return { stripeInvoice, existingStripeInvoice };
+
+  // This part counts as paid, because the club already has the money.
+  const partPayment = { ...movedPayment, paidFrom: { invoice: source } };
+  const creditNote = createCreditNote(invoice, movedAmount, request.notes, session, partPayment);
+  const [creditStripeInvoice] = ledger.addInvoices([creditNote]);
+  return { stripeInvoice, existingStripeInvoice, creditStripeInvoice };
+}
+
+/** Refuses to pay an invoice with the money of another one, the source, if the money doesn’t fit or isn’t there. */
+function refuseUnlessCanPayFrom(source: StoredInvoice, invoice: StoredInvoice): void {
+  refuseUnless(isPaid(source), 'The other invoice hasn’t been paid');
+  const isOfSameMember = source.userAccountId === invoice.userAccountId;
+  refuseUnless(isOfSameMember, 'The other invoice belongs to another member');
+  const hasSameCurrency = isSameCurrency(source.currency, invoice.currency);
+  refuseUnless(hasSameCurrency, 'The other invoice is in another currency');
+  // A credit already pays for a part of another invoice, so it would be spent twice.
+  const isPaidByCredit = source.paymentType === 'CREDIT' || isCredit(source);
+  refuseUnless(!isPaidByCredit, 'A credit can’t be moved');
+}
+
+/**
+ * Divides a payment into a part that is moved to another invoice, and the rest. Money is moved before credits, which are
+ * no income for the club. `movedAmount` is in the currency’s smallest unit.
+ */
+function dividePayment(source: StoredInvoice, movedAmount: number) {
+  const { sum = 0, creditIds = [] } = source.usedCredits ?? {};
+  const creditAmount = toMinorUnits(sum);
+  const moneyAmount = toMinorUnits(chargedAmount(source)) - creditAmount;
+  const movedMoney = Math.min(moneyAmount, movedAmount);
+  const movedCredit = movedAmount - movedMoney;
+  const toUsedCredits = (amount: number) => (amount ? { sum: fromMinorUnits(amount), creditIds } : undefined);
+  // The provider has kept its fee.
+  const fee = toMinorUnits(source.stripeFee ?? 0);
+  return {
+    moved: {
+      clubIncome: fromMinorUnits(movedMoney),
+      usedCredits: toUsedCredits(movedCredit),
+    },
+    remaining: {
+      clubIncome: fromMinorUnits(moneyAmount - movedMoney - fee),
+      usedCredits: toUsedCredits(creditAmount - movedCredit),
+    },
+  };
+}
+
+/** The fields of an invoice that was paid completely with the money of another one, the source. */
+function fieldsPaidFrom(
+  source: StoredInvoice,
+  invoice: StoredInvoice,
+  movedPayment: Partial<StoredInvoice>,
+  notes: string,
+): Partial<StoredInvoice> {
+  const paymentType = source.paymentType ?? 'CASH';
+  const paidAmount = chargedAmount({ ...invoice, paymentType });
+  return {
+    ...paidFields(invoice, paymentType),
+    ...movedPayment,
+    ...onlinePaymentFields(source),
+    ...changedTax(invoice.amount, paidAmount, invoice),
+    collectedById: source.collectedById,
+    notes: appendNotes(invoice, notes),
+    paidFrom: { invoice: source, notes: invoice.notes },
+  };
+}
+
+/** The fields that say how an invoice was paid by card or by direct debit. */
+const onlinePaymentFields = ({
+  goCardlessStatus,
+  goCardlessMandateId,
+  stripeTransactionId,
+  stripePaymentIntentId,
+}: StoredInvoice): Partial<StoredInvoice> => ({
+  goCardlessStatus,
+  goCardlessMandateId,
+  stripeTransactionId,
+  stripePaymentIntentId,
+});
+
+/** The fields of a paid invoice after some of its money, or all of it, was moved to another invoice. */
+function fieldsAfterMove(
+  source: StoredInvoice,
+  remainingAmount: number,
+  { clubIncome, usedCredits }: Pick<StoredInvoice, 'clubIncome' | 'usedCredits'>,
+): Partial<StoredInvoice> {
+  const { amount, amountCash, amountVat, amendedAmountTimestamp } = source;
+  const amountsBefore = { amount, amountCash, amountVat, amendedAmountTimestamp };
+  const originalAmounts = source.originalAmounts ?? amountsBefore;
+  if (!remainingAmount) {
+    return {
+      refundedTimestamp: Date.now(),
+      isMoved: true,
+      clubIncome: 0,
+      amountVat: 0,
+      usedCredits,
+      originalAmounts,
+    };
+  }
+  return {
+    amount: remainingAmount,
+    amountCash: remainingAmount,
+    amountVat: includedTax(remainingAmount, source.invoiceProducts[0]?.vat),
+    amendedAmountTimestamp: Date.now(),
+    clubIncome,
+    usedCredits,
+    originalAmounts,
+  };
+}
+
+/**
+ * Returns money to the invoice from which it was moved to this one. That invoice still counts as paid, because nobody
+ * can undo its payment while some of the money is here.
+ */
+export function returnMovedMoney(invoice: StoredInvoice, session: Session): void {
+  const sourceId = invoice.paidFrom?.invoice?.stripeInvoiceId;
+  if (sourceId === undefined) return;
+
+  const ledger = ledgerOf(session.world)(session.club);
+  const source = ledger.getInvoice(sourceId);
+  const wasEmptied = source.refundedTimestamp > -1;
+  const remainingAmount = wasEmptied ? 0 : chargedAmount(source);
+  const amount = sumAmounts([chargedAmount(invoice), remainingAmount]);
+  // Credits that had reduced the payment aren’t income.
+  const credits = [invoice, source].flatMap(({ usedCredits }) => usedCredits ?? []);
+  const creditSum = sumAmounts(credits.map(({ sum }) => sum));
+  const fields: Partial<StoredInvoice> = {
+    refundedTimestamp: -1,
+    isMoved: false,
+    clubIncome: sumAmounts([amount, -creditSum, -(source.stripeFee ?? 0)]),
+    usedCredits: credits[0] && { ...credits[0], sum: creditSum },
+  };
+
+  const { originalAmounts } = source;
+  const isComplete = originalAmounts && amount === chargedAmount({ ...source, ...originalAmounts });
+  if (isComplete) {
+    Object.assign(fields, originalAmounts, { originalAmounts: undefined });
+  } else {
+    const amountVat = includedTax(amount, source.invoiceProducts[0]?.vat);
+    Object.assign(fields, { amount, amountCash: amount, amountVat });
+  }
+  ledger.changeInvoice(source.stripeInvoiceId, fields, session);
+}
+
+/** Cancels a credit, so that the member owes the amount again. */
+export function cancelCredit(credit: StoredInvoice, session: Session): void {
+  refuseUnlessTreasurer(session);
+  const ledger = ledgerOf(session.world)(session.club);
+  const invoice = ledger.findInvoice(credit.creditedInvoiceId ?? 0);
+  if (!invoice) {
+    returnMovedMoney(credit, session);
+    return;
+  }
+
+  const { partPayments, notes = '', invoiceProducts, refundedTimestamp } = invoice;
+  const wasWaived = isWaivedInvoice(invoice);
+  const canOweMore = wasWaived || isOpenInvoice(invoice) || refundedTimestamp > -1;
+  refuseUnless(canOweMore && partPayments, 'The rest has also been paid. Undo that payment first.');
+  refuseIfMoneyMoved(invoice, session);
+  const otherPaidMinorUnits = toMinorUnits(partPayments.sum) - toMinorUnits(credit.amount);
+  const fields: Partial<StoredInvoice> = {
+    ...subtractFromPrice(partPayments.price, otherPaidMinorUnits, invoiceProducts),
+    notes: removeLine(notes, credit.notes ?? ''),
+  };
+  if (wasWaived) {
+    Object.assign(fields, UNPAID_FIELDS);
+  }
+  ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
+  returnMovedMoney(credit, session);
+}
+
+/** Removes a line from a text. If there are several equal ones, removes the last of them. */
+function removeLine(text: string, line: string): string {
+  const lines = text.split('\n');
+  const lineIndex = lines.lastIndexOf(line);
+  return lines.filter((_, index) => index !== lineIndex).join('\n');
+}
+
+/** Reduces an invoice by an amount that was either waived or paid in cash. */
+function recordCredit(request: HandlerRequest<'recordPartPayment'>, session: Session): CreditResult {
+  const { amount, clubIncome, notes } = request;
+  const { ledger, invoice } = openInvoiceToCollect(request.stripeInvoiceId, session);
+  const { stripeInvoiceId } = invoice;
+  refuseUnlessOwed(invoice);
+  refuseIfAmountChanged(invoice, request.before);
+  refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
+  const isCash = clubIncome > 0;
+  refuseUnless(!isCash || clubIncome === amount, 'Please enter an amount');
+  // In cash, the price may be another one.
+  const owedAmount = isCash ? chargedAmount({ ...invoice, paymentType: 'CASH' }) : amountDue(invoice);
+  refuseUnless(amount <= owedAmount, 'This is more than the member owes');
+
+  const isPaidCompletely = amount === owedAmount;
+  if (isPaidCompletely) {
+    reserveEventPlace(invoice, session);
+    const payment = isCash ? collectedFields(invoice, 'CASH', session) : paidFields(invoice, 'CREDIT');
+    const paidInvoiceFields = {
+      ...payment,
+      notes: appendNotes(invoice, notes),
+      paidFrom: { notes: invoice.notes },
+    };
+    return { stripeInvoice: ledger.changeInvoice(stripeInvoiceId, paidInvoiceFields, session) };
+  }
+
+  const minorUnits = toMinorUnits(amount);
+  const fields = reducedFields(invoice, minorUnits, notes);
+  const stripeInvoice = ledger.changeInvoice(stripeInvoiceId, fields, session);
+  const cashPayment = { paymentType: 'CASH', clubIncome: amount, collectedById: session.userId } as const;
+  const creditNote = createCreditNote(invoice, minorUnits, notes, session, isCash ? cashPayment : undefined);
+  const [creditStripeInvoice] = ledger.addInvoices([creditNote]);
+  return { stripeInvoice, creditStripeInvoice };
+}
+
+/** Creates a credit that reduces the member’s next monthly payment. */
+function createMemberCredit(request: HandlerRequest<'recordPartPayment'>, session: Session): CreditResult {
+  const { amount, notes } = request;
+  const { world, club } = session;
+  const { userAccountId } = openPayer(session, request.targetUserAccountId, 'seePayments');
+  refuseUnless(isValidPrice(amount) && amount > 0, 'Please enter an amount');
+  const currentSeason = shopOf(world)(club).currentSeason({ includesDrafts: true });
+  // A credit usually belongs to an invoice. This one only needs the member and the season.
+  const invoice = {
+    ...createBlankInvoice(session, 0),
+    userAccountId,
+    reference: '',
+    clubSeasonId: currentSeason?.clubSeasonId ?? -1,
+  };
+  const creditNote = createCreditNote(invoice, toMinorUnits(amount), notes, session);
+  const unusedCredit = {
+    ...creditNote,
+    paidTimestamp: -1,
+    clubIncome: 0,
+    description: creditNote.invoiceProducts[0]?.title ?? '',
+  };
+  const [stripeInvoice] = ledgerOf(world)(club).addInvoices([unusedCredit]);
+  refuseUnless(stripeInvoice, 'The credit couldn’t be saved');
+  return { stripeInvoice };
+}
+
+const appendNotes = (invoice: StoredInvoice, notes: string): string =>
+  [invoice.notes, notes].filter(Boolean).join('\n');
+
+/** The fields of an invoice after another part of it was paid. The part is in the currency’s smallest unit. */
+function reducedFields(
+  invoice: StoredInvoice,
+  paidMinorUnits: number,
+  notes: string,
+): Partial<StoredInvoice> {
+  const { amount, amountCash = amount, partPayments, invoiceProducts } = invoice;
+  const price = partPayments?.price ?? { amount, amountCash };
+  const allPaidMinorUnits = toMinorUnits(partPayments?.sum ?? 0) + paidMinorUnits;
+  return {
+    ...subtractFromPrice(price, allPaidMinorUnits, invoiceProducts),
+    notes: appendNotes(invoice, notes),
+    amendedAmountTimestamp: Date.now(),
+  };
+}
+
+const creditTexts = {
+  en: {
+    credit: 'Credit',
+    partPayment: (title: string) => `Part payment: ${title}`,
+    creditFor: (reference: string) => `Credit for ${reference}`,
+  },
+  es: {
+    credit: 'Abono',
+    partPayment: (title: string) => `Pago parcial: ${title}`,
+    creditFor: (reference: string) => `Abono para ${reference}`,
+  },
+};
+
+/** Creates the product on a credit note. A part payment is taxed like the rest, and a waived amount isn’t taxed. */
+function createCreditProduct(title: string, amount: number, vat?: number): InvoiceProduct {
+  return {
+    stripeInvoiceProductId: -1,
+    stripeProductId: -1,
+    stripeProductTypeId: ProductType.Credit,
+    title,
+    cost: amount,
+    costCash: amount,
+    vat,
+  };
+}
+
+/** Creates an invoice that documents a part payment or a credit. */
+function createCreditNote(
+  invoice: StoredInvoice,
+  minorUnits: number,
+  notes: string,
+  session: Session,
+  /** Only set if the club received money. Otherwise, the amount was waived. */
+  receivedPayment?: Partial<StoredInvoice>,
+): StoredInvoice {
+  const { userAccountId, clubSeasonId, eventFixtureId, currency, stripeInvoiceItems } = invoice;
+  const [creditedProduct] = invoice.invoiceProducts;
+  const amount = fromMinorUnits(minorUnits);
+  const texts = creditTexts[websiteLanguage(session.clubRecord)];
+  const product = receivedPayment
+    ? createCreditProduct(texts.partPayment(creditedProduct?.title ?? ''), amount, creditedProduct?.vat)
+    : createCreditProduct(texts.credit, amount);
+  // A parent may have paid for a child, so this names the same person as the invoice.
+  const firstPersonId = stripeInvoiceItems[0]?.userAccountId ?? 0;
+  const buyerId = firstPersonId > 0 ? firstPersonId : userAccountId;
+  const creditNote = {
+    ...createBlankInvoice(session, nextInvoiceId(session.world)),
+    ...paidFields(invoice, 'CREDIT'),
+    userAccountId,
+    clubSeasonId,
+    eventFixtureId,
+    currency,
+    amount,
+    amountCash: amount,
+    notes,
+    description: texts.creditFor(invoice.reference),
+    creditedInvoiceId: invoice.stripeInvoiceId,
+    invoiceProducts: [product],
+    stripeInvoiceItems: [{ userAccountId: buyerId, notes, stripeInvoiceProduct: product }],
+  };
+  if (!receivedPayment) return creditNote;
+
+  return {
+    ...creditNote,
+    ...receivedPayment,
+    creditedTypeId: creditedProduct?.stripeProductTypeId,
+    creditedProductId: creditedProduct?.stripeProductId,
+    amountVat: includedTax(amount, creditedProduct?.vat),
+  };
+}

@@ -1,0 +1,86 @@
+import { amountDue, chargedAmount, includedTax, isSettledByCredit } from '@common/invoices';
+import { fromMinorUnits, toMinorUnits } from '@common/money';
+import type { Session } from '../../handlers';
+import type { InvoicePrice, StoredInvoice } from './ledger';
+
+/** Ways to pay that a person at the club has to record. */
+export type ManualPaymentType = 'CASH' | 'POS' | 'BACS';
+export const PARTLY_PAID_MESSAGE = 'Conflict: part of this has already been paid';
+
+/** Whether an invoice counts as paid only because somebody has reduced its amount to 0. */
+export const isWaivedInvoice = (invoice: StoredInvoice): boolean =>
+  isSettledByCredit(invoice) && !amountDue(invoice);
+
+export const UNPAID_FIELDS: Partial<StoredInvoice> = {
+  paidTimestamp: -1,
+  paymentType: null,
+  paidById: 0,
+  collectedById: 0,
+  clubIncome: 0,
+  goCardlessStatus: null,
+  goCardlessMandateId: 0,
+  paidFrom: undefined,
+  usedCredits: undefined,
+  stripeTransactionId: undefined,
+  stripePaymentIntentId: undefined,
+};
+
+/** The fields that mark an invoice as paid. */
+export function paidFields(
+  invoice: StoredInvoice,
+  paymentType: NonNullable<StoredInvoice['paymentType']>,
+): Partial<StoredInvoice> {
+  const receivedAmount = paymentType === 'CREDIT' ? 0 : chargedAmount({ ...invoice, paymentType });
+  return {
+    paymentType,
+    paidById: invoice.userAccountId,
+    paidTimestamp: Date.now(),
+    goCardlessStatus: null,
+    deferred: 0,
+    deferredById: 0,
+    clubIncome: receivedAmount,
+  };
+}
+
+/** The fields that mark an invoice as paid to the signed-in person. */
+export const collectedFields = (
+  invoice: StoredInvoice,
+  paymentType: ManualPaymentType,
+  { userId }: Session,
+): Partial<StoredInvoice> => ({
+  ...paidFields(invoice, paymentType),
+  collectedById: userId,
+  ...changedTax(invoice.amount, chargedAmount({ ...invoice, paymentType }), invoice),
+});
+
+/** The tax, if the amount has changed. In cash, the price may be another one. */
+export function changedTax(
+  previousAmount: number,
+  newAmount: number,
+  { invoiceProducts }: StoredInvoice,
+): Pick<StoredInvoice, 'amountVat'> {
+  if (previousAmount === newAmount) return {};
+  return { amountVat: includedTax(newAmount, invoiceProducts[0]?.vat) };
+}
+
+/**
+ * The fields of an invoice after a part of its price was paid. `paidMinorUnits` is that part, in the currency’s smallest
+ * unit.
+ */
+export function subtractFromPrice(
+  price: InvoicePrice,
+  paidMinorUnits: number,
+  [product]: StoredInvoice['invoiceProducts'],
+) {
+  const subtract = (amount: number) => fromMinorUnits(Math.max(0, toMinorUnits(amount) - paidMinorUnits));
+  const amount = subtract(price.amount);
+  const remainingCash = subtract(price.amountCash);
+  // If cash is cheaper, only the cash price may be covered. Then the rest of the other price is due, also in cash.
+  const isCashPriceCovered = price.amountCash > 0 && remainingCash === 0;
+  return {
+    amount,
+    amountCash: isCashPriceCovered ? amount : remainingCash,
+    amountVat: includedTax(amount, product?.vat),
+    partPayments: paidMinorUnits ? { sum: fromMinorUnits(paidMinorUnits), price } : undefined,
+  };
+}
