@@ -25,7 +25,7 @@ import type { HomeSections } from './data/home-page';
 import type { LinkTarget } from './data/link-target';
 import type { PublishTask } from './data/publish-routes';
 import type { PublishChoice } from './data/publish.service';
-import type { SiteFilm } from './data/site-video';
+import type { LinkedVideo } from './data/site-video';
 import type { SquadPerson } from './data/team-squad';
 import type { TemplateChoice } from './data/template-choice';
 import type { OpenEvent } from './render/site-open-event.service';
@@ -34,13 +34,16 @@ export type { OpenEvent };
 
 // Modals and components that other areas can use.
 
-/** Shows the club's articles side by side. Use `ContentReaderService` to open it. */
+/** Lets the reader swipe through the club's articles. Use `ContentReaderService` to open it. */
 export const contentReader: ModalLoader<
   { content: ReaderItem[]; initialIndex: number; currentClub: ClubRecord },
   void
 > = () => import('./pages/content-reader.page').then((m) => m.ContentReaderModalComponent);
 
-/** Creates or edits the record of a page, or of an article if `createNews` is true. Returns the saved page. */
+/**
+ * Creates a page or edits its title, address and description. If `createNews` is true, it is an article. Returns the
+ * saved page.
+ */
 export const createPage: ModalLoader<
   {
     pageData?: SitePage;
@@ -59,7 +62,7 @@ export const selectTemplate: ModalLoader<
   TemplateChoice
 > = () => import('./pages/select-template.page').then((m) => m.SelectTemplateComponent);
 
-/** Selects or uploads pictures of the website. With `singleImage`, only one can be selected. */
+/** Lets the webmaster select or upload pictures for the website. With `singleImage`, only one can be selected. */
 export const siteImageLibrary: ModalLoader<
   {
     imageBlockData: SiteImage[] | undefined;
@@ -85,7 +88,7 @@ export const editMenuItem: ModalLoader<
   MenuItem | 'delete'
 > = () => import('./pages/edit-menu-item.page').then((m) => m.EditMenuItemComponent);
 
-/** Lets the webmaster choose whether the menu is above the pages. */
+/** Lets the webmaster choose whether the website's menu is above the pages or beside them. Returns true for above. */
 export const menuSettings: ModalLoader<{ horizontal: boolean }, boolean> = () =>
   import('./pages/menu-settings.page').then((m) => m.MenuSettingsComponent);
 
@@ -97,25 +100,29 @@ export const pageEditor: ModalLoader<{ webPage: SitePage }, boolean> = () =>
 export const homeEditor: ModalLoader<{ page: SitePage; club: ClubRecord }, boolean> = () =>
   import('./pages/website-home-editor.page').then((m) => m.WebsiteHomeEditorPage);
 
-/** Chooses the teams whose matches are shown on the home page. */
+/** Lets the webmaster choose the teams whose matches are shown on the home page. */
 export const homeSections: ModalLoader<{ sections: HomeSections }, HomeSections> = () =>
   import('./pages/home-sections.page').then((m) => m.HomeSectionsPage);
 
-/** Lets the person choose a new block for a page. */
+/** Lets the webmaster choose what to add to a page, such as a text or a table. */
 export const addContent: ModalLoader<
   { layout: PageLayout['layout']; hasBot: boolean },
   { contentType: BlockType | 'TAGS' }
 > = () => import('./pages/add-content.page').then((m) => m.AddContentPopoverComponent);
 
-/** Selects the tags of an article. Returns all tags with their state. */
+/** Lets the author select the tags of an article. Returns all tags, with `tagsChecked` for the selected ones. */
 export const pageTags: ModalLoader<{ listAllTags: PageTag[] }, PageTag[]> = () =>
   import('./pages/page-tags-picker.page').then((m) => m.PageTagsPickerComponent);
 
-/** These modals edit blocks of a page: link buttons, documents and members. */
+/** Edits a block with link buttons, and returns the new list of links. */
 export const linksBlock: ModalLoader<{ linkBlock: BlockLink[] }, BlockLink[]> = () =>
   import('./pages/links-block.page').then((m) => m.LinkBlockEditorComponent);
+
+/** Edits a block with documents, and returns the new list of documents. */
 export const documentsBlock: ModalLoader<{ documentsBlock: SiteDocument[] }, SiteDocument[]> = () =>
   import('./pages/documents-block.page').then((m) => m.DocumentUploadsComponent);
+
+/** Edits a block with members and their contact details, and returns the new list. */
 export const contactsBlock: ModalLoader<{ contactList: BlockContact[] }, BlockContact[]> = () =>
   import('./pages/contacts-block.page').then((m) => m.SiteContactsEditorComponent);
 
@@ -129,7 +136,7 @@ export const editSessions: ModalLoader<
 export const organiseSquad: ModalLoader<{ teamData: SquadPerson[] }, SquadPerson[]> = () =>
   import('./pages/organise-squad.page').then((m) => m.OrganiseSquadComponent);
 
-/** Shows an event as on the website. Use `PublishEventLoaderService` to open it. */
+/** Shows an event the way it appears on the website. Use `PublishEventLoaderService` to open it. */
 export const publishEvent: ModalLoader<{ openEvent: OpenEvent }, void> = () =>
   import('./pages/publish-event.page').then((m) => m.PublishEventPage);
 
@@ -139,7 +146,7 @@ export const pageFinder: ModalLoader<
   SitePage
 > = () => import('./pages/page-finder.page').then((m) => m.PageFinderComponent);
 
-/** Lets the person choose the target of a link. */
+/** Lets the webmaster choose the page or the web address that a link leads to. */
 export const linkOptions: ModalLoader<
   { canBeSubMenu: boolean; noTarget: string; hidesTeams: boolean; hidesOutside: boolean },
   LinkTarget
@@ -151,19 +158,20 @@ export const addSponsor: ModalLoader<
   Sponsor
 > = () => import('./pages/add-sponsor.page').then((m) => m.AddSponsorComponent);
 
-/** The options to publish the website. Use `PublishService` to open them, or the list with the progress. */
+/** Lets the webmaster choose how much of the website to publish. `PublishService` opens it. */
 export const publishOptions: ModalLoader<
   { publishDueCount: number; publishedOnce: boolean; currentlyPublishing: boolean; ifDev: boolean },
   PublishChoice
 > = () => import('./pages/publish-options.page').then((m) => m.PublishOptionsMenuComponent);
 
+/** Shows the progress of publishing. `PublishService` opens it. */
 export const publishTasks: ModalLoader<
   { taskBehaviourSubject: BehaviorSubject<PublishTask[]>; over: BehaviorSubject<boolean> },
   void
 > = () => import('./pages/publish-tasks.page').then((m) => m.PublishTaskModalComponent);
 
-/** Asks for the address of a video. Use `WebImagesService` to open it. */
-export const siteVideoLink: ModalLoader<object, SiteFilm> = () =>
+/** Asks for the address of a video on YouTube or Vimeo. Use `WebImagesService` to open it. */
+export const siteVideoLink: ModalLoader<object, LinkedVideo> = () =>
   import('./pages/site-video-link.page').then((m) => m.SiteVideoLinkComponent);
 
 /** Lists how the pages appear in search engines. */
@@ -178,15 +186,18 @@ export const redirectMap: ModalLoader<object, void> = () =>
 export const launchSteps: ModalLoader<object, void> = () =>
   import('./pages/launch-steps.page').then((m) => m.LaunchProgressComponent);
 
-/** The club's sponsors for the newsfeed. */
+/** Shows the club's sponsors in the newsfeed. */
 export const newsfeedSponsors: PageLoader<{ currentClub: ClubRecord }> = () =>
   import('./components/newsfeed-sponsors.component').then((m) => m.NewsfeedSponsorsComponent);
 
-/** Lists the chatbot's answers in a popover. Returns one of them with the role "send" or "edit". */
+/** Lists the chatbot's answers in a popover. Closes with the selected answer, and with the role "send" or "edit". */
 export const intentList: PageLoader<{ intents: readonly BotIntent[] }> = () =>
   import('./components/intent-list.component').then((m) => m.IntentListComponent);
 
-/** Edits an answer of the chatbot, or creates one if there is no id. Returns the data to store on the page. */
+/**
+ * Edits the chatbot's answer with the id `editIntentId`, or creates one if the id is empty. Returns the data to store
+ * on the page.
+ */
 export const faqChatbot: ModalLoader<
   { editIntentId: string; blockData: { isBlockEdit: boolean; blockData: FaqBlockData } | undefined },
   FaqBlockData
@@ -207,7 +218,9 @@ export const pageReader: PageLoader<{
   isGuide: boolean;
 }> = () => import('./components/diy-content-reader.component').then((m) => m.DIYContentReaderComponent);
 
-/** Asks the webmaster to feature an event or page. Returns whether the request was sent. */
+/**
+ * Lets a member ask the webmaster to feature an event or a page on the home page. Returns true if the request was sent.
+ */
 export const requestFeature: ModalLoader<
   {
     event?: EventFixture;
@@ -219,10 +232,10 @@ export const requestFeature: ModalLoader<
   boolean
 > = () => import('./pages/request-feature.page').then((m) => m.RequestFeatureComponent);
 
-/** Edits and saves a featured item. */
+/** Edits and saves an event or a page that is featured on the website's home page. */
 export const reelItem: ModalLoader<{ reel: WebsiteFeature }, WebsiteFeature> = () =>
   import('./pages/reel-item.page').then((m) => m.ReelItemComponent);
 
-/** Rejects a request for a feature. Returns whether this was done. */
+/** Lets the webmaster reject a member's request to feature an event or a page. Returns true if it was rejected. */
 export const denyFeature: ModalLoader<{ reel: WebsiteFeature; currentUser: CurrentUser }, true> = () =>
   import('./pages/deny-feature.page').then((m) => m.DenyFeatureComponent);

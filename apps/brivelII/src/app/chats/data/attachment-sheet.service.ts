@@ -21,7 +21,7 @@ import {
 import '@app/shared/icons';
 import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
 import { cloudDrive } from '@app/shared/shared.screens';
-import { asMessage, intentId } from '@app/website/data/bot-intents';
+import { intentId, toChatMessage } from '@app/website/data/bot-intents';
 import { BrivelChatBotService } from '@app/website/data/brivel-chat-bot.service';
 import { faqChatbot, intentList } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
@@ -255,7 +255,7 @@ export class AttachmentSheetService {
 
     if (role === 'send') {
       // The cards of an answer are HTML comments after its text.
-      const [text = '', ...cards] = asMessage(intent).split(/(?=<!--)/);
+      const [text = '', ...cards] = toChatMessage(intent).split(/(?=<!--)/);
       insertText?.(text.trim());
       textCallback?.(cards.join(''));
     }

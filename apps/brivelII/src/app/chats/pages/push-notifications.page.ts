@@ -532,7 +532,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const firstName = this.addressBook.getContactSync(firstRecipientId)?.firstName ?? '';
     const linkText = plainText(this.messageLink() ?? '');
     const text = [this.messageText().trim(), linkText].filter(Boolean).join('\n');
-    const footer = await this.sponsors.mailFoot(this.currentClub());
+    const footer = await this.sponsors.createEmailFooter(this.currentClub());
     if (footer === undefined) return;
 
     const email = await this.broadcasts.previewEmail(text, firstName, fileNames, footer);

@@ -75,7 +75,7 @@ export class NewClubHomeComponent {
   constructor() {
     void this.loadReports();
     inject(SiteNewsService)
-      .changed.pipe(takeUntilDestroyed())
+      .articleChanges.pipe(takeUntilDestroyed())
       .subscribe(() => void this.findReports());
   }
 

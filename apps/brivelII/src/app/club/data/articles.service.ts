@@ -3,7 +3,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ContentReaderService } from '@app/website/data/content-reader.service';
-import { liveAddress } from '@app/website/data/site-links';
+import { publicPageUrl } from '@app/website/data/site-links';
 import { createPage, pageEditor, pageFinder } from '@app/website/website.screens';
 import { isPublicPage } from '@common/site-pages';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -46,7 +46,7 @@ export class ArticlesService {
       const query = new URLSearchParams({ page: page.url, dt: String(Date.now()) });
       await this.navigation.navigateForward(`/app/website/pages/preview?${query}`);
     } else if (page.lastPublishedTimestamp && isPublicPage(page)) {
-      this.generalUtils.openTab(liveAddress(currentClub, page.url));
+      this.generalUtils.openTab(publicPageUrl(currentClub, page.url));
     } else {
       await this.toasts.presentToast('website.article.notOnline');
     }

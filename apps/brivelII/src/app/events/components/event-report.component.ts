@@ -27,7 +27,7 @@ export class EventReportComponent {
   protected readonly view = inject(EventViewService);
   private readonly rights = inject(RightsService).rights;
   private readonly addressBook = inject(AddressBookService);
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
   private readonly reader = inject(ContentReaderService);
   private readonly reports = inject(EventReportService);
 
@@ -39,7 +39,7 @@ export class EventReportComponent {
       visits: this.reports.editorVisits(),
     })),
     loader: async ({ params: { id, club } }) =>
-      id ? this.readers.loadPage(eventReportPath(id), club) : undefined,
+      id ? this.sitePages.loadPage(eventReportPath(id), club) : undefined,
   });
   protected readonly linkedArticle = computed(() => {
     const page = this.reportPage.hasValue() ? this.reportPage.value() : undefined;
@@ -61,7 +61,7 @@ export class EventReportComponent {
 
   constructor() {
     inject(SiteNewsService)
-      .changed.pipe(takeUntilDestroyed())
+      .articleChanges.pipe(takeUntilDestroyed())
       .subscribe(() => this.reportPage.reload());
   }
 

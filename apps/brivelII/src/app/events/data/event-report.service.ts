@@ -23,7 +23,7 @@ export class EventReportService {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
 
   private readonly editorVisitCount = signal(0);
   /** How often the editor was open. Pages load the report again when this changes. */
@@ -54,7 +54,7 @@ export class EventReportService {
   async openLink(path: string): Promise<void> {
     const { SiteWriter } = await import('@app/website/data/site-writer');
     const isReport = /^events\/reports\/\d+$/.test(path);
-    const mayOpen = isReport || this.injector.get(SiteWriter).mayEdit(this.clubs.getCurrentClub());
+    const mayOpen = isReport || this.injector.get(SiteWriter).canEditSite(this.clubs.getCurrentClub());
     if (!mayOpen) return;
 
     const page = await this.loadReport(path);
@@ -88,7 +88,7 @@ export class EventReportService {
   private async loadReport(path: string): Promise<SitePage | 'error' | undefined> {
     // Without a network, the request would wait, and open the editor much later.
     const { offline } = await this.offlineCheck.checkNow({ tells: false });
-    const loadPage = () => this.readers.loadPage(path, this.clubs.getCurrentClub());
+    const loadPage = () => this.sitePages.loadPage(path, this.clubs.getCurrentClub());
     const report = offline ? 'error' : await this.loader.withLoader(loadPage);
     if (report === 'error') {
       void this.alerts.showMessage('event.write.offline', 'event.write.offlineText');

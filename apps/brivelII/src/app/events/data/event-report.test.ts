@@ -39,7 +39,7 @@ function setUp(found: unknown, way?: string, mayEdit = false) {
         useValue: { checkNow: async () => ({ offline: found === 'offline' }) },
       },
       { provide: RoPublishService, useValue: { loadPage } },
-      { provide: SiteWriter, useValue: { mayEdit: () => mayEdit } },
+      { provide: SiteWriter, useValue: { canEditSite: () => mayEdit } },
       { provide: WebPagesService, useValue: { findOrCreate } },
     ],
   });

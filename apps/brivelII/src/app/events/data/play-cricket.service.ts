@@ -7,7 +7,7 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
-import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
+import { isFileMissingError, SiteFilesReader } from '@app/website/data/site-files';
 import { Environment } from '@common/environment';
 import { hasStarted, isCancelled, isExistingEvent, isUpcoming } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
@@ -221,7 +221,7 @@ export class PlayCricketService {
     error: unknown,
     event: EventFixture | undefined,
   ): Promise<CricketScorecard | false> {
-    const hasNoCopy = isMissing(error);
+    const hasNoCopy = isFileMissingError(error);
     if (!event) {
       if (hasNoCopy) return false;
       throw error;

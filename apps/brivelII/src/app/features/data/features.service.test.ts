@@ -18,7 +18,10 @@ function setUp(find: (name: string, language: string) => Promise<object[] | unde
       { provide: ClubService, useValue: { getCurrentClub: () => club } },
       { provide: Router, useValue: {} },
       { provide: SitesPagesService, useValue: {} },
-      { provide: SiteFilesReader, useValue: { find: (_: object, name: string) => find(name, current()) } },
+      {
+        provide: SiteFilesReader,
+        useValue: { readJson: (_: object, name: string) => find(name, current()) },
+      },
     ],
   });
   return { service: TestBed.inject(FeaturesService), current };

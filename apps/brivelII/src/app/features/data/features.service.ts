@@ -73,7 +73,7 @@ export class FeaturesService {
   /** Returns the content of a page, or undefined if it has none. Throws an error if it can't be loaded. */
   getLayout({ data }: SitePage): Promise<PageLayout | undefined> {
     return data.srcUrl
-      ? this.files.find<PageLayout>(site, `${data.srcUrl}.json`)
+      ? this.files.readJson<PageLayout>(site, `${data.srcUrl}.json`)
       : Promise.resolve(undefined);
   }
 
@@ -87,7 +87,7 @@ export class FeaturesService {
   }
 
   private loadFeatures(): Promise<void> {
-    return this.fill(this.features, () => this.files.find(site, 'features.json'));
+    return this.fill(this.features, () => this.files.readJson(site, 'features.json'));
   }
 
   private loadPages(): Promise<void> {
@@ -95,7 +95,7 @@ export class FeaturesService {
       // Other languages have their own file. Visitors without a club use a file, too.
       this.language.current() === 'en' && this.clubs.getCurrentClub().addressBookId
         ? this.pages.loadPages(undefined, site.dravoVoucherId, true)
-        : this.files.find(site, 'pages.json'),
+        : this.files.readJson(site, 'pages.json'),
     );
   }
 

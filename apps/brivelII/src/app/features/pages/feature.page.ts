@@ -11,7 +11,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { videoOf } from '@app/website/data/site-video';
+import { parseVideoFileName } from '@app/website/data/site-video';
 import { siteBlocks } from '@app/website/website.screens';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -108,7 +108,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
   protected readonly blocksView = lazySignal(siteBlocks);
   protected readonly film = computed(() => {
     const name = (this.templateData() || undefined)?.videoFileName;
-    return name ? videoOf(name) : undefined;
+    return name ? parseVideoFileName(name) : undefined;
   });
   protected readonly articleImage = computed(() => {
     const picture = this.featureData()?.page?.bannerImageUrl;

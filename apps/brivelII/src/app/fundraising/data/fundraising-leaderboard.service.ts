@@ -4,7 +4,7 @@ import { MembersService } from '@app/contacts/data/members.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { SaveJsonService } from '@app/website/data/save-json.service';
-import { isMissing, SiteFilesReader } from '@app/website/data/site-files';
+import { isFileMissingError, SiteFilesReader } from '@app/website/data/site-files';
 import {
   leaderboard,
   type LeaderboardData,
@@ -111,7 +111,7 @@ export class FundraisingLeaderboardService {
     try {
       text = await this.files.readText(club, FILE);
     } catch (failure) {
-      if (!isMissing(failure)) return this.fail(club);
+      if (!isFileMissingError(failure)) return this.fail(club);
     }
     if (club !== this.currentClub) return;
 

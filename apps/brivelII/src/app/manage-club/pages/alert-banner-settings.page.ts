@@ -30,7 +30,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
   private readonly rights = inject(RightsService).rights;
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
   private readonly toasts = inject(ToastService);
 
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
@@ -109,7 +109,7 @@ export class AlertBannerSettingsComponent extends ModalScreen<void> {
    */
   private async showOnSite(): Promise<void> {
     if (!this.allowWebsite() || !this.rights().canEditWebsite) return;
-    const isDone = await this.readers.publishRoutes(['partial=partials/footer.ejs']);
+    const isDone = await this.sitePages.publishRoutes(['partial=partials/footer.ejs']);
     await this.toasts.presentToast(isDone ? 'clubTools.banner.online' : 'clubTools.banner.notOnline');
   }
 }

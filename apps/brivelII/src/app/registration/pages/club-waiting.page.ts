@@ -26,7 +26,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { clubWebsite } from '@app/website/data/site-links';
+import { clubWebsiteUrl } from '@app/website/data/site-links';
 import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -129,7 +129,7 @@ export class ClubWaitingPage {
     JSON.parse(sessionStorage.getItem(draftStorageKeys.requests) ?? '{}') as Record<number, string>,
   );
   protected readonly canChangeClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
-  protected readonly website = computed(() => clubWebsite(this.currentClub()));
+  protected readonly website = computed(() => clubWebsiteUrl(this.currentClub()));
 
   protected readonly sending = new Task(() => this.send());
   protected readonly refreshing = new Task(() => this.doRefresh());

@@ -26,7 +26,7 @@ import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { OnboardingSlidesService } from '@app/sign-up/data/onboarding-slides.service';
 import { strivo } from '@app/team/team.screens';
-import { clubWebsite } from '@app/website/data/site-links';
+import { clubWebsiteUrl } from '@app/website/data/site-links';
 import { Environment } from '@common/environment';
 import { clubMembershipOf, isLive } from '@common/members';
 import { administrationRights } from '@common/rights';
@@ -142,7 +142,7 @@ export class SideMenuComponent {
     const { isManager, noPayments, isTeamManager, canManagePayments } = this.rights();
     return (isManager && !noPayments) || isTeamManager || canManagePayments;
   });
-  protected readonly website = computed(() => clubWebsite(this.club()));
+  protected readonly website = computed(() => clubWebsiteUrl(this.club()));
 
   /** The links to edit the website. Phones have no tab for them. */
   protected readonly websiteEditors = computed(() =>

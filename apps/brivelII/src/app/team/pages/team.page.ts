@@ -303,7 +303,7 @@ export class TeamPage extends LinkedModalScreen {
     super();
     void this.addressBook.waitForAllMembers();
     inject(SiteNewsService)
-      .changed.pipe(takeUntilDestroyed())
+      .articleChanges.pipe(takeUntilDestroyed())
       .subscribe(() => this.reportsResource.reload());
     this.reloadRegularly();
     this.resetSectionForOtherTeam();

@@ -7,7 +7,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { isSound, type LinkTarget, targetName } from '../data/link-target';
+import { isValidTarget, type LinkTarget, targetName } from '../data/link-target';
 import { isWebAddress } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { linkOptions } from '../website.screens';
@@ -97,10 +97,10 @@ export class AdvanceSelectOptionComponent {
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly id = `link-target-${AdvanceSelectOptionComponent.count++}`;
   private readonly words = computed(() => {
-    const { externalDestination, holdsOthers, page } = this.target();
+    const { externalDestination, isSubmenu, page } = this.target();
     if (externalDestination) return 'website.links.external';
     if (page) return '';
-    if (holdsOthers) return 'website.links.subMenu';
+    if (isSubmenu) return 'website.links.subMenu';
     return this.noTarget();
   });
   private readonly language = inject(LanguageService);
@@ -115,7 +115,7 @@ export class AdvanceSelectOptionComponent {
   protected readonly isTyped = signal(false);
   protected readonly isWrong = computed(() => {
     const { length } = this.target().page;
-    return length >= (this.isTyped() ? 1 : BEGUN) && !isSound(this.target());
+    return length >= (this.isTyped() ? 1 : BEGUN) && !isValidTarget(this.target());
   });
 
   private readonly typed = signal('');

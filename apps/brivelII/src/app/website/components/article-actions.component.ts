@@ -71,7 +71,7 @@ export class ArticleActionsComponent {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
   private readonly sharing = inject(PageSharingService);
   private readonly writer = inject(SiteWriter);
 
@@ -90,7 +90,7 @@ export class ArticleActionsComponent {
   /** Whether the person can edit the article. Webmasters can, and so can the author of an event's report. */
   protected readonly showEdit = computed(() => {
     const isOwnReport = !!this.page().data.eventFixtureId && this.authorId() === this.user().userAccountId;
-    return this.writer.mayEdit(this.club()) || isOwnReport;
+    return this.writer.canEditSite(this.club()) || isOwnReport;
   });
   private readonly known = toSignal(this.addressBook.viewAddressBook);
   protected readonly showMessageAuthor = computed(() => {
@@ -105,14 +105,14 @@ export class ArticleActionsComponent {
     const inputs = { page: this.page(), currentClub: this.club(), currentUser: this.user() };
     const isSent = await this.modals.open(requestFeature, inputs, { backdropDismiss: false });
     if (isSent) {
-      await this.sharing.publishFirst(this.page(), this.club());
+      await this.sharing.publishIfNeeded(this.page(), this.club());
     }
   }
 
   protected async edit(): Promise<void> {
     const look = { id: 'diy-page', cssClass: 'diy-page' };
     if (!(await this.modals.open(pageEditor, { webPage: this.page() }, look))) return;
-    const page = await this.readers.loadPage(this.page().url, this.club());
+    const page = await this.sitePages.loadPage(this.page().url, this.club());
     if (page && page !== 'error') {
       this.changed.emit(page);
     }

@@ -7,8 +7,8 @@ import { ionic } from '@app/shared/ionic';
 import { moveByKey } from '@app/shared/move-by-key';
 import type { BlockImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { moved } from '../data/moved';
-import { videoOf } from '../data/site-video';
+import { withItemMoved } from '../data/moved';
+import { parseVideoFileName } from '../data/site-video';
 import { WrittenDirective } from './written.directive';
 
 /** The pictures of a block on a page. Captions are edited directly on the pictures. */
@@ -97,7 +97,7 @@ export class BlockPicturesComponent {
   protected readonly isFilm = ({ tags }: BlockImage) => tags?.[0] === 'video';
 
   protected async play({ fileName = '' }: BlockImage): Promise<void> {
-    const { id, player } = videoOf(fileName);
+    const { id, player } = parseVideoFileName(fileName);
     await this.moreInfo.previewVideo(id, player);
   }
 
@@ -110,6 +110,6 @@ export class BlockPicturesComponent {
   }
 
   protected move({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    this.changed.emit(moved(this.images(), previousIndex, currentIndex));
+    this.changed.emit(withItemMoved(this.images(), previousIndex, currentIndex));
   }
 }

@@ -14,14 +14,14 @@ import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
-  headColour,
-  leastWidth,
-  MOST_COLUMNS,
-  MOST_ROWS,
-  WIDEST,
-  withCells,
-  withColumn,
-  withRow,
+  headerColour,
+  insertCells,
+  insertColumn,
+  insertRow,
+  MAX_COLUMNS,
+  MAX_PASTED_COLUMNS,
+  MAX_ROWS,
+  minTableWidth,
 } from '../data/table-block';
 import { TablePlace } from '../data/table-place';
 import { RichWrittenDirective } from './rich-written.directive';
@@ -52,8 +52,8 @@ import { RichWrittenDirective } from './rich-written.directive';
                     [isFixed]="isFixed()"
                     [attr.aria-label]="'website.blocks.cell' | translate: { row: r + 1, column: c + 1 }"
                     [attr.data-hint]="isWriting() ? ('website.editor.cellHint' | translate) : null"
-                    [attr.data-at]="isWriting() && place.is(r, c) ? '' : null"
-                    (focus)="place.set(r, c)"
+                    [attr.data-at]="isWriting() && place.isAt(r, c) ? '' : null"
+                    (focus)="place.moveTo(r, c)"
                     (written)="write(r, c, $event)"
                     (cells)="fill(r, c, $event)"
                   ></th>
@@ -63,8 +63,8 @@ import { RichWrittenDirective } from './rich-written.directive';
                     [isFixed]="isFixed()"
                     [attr.aria-label]="'website.blocks.cell' | translate: { row: r + 1, column: c + 1 }"
                     [attr.data-hint]="isWriting() ? ('website.editor.cellHint' | translate) : null"
-                    [attr.data-at]="isWriting() && place.is(r, c) ? '' : null"
-                    (focus)="place.set(r, c)"
+                    [attr.data-at]="isWriting() && place.isAt(r, c) ? '' : null"
+                    (focus)="place.moveTo(r, c)"
                     (written)="write(r, c, $event)"
                     (cells)="fill(r, c, $event)"
                   ></td>
@@ -107,10 +107,10 @@ export class BlockTableComponent {
   /** The table with the latest changes, which the parent component may not have passed back yet. */
   private readonly latest = linkedSignal(() => this.table());
 
-  protected readonly colour = headColour;
-  protected readonly leastWidth = leastWidth;
-  protected readonly mostRows = MOST_ROWS;
-  protected readonly mostColumns = MOST_COLUMNS;
+  protected readonly colour = headerColour;
+  protected readonly leastWidth = minTableWidth;
+  protected readonly mostRows = MAX_ROWS;
+  protected readonly mostColumns = MAX_COLUMNS;
 
   constructor() {
     // Put the cursor into a new table, so that the person can type immediately.
@@ -125,8 +125,8 @@ export class BlockTableComponent {
   }
 
   protected fill(row: number, column: number, cells: string[][]): void {
-    this.change(withCells(this.latest(), row, column, cells));
-    const isCut = cells.some((line) => line.slice(WIDEST - column).some((cell) => cell.trim()));
+    this.change(insertCells(this.latest(), row, column, cells));
+    const isCut = cells.some((line) => line.slice(MAX_PASTED_COLUMNS - column).some((cell) => cell.trim()));
     if (isCut) {
       void this.toasts.presentAtBottom('website.blocks.tooWide');
     }
@@ -136,8 +136,8 @@ export class BlockTableComponent {
   protected goOn(event: Event): void {
     const { data, cols } = this.latest();
     const isCell = event.target instanceof Element && event.target.matches('td, th');
-    const isLast = isCell && this.place.is(data.length - 1, cols.length - 1);
-    if (!this.isWriting() || !isLast || data.length >= MOST_ROWS || !data.at(-1)?.some(Boolean)) return;
+    const isLast = isCell && this.place.isAt(data.length - 1, cols.length - 1);
+    if (!this.isWriting() || !isLast || data.length >= MAX_ROWS || !data.at(-1)?.some(Boolean)) return;
 
     event.preventDefault();
     this.addRow();
@@ -145,13 +145,13 @@ export class BlockTableComponent {
 
   protected addRow(): void {
     const rows = this.latest().data.length;
-    this.change(withRow(this.latest(), rows));
+    this.change(insertRow(this.latest(), rows));
     this.goTo(rows, 0);
   }
 
   protected addColumn(): void {
     const columns = this.latest().cols.length;
-    this.change(withColumn(this.latest(), columns));
+    this.change(insertColumn(this.latest(), columns));
     this.goTo(0, columns);
   }
 

@@ -13,7 +13,7 @@ import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
 import type { PageTemplate, SitePageData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { chosenVenues, liveSections, venueLabel } from '../data/home-page';
+import { currentSections, shownVenueIds, venueLabel } from '../data/home-page';
 import { WebPagesService } from '../data/web-pages.service';
 
 /** The settings of pages with a special template, such as a calendar, a contact page or a news index. */
@@ -65,7 +65,7 @@ export class ConfigureTemplateComponent {
     const labels = this.labels() ?? [];
     const isCalendar = this.name() === 'calendar';
     const chosen = new Set(isCalendar ? this.data().teamIds : this.data().newsSectionIds);
-    const sectionIds = new Set(liveSections(labels).map(({ contactLabelId }) => contactLabelId));
+    const sectionIds = new Set(currentSections(labels).map(({ contactLabelId }) => contactLabelId));
     const shown = this.labelService
       .flattenLabelTree(true, false, labels)
       .filter(
@@ -115,7 +115,7 @@ export class ConfigureTemplateComponent {
     params: () => this.name() === 'contact' || undefined,
     loader: () => this.events.getEventFixtureAddresses(),
   });
-  protected readonly locations = computed(() => chosenVenues(this.data(), this.venueList.value() || []));
+  protected readonly locations = computed(() => shownVenueIds(this.data(), this.venueList.value() || []));
 
   protected change(changes: Partial<SitePageData>): void {
     this.data.update((data) => ({ ...data, ...changes }));

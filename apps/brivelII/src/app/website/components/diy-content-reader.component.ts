@@ -25,9 +25,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { isBlankBlock } from '../data/blocks';
 import { ContentReaderService } from '../data/content-reader.service';
 import { PageSharingService } from '../data/page-sharing.service';
-import { liveAddress } from '../data/site-links';
-import { videoOf } from '../data/site-video';
-import { tagName } from '../data/tag-groups';
+import { publicPageUrl } from '../data/site-links';
+import { parseVideoFileName } from '../data/site-video';
+import { tagNameOrKey } from '../data/tag-groups';
 import { SiteBlocksComponent } from './site-blocks.component';
 
 /** Shows a page of the club's website within the app. */
@@ -54,7 +54,7 @@ export class DIYContentReaderComponent {
   private readonly sharing = inject(PageSharingService);
   protected readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
 
-  protected readonly tagName = tagName;
+  protected readonly tagName = tagNameOrKey;
 
   readonly page = input.required<SitePage>();
   readonly club = input.required<ClubRecord>();
@@ -89,7 +89,7 @@ export class DIYContentReaderComponent {
   protected readonly isEmpty = computed(() => !this.parts().some(({ blocks }) => blocks.length));
   protected readonly film = computed(() => {
     const name = this.isArticle() ? this.layout()?.videoFileName : undefined;
-    return name ? videoOf(name) : undefined;
+    return name ? parseVideoFileName(name) : undefined;
   });
   /** The address of a picture that couldn't be loaded, for example from another website. */
   protected readonly missing = signal('');
@@ -119,7 +119,7 @@ export class DIYContentReaderComponent {
   protected readonly isShared = computed(() => !this.isGuide() && isPublicPage(this.page()));
 
   /** Links to other pages open the published website. */
-  protected readonly addressOf = (page: string) => toExternalUrl(liveAddress(this.club(), page));
+  protected readonly addressOf = (page: string) => toExternalUrl(publicPageUrl(this.club(), page));
 
   protected readonly share = new Task(() => this.sharing.share(this.page(), this.club()));
   protected readonly copyLink = new Task(() => this.sharing.copyLink(this.page(), this.club()));

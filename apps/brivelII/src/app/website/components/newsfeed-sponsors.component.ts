@@ -14,7 +14,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
-import { sponsorAddress } from '../data/site-links';
+import { sponsorUrl } from '../data/site-links';
 import { SponsorsService } from '../data/sponsors.service';
 
 const EACH = 1500;
@@ -64,7 +64,7 @@ export class NewsfeedSponsorsComponent {
     inject(DestroyRef).onDestroy(() => clearInterval(timer));
   }
 
-  protected readonly href = (sponsor: Sponsor) => sponsorAddress(sponsor, this.currentClub());
+  protected readonly href = (sponsor: Sponsor) => sponsorUrl(sponsor, this.currentClub());
 
   protected show(index: number, behavior: ScrollBehavior = 'smooth'): void {
     const list = this.slides()?.nativeElement;

@@ -61,7 +61,9 @@ export class PageBlockComponent {
   readonly photo = output();
 
   private readonly words = viewChild<ElementRef<HTMLElement>>('words');
-  protected readonly isWriting = computed(() => !this.isFixed() && this.draft.writing() === this.block().id);
+  protected readonly isWriting = computed(
+    () => !this.isFixed() && this.draft.editedBlockId() === this.block().id,
+  );
   protected readonly isEmpty = computed(() => {
     const { blockData } = this.block();
     return Array.isArray(blockData) && !blockData.length;
@@ -90,7 +92,7 @@ export class PageBlockComponent {
 
   protected write(): void {
     if (!this.isFixed()) {
-      this.draft.writing.set(this.block().id);
+      this.draft.editedBlockId.set(this.block().id);
     }
   }
 
@@ -131,7 +133,7 @@ export class PageBlockComponent {
 
   protected async editContent(): Promise<void> {
     const { type, blockData } = this.block();
-    const data = await this.dialogs.fill(type, blockData, this.draft.imageTags());
+    const data = await this.dialogs.editBlockData(type, blockData, this.draft.imageTags());
     if (data) {
       this.changeData(data);
     }
@@ -141,7 +143,7 @@ export class PageBlockComponent {
     const block = this.block();
     if (block.type !== 'MEDIA & TEXT') return;
     const known: BlockImage[] = block.blockData.images || [];
-    const images = await this.dialogs.images(known, this.draft.imageTags());
+    const images = await this.dialogs.selectImages(known, this.draft.imageTags());
     if (images) {
       this.changeData({ images });
     }

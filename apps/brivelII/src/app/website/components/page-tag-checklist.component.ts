@@ -2,7 +2,7 @@ import { Component, computed, input, output } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { PageTag } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { tagGroups, tagName } from '../data/tag-groups';
+import { groupTags, tagNameOrKey } from '../data/tag-groups';
 
 /** A list of tags for a page, to select some of them. */
 @Component({
@@ -12,7 +12,7 @@ import { tagGroups, tagName } from '../data/tag-groups';
     @for (group of groups(); track $index) {
       <section>
         <h2 class="head">{{ 'website.editor.tagGroups.' + group.type | translate }}</h2>
-        @if (group.explains) {
+        @if (group.hasExplanation) {
           <p class="soft">{{ 'website.editor.sectionTags' | translate }}</p>
         }
         <ion-list>
@@ -47,6 +47,6 @@ export class PageTagChecklistComponent {
   readonly listAllTags = input.required<readonly PageTag[]>();
   readonly selectTag = output<{ tag: PageTag; tagsChecked: boolean }>();
 
-  protected readonly tagName = tagName;
-  protected readonly groups = computed(() => tagGroups(this.listAllTags()));
+  protected readonly tagName = tagNameOrKey;
+  protected readonly groups = computed(() => groupTags(this.listAllTags()));
 }

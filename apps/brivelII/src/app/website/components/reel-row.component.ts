@@ -10,8 +10,8 @@ import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { FeatureAskerService } from '../data/feature-asker.service';
-import { featurePicture } from '../data/featured';
-import { plainAddress } from '../data/site-links';
+import { featureImageUrl } from '../data/featured';
+import { withoutLeadingSlash } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { hasNoRecord } from '../render/page-types';
@@ -94,11 +94,11 @@ export class ReelRowComponent {
   private readonly settings = toSignal(inject(SiteSettingsService).getViewSiteSettings());
   private readonly pages = toSignal(inject(WebPagesService).getViewAllPages());
   private readonly page = computed(() => {
-    const url = plainAddress(this.reel().pageUrl);
-    return this.pages()?.find((one) => plainAddress(one.url) === url);
+    const url = withoutLeadingSlash(this.reel().pageUrl);
+    return this.pages()?.find((one) => withoutLeadingSlash(one.url) === url);
   });
   protected readonly picture = computed(() =>
-    featurePicture(this.reel(), this.page(), this.settings()?.defaultHeaderImage),
+    featureImageUrl(this.reel(), this.page(), this.settings()?.defaultHeaderImage),
   );
   /** True if the home page doesn't show this item, because its page is a draft or was deleted. */
   protected readonly isHidden = computed(() => {
@@ -108,6 +108,6 @@ export class ReelRowComponent {
   });
   private readonly asker = computed(() => this.reel().userAccountId);
   protected readonly contact = toSignal(
-    toObservable(this.asker).pipe(switchMap((userAccountId) => this.askers.askerOf({ userAccountId }))),
+    toObservable(this.asker).pipe(switchMap((userAccountId) => this.askers.findRequester({ userAccountId }))),
   );
 }

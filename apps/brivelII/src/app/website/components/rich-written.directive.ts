@@ -64,7 +64,7 @@ export class RichWrittenDirective {
     const [html = '', text = ''] = ['text/html', 'text/plain'].map((type) =>
       event.clipboardData?.getData(type),
     );
-    const cells = this.element.matches('td, th') ? this.pasting.cellsOf(html, text) : [];
+    const cells = this.element.matches('td, th') ? this.pasting.copiedTableCells(html, text) : [];
     if (!cells[0]?.[0] && cells.flat().length < 2) return this.pasting.paste(event);
     event.preventDefault();
     // Spreadsheets copy even a single cell as a table. Treat it as text.

@@ -13,9 +13,9 @@ import { isDeletedMember } from '@common/members';
 import { decodeUriSafely } from '@common/parse-url';
 import type { BlockContact, BlockImage, BlockLink, ContentBlock } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { linkPages } from '../data/page-links';
-import { videoOf } from '../data/site-video';
-import { headColour, leastWidth } from '../data/table-block';
+import { replacePageLinks } from '../data/page-links';
+import { parseVideoFileName } from '../data/site-video';
+import { headerColour, minTableWidth } from '../data/table-block';
 
 /** Shows the blocks of a page, one below the other. */
 @Component({
@@ -41,12 +41,12 @@ export class SiteBlocksComponent {
 
   protected readonly address = toSafeImageUrl;
   protected readonly anchor = toAnchorText;
-  protected readonly colour = headColour;
-  protected readonly leastWidth = leastWidth;
+  protected readonly colour = headerColour;
+  protected readonly leastWidth = minTableWidth;
 
   /** Returns the text with working links to other pages of the website. */
   protected linked(text: string): string {
-    return linkPages(text, (link, page) => {
+    return replacePageLinks(text, (link, page) => {
       const address = this.addressOf()(page);
       if (address === undefined) return link.removeAttribute('href');
       link.href = address;
@@ -74,7 +74,7 @@ export class SiteBlocksComponent {
   }
 
   protected async playVideo({ fileName = '' }: BlockImage): Promise<void> {
-    const { id, player } = videoOf(fileName);
+    const { id, player } = parseVideoFileName(fileName);
     await this.moreInfo.previewVideo(id, player);
   }
 

@@ -32,7 +32,7 @@ import { SiteTourService } from '../data/site-tour.service';
       <ion-button
         fill="clear"
         [attr.aria-label]="'siteTutorial.heading' | translate"
-        (click)="tours.show(tutorial())"
+        (click)="tours.showTutorial(tutorial())"
       >
         <ion-icon slot="icon-only" name="help-circle-outline" />
       </ion-button>
@@ -53,7 +53,7 @@ export class SiteHeadComponent {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     let timer: ReturnType<typeof setTimeout>;
     afterNextRender(() => {
-      timer = setTimeout(() => void this.tours.offer(this.tutorial(), element), this.after());
+      timer = setTimeout(() => void this.tours.offerTutorial(this.tutorial(), element), this.after());
     });
     inject(DestroyRef).onDestroy(() => clearTimeout(timer));
   }

@@ -15,7 +15,7 @@ import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
-import { plainAddress } from '../data/site-links';
+import { withoutLeadingSlash } from '../data/site-links';
 import { reasonOf } from '../render/loaded';
 import { RenderPartialService } from '../render/render-partial.service';
 import { RenderService } from '../render/render.service';
@@ -131,7 +131,7 @@ export class SitePreviewComponent {
     const [, listPage] = /viewPage(\d*)/.exec(address) ?? [];
     if (listPage !== undefined) return this.show(this.page(), Number(listPage));
     const [path = ''] = address.replace(/^.*%>/, '').split(/[?#]/);
-    this.followed.emit(plainAddress(decodeURI(path)) || '/');
+    this.followed.emit(withoutLeadingSlash(decodeURI(path)) || '/');
   }
 
   protected async show(page: string, pageOffset?: number): Promise<void> {

@@ -6,13 +6,13 @@ import { ionic } from '@app/shared/ionic';
 import type { TableBlockData } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
-  MOST_COLUMNS,
-  MOST_ROWS,
-  resizedColumn,
-  withColumn,
-  withoutColumn,
-  withoutRow,
-  withRow,
+  insertColumn,
+  insertRow,
+  MAX_COLUMNS,
+  MAX_ROWS,
+  removeColumn,
+  removeRow,
+  resizeColumn,
 } from '../data/table-block';
 import { TablePlace } from '../data/table-place';
 import { TextToolsComponent } from './text-tools.component';
@@ -174,8 +174,8 @@ export class TableToolsComponent {
 
   protected readonly menus: Menu[] = ['row', 'column', 'look'];
   protected readonly styles = ['brand', 'grey', 'plain', 'coloured'];
-  protected readonly mostRows = MOST_ROWS;
-  protected readonly mostColumns = MOST_COLUMNS;
+  protected readonly mostRows = MAX_ROWS;
+  protected readonly mostColumns = MAX_COLUMNS;
   protected readonly menu = signal<Menu>('row');
   protected readonly tap = signal<Event | undefined>(undefined);
   protected readonly column = computed(() => Math.min(this.place.column(), this.table().cols.length - 1));
@@ -194,13 +194,13 @@ export class TableToolsComponent {
     this.tap.set(undefined);
   }
 
-  protected readonly rowAt = (after: number) => withRow(this.table(), this.row() + after);
-  protected readonly withoutThisRow = () => withoutRow(this.table(), this.row());
-  protected readonly columnAt = (after: number) => withColumn(this.table(), this.column() + after);
-  protected readonly withoutThisColumn = () => withoutColumn(this.table(), this.column());
+  protected readonly rowAt = (after: number) => insertRow(this.table(), this.row() + after);
+  protected readonly withoutThisRow = () => removeRow(this.table(), this.row());
+  protected readonly columnAt = (after: number) => insertColumn(this.table(), this.column() + after);
+  protected readonly withoutThisColumn = () => removeColumn(this.table(), this.column());
 
   protected setWidth(width: unknown): void {
-    const cols = resizedColumn(this.table().cols, this.column(), Number(width));
+    const cols = resizeColumn(this.table().cols, this.column(), Number(width));
     if (cols.join() !== this.table().cols.join()) {
       this.changed.emit({ ...this.table(), cols });
     }

@@ -147,7 +147,7 @@ export class TextToolsComponent {
 
   protected async format(command: string): Promise<void> {
     if (command === 'link') {
-      await this.links.linkSelection(this.draft?.headings());
+      await this.links.linkSelection(this.draft?.headingIds());
     } else if (command === 'alphaList') {
       letterList();
     } else {

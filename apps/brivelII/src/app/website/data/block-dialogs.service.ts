@@ -10,47 +10,54 @@ import type {
 } from '@common/wire/website';
 import { contactsBlock, documentsBlock, faqChatbot, linksBlock, siteImageLibrary } from '../website.screens';
 import type { BlockType } from './blocks';
-import { newTable } from './table-block';
+import { createTable } from './table-block';
 
-const look = (id: string): ModalStyle => ({ id, cssClass: 'modal-fullscreen-center' });
+const modalStyle = (id: string): ModalStyle => ({ id, cssClass: 'modal-fullscreen-center' });
 
-/** Opens dialogs for the blocks of a page that aren't edited in place. */
+/** Opens the dialogs for blocks that can't be edited directly on the page, such as pictures and documents. */
 @Injectable({ providedIn: 'root' })
 export class BlockDialogsService {
   private readonly modals = inject(ModalService);
 
-  /** Opens the dialog for a block. Returns its new data, or undefined if the person cancels. */
-  async fill(type: BlockType, data: unknown, tags: string[]): Promise<unknown> {
+  /** Opens the dialog for this type of block. Returns the block's new data, or undefined if the person cancels. */
+  async editBlockData(type: BlockType, data: unknown, tags: string[]): Promise<unknown> {
     switch (type) {
       case 'IMAGES':
-        return this.images((data ?? []) as BlockImage[], tags);
-      case 'LINKS':
-        return this.modals.open(linksBlock, { linkBlock: (data ?? []) as BlockLink[] }, look('add-links'));
+        return this.selectImages((data ?? []) as BlockImage[], tags);
+      case 'LINKS': {
+        const linkBlock = (data ?? []) as BlockLink[];
+        return this.modals.open(linksBlock, { linkBlock }, modalStyle('add-links'));
+      }
       case 'CONTACTS': {
         const contactList = (data ?? []) as BlockContact[];
-        return this.modals.open(contactsBlock, { contactList }, look('edit-contacts'));
+        return this.modals.open(contactsBlock, { contactList }, modalStyle('edit-contacts'));
       }
       case 'DOCUMENTS': {
-        const inputs = { documentsBlock: (data ?? []) as SiteDocument[] };
-        return this.modals.open(documentsBlock, inputs, look('document-uploads'));
-      }
-      case 'FAQs': {
-        const known = (data || undefined) as FaqBlockData | undefined;
-        const blockData = known && { isBlockEdit: true, blockData: known };
+        const documents = (data ?? []) as SiteDocument[];
         return this.modals.open(
-          faqChatbot,
-          { editIntentId: known?.intentId ?? '', blockData },
-          { cssClass: 'modal-fullscreen-center' },
+          documentsBlock,
+          { documentsBlock: documents },
+          modalStyle('document-uploads'),
         );
       }
+      case 'FAQs':
+        return this.editChatbotAnswer((data || undefined) as FaqBlockData | undefined);
       case 'TABLE':
-        return data ?? newTable();
+        return data ?? createTable();
       default:
         return undefined;
     }
   }
 
-  images(images: BlockImage[], tags: string[]): Promise<SiteImage[] | undefined> {
+  private editChatbotAnswer(answer: FaqBlockData | undefined): Promise<FaqBlockData | undefined> {
+    const inputs = {
+      editIntentId: answer?.intentId ?? '',
+      blockData: answer ? { isBlockEdit: true, blockData: answer } : undefined,
+    };
+    return this.modals.open(faqChatbot, inputs, { cssClass: 'modal-fullscreen-center' });
+  }
+
+  selectImages(images: BlockImage[], tags: string[]): Promise<SiteImage[] | undefined> {
     return this.modals.open(
       siteImageLibrary,
       {
@@ -62,7 +69,7 @@ export class BlockDialogsService {
         purpose: 'article',
         tags,
       },
-      { ...look('image-upload'), backdropDismiss: false },
+      { ...modalStyle('image-upload'), backdropDismiss: false },
     );
   }
 }

@@ -1,12 +1,12 @@
 import type { ContentBlock } from '@common/wire/website';
 import { expect, test } from 'vitest';
 import { isBlankBlock } from './blocks';
-import { newTable } from './table-block';
+import { createTable } from './table-block';
 
 test('recognises blocks without content, which readers should not see', () => {
   const isBlank = (type: string, blockData: unknown) =>
     isBlankBlock({ id: '1', type, blockData } as ContentBlock);
-  const table = newTable();
+  const table = createTable();
   const blank = [
     ['TEXT', '<p><br></p><p>&nbsp;</p>'],
     ['IMAGES', []],

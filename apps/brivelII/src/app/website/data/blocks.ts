@@ -3,7 +3,8 @@ import type { ContentBlock } from '@common/wire/website';
 export type BlockType = ContentBlock['type'];
 
 /**
- * The types of blocks, in the order in which they are offered. Questions are only available if the club has a chatbot.
+ * The types of blocks for a page, in the order of the menu for adding one. "FAQs" is only offered if the club has a
+ * chatbot.
  */
 export const blockTypes = [
   'TEXT',
@@ -17,23 +18,28 @@ export const blockTypes = [
   'FAQs',
 ] as BlockType[];
 
-/** Whether this type of block is edited in place. */
-export const isTyped = (type: string) => ['HEADER', 'TEXT', 'MEDIA & TEXT'].includes(type);
+/** Whether this type of block is edited directly on the page, and not in a dialog. */
+export const isEditedInPlace = (type: string) => ['HEADER', 'TEXT', 'MEDIA & TEXT'].includes(type);
 
-/** Creates an empty block. */
-export function newBlock(type: BlockType, blockData?: unknown): ContentBlock {
-  const plain = type === 'MEDIA & TEXT' ? { text: '', images: '', direction: 'leftRight' } : '';
-  return { id: crypto.randomUUID(), type, blockData: blockData ?? plain } as ContentBlock;
+/** Creates a block, which is empty if no data is given. */
+export function createBlock(type: BlockType, blockData?: unknown): ContentBlock {
+  const emptyData = type === 'MEDIA & TEXT' ? { text: '', images: '', direction: 'leftRight' } : '';
+  return { id: crypto.randomUUID(), type, blockData: blockData ?? emptyData } as ContentBlock;
 }
 
-const isBlank = (text: string) => !text.replace(/<(?!img|iframe)[^>]*>|&nbsp;/g, '').trim();
+/** Whether HTML contains nothing that readers can see. Pictures and embedded videos count as content. */
+function isBlankHtml(html: string): boolean {
+  const content = html.replace(/<(?!img|iframe)[^>]*>|&nbsp;/g, '');
+  return !content.trim();
+}
 
-/** Whether a block has no content yet. Readers would only see its frame. */
+/** Whether a block has no content yet, so that readers would only see an empty frame. */
 export function isBlankBlock({ type, blockData }: ContentBlock): boolean {
   if (type === 'TABLE') {
-    const { data = [] } = blockData;
-    return data.flat().every(isBlank);
+    const { data: rows = [] } = blockData;
+    return rows.flat().every((cell) => isBlankHtml(cell));
   }
-  if (type === 'MEDIA & TEXT') return isBlank(blockData.text) && !blockData.images.length;
-  return typeof blockData === 'string' ? isBlank(blockData) : Array.isArray(blockData) && !blockData.length;
+  if (type === 'MEDIA & TEXT') return isBlankHtml(blockData.text) && !blockData.images.length;
+  if (typeof blockData === 'string') return isBlankHtml(blockData);
+  return Array.isArray(blockData) && !blockData.length;
 }

@@ -1,27 +1,36 @@
 import type { BotRichResponse } from '@common/wire/chats';
 import type { BotIntent } from '@common/wire/website';
 
-/** True if the answer isn't finished. */
+/** Whether an answer of the chatbot is still a draft. */
 export function isDraft({ messages }: BotIntent): boolean {
-  return messages.length === 2 && !!messages[1]?.payload?.includes('isDraft');
+  const richResponse = messages[1]?.payload;
+  return messages.length === 2 && !!richResponse?.includes('isDraft');
 }
 
+/** The id of a chatbot's answer. It is the last part of the answer's name. */
 export function intentId({ name }: BotIntent): string {
-  return name.split('agent/intents/')[1] ?? '';
+  const [, id = ''] = name.split('agent/intents/');
+  return id;
 }
 
-/** Converts an answer into a chat message: its text, and the rich response in a comment that isn't shown as text. */
-export function asMessage({ messages: [first, second] }: BotIntent): string {
+/**
+ * Converts an answer of the chatbot into a chat message. Its buttons and pictures are put into an HTML comment, which
+ * chats don't show as text.
+ */
+export function toChatMessage({ messages }: BotIntent): string {
+  const [textMessage, richMessage] = messages;
+  const text = textMessage?.text?.text[0] ?? '';
   // Escape "-->", which would end the comment too early.
-  const payload = second?.payload?.replaceAll('-->', '--\\u003e') ?? '';
-  return `${first?.text?.text[0] ?? ''} <!-- ${payload} --> <!-- confidence: 1.0 -->`;
+  const richResponse = richMessage?.payload?.replaceAll('-->', '--\\u003e') ?? '';
+  return `${text} <!-- ${richResponse} --> <!-- confidence: 1.0 -->`;
 }
 
-/** Undefined if the text isn't valid JSON for a rich response. */
-export function readRichResponse(text: string): BotRichResponse | undefined {
+/** Parses the JSON with an answer's buttons and pictures. Returns undefined if it isn't valid. */
+export function parseRichResponse(json: string): BotRichResponse | undefined {
   try {
-    const found: unknown = JSON.parse(text);
-    return found && typeof found === 'object' && !Array.isArray(found) ? found : undefined;
+    const response: unknown = JSON.parse(json);
+    if (!response || typeof response !== 'object' || Array.isArray(response)) return undefined;
+    return response;
   } catch {
     return undefined;
   }

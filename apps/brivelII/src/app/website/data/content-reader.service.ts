@@ -18,48 +18,56 @@ export interface ReaderItem {
 @Injectable({ providedIn: 'root' })
 export class ContentReaderService {
   private readonly account = inject(UserAccountService);
-  private readonly files = inject(SiteFilesReader);
+  private readonly siteFiles = inject(SiteFilesReader);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
   private readonly toasts = inject(ToastService);
 
-  private held?: { club: string; settings: Promise<SiteSettings> };
+  private cachedSettings?: { club: string; settings: Promise<SiteSettings> };
 
-  /** The settings of the club's website, or an empty object if it has none. They are cached for the current club. */
+  /**
+   * Loads the settings of a club's website, or an empty object if there are none. They are cached until another club's
+   * settings are loaded.
+   */
   getSettings(club: ClubRecord): Promise<SiteSettings> {
-    if (this.held?.club !== club.club) {
-      const settings = this.files.find<SiteSettings>(club, 'site-settings.json').then(
-        (found) => found ?? {},
-        () => {
-          this.held = undefined;
-          return {};
-        },
-      );
-      this.held = { club: club.club, settings };
+    if (this.cachedSettings?.club !== club.club) {
+      this.cachedSettings = { club: club.club, settings: this.loadSettings(club) };
     }
-    return this.held.settings;
+    return this.cachedSettings.settings;
   }
 
-  /** Loads the text of a page. Returns undefined if it has none, and throws if it can't be loaded. */
+  private async loadSettings(club: ClubRecord): Promise<SiteSettings> {
+    try {
+      const settings = await this.siteFiles.readJson<SiteSettings>(club, 'site-settings.json');
+      return settings ?? {};
+    } catch {
+      // Load the settings again next time.
+      this.cachedSettings = undefined;
+      return {};
+    }
+  }
+
+  /** Loads the text of a page. Returns undefined if the page has no text, and throws if the text can't be loaded. */
   async getLayout({ data }: SitePage, club: ClubRecord): Promise<PageLayout | undefined> {
-    return data.srcUrl ? this.files.find<PageLayout>(club, `${data.srcUrl}.json`) : undefined;
+    return data.srcUrl ? this.siteFiles.readJson<PageLayout>(club, `${data.srcUrl}.json`) : undefined;
   }
 
   /** Opens an article from a link in a message. */
   async openArticle(url: string): Promise<void> {
     const club = this.account.clubService.getCurrentClub();
-    const content = await this.loader.withLoader(() => this.readers.loadPage(url, club));
-    if (content === 'error') return this.toasts.presentToast('website.editor.unreadable');
-    if (!content) return this.toasts.presentToast('website.preview.none');
-    await this.openReader([{ content, contentType: 'News article' }], 0, club);
+    const article = await this.loader.withLoader(() => this.sitePages.loadPage(url, club));
+    if (article === 'error') return this.toasts.presentToast('website.editor.unreadable');
+    if (!article) return this.toasts.presentToast('website.preview.none');
+
+    await this.openReader([{ content: article, contentType: 'News article' }], 0, club);
   }
 
-  /** Opens an article. The others in the list can be reached by swiping. */
-  async openReader(content: ReaderItem[], initialIndex: number, currentClub: ClubRecord): Promise<void> {
+  /** Opens the article at this index. The reader can swipe to all other articles in the list. */
+  async openReader(articles: ReaderItem[], initialIndex: number, currentClub: ClubRecord): Promise<void> {
     await this.modals.open(
       contentReader,
-      { content, initialIndex, currentClub },
+      { content: articles, initialIndex, currentClub },
       {
         id: 'diyContent',
         cssClass: 'fullHeight',

@@ -16,28 +16,28 @@ it('asks for confirmation before a reload with unsaved changes, and saves them i
   const save = vi.fn(async () => isOnline);
   const saver = new DelayedSave(save);
   expect(asks()).toBe(false);
-  saver.later();
+  saver.schedule();
   expect(asks()).toBe(true);
-  await saver.now();
+  await saver.saveNow();
   expect(save).toHaveBeenCalledOnce();
 
   isOnline = true;
-  await saver.now();
+  await saver.saveNow();
   expect(asks()).toBe(false);
 
-  saver.later();
-  saver.stop();
+  saver.schedule();
+  saver.cancel();
   expect(asks()).toBe(false);
 });
 
 it('saves immediately when a phone switches to another app, because it may close this one', async () => {
   const save = vi.fn(async () => true);
   const saver = new DelayedSave(save);
-  saver.later();
+  saver.schedule();
   const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
   isHidden.mockRestore();
   expect(save).toHaveBeenCalledOnce();
-  await saver.now();
-  expect(saver.pending()).toBe(false);
+  await saver.saveNow();
+  expect(saver.isPending()).toBe(false);
 });

@@ -1,21 +1,25 @@
 import { signal } from '@angular/core';
 import { guardPageUnload } from '@app/platform/data/unsaved-changes';
 
-const WAITS = 5000;
+const SAVE_DELAY_MS = 5000;
 
-/** All instances with unsaved changes. */
-const waiting = new Set<DelayedSave>();
-let isGuarded = false;
+/** All instances of `DelayedSave` with unsaved changes. */
+const unsavedInstances = new Set<DelayedSave>();
+let isPageGuarded = false;
 
-const saveAll = () => waiting.forEach((save) => void save.now());
+function saveAll(): void {
+  for (const unsaved of unsavedInstances) {
+    void unsaved.saveNow();
+  }
+}
 
-/** Asks for confirmation before the page is closed with unsaved changes, and saves them in the meantime. */
-function guard(): void {
-  if (isGuarded) return;
-  isGuarded = true;
+/** Saves all changes if somebody is about to close the page, and asks them for confirmation until this is done. */
+function saveBeforePageCloses(): void {
+  if (isPageGuarded) return;
+  isPageGuarded = true;
   guardPageUnload(() => {
     saveAll();
-    return waiting.size > 0;
+    return unsavedInstances.size > 0;
   });
   // Phones don't ask for confirmation, and may close the page after the person has switched to another app.
   document.addEventListener('visibilitychange', () => {
@@ -25,64 +29,73 @@ function guard(): void {
   });
 }
 
-/** Saves changes automatically after a short pause. If this fails, they are saved the next time. */
+/** Saves changes automatically after a short pause. If this fails, they are saved together with the next changes. */
 export class DelayedSave {
-  readonly pending = signal(false);
+  readonly isPending = signal(false);
   private timer?: ReturnType<typeof setTimeout>;
-  private failures = 0;
+  private failureCount = 0;
   private version = 0;
-  private running?: { version: number; done: Promise<void> };
+  private currentRequest?: { version: number; done: Promise<void> };
 
-  /** `save` returns whether it was successful. */
+  /** `save` sends the changes, and returns whether this was successful. */
   constructor(
     private readonly save: () => Promise<boolean>,
-    private readonly waits = WAITS,
-    /** The delay before a failed save is repeated. It doubles after each failure. 0 means that it isn't repeated. */
-    private readonly retries = 0,
+    private readonly delayMs = SAVE_DELAY_MS,
+    /**
+     * The time before a failed save is repeated. It doubles after each failure. With 0, a failed save isn't repeated.
+     */
+    private readonly retryDelayMs = 0,
   ) {}
 
-  later(): void {
+  schedule(): void {
     this.version++;
-    this.failures = 0;
-    this.pending.set(true);
-    waiting.add(this);
-    guard();
+    this.failureCount = 0;
+    this.isPending.set(true);
+    unsavedInstances.add(this);
+    saveBeforePageCloses();
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.now(), this.waits);
+    this.timer = setTimeout(() => void this.saveNow(), this.delayMs);
   }
 
-  /** Discards the pending changes, because they were saved in another way or are no longer needed. */
-  stop(): void {
+  /** Cancels the planned save, because the changes were saved in another way or are no longer needed. */
+  cancel(): void {
     this.version++;
     clearTimeout(this.timer);
-    this.pending.set(false);
-    waiting.delete(this);
+    this.isPending.set(false);
+    unsavedInstances.delete(this);
   }
 
-  async now(): Promise<void> {
+  async saveNow(): Promise<void> {
     clearTimeout(this.timer);
-    if (!this.pending()) return;
-    // This can be called twice when a page is closed. Both calls share one request.
-    if (this.running?.version !== this.version) {
-      this.running = { version: this.version, done: this.run(this.version) };
+    if (!this.isPending()) return;
+    // When a page is closed, this method may be called twice. Both calls wait for the same request.
+    if (this.currentRequest?.version !== this.version) {
+      this.currentRequest = { version: this.version, done: this.sendChanges(this.version) };
     }
-    await this.running.done;
+    await this.currentRequest.done;
   }
 
-  private async run(version: number): Promise<void> {
+  private async sendChanges(version: number): Promise<void> {
     try {
-      // Changes that are made during the request are saved separately.
-      const isDone = await this.save();
+      const isSaved = await this.save();
+      // If something else was changed during the request, that change is saved later.
       if (version !== this.version) return;
-      if (isDone) {
-        this.stop();
-      } else if (this.retries) {
-        this.timer = setTimeout(() => void this.now(), this.retries * 2 ** this.failures++);
+
+      if (isSaved) {
+        this.cancel();
+      } else if (this.retryDelayMs) {
+        this.scheduleRetry();
       }
     } finally {
-      if (this.running?.version === version) {
-        this.running = undefined;
+      if (this.currentRequest?.version === version) {
+        this.currentRequest = undefined;
       }
     }
+  }
+
+  private scheduleRetry(): void {
+    const delayMs = this.retryDelayMs * 2 ** this.failureCount;
+    this.failureCount++;
+    this.timer = setTimeout(() => void this.saveNow(), delayMs);
   }
 }

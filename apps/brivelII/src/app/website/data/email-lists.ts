@@ -5,51 +5,74 @@ export interface EmailListRow {
   label: string;
   /** The email addresses, separated by commas. */
   emails: string;
-  /** A translation key, or an empty text. */
+  /** The translation key of the error, or an empty text. */
   error: string;
   /** The invalid email address, which is shown in the error. */
-  piece: string;
+  invalidEmail: string;
 }
 
-const address = /^[\w.+'-]+@([\w-]+\.)+[\w-]{2,}$/;
+const EMAIL_PATTERN = /^[\w.+'-]+@([\w-]+\.)+[\w-]{2,}$/;
 
-export function rowsOf(lists: Record<string, string[]>): EmailListRow[] {
+/** Converts the stored lists of email addresses into the rows of the form. */
+export function toEmailListRows(lists: Record<string, string[]>): EmailListRow[] {
   return Object.entries(lists)
     .filter(([, emails]) => emails)
-    .map(([label, emails]) => ({ label: label.trim(), emails: emails.join(', '), error: '', piece: '' }));
+    .map(([label, emails]) => ({
+      label: label.trim(),
+      emails: emails.join(', '),
+      error: '',
+      invalidEmail: '',
+    }));
 }
 
-/** Returns the rows with their errors, and the lists if there are none. */
-export function checkRows(rows: readonly EmailListRow[]): {
+/** Checks the rows of the form. Returns them with their errors, and also the lists to save if there are no errors. */
+export function checkEmailLists(rows: readonly EmailListRow[]): {
   rows: EmailListRow[];
   lists?: Record<string, string[]>;
 } {
   const lists: Record<string, string[]> = {};
-  const checked = rows.map((row, at): EmailListRow => {
-    // While there is only one list, it has no field for its name.
-    const label = row.label.replace(/[^\p{L}\p{N}]/gu, '') || (!at && row.emails.trim() ? 'general' : '');
-    if (!label) return { ...row, label, piece: '', error: at ? 'website.settings.noLabel' : '' };
-
-    // If the first list is empty, the club's administrators get the messages.
-    const isEmpty = !at && !row.emails.trim();
-    const pieces = isEmpty ? [] : row.emails.split(',').map((piece) => piece.trim());
-    const wrong = pieces.filter((piece) => !address.test(piece)).at(-1);
-    // Two names can become the same after special characters are removed. Their lists are merged then.
-    lists[label] = [...new Set([...(lists[label] ?? []), ...pieces.filter((piece) => address.test(piece))])];
-    return {
-      ...row,
-      label,
-      piece: wrong ?? '',
-      error: wrong === undefined ? '' : 'website.settings.wrongEmail',
-    };
+  const checkedRows = rows.map((row, index) => {
+    const isFirstRow = index === 0;
+    return checkRow(row, isFirstRow, lists);
   });
-  return checked.some(({ error }) => error) ? { rows: checked } : { rows: checked, lists };
+  const hasErrors = checkedRows.some(({ error }) => error);
+  return hasErrors ? { rows: checkedRows } : { rows: checkedRows, lists };
 }
 
-/** The names of the lists for visitors' messages. The addresses aren't published. */
+/** Checks a row of the form, and adds its valid email addresses to `lists`. Returns the row with its error. */
+function checkRow(row: EmailListRow, isFirstRow: boolean, lists: Record<string, string[]>): EmailListRow {
+  const isEmpty = !row.emails.trim();
+  let label = row.label.replace(/[^\p{L}\p{N}]/gu, '');
+  // While there is only one list, the form has no field for the list's name.
+  if (!label && isFirstRow && !isEmpty) {
+    label = 'general';
+  }
+  if (!label) {
+    return { ...row, label, invalidEmail: '', error: isFirstRow ? '' : 'website.settings.noLabel' };
+  }
+
+  // The first list can be empty: the club's administrators get the messages then.
+  const emails = isFirstRow && isEmpty ? [] : row.emails.split(',').map((email) => email.trim());
+  const validEmails = emails.filter((email) => EMAIL_PATTERN.test(email));
+  const invalidEmail = emails.filter((email) => !EMAIL_PATTERN.test(email)).at(-1);
+  // Two names can become the same after special characters are removed. Their lists are merged then.
+  lists[label] = [...new Set([...(lists[label] ?? []), ...validEmails])];
+  return {
+    ...row,
+    label,
+    invalidEmail: invalidEmail ?? '',
+    error: invalidEmail === undefined ? '' : 'website.settings.wrongEmail',
+  };
+}
+
+/**
+ * The names of the lists, such as "general", from which visitors choose when they write to the club. The email
+ * addresses in the lists aren't published.
+ */
 export function siteContacts({ club, sitesData }: Pick<ClubRecord, 'club' | 'sitesData'>): string[] {
   if (!club) return [];
-  return Object.entries(sitesData?.clubEmail ?? {}).flatMap(([label, emails]) =>
-    emails?.some((address) => address.trim()) ? [label] : [],
-  );
+
+  const lists = Object.entries(sitesData?.clubEmail ?? {});
+  const usedLists = lists.filter(([, emails]) => emails?.some((email) => email.trim()));
+  return usedLists.map(([name]) => name);
 }

@@ -7,7 +7,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { WebsiteFeature } from '@common/wire/website';
 import { combineLatest, map, type Observable, of } from 'rxjs';
 
-/** Finds the person who requested a featured item, with their roles and teams. */
+/** Finds the member who asked to feature an event or a page on the website, with their roles and teams. */
 @Injectable({ providedIn: 'root' })
 export class FeatureAskerService {
   private readonly addressBook = inject(AddressBookService);
@@ -15,12 +15,16 @@ export class FeatureAskerService {
   private readonly labels = inject(ContactLabelService);
   private readonly contactUtils = inject(ContactUtilsService);
 
-  askerOf({ userAccountId }: Pick<WebsiteFeature, 'userAccountId'>): Observable<Contact | undefined> {
+  findRequester({ userAccountId }: Pick<WebsiteFeature, 'userAccountId'>): Observable<Contact | undefined> {
     if (userAccountId < 1) return of(undefined);
-    return combineLatest([this.addressBook.getContact(userAccountId), this.labels.currentContactLabels]).pipe(
+
+    const requester = this.addressBook.getContact(userAccountId);
+    return combineLatest([requester, this.labels.currentContactLabels]).pipe(
       map(([contact, labels]) => {
+        if (!contact) return undefined;
         const { addressBookId } = this.clubs.getCurrentClub();
-        return contact && this.contactUtils.calcAllTeams([contact], labels ?? [], addressBookId)[0];
+        const [contactWithTeams] = this.contactUtils.calcAllTeams([contact], labels ?? [], addressBookId);
+        return contactWithTeams;
       }),
     );
   }

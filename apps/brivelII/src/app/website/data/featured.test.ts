@@ -1,7 +1,7 @@
 import { HOUR_MS } from '@common/time';
 import type { WebsiteFeature } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { featurePicture, featuresIn } from './featured';
+import { featureImageUrl, featuresWithStatus } from './featured';
 
 const now = Date.now();
 const feature = (title: string, changed: Partial<WebsiteFeature> = {}) =>
@@ -17,8 +17,8 @@ it('distinguishes live, requested, expired, rejected and permanent features', ()
     feature('standing below', { defaultOrderIndex: 1, activated: now }),
     feature('standing', { defaultOrderIndex: 0 }),
   ];
-  const titles = (state: Parameters<typeof featuresIn>[0]) =>
-    featuresIn(state, features).map(({ title }) => title);
+  const titles = (state: Parameters<typeof featuresWithStatus>[0]) =>
+    featuresWithStatus(state, features).map(({ title }) => title);
   expect(titles('live')).toEqual(['first', 'second']);
   expect(titles('requested')).toEqual(['asked']);
   expect(titles('expired')).toEqual(['over']);
@@ -28,9 +28,9 @@ it('distinguishes live, requested, expired, rejected and permanent features', ()
 
 it('shows the current picture of the page, or else the default picture of the website', () => {
   const asked = { imageUrl: 'then.png' };
-  expect(featurePicture(asked, { bannerImageUrl: 'now.png' }, 'site.png')).toBe('now.png');
-  expect(featurePicture(asked, { bannerImageUrl: '' }, 'site.png')).toBe('site.png');
-  expect(featurePicture(asked, { bannerImageUrl: 'null' }, 'site.png')).toBe('site.png');
-  expect(featurePicture(asked, undefined, 'site.png')).toBe('then.png');
-  expect(featurePicture({ ...asked, overideImageUrl: 'match.png' }, undefined, undefined)).toBe('match.png');
+  expect(featureImageUrl(asked, { bannerImageUrl: 'now.png' }, 'site.png')).toBe('now.png');
+  expect(featureImageUrl(asked, { bannerImageUrl: '' }, 'site.png')).toBe('site.png');
+  expect(featureImageUrl(asked, { bannerImageUrl: 'null' }, 'site.png')).toBe('site.png');
+  expect(featureImageUrl(asked, undefined, 'site.png')).toBe('then.png');
+  expect(featureImageUrl({ ...asked, overideImageUrl: 'match.png' }, undefined, undefined)).toBe('match.png');
 });

@@ -2,7 +2,13 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventVenue } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import { expect, test } from 'vitest';
-import { beginning, chosenVenues, everySection, type HomePageData, venueLabel } from './home-page';
+import {
+  allHomeSections,
+  type HomePageData,
+  initialHomePageData,
+  shownVenueIds,
+  venueLabel,
+} from './home-page';
 
 const label = (contactLabelId: number, more: Partial<ContactLabel>) =>
   ({ contactLabelId, deletedDate: -1, archiveSeasonId: -1, ...more }) as ContactLabel;
@@ -19,18 +25,18 @@ const venues = [
 ] as EventVenue[];
 
 test('includes new venues, teams and contacts on a home page that nobody has configured', () => {
-  const begun = beginning(saved({ infoText: 'Hello' }));
+  const begun = initialHomePageData(saved({ infoText: 'Hello' }));
   expect(begun.fixturesResults).toEqual({ show: true, calendarUrl: '' });
-  expect(everySection(labels)).toEqual([{ sectionContactLabelId: 10, teamContactLabelIds: [11] }]);
+  expect(allHomeSections(labels)).toEqual([{ sectionContactLabelId: 10, teamContactLabelIds: [11] }]);
   expect(begun).toMatchObject({ infoText: 'Hello', showNews: true, showContactUs: true });
-  expect([chosenVenues(begun, []), chosenVenues(begun, venues)]).toEqual([[], [2]]);
+  expect([shownVenueIds(begun, []), shownVenueIds(begun, venues)]).toEqual([[], [2]]);
   // The webmaster has removed all venues.
-  expect(chosenVenues({ ...begun, locations: [] }, venues)).toEqual([]);
+  expect(shownVenueIds({ ...begun, locations: [] }, venues)).toEqual([]);
 });
 
 test('treats teams without a section as sections of their own', () => {
   const teams = [11, 12].map((id) => label(id, { displayTeam: true }));
-  expect(everySection(teams)).toEqual([
+  expect(allHomeSections(teams)).toEqual([
     { sectionContactLabelId: 11, teamContactLabelIds: [11] },
     { sectionContactLabelId: 12, teamContactLabelIds: [12] },
   ]);
@@ -38,16 +44,16 @@ test('treats teams without a section as sections of their own', () => {
 
 test('keeps the configured settings, and shows news unless they were switched off', () => {
   const fixturesResults = { show: false, sections: [] };
-  expect(beginning(saved({ fixturesResults }))).toEqual({
+  expect(initialHomePageData(saved({ fixturesResults }))).toEqual({
     fixturesResults,
     showNews: true,
   });
-  expect(beginning(saved({ fixturesResults, showNews: false })).showNews).toBe(false);
+  expect(initialHomePageData(saved({ fixturesResults, showNews: false })).showNews).toBe(false);
 });
 
 test('ignores the default settings of a page that was never saved', () => {
   const data = { fixturesResults: { show: false, sections: [] } };
-  const { fixturesResults } = beginning({ ...saved(data), sitesPageId: -1 });
+  const { fixturesResults } = initialHomePageData({ ...saved(data), sitesPageId: -1 });
   expect(fixturesResults).toEqual({ show: true, calendarUrl: '' });
 });
 

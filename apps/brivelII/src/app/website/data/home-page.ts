@@ -2,7 +2,7 @@ import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventVenue } from '@common/wire/events';
 import type { SitePage, SitePageData } from '@common/wire/website';
-import { followed } from './site-links';
+import { updatedLink } from './site-links';
 
 export type HomeSections = NonNullable<NonNullable<SitePageData['fixturesResults']>['sections']>;
 
@@ -10,14 +10,14 @@ export type HomeSections = NonNullable<NonNullable<SitePageData['fixturesResults
 export interface HomePageData extends SitePageData {
   showSponsors?: boolean;
   showNews?: boolean;
-  /** The page that the link beside the news leads to. */
+  /** The address of the page to which the link beside the news leads. */
   newsUrl?: string;
   infoText?: string;
   showInfoText?: boolean;
   showContactUs?: boolean;
   showFindUs?: boolean;
   showTwitter?: boolean;
-  /** Empty means Twitter. */
+  /** The social network whose posts are shown. An empty text means Twitter. */
   feedChoice?: 'twitter' | 'instagram' | '';
   twitterHandle?: string;
   instagramHandle?: string;
@@ -26,77 +26,97 @@ export interface HomePageData extends SitePageData {
   instaCardsCode?: string;
 }
 
-/** The webmaster's settings for a page. They are ignored if it was never saved, because they are only defaults then. */
-export const arranged = ({ sitesPageId, data }: SitePage): HomePageData => (sitesPageId > 0 ? data : {});
+/**
+ * The webmaster's settings for a page. They are empty if the page was never saved, because it only has default settings
+ * then.
+ */
+export function savedPageData({ sitesPageId, data }: SitePage): HomePageData {
+  const isSaved = sitesPageId > 0;
+  return isSaved ? data : {};
+}
 
 /**
- * Updates the home page's own links after a page has moved. Without `to`, the page was deleted. Returns undefined if no
- * link is affected.
+ * Updates the links in the settings of the home page after a page's address has changed. Without `to`, the page was
+ * deleted. Returns undefined if no link leads to that page.
  */
-export function withFollowed(
-  { newsUrl, fixturesResults, ...data }: HomePageData,
-  from: string,
-  to?: string,
-): HomePageData | undefined {
-  const [news, calendar] = [newsUrl, fixturesResults?.calendarUrl].map((link) =>
-    followed(link ?? '', from, to),
-  );
-  if (news === (newsUrl ?? '') && calendar === (fixturesResults?.calendarUrl ?? '')) return undefined;
-  return {
-    ...data,
-    newsUrl: news,
-    ...(fixturesResults && { fixturesResults: { ...fixturesResults, calendarUrl: calendar } }),
-  };
+export function withUpdatedLinks(data: HomePageData, from: string, to?: string): HomePageData | undefined {
+  const { newsUrl, fixturesResults, ...otherData } = data;
+  const oldNewsUrl = newsUrl ?? '';
+  const oldCalendarUrl = fixturesResults?.calendarUrl ?? '';
+  const newNewsUrl = updatedLink(oldNewsUrl, from, to);
+  const newCalendarUrl = updatedLink(oldCalendarUrl, from, to);
+  if (newNewsUrl === oldNewsUrl && newCalendarUrl === oldCalendarUrl) return undefined;
+
+  const updatedData: HomePageData = { ...otherData, newsUrl: newNewsUrl };
+  if (fixturesResults) {
+    updatedData.fixturesResults = { ...fixturesResults, calendarUrl: newCalendarUrl };
+  }
+  return updatedData;
 }
 
-const isThere = (label: ContactLabel) => isLive(label) && isInCurrentSeason(label);
+const isCurrentLabel = (label: ContactLabel) => isLive(label) && isInCurrentSeason(label);
 
 /** The club's sections. Teams without a section count as sections of their own. */
-export function liveSections(labels: readonly ContactLabel[]): ContactLabel[] {
-  const sections = labels.filter((label) => label.displayAddressBook && isThere(label));
-  const ids = new Set(sections.map(({ contactLabelId }) => contactLabelId));
-  const others = labels.filter(
-    (label) =>
-      label.displayTeam &&
-      isThere(label) &&
-      !ids.has(label.parentSectionContactLabelId) &&
-      !ids.has(label.contactLabelId),
-  );
-  return [...sections, ...others];
+export function currentSections(labels: readonly ContactLabel[]): ContactLabel[] {
+  const sections = labels.filter((label) => label.displayAddressBook && isCurrentLabel(label));
+  const sectionIds = new Set(sections.map(({ contactLabelId }) => contactLabelId));
+  const teamsWithoutSection = labels.filter((label) => {
+    const isSection = sectionIds.has(label.contactLabelId);
+    const isInSection = sectionIds.has(label.parentSectionContactLabelId);
+    return label.displayTeam && isCurrentLabel(label) && !isSection && !isInSection;
+  });
+  return [...sections, ...teamsWithoutSection];
 }
 
-export const liveTeams = (labels: readonly ContactLabel[], sectionId: number) =>
-  labels.filter(
-    (label) =>
-      label.displayTeam &&
-      isThere(label) &&
-      [label.parentSectionContactLabelId, label.contactLabelId].includes(sectionId),
-  );
+export function currentTeamsOfSection(labels: readonly ContactLabel[], sectionId: number): ContactLabel[] {
+  return labels.filter((label) => {
+    const isSectionItself = label.contactLabelId === sectionId;
+    const isInSection = label.parentSectionContactLabelId === sectionId;
+    return label.displayTeam && isCurrentLabel(label) && (isInSection || isSectionItself);
+  });
+}
 
-/** All sections and teams of the club. The home page shows their matches until the webmaster chooses some. */
-export const everySection = (labels: readonly ContactLabel[]): HomeSections =>
-  liveSections(labels).map(({ contactLabelId }) => ({
-    sectionContactLabelId: contactLabelId,
-    teamContactLabelIds: liveTeams(labels, contactLabelId).map((team) => team.contactLabelId),
-  }));
+/**
+ * All sections of the club with their teams. The home page shows the matches of all of them until the webmaster chooses
+ * some.
+ */
+export function allHomeSections(labels: readonly ContactLabel[]): HomeSections {
+  return currentSections(labels).map((section) => {
+    const teams = currentTeamsOfSection(labels, section.contactLabelId);
+    return {
+      sectionContactLabelId: section.contactLabelId,
+      teamContactLabelIds: teams.map((team) => team.contactLabelId),
+    };
+  });
+}
 
 /** Whether the team has a public page on the website. */
 export const isPublicTeam = ({ sitesData }: ContactLabel) => !!sitesData?.public;
 
-/** The venues on a page. Until the webmaster chooses some, this is the club's home ground. */
-export function chosenVenues({ locations }: SitePageData, venues: readonly EventVenue[]): number[] {
-  const home = venues.find(({ homeFixture, deleted = -1 }) => homeFixture === 'Home' && deleted < 1);
-  return locations ?? (home ? [home.addressId] : []);
+/** The ids of the venues that are shown on a page. Until the webmaster chooses some, this is the club's home ground. */
+export function shownVenueIds({ locations }: SitePageData, venues: readonly EventVenue[]): number[] {
+  if (locations) return locations;
+
+  const homeGround = venues.find(({ homeFixture, deleted = -1 }) => homeFixture === 'Home' && deleted < 1);
+  return homeGround ? [homeGround.addressId] : [];
 }
 
-export const venueLabel = ({ venueName, address1, city, postCode }: EventVenue) =>
-  [venueName, address1, [city, postCode].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+export function venueLabel({ venueName, address1, city, postCode }: EventVenue): string {
+  const cityAndPostCode = [city, postCode].filter(Boolean).join(' ');
+  return [venueName, address1, cityAndPostCode].filter(Boolean).join(', ');
+}
 
-/** The initial settings for the editor. Existing settings of the page are kept. */
-export function beginning(page: SitePage): HomePageData & Required<Pick<HomePageData, 'fixturesResults'>> {
-  const data = arranged(page);
-  const { fixturesResults, showNews = true } = data;
-  if (fixturesResults) return { ...data, fixturesResults, showNews };
+/**
+ * The settings with which the editor of the home page starts: the saved ones, or defaults if the home page was never
+ * edited.
+ */
+export function initialHomePageData(
+  page: SitePage,
+): HomePageData & Required<Pick<HomePageData, 'fixturesResults'>> {
+  const savedData = savedPageData(page);
+  const { fixturesResults, showNews = true } = savedData;
+  if (fixturesResults) return { ...savedData, fixturesResults, showNews };
+
   return {
     showSponsors: true,
     showInfoText: true,
@@ -108,7 +128,7 @@ export function beginning(page: SitePage): HomePageData & Required<Pick<HomePage
     instagramHandle: '',
     feedChoice: '' as const,
     showContactUs: true,
-    ...data,
+    ...savedData,
     showNews,
     fixturesResults: { show: true, calendarUrl: '' },
   };

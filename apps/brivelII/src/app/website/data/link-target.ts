@@ -1,47 +1,59 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import type { SitePage } from '@common/wire/website';
-import { isWebAddress, plainAddress } from './site-links';
+import { isWebAddress, withoutLeadingSlash } from './site-links';
 
-/** The target of a link on the website: one of its pages, a team's page, another website, or nothing. */
+/** The target of a link on the club's website: a page, a team's page, another website, or nothing. */
 export interface LinkTarget {
   page: string;
   pageData: { contactLabelId: number } | null;
   externalDestination: boolean;
   /** True for a menu entry that has no page of its own, but contains other entries. */
-  holdsOthers?: boolean;
+  isSubmenu?: boolean;
 }
 
-export const nowhere: LinkTarget = { page: '', pageData: null, externalDestination: false };
+export const NO_TARGET: LinkTarget = { page: '', pageData: null, externalDestination: false };
 
 /** Whether a link is valid. Links to other websites need a complete address. */
-export const isSound = ({ page, externalDestination }: LinkTarget) =>
+export const isValidTarget = ({ page, externalDestination }: LinkTarget) =>
   !externalDestination || isWebAddress(page);
 
-/** Whether a link can lead to this page. Pages without content are left out. */
-export const isLinkable = ({ url, template, data }: SitePage) =>
-  url !== '/404' && (template !== 'Information' || !!data?.srcUrl);
+/**
+ * Whether this page can be chosen as the target of a link. The page for missing addresses and pages without content
+ * can't.
+ */
+export function isLinkable({ url, template, data }: SitePage): boolean {
+  const isNotFoundPage = url === '/404';
+  const isEmpty = template === 'Information' && !data?.srcUrl;
+  return !isNotFoundPage && !isEmpty;
+}
 
 export interface TeamPage extends LinkTarget {
-  /** The last part of its translation key. */
-  part: 'teamPage' | 'calendar' | 'news' | 'squad';
+  /** Also the last part of the translation key for the page's name. */
+  kind: 'teamPage' | 'calendar' | 'news' | 'squad';
 }
 
 /** The public pages of a team. */
-export function teamPages({ contactLabelId, sitesData }: ContactLabel): TeamPage[] {
+export function publicTeamPages({ contactLabelId, sitesData }: ContactLabel): TeamPage[] {
   if (!sitesData?.public) return [];
-  const own = `teams/team/${contactLabelId}`;
-  const page = (part: TeamPage['part'], path: string) => ({
-    part,
-    page: path,
+
+  const teamUrl = `teams/team/${contactLabelId}`;
+  const createTeamPage = (kind: TeamPage['kind'], page: string): TeamPage => ({
+    kind,
+    page,
     pageData: { contactLabelId },
     externalDestination: false,
   });
-  return [
-    page('teamPage', own),
-    ...(sitesData.hasCalendar ? [page('calendar', `${own}/calendar`)] : []),
-    ...(sitesData.hasNews ? [page('news', `${own}/news`)] : []),
-    ...(sitesData.hasSquad ? [page('squad', `${own}/squad`)] : []),
-  ];
+  const pages = [createTeamPage('teamPage', teamUrl)];
+  if (sitesData.hasCalendar) {
+    pages.push(createTeamPage('calendar', `${teamUrl}/calendar`));
+  }
+  if (sitesData.hasNews) {
+    pages.push(createTeamPage('news', `${teamUrl}/news`));
+  }
+  if (sitesData.hasSquad) {
+    pages.push(createTeamPage('squad', `${teamUrl}/squad`));
+  }
+  return pages;
 }
 
 /** The name of the page that a link leads to. If the page is unknown, its address is returned. */
@@ -49,13 +61,16 @@ export function targetName(
   { page, pageData }: LinkTarget,
   pages: readonly SitePage[],
   labels: readonly ContactLabel[],
-  /** Translates the name of a team's page. */
-  nameOf = (part: string) => part,
+  /** Translates the kind of a team's page, such as "calendar". */
+  translateKind = (kind: string) => kind,
 ): string {
-  const [, id, part] = /teams\/team\/(\d+)(?:\/(\w+))?/.exec(page) ?? [];
-  // Only links in the menu store the team's id separately.
-  const teamId = pageData?.contactLabelId ?? Number(id);
-  const label = id ? labels.find(({ contactLabelId }) => contactLabelId === teamId) : undefined;
-  if (label) return part ? `${label.name} > ${nameOf(part)}` : label.name;
-  return pages.find(({ url }) => plainAddress(url) === plainAddress(page))?.pageName ?? page;
+  const [, idInAddress, kind] = /teams\/team\/(\d+)(?:\/(\w+))?/.exec(page) ?? [];
+  if (idInAddress) {
+    // Links in the menu store the team's id in `pageData`. All other links only contain it in their address.
+    const teamId = pageData?.contactLabelId ?? Number(idInAddress);
+    const team = labels.find(({ contactLabelId }) => contactLabelId === teamId);
+    if (team) return kind ? `${team.name} > ${translateKind(kind)}` : team.name;
+  }
+  const targetPage = pages.find(({ url }) => withoutLeadingSlash(url) === withoutLeadingSlash(page));
+  return targetPage?.pageName ?? page;
 }

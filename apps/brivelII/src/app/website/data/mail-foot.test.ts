@@ -1,7 +1,7 @@
 import type { LotteryPartnerData } from '@common/wire/fundraising';
 import type { Sponsor } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { mailFoot } from './mail-foot';
+import { emailFooterHtml } from './mail-foot';
 
 const club = { club: 'heath', sitesData: { status: 'AWSREADY', setup: { domain: 'heath.example' } } };
 
@@ -17,7 +17,7 @@ it('shows all sponsors marked for emails, and links only to web addresses', () =
     sponsor('Ours', 'our-butcher'),
   ];
   const box = document.createElement('div');
-  box.innerHTML = mailFoot(sponsors, club);
+  box.innerHTML = emailFooterHtml(sponsors, club);
   expect(box.textContent).toBe('Heron <b>&</b> Sons Trap Ours');
   expect(Array.from(box.querySelectorAll('a'), ({ href }) => href)).toEqual([
     'https://heron.example/',
@@ -31,7 +31,7 @@ it('shows the lottery banner only while it is switched on', () => {
     microSiteUrl: 'https://tickets.example/',
   };
   const foot = (brivelLottery: LotteryPartnerData) =>
-    mailFoot([], { ...club, partnerData: { brivelLottery } });
+    emailFooterHtml([], { ...club, partnerData: { brivelLottery } });
   expect(foot(banner)).toBe('');
   expect(foot({ ...banner, emailFooterLive: true })).toContain('href="https://tickets.example/"');
 });

@@ -2,30 +2,53 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { toExternalUrl, toMediaUrl } from '@app/platform/data/urls';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
-import { sponsorAddress } from './site-links';
+import { sponsorUrl } from './site-links';
 
-/** The HTML below the club's emails, with the lottery banner and the sponsors. Empty if there are none. */
-export function mailFoot(
+const BANNER_WIDTH_PX = 540;
+const LOGO_WIDTH_PX = 120;
+
+/**
+ * The HTML at the end of the club's emails, with the lottery banner and the sponsors' logos. It is empty if the club
+ * has neither.
+ */
+export function emailFooterHtml(
   sponsors: readonly Sponsor[],
   club: Pick<ClubRecord, 'club' | 'partnerData' | 'sitesData'>,
 ): string {
-  const { emailFooterLive, footerImageUrl, microSiteUrl } = club.partnerData?.brivelLottery ?? {};
-  const banner =
-    emailFooterLive && footerImageUrl ? linked(picture(footerImageUrl, '', 540), microSiteUrl) : '';
+  const banner = lotteryBannerHtml(club);
   const logos = sponsors
     .filter(({ includeInEmail }) => includeInEmail)
-    .map((sponsor) => {
-      const { sponsorImage, sponsorName } = sponsor;
-      const logo = sponsorImage ? picture(sponsorImage, sponsorName, 120) : escapeMarkup(sponsorName);
-      return linked(logo, sponsorAddress(sponsor, club));
-    });
-  return [banner, logos.join(' ')].flatMap((line) => (line ? `<p>${line}</p>` : [])).join('');
+    .map((sponsor) => sponsorLogoHtml(sponsor, club))
+    .join(' ');
+  const paragraphs = [banner, logos].filter(Boolean);
+  return paragraphs.map((paragraph) => `<p>${paragraph}</p>`).join('');
 }
 
-const picture = (address: string, name: string, width: number) =>
-  `<img alt="${escapeMarkup(name)}" width="${width}" src="${escapeMarkup(toMediaUrl(address))}">`;
+/** The banner of the club's lottery with a link to its website, or an empty text if there is none. */
+function lotteryBannerHtml({ partnerData }: Pick<ClubRecord, 'partnerData'>): string {
+  const { emailFooterLive, footerImageUrl, microSiteUrl } = partnerData?.brivelLottery ?? {};
+  if (!emailFooterLive || !footerImageUrl) return '';
 
-function linked(markup: string, address = ''): string {
-  const target = address && toExternalUrl(address);
-  return target ? `<a href="${escapeMarkup(target)}">${markup}</a>` : markup;
+  const image = imageHtml(footerImageUrl, '', BANNER_WIDTH_PX);
+  return withLink(image, microSiteUrl);
+}
+
+/** The logo of a sponsor, or else the sponsor's name, with a link to the sponsor's website. */
+function sponsorLogoHtml(sponsor: Sponsor, club: Pick<ClubRecord, 'club' | 'sitesData'>): string {
+  const { sponsorImage, sponsorName } = sponsor;
+  const logoOrName = sponsorImage
+    ? imageHtml(sponsorImage, sponsorName, LOGO_WIDTH_PX)
+    : escapeMarkup(sponsorName);
+  return withLink(logoOrName, sponsorUrl(sponsor, club));
+}
+
+function imageHtml(address: string, description: string, width: number): string {
+  const src = escapeMarkup(toMediaUrl(address));
+  return `<img alt="${escapeMarkup(description)}" width="${width}" src="${src}">`;
+}
+
+/** Puts HTML into a link to this address. Without a valid address, the HTML stays the same. */
+function withLink(html: string, address = ''): string {
+  const url = address ? toExternalUrl(address) : '';
+  return url ? `<a href="${escapeMarkup(url)}">${html}</a>` : html;
 }

@@ -1,8 +1,8 @@
 import { mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
-import { plainAddress } from './site-links';
+import { withoutLeadingSlash } from './site-links';
 
-const joinLink = (uuid: string): MenuItem => ({
+const createEmptyLink = (uuid: string): MenuItem => ({
   uuid,
   anchorText: '',
   editAnchor: false,
@@ -16,240 +16,333 @@ const joinLink = (uuid: string): MenuItem => ({
   subMenuItems: [],
 });
 
-export const plainHeader = (): SiteHeader => ({
+export const createDefaultHeader = (): SiteHeader => ({
   lastEditedTimestamp: -1,
   menuLinks: [],
   header: '',
   showLogIn: true,
   showJoinNow: true,
-  joinLink: joinLink('headerJoinLink'),
+  joinLink: createEmptyLink('headerJoinLink'),
 });
 
-export const plainFooter = (): SiteFooter => ({
+export const createDefaultFooter = (): SiteFooter => ({
   lastEditedTimestamp: -1,
   colOneLinks: [],
   colTwoLinks: [],
   showLogIn: true,
   showJoinNow: true,
-  joinLink: joinLink('footerJoinLink'),
+  joinLink: createEmptyLink('footerJoinLink'),
   socialLinks: { showFacebook: true, showTwitter: true, showInstagram: true, showYoutube: true },
 });
 
 /** Creates an empty menu entry for the end of a list. */
-export const newItem = (orderIndex: number): MenuItem => ({
-  ...joinLink(crypto.randomUUID()),
+export const createMenuItem = (orderIndex: number): MenuItem => ({
+  ...createEmptyLink(crypto.randomUUID()),
   editAnchor: true,
   canDelete: true,
   orderIndex,
   subMenuItems: undefined,
 });
 
-/** Whether one of the entries, on any level, leads to this page or to one below it. */
-export function leadsTo(items: readonly MenuItem[], path: string): boolean {
+/** Whether the menu contains a link to this page or to a page below it. Submenus are searched, too. */
+export function hasLinkTo(items: readonly MenuItem[], path: string): boolean {
   return items.some(({ page, subMenuItems }) => {
-    const own = page?.replace(/^\//, '') ?? '';
-    return own === path || own.startsWith(`${path}/`) || leadsTo(subMenuItems ?? [], path);
+    const linkedPath = page?.replace(/^\//, '') ?? '';
+    const leadsToPath = linkedPath === path || linkedPath.startsWith(`${path}/`);
+    return leadsToPath || hasLinkTo(subMenuItems ?? [], path);
   });
 }
 
-/** True if the entry only contains other entries, without a page of its own. */
-export function holdsOthers({ page, subMenuItems }: MenuItem): boolean {
-  return !!subMenuItems && (!page || subMenuItems.length > 0);
+/** Whether a menu entry opens a submenu instead of a page. */
+export function isSubmenuItem({ page, subMenuItems }: MenuItem): boolean {
+  if (!subMenuItems) return false;
+  const hasNoPage = !page;
+  return hasNoPage || subMenuItems.length > 0;
 }
 
 /** Numbers the entries by their position. Entries that have moved get a new timestamp. */
-export function inOrder(items: MenuItem[], now = Date.now()): MenuItem[] {
-  return items.map((item, orderIndex) =>
-    item.orderIndex === orderIndex ? item : { ...item, orderIndex, lastEditedTimestamp: now },
-  );
+export function renumberItems(items: MenuItem[], now = Date.now()): MenuItem[] {
+  return items.map((item, position) => {
+    const hasMoved = item.orderIndex !== position;
+    return hasMoved ? { ...item, orderIndex: position, lastEditedTimestamp: now } : item;
+  });
 }
 
 /**
- * Changes the list of entries at this path. An empty path means the top level. All parent entries are marked as edited.
+ * Changes the entries of one menu. `path` contains the ids of the parent entries, from the top level down. All parent
+ * entries are marked as edited.
  */
-export function changeList(
+export function changeItemsAt(
   items: MenuItem[],
   path: readonly string[],
   change: (list: MenuItem[]) => MenuItem[],
   now = Date.now(),
 ): MenuItem[] {
-  const [uuid, ...below] = path;
-  if (!uuid) return inOrder(change(items), now);
-  return items.map((item) =>
-    item.uuid === uuid
-      ? {
-          ...item,
-          subMenuItems: changeList(item.subMenuItems ?? [], below, change, now),
-          lastEditedTimestamp: now,
-        }
-      : item,
-  );
+  const [parentId, ...remainingPath] = path;
+  if (!parentId) return renumberItems(change(items), now);
+
+  return items.map((item) => {
+    if (item.uuid !== parentId) return item;
+    const subMenuItems = changeItemsAt(item.subMenuItems ?? [], remainingPath, change, now);
+    return { ...item, subMenuItems, lastEditedTimestamp: now };
+  });
 }
 
-const stampOf = ({ lastEditedTimestamp = 0 }: MenuItem) => lastEditedTimestamp;
+const editTimeOf = ({ lastEditedTimestamp = 0 }: MenuItem) => lastEditedTimestamp;
 
-/** The content of an entry without its position, which changes whenever other entries are moved. */
-const wordsOf = (item: MenuItem): string =>
-  JSON.stringify(item, (name, value: unknown) =>
-    ['orderIndex', 'lastEditedTimestamp'].includes(name) ? undefined : value,
-  );
+/** The content of a menu entry without its position, which changes whenever other entries are moved. */
+function serializeContent(item: MenuItem): string {
+  const ignoredFields = ['orderIndex', 'lastEditedTimestamp'];
+  return JSON.stringify(item, (field, value: unknown) => (ignoredFields.includes(field) ? undefined : value));
+}
 
-const isEdited = (item: MenuItem, known: MenuItem): boolean =>
-  stampOf(item) > stampOf(known) && wordsOf(item) !== wordsOf(known);
-
-/** Merges two versions of an entry. If both people have changed the same field, the later change wins. */
-function mergeItem(mine: MenuItem, theirs: MenuItem, known: MenuItem | undefined): MenuItem {
-  const [later, earlier] = stampOf(theirs) > stampOf(mine) ? [theirs, mine] : [mine, theirs];
-  if (!known) return later;
-  // Sub-entries are merged separately, by their own timestamps.
-  const plain = ({ subMenuItems, ...item }: MenuItem) => ({ ...item, holds: !!subMenuItems });
-  const { holds, ...merged } = mergeChanges(plain(known), plain(later), plain(earlier));
-  return { ...merged, ...(holds && { subMenuItems: later.subMenuItems ?? earlier.subMenuItems ?? [] }) };
+/** Whether somebody has changed the content of a menu entry since an earlier version. */
+function isEditedSince(item: MenuItem, earlierVersion: MenuItem): boolean {
+  const isNewer = editTimeOf(item) > editTimeOf(earlierVersion);
+  return isNewer && serializeContent(item) !== serializeContent(earlierVersion);
 }
 
 /**
- * Merges the person's list with the one in the file, which others may have edited. The later edit of each entry wins.
- * `known` is the file's previous list: entries that are missing on one side were deleted there. They stay deleted
- * unless the other side has edited them.
+ * Merges two people's versions of a menu entry. If both have changed the same field, the later change wins. `original`
+ * is the version with which they started.
  */
-export function mergeTree(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[] = []): MenuItem[] {
-  const find = (items: MenuItem[], { uuid }: MenuItem) => items.find((item) => item.uuid === uuid);
-  const kept = mine.flatMap((item) => {
-    const [other, old] = [find(theirs, item), find(known, item)];
-    if (!other) return old && !isEdited(item, old) ? [] : [item];
+function mergeMenuItem(mine: MenuItem, theirs: MenuItem, original: MenuItem | undefined): MenuItem {
+  const isTheirsLater = editTimeOf(theirs) > editTimeOf(mine);
+  const [later, earlier] = isTheirsLater ? [theirs, mine] : [mine, theirs];
+  if (!original) return later;
 
-    const winner = mergeItem(item, other, old);
-    if (!winner.subMenuItems) return [winner];
+  // The entries of a submenu are merged separately, by their own timestamps.
+  const withoutSubMenu = ({ subMenuItems, ...item }: MenuItem) => ({ ...item, hasSubMenu: !!subMenuItems });
+  const { hasSubMenu, ...merged } = mergeChanges(
+    withoutSubMenu(original),
+    withoutSubMenu(later),
+    withoutSubMenu(earlier),
+  );
+  if (!hasSubMenu) return merged;
+  return { ...merged, subMenuItems: later.subMenuItems ?? earlier.subMenuItems ?? [] };
+}
 
-    // Merge the sub-entries too, because both people may have changed different ones.
-    const below = mergeTree(item.subMenuItems ?? [], other.subMenuItems ?? [], old?.subMenuItems);
-    return [{ ...winner, subMenuItems: below }];
+/**
+ * Merges the person's menu entries (`mine`) with those in the file (`theirs`), which others may have edited. `original`
+ * contains the entries with which the person started: if one of them is missing in `mine` or `theirs`, it was deleted
+ * there. It stays deleted unless somebody has edited it since.
+ */
+export function mergeTree(mine: MenuItem[], theirs: MenuItem[], original: MenuItem[] = []): MenuItem[] {
+  const findSameItem = (items: MenuItem[], { uuid }: MenuItem) => items.find((item) => item.uuid === uuid);
+
+  const mergedItems = mine.flatMap((myItem) => {
+    const theirItem = findSameItem(theirs, myItem);
+    const originalItem = findSameItem(original, myItem);
+    if (!theirItem) {
+      const isDeletedByThem = originalItem && !isEditedSince(myItem, originalItem);
+      return isDeletedByThem ? [] : [myItem];
+    }
+
+    const mergedItem = mergeMenuItem(myItem, theirItem, originalItem);
+    if (!mergedItem.subMenuItems) return [mergedItem];
+
+    // Merge the submenus, too, because both people may have changed different entries there.
+    const subMenuItems = mergeTree(
+      myItem.subMenuItems ?? [],
+      theirItem.subMenuItems ?? [],
+      originalItem?.subMenuItems,
+    );
+    return [{ ...mergedItem, subMenuItems }];
   });
-  const added = theirs.filter((item) => {
-    const old = find(known, item);
-    return !find(mine, item) && (!old || isEdited(item, old));
+  const itemsOnlyInTheirs = theirs.filter((theirItem) => {
+    if (findSameItem(mine, theirItem)) return false;
+    const originalItem = findSameItem(original, theirItem);
+    return !originalItem || isEditedSince(theirItem, originalItem);
   });
-  const place = (item: MenuItem, at: number) => item.orderIndex ?? at;
-  return [...kept, ...added]
-    .map((item, at) => ({ item, place: place(item, at) }))
-    .sort((one, other) => one.place - other.place)
+  return sortByPosition([...mergedItems, ...itemsOnlyInTheirs]);
+}
+
+/** Sorts menu entries by their stored position, or else by their place in the list. */
+function sortByPosition(items: MenuItem[]): MenuItem[] {
+  return items
+    .map((item, index) => ({ item, position: item.orderIndex ?? index }))
+    .sort((first, second) => first.position - second.position)
     .map(({ item }) => item);
 }
 
-interface Place {
+interface ItemWithParent {
   item: MenuItem;
-  /** The id of the parent entry. */
-  parent: string;
+  /** The id of the parent entry, or an empty text on the top level. */
+  parentId: string;
 }
 
-const placesOf = (items: MenuItem[] = [], parent = ''): Place[] =>
-  items.flatMap((item) => [{ item, parent }, ...placesOf(item.subMenuItems, item.uuid)]);
+/** Lists the menu entries of all levels, each with the id of its parent entry. */
+const listItemsWithParents = (items: MenuItem[] = [], parentId = ''): ItemWithParent[] =>
+  items.flatMap((item) => [{ item, parentId }, ...listItemsWithParents(item.subMenuItems, item.uuid)]);
+
+const findInMenu = (menu: MenuItem[], uuid: string): ItemWithParent | undefined =>
+  listItemsWithParents(menu).find(({ item }) => item.uuid === uuid);
 
 /**
- * Merges the whole menu. If one person moves an entry to another level while another person edits it, the entry appears
- * only once, at its new place and with the edits.
+ * Merges two people's versions of the main menu. `original` is the version with which they started. If one person moves
+ * an entry to another level while another person edits it, the entry appears only once, at its new place and with the
+ * edits.
  */
-export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], known: MenuItem[] = []): MenuItem[] {
+export function mergeMainMenu(mine: MenuItem[], theirs: MenuItem[], original: MenuItem[] = []): MenuItem[] {
   // An entry that was moved to another level looks new there, even if somebody else has deleted it.
-  const isGone = (item: MenuItem): boolean => {
-    const old = find(known, item.uuid)?.item;
-    return !!old && !isEdited(item, old) && [mine, theirs].some((tree) => !find(tree, item.uuid));
+  const isDeleted = ({ item }: ItemWithParent): boolean => {
+    const originalItem = findInMenu(original, item.uuid)?.item;
+    if (!originalItem || isEditedSince(item, originalItem)) return false;
+    return !findInMenu(mine, item.uuid) || !findInMenu(theirs, item.uuid);
   };
-  const without = (items: MenuItem[]): MenuItem[] =>
-    items
-      .filter((item) => !isGone(item))
-      .map((item) => (item.subMenuItems ? { ...item, subMenuItems: without(item.subMenuItems) } : item));
-  const find = (tree: MenuItem[], uuid: string) => placesOf(tree).find(({ item }) => item.uuid === uuid);
-  const merged = without(mergeTree(mine, theirs, known));
-  const places = placesOf(merged);
-  const uuids = new Set(places.map(({ item }) => item.uuid));
-  if (uuids.size === places.length) return merged;
+  const mergedMenu = removeItems(mergeTree(mine, theirs, original), isDeleted);
+  const entries = listItemsWithParents(mergedMenu);
+  const uuids = new Set(entries.map(({ item }) => item.uuid));
+  const hasDuplicates = uuids.size !== entries.length;
+  if (!hasDuplicates) return mergedMenu;
 
-  const parents = new Map<string, string>();
-  for (const { item, parent } of places) {
-    const last = parents.get(item.uuid);
-    if (last === undefined || last === find(known, item.uuid)?.parent) {
-      parents.set(item.uuid, parent);
-    }
-  }
-  const once = (items: MenuItem[], parent: string): MenuItem[] =>
-    items.flatMap((item) => {
-      if (parents.get(item.uuid) !== parent) return [];
-      const [own, other] = [find(mine, item.uuid), find(theirs, item.uuid)];
-      const latest = own && other ? mergeItem(own.item, other.item, find(known, item.uuid)?.item) : item;
-      const { orderIndex, subMenuItems } = item;
-      return [{ ...latest, orderIndex, subMenuItems: subMenuItems && once(subMenuItems, item.uuid) }];
-    });
-  const all = once(merged, '');
-  // If two people move two entries into each other, both would disappear. Keep the simple merge then.
-  return placesOf(all).length === uuids.size ? all : merged;
+  const parentIds = chooseParents(entries, original);
+  const isDuplicate = ({ item, parentId }: ItemWithParent) => parentIds.get(item.uuid) !== parentId;
+  const withoutDuplicates = removeItems(mergedMenu, isDuplicate);
+  // If one person moves entry A into B, and another person moves B into A, both entries would disappear. Keep the
+  // simple merge then.
+  if (listItemsWithParents(withoutDuplicates).length !== uuids.size) return mergedMenu;
+  return withLatestContent(withoutDuplicates, mine, theirs, original);
 }
 
-/** Merges the person's changes into the menu of the file. `known` is the version that they started from. */
-export function mergeMenu(mine: SiteMenu, theirs: SiteMenu, known?: SiteMenu): SiteMenu {
-  const later = <Part extends { lastEditedTimestamp: number }>(own: Part, other: Part) =>
-    other.lastEditedTimestamp > own.lastEditedTimestamp ? other : own;
+/** Removes entries from all levels of a menu. */
+function removeItems(
+  items: MenuItem[],
+  isRemoved: (entry: ItemWithParent) => boolean,
+  parentId = '',
+): MenuItem[] {
+  return items
+    .filter((item) => !isRemoved({ item, parentId }))
+    .map((item) => {
+      if (!item.subMenuItems) return item;
+      return { ...item, subMenuItems: removeItems(item.subMenuItems, isRemoved, item.uuid) };
+    });
+}
+
+/** If an entry appears on several levels, one person has moved it. Returns the id of its new parent for each entry. */
+function chooseParents(entries: ItemWithParent[], original: MenuItem[]): Map<string, string> {
+  const parentIds = new Map<string, string>();
+  for (const { item, parentId } of entries) {
+    const chosenId = parentIds.get(item.uuid);
+    const isOldParent = chosenId === findInMenu(original, item.uuid)?.parentId;
+    if (chosenId === undefined || isOldParent) {
+      parentIds.set(item.uuid, parentId);
+    }
+  }
+  return parentIds;
+}
+
+/** Merges the content of each entry that both people have, wherever it is in their menus. */
+function withLatestContent(
+  items: MenuItem[],
+  mine: MenuItem[],
+  theirs: MenuItem[],
+  original: MenuItem[],
+): MenuItem[] {
+  return items.map((item) => {
+    const { uuid, orderIndex, subMenuItems } = item;
+    const myItem = findInMenu(mine, uuid)?.item;
+    const theirItem = findInMenu(theirs, uuid)?.item;
+    const originalItem = findInMenu(original, uuid)?.item;
+    const latestItem = myItem && theirItem ? mergeMenuItem(myItem, theirItem, originalItem) : item;
+    return {
+      ...latestItem,
+      orderIndex,
+      subMenuItems: subMenuItems && withLatestContent(subMenuItems, mine, theirs, original),
+    };
+  });
+}
+
+/** Merges the person's changes into the menu of the file. `original` is the version with which the person started. */
+export function mergeMenu(mine: SiteMenu, theirs: SiteMenu, original?: SiteMenu): SiteMenu {
+  const laterOf = <Part extends { lastEditedTimestamp: number }>(myPart: Part, theirPart: Part) =>
+    theirPart.lastEditedTimestamp > myPart.lastEditedTimestamp ? theirPart : myPart;
   return {
     ...theirs,
-    mainMenu: mergeMainMenu(mine.mainMenu, theirs.mainMenu, known?.mainMenu),
-    header: later(mine.header, theirs.header),
-    footer: later(mine.footer, theirs.footer),
+    mainMenu: mergeMainMenu(mine.mainMenu, theirs.mainMenu, original?.mainMenu),
+    header: laterOf(mine.header, theirs.header),
+    footer: laterOf(mine.footer, theirs.footer),
   };
 }
 
 /** Applies a change to all links of the menu, the header and the footer. */
-export function mapLinks(menu: SiteMenu, change: (item: MenuItem) => MenuItem): SiteMenu {
-  const all = (items: MenuItem[]): MenuItem[] => {
-    const changed = items.map((item) => {
-      const below = item.subMenuItems && all(item.subMenuItems);
-      const own = change(item);
-      return below === item.subMenuItems ? own : { ...own, subMenuItems: below };
-    });
-    return changed.every((item, at) => item === items[at]) ? items : changed;
-  };
-  const { header, footer } = menu;
+export function mapMenuLinks(menu: SiteMenu, change: (item: MenuItem) => MenuItem): SiteMenu {
+  const { mainMenu, header, footer } = menu;
   return {
     ...menu,
-    mainMenu: all(menu.mainMenu),
-    header: { ...header, menuLinks: all(header.menuLinks), joinLink: change(header.joinLink) },
+    mainMenu: mapItems(mainMenu, change),
+    header: {
+      ...header,
+      menuLinks: mapItems(header.menuLinks, change),
+      joinLink: change(header.joinLink),
+    },
     footer: {
       ...footer,
-      colOneLinks: all(footer.colOneLinks),
-      colTwoLinks: all(footer.colTwoLinks),
+      colOneLinks: mapItems(footer.colOneLinks, change),
+      colTwoLinks: mapItems(footer.colTwoLinks, change),
       joinLink: change(footer.joinLink),
     },
   };
 }
 
-/** Updates the menu's links after a page has moved. Without `to`, the page was deleted and its links are removed. */
-export function followPage(menu: SiteMenu, from: string, to?: string, now = Date.now()): SiteMenu {
-  const leadsThere = ({ externalDestination, page }: MenuItem) =>
-    !externalDestination && !!page && plainAddress(page) === plainAddress(from);
-  const moved = (item: MenuItem): MenuItem =>
-    leadsThere(item) ? { ...item, page: to ?? '', lastEditedTimestamp: now } : item;
-  const all = (items: MenuItem[]): MenuItem[] => {
-    const left = items.flatMap((item) => {
-      const below = item.subMenuItems && all(item.subMenuItems);
-      if (to === undefined && leadsThere(item) && !below?.length) return [];
-      const own = moved(item);
-      return below === item.subMenuItems ? own : { ...own, subMenuItems: below, lastEditedTimestamp: now };
+/** Applies a change to menu entries of all levels. Returns the same list if nothing has changed. */
+function mapItems(items: MenuItem[], change: (item: MenuItem) => MenuItem): MenuItem[] {
+  const newItems = items.map((item) => {
+    const subMenuItems = item.subMenuItems && mapItems(item.subMenuItems, change);
+    const newItem = change(item);
+    const hasSameSubMenu = subMenuItems === item.subMenuItems;
+    return hasSameSubMenu ? newItem : { ...newItem, subMenuItems };
+  });
+  return isSameList(newItems, items) ? items : newItems;
+}
+
+const isSameList = (newItems: MenuItem[], items: MenuItem[]): boolean =>
+  newItems.length === items.length && newItems.every((item, index) => item === items[index]);
+
+/**
+ * Updates the menu's links after a page's address has changed. Without `to`, the page was deleted, and the links to it
+ * are removed.
+ */
+export function updateMenuLinks(menu: SiteMenu, from: string, to?: string, now = Date.now()): SiteMenu {
+  const isPageDeleted = to === undefined;
+  const leadsToPage = ({ externalDestination, page }: MenuItem) =>
+    !externalDestination && !!page && withoutLeadingSlash(page) === withoutLeadingSlash(from);
+  const updateLink = (item: MenuItem): MenuItem =>
+    leadsToPage(item) ? { ...item, page: to ?? '', lastEditedTimestamp: now } : item;
+  const updateLinks = (items: MenuItem[]): MenuItem[] => {
+    const newItems = items.flatMap((item) => {
+      const subMenuItems = item.subMenuItems && updateLinks(item.subMenuItems);
+      if (isPageDeleted && leadsToPage(item) && !subMenuItems?.length) return [];
+
+      const newItem = updateLink(item);
+      const hasSameSubMenu = subMenuItems === item.subMenuItems;
+      return hasSameSubMenu ? newItem : { ...newItem, subMenuItems, lastEditedTimestamp: now };
     });
-    const isSame = left.length === items.length && left.every((item, at) => item === items[at]);
-    return isSame ? items : inOrder(left, now);
+    return isSameList(newItems, items) ? items : renumberItems(newItems, now);
   };
-  const edited = <Part extends { lastEditedTimestamp: number }>(part: Part, changes: Partial<Part>): Part =>
-    Object.entries(changes).some(([name, value]) => part[name as keyof Part] !== value)
-      ? { ...part, ...changes, lastEditedTimestamp: now }
-      : part;
-  const [mainMenu, header, footer] = [
-    all(menu.mainMenu),
-    edited(menu.header, { menuLinks: all(menu.header.menuLinks), joinLink: moved(menu.header.joinLink) }),
-    edited(menu.footer, {
-      colOneLinks: all(menu.footer.colOneLinks),
-      colTwoLinks: all(menu.footer.colTwoLinks),
-      joinLink: moved(menu.footer.joinLink),
-    }),
-  ];
-  const isSame = mainMenu === menu.mainMenu && header === menu.header && footer === menu.footer;
-  return isSame ? menu : { ...menu, mainMenu, header, footer, editedTimestamp: now };
+
+  const mainMenu = updateLinks(menu.mainMenu);
+  const headerLinks = {
+    menuLinks: updateLinks(menu.header.menuLinks),
+    joinLink: updateLink(menu.header.joinLink),
+  };
+  const footerLinks = {
+    colOneLinks: updateLinks(menu.footer.colOneLinks),
+    colTwoLinks: updateLinks(menu.footer.colTwoLinks),
+    joinLink: updateLink(menu.footer.joinLink),
+  };
+  const header = changePart(menu.header, headerLinks, now);
+  const footer = changePart(menu.footer, footerLinks, now);
+  const isUnchanged = mainMenu === menu.mainMenu && header === menu.header && footer === menu.footer;
+  return isUnchanged ? menu : { ...menu, mainMenu, header, footer, editedTimestamp: now };
+}
+
+/** Changes the header or the footer and its timestamp. Returns the same object if nothing has changed. */
+function changePart<Part extends { lastEditedTimestamp: number }>(
+  part: Part,
+  changes: Partial<Part>,
+  now: number,
+): Part {
+  const hasChanges = Object.entries(changes).some(([field, value]) => part[field as keyof Part] !== value);
+  return hasChanges ? { ...part, ...changes, lastEditedTimestamp: now } : part;
 }

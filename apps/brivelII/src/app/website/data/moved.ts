@@ -1,6 +1,7 @@
 /** Returns the list with one entry moved to another position. */
-export function moved<T>(list: readonly T[], from: number, to: number): T[] {
-  const all = [...list];
-  all.splice(to, 0, ...all.splice(from, 1));
-  return all;
+export function withItemMoved<T>(list: readonly T[], from: number, to: number): T[] {
+  const newList = [...list];
+  const movedItems = newList.splice(from, 1);
+  newList.splice(to, 0, ...movedItems);
+  return newList;
 }

@@ -1,56 +1,64 @@
 import type { SitePage } from '@common/wire/website';
-import { plainAddress } from './site-links';
+import { withoutLeadingSlash } from './site-links';
 
 /**
  * Converts a name into an address: "Mud at Hillside" becomes "/mudAtHillside". Only unaccented letters and digits are
  * kept.
  */
 export function camelize(name: string): string {
-  const words = name.replace(/(^|\s)\p{L}/gu, (start) => start.toUpperCase());
-  const plain = words.replace(/[^A-Za-z0-9]/g, '');
-  return plain && `/${plain.charAt(0).toLowerCase()}${plain.slice(1)}`;
+  const capitalised = name.replace(/(^|\s)\p{L}/gu, (firstLetter) => firstLetter.toUpperCase());
+  const letters = capitalised.replace(/[^A-Za-z0-9]/g, '');
+  if (!letters) return '';
+  return `/${letters.charAt(0).toLowerCase()}${letters.slice(1)}`;
 }
 
 /** The folder of a page: "teams" for "teams/under11s". */
-export function folderOf(url: string): string {
-  const end = url.lastIndexOf('/');
-  return end > 0 ? url.slice(0, end) : '';
+export function parentFolder(url: string): string {
+  const lastSlash = url.lastIndexOf('/');
+  return lastSlash > 0 ? url.slice(0, lastSlash) : '';
 }
 
 /** The address of a page, based on its name. Articles are placed in the news folder. */
-export function addressOf(name: string, template: string, folder: string): string {
-  const own = camelize(name);
-  if (!own) return '';
-  const news = template === 'News article' && !folder.includes('news') ? '/news' : '';
-  return `${folder}${news}${own}`.replace(/^\//, '');
+export function createPageAddress(name: string, template: string, folder: string): string {
+  const addressInFolder = camelize(name);
+  if (!addressInFolder) return '';
+
+  const needsNewsFolder = template === 'News article' && !folder.includes('news');
+  const newsFolder = needsNewsFolder ? '/news' : '';
+  return `${folder}${newsFolder}${addressInFolder}`.replace(/^\//, '');
 }
 
 /**
- * Whether another page has the same name or address. A page can always keep its previous ones, because reports may have
- * the same name.
+ * Whether another page already has this page's name or address. A page can always keep the name and address that it had
+ * before, because two reports may have the same name.
  */
-export function isTaken(
+export function isNameOrAddressTaken(
   { uuid, url, pageName }: SitePage,
   pages: readonly SitePage[],
-  before?: SitePage,
+  previousVersion?: SitePage,
 ): boolean {
-  if (before?.url && before.url === url && before.pageName === pageName) return false;
+  const isUnchanged = !!url && previousVersion?.url === url && previousVersion.pageName === pageName;
+  if (isUnchanged) return false;
   // The published home page uses this address.
   if (url === 'index') return true;
-  return pages.some((page) => page.uuid !== uuid && (page.url === url || page.pageName === pageName));
+
+  const otherPages = pages.filter((page) => page.uuid !== uuid);
+  return otherPages.some((page) => page.url === url || page.pageName === pageName);
 }
 
-/** Adds the page's previous address to the list of its former ones. */
-export function withFormerUrls(page: SitePage, latest?: SitePage): SitePage {
-  const former = latest?.data.formerUrls ?? [];
-  const isMoved = latest && latest.url !== page.url;
-  const formerUrls = isMoved ? [...former.filter((url) => url !== page.url), latest.url] : former;
-  return formerUrls.length ? { ...page, data: { ...page.data, formerUrls } } : page;
+/** If the page's address has changed, adds the old address to the page's list of former addresses. */
+export function withFormerUrls(page: SitePage, previousVersion?: SitePage): SitePage {
+  let formerUrls = previousVersion?.data.formerUrls ?? [];
+  if (previousVersion && previousVersion.url !== page.url) {
+    formerUrls = [...formerUrls.filter((url) => url !== page.url), previousVersion.url];
+  }
+  if (!formerUrls.length) return page;
+  return { ...page, data: { ...page.data, formerUrls } };
 }
 
 /** Finds a page by its address, or else by a former address. */
-export function pageAt(pages: readonly SitePage[], address: string): SitePage | undefined {
-  const asked = plainAddress(address);
-  const isThere = (url: string) => plainAddress(url) === asked;
-  return pages.find(({ url }) => isThere(url)) ?? pages.find(({ data }) => data.formerUrls?.some(isThere));
+export function findPageByAddress(pages: readonly SitePage[], address: string): SitePage | undefined {
+  const isSameAddress = (url: string) => withoutLeadingSlash(url) === withoutLeadingSlash(address);
+  const currentPage = pages.find(({ url }) => isSameAddress(url));
+  return currentPage ?? pages.find(({ data }) => data.formerUrls?.some(isSameAddress));
 }

@@ -8,231 +8,264 @@ import { toAnchorText } from '@app/shared/data/texts';
 import { mergeChanges } from '@common/merge-changes';
 import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '@common/wire/website';
 import { filter } from 'rxjs';
-import { isTyped, newBlock } from './blocks';
+import { createBlock, isEditedInPlace } from './blocks';
 import { DelayedSave } from './delayed-save';
-import { HeldPagesService } from './held-pages.service';
-import { moved } from './moved';
+import { withItemMoved } from './moved';
+import { PageLocksService } from './page-locks.service';
 import { RoPublishService } from './ro-publish.service';
-import { Turns } from './turns';
-import { textOf, UnsavedPagesService } from './unsaved-pages.service';
-import { fixedTag, layoutName } from './web-pages';
-import { type PageHolder, WebPagesService } from './web-pages.service';
+import { TaskQueue } from './task-queue';
+import { serializeText, UnsavedPagesService } from './unsaved-pages.service';
+import { createBuiltInTag, createLayoutName } from './web-pages';
+import { type LockHolder, WebPagesService } from './web-pages.service';
 
-const RETRIES = 15_000;
-/** How often to check whether a page that somebody else is editing is free, in milliseconds. */
-const ASKS = 10_000;
+const SAVE_RETRY_DELAY_MS = 15_000;
+/** Shorter names of pages are too general for a tag. */
+const MIN_TAG_LENGTH = 5;
+/** While somebody else is editing the page, how often to check whether they have finished. */
+const LOCK_CHECK_INTERVAL_MS = 10_000;
 
 /**
- * A page that is being edited. It is saved automatically, and locked for other people in the meantime. Each editor
- * provides its own instance.
+ * The page that is open in the page editor. It is saved automatically, and nobody else can edit it in the meantime.
+ * Each editor provides its own instance.
  */
 @Injectable()
 export class PageDraft {
   private readonly account = inject(UserAccountService);
-  private readonly held = inject(HeldPagesService);
+  private readonly pageLocks = inject(PageLocksService);
   private readonly network = inject(NetworkService);
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
   private readonly webPages = inject(WebPagesService);
   private readonly toasts = inject(ToastService);
-  private readonly unsaved = inject(UnsavedPagesService);
+  private readonly unsavedPages = inject(UnsavedPagesService);
 
   readonly page = signal<SitePage | undefined>(undefined);
   readonly layout = signal<PageLayout | undefined>(undefined);
-  /** The person who is editing the page. It is read-only for everybody else. */
-  readonly holder = signal<PageHolder | undefined>(undefined);
-  /** The id of the block that is being edited. */
-  readonly writing = signal('');
-  private readonly selectedId = signal('');
+  /** The other person who is editing the page. It can only be read here until they have finished. */
+  readonly otherEditor = signal<LockHolder | undefined>(undefined);
+  readonly editedBlockId = signal('');
+  private readonly selectedSubPageId = signal('');
 
   readonly isNews = computed(() => this.layout()?.layout === 'News');
   readonly subPages = computed(() => this.layout()?.subPages ?? []);
-  readonly selected = computed(
-    () => this.subPages().find(({ id }) => id === this.selectedId()) ?? this.subPages()[0],
+  readonly selectedSubPage = computed(
+    () => this.subPages().find(({ id }) => id === this.selectedSubPageId()) ?? this.subPages()[0],
   );
-  readonly blocks = computed(() => this.selected()?.blocks ?? []);
-  /** The ids of the headings, for links within the page. */
-  readonly headings = computed(() =>
+  readonly blocks = computed(() => this.selectedSubPage()?.blocks ?? []);
+  /** The anchors of the headings, for links within the page. */
+  readonly headingIds = computed(() =>
     this.subPages().flatMap(({ blocks }) =>
       blocks.flatMap((block) => (block.type === 'HEADER' ? toAnchorText(block.blockData) : [])),
     ),
   );
-  /** The tags for the page's pictures, so that they can be found again in the library. */
+  /** The tags for the page's pictures, so that people can find the pictures in the library later. */
   readonly imageTags = computed(() => {
     const name = this.page()?.pageName ?? '';
-    return name.length >= 5 && !name.includes(' ') ? [name] : [];
+    const isUsableAsTag = name.length >= MIN_TAG_LENGTH && !name.includes(' ');
+    return isUsableAsTag ? [name] : [];
   });
 
   private readonly savedAt = signal(0);
-  private readonly failure = signal<'offline' | 'refused' | undefined>(undefined);
+  private readonly saveFailure = signal<'offline' | 'refused' | undefined>(undefined);
   /** "saving", the reason why saving failed, or the time of the last save. */
-  readonly state = computed(() => {
-    if (this.failure()) return this.failure();
-    return this.saver.pending() ? 'saving' : this.savedAt();
+  readonly saveState = computed(() => {
+    const failure = this.saveFailure();
+    if (failure) return failure;
+    return this.saver.isPending() ? 'saving' : this.savedAt();
   });
-  /** True if somebody else has taken over the page. The person has seen a message then. */
-  readonly isLost = signal(false);
-  /** True if nothing may be saved any more. */
-  private isOver = false;
+  /** True if somebody else has taken over the page. The person has already seen a message about it. */
+  readonly isTakenOver = signal(false);
+  /** True after the editor was closed or the page was lost to somebody else. Nothing may be saved any more. */
+  private isClosed = false;
 
-  private readonly saver = new DelayedSave(() => this.saveNow());
-  /** Saves run one after another, because the one that unlocks the page has to be the last. */
-  private readonly turns = new Turns();
-  private readonly beginning = newBlock('TEXT');
-  private hadChange = false;
+  private readonly saver = new DelayedSave(() => this.saveAutomatically());
+  /** Saves the page only once at a time, because the save that also unlocks the page has to be the last. */
+  private readonly saveQueue = new TaskQueue();
+  private readonly initialBlock = createBlock('TEXT');
+  private hasSavedChanges = false;
   private isFinishing = false;
-  private retry?: ReturnType<typeof setTimeout>;
-  /** The saved text of the page. */
-  private known = '';
-  /** The latest known version of the page on the server. */
-  private before?: SitePage;
-  private isKept = false;
-  /** The name of the page's lock on this device, and the function that ends it. */
-  private place?: { name: string; end: () => Promise<void> };
+  private retryTimer?: ReturnType<typeof setTimeout>;
+  /** The page's text when it was last loaded or saved. */
+  private savedText = '';
+  /** The page's record when it was last loaded or saved. */
+  private savedPage?: SitePage;
+  private isStoredOnDevice = false;
+  /**
+   * The lock that prevents other windows on this device from unlocking the page, and the function that ends this lock.
+   */
+  private deviceLock?: { name: string; end: () => Promise<void> };
 
   constructor() {
-    // The phone may close the app while the person uses another one.
+    // The phone may close this app while the person uses another one.
     inject(AppStateService)
       .paused.pipe(filter(Boolean), takeUntilDestroyed())
-      .subscribe(() => void this.saver.now());
-    inject(DestroyRef).onDestroy(() => {
-      clearTimeout(this.retry);
-      // The editor was closed in another way, for example by a tap on a notification. Save the changes and unlock the
-      // page.
-      if (this.isOver || this.holder() || !this.page()) {
-        this.isOver = true;
-        void this.turns.run(() => this.letGo());
-        return;
-      }
-      this.isFinishing = true;
-      void this.store(true)
-        .catch((error: unknown) => console.warn('The page was not saved', error))
-        .finally(() => {
-          this.saver.stop();
-          void this.letGo();
-        });
-    });
+      .subscribe(() => void this.saver.saveNow());
+    inject(DestroyRef).onDestroy(() => this.saveAndUnlockOnDestroy());
+  }
+
+  /** Saves and unlocks the page if the editor is closed without `finish()`, for example by a tap on a notification. */
+  private saveAndUnlockOnDestroy(): void {
+    clearTimeout(this.retryTimer);
+    const hasNothingToSave = this.isClosed || this.otherEditor() || !this.page();
+    if (hasNothingToSave) {
+      this.isClosed = true;
+      void this.saveQueue.run(() => this.unlock());
+      return;
+    }
+
+    this.isFinishing = true;
+    const unlocksPage = true;
+    void this.save(unlocksPage)
+      .catch((error: unknown) => console.warn('The page was not saved', error))
+      .finally(() => {
+        this.saver.cancel();
+        void this.unlock();
+      });
   }
 
   /** Whether the page was changed since it was opened. */
   get isChanged(): boolean {
-    return this.hadChange || this.saver.pending();
+    return this.hasSavedChanges || this.saver.isPending();
   }
 
   /**
-   * Opens a page. Returns false if it can't be opened; the person has seen an error then. Throws if it can't be loaded.
+   * Opens a page for editing. Shows an error and returns false if the server refuses, and throws if the page can't be
+   * loaded.
    */
-  async open(asked: SitePage): Promise<boolean> {
-    const given = await this.latest(asked);
-    const isArticle = ['News article', 'News'].includes(given.template);
-    let page: SitePage = given.template === 'News' ? { ...given, template: 'News article' } : given;
-    this.before = given;
-    const { srcUrl, createdTimestamp } = given.data;
-    if (!srcUrl || (isArticle && !createdTimestamp)) {
-      const data = {
-        // A new article is tagged as news, and stays a draft until it is made live.
-        ...(isArticle && !srcUrl && { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true }),
-        ...given.data,
-        srcUrl: srcUrl ?? layoutName(given.url),
-        createdTimestamp: createdTimestamp ?? Date.now(),
-      };
-      const stored = await this.webPages.savePage({ ...page, data }, given);
-      if (!stored) return false;
-      this.before = page = stored;
-    }
-    const place = await this.begin(page);
-    let layout = await this.webPages.loadNLockTemplate(place.srcUrl, page, { isNew: !srcUrl });
+  async open(requestedPage: SitePage): Promise<boolean> {
+    const latestPage = await this.reloadIfEmpty(requestedPage);
+    const page = await this.addMissingData(latestPage);
+    if (!page) return false;
+
+    const lockedPage = await this.lockOnDevice(page);
+    const isNew = !latestPage.data.srcUrl;
+    const layout = await this.webPages.loadNLockTemplate(lockedPage.srcUrl, page, { isNew });
     if (!layout) return false;
 
-    this.known = textOf(layout);
-    const isMine = layout.lockUserId === this.account.getCurrentUser().userAccountId;
-    if (isMine) {
-      await this.held.note({ ...place, lockTimeStamp: layout.lockTimeStamp ?? 0 });
+    this.savedText = serializeText(layout);
+    const canEdit = layout.lockUserId === this.account.getCurrentUser().userAccountId;
+    if (canEdit) {
+      await this.pageLocks.rememberLock({ ...lockedPage, lockTimeStamp: layout.lockTimeStamp ?? 0 });
     }
-    if (this.isOver) {
+    if (this.isClosed) {
       // The person left before the page was loaded, so unlock it for others.
-      await this.letGo();
+      await this.unlock();
       return true;
     }
 
-    if (!isMine) {
-      this.holder.set(await this.webPages.holderOf(layout));
-      this.retry = setTimeout(() => void this.askAgain(), ASKS);
+    if (canEdit) {
+      const restoredPage = await this.unsavedPages.restoreChanges({ page, layout });
+      this.isStoredOnDevice = !!restoredPage;
+      this.showPage(restoredPage ?? { page, layout }, canEdit);
     } else {
-      const kept = await this.unsaved.restore({ page, layout });
-      this.isKept = !!kept;
-      ({ page, layout } = kept ?? { page, layout });
-    }
-    const [first = newSubPage(), ...others] = layout.subPages;
-    // Start with an empty block. It isn't saved while it stays empty.
-    const begun = first.blocks.length || !isMine ? first : { ...first, blocks: [this.beginning] };
-    const subPages = [begun, ...others];
-    // If the person was reading the page while waiting for it, keep the part that they have open.
-    if (!this.selectedId()) {
-      this.selectedId.set(begun.id);
-    }
-    this.layout.set({ ...layout, subPages });
-    this.page.set(page);
-    if (isMine) {
-      this.holder.set(undefined);
-    }
-    this.savedAt.set(Date.now());
-    if (this.isKept) {
-      this.saver.later();
-    }
-    // In articles, the title comes first, so the cursor isn't placed in the text.
-    if (begun !== first && layout.layout === 'Information') {
-      this.writing.set(this.beginning.id);
+      this.otherEditor.set(await this.webPages.describeLockHolder(layout));
+      this.retryTimer = setTimeout(() => void this.openIfUnlocked(), LOCK_CHECK_INTERVAL_MS);
+      this.showPage({ page, layout }, canEdit);
     }
     return true;
   }
 
-  change(changes: Partial<SitePage>): void {
+  /**
+   * Adds what a page needs before its text can be written, such as the name of the text's file, and saves the page
+   * then. Returns false if the server refuses.
+   */
+  private async addMissingData(latestPage: SitePage): Promise<SitePage | false> {
+    this.savedPage = latestPage;
+    const isArticle = ['News article', 'News'].includes(latestPage.template);
+    const page: SitePage =
+      latestPage.template === 'News' ? { ...latestPage, template: 'News article' } : latestPage;
+    const { srcUrl, createdTimestamp } = latestPage.data;
+    const isComplete = srcUrl && (createdTimestamp || !isArticle);
+    if (isComplete) return page;
+
+    const isNewArticle = isArticle && !srcUrl;
+    // A new article is tagged as news, and stays a draft until it is made live.
+    const newArticleData = { tags: [createBuiltInTag('News'), createBuiltInTag('Article')], isDraft: true };
+    const data = {
+      ...(isNewArticle && newArticleData),
+      ...latestPage.data,
+      srcUrl: srcUrl ?? createLayoutName(latestPage.url),
+      createdTimestamp: createdTimestamp ?? Date.now(),
+    };
+    const storedPage = await this.webPages.savePage({ ...page, data }, latestPage);
+    if (storedPage) {
+      this.savedPage = storedPage;
+    }
+    return storedPage;
+  }
+
+  private showPage({ page, layout }: { page: SitePage; layout: PageLayout }, canEdit: boolean): void {
+    const [firstSubPage = createSubPage(), ...otherSubPages] = layout.subPages;
+    // Start with an empty block. It isn't saved while it stays empty.
+    const needsInitialBlock = canEdit && !firstSubPage.blocks.length;
+    const shownSubPage = needsInitialBlock ? { ...firstSubPage, blocks: [this.initialBlock] } : firstSubPage;
+    // If the person was reading the page while somebody else edited it, keep the selected sub-page.
+    if (!this.selectedSubPageId()) {
+      this.selectedSubPageId.set(shownSubPage.id);
+    }
+    this.layout.set({ ...layout, subPages: [shownSubPage, ...otherSubPages] });
+    this.page.set(page);
+    if (canEdit) {
+      this.otherEditor.set(undefined);
+    }
+    this.savedAt.set(Date.now());
+    if (this.isStoredOnDevice) {
+      this.saver.schedule();
+    }
+    // In articles, the title comes first, so the cursor isn't placed in the text.
+    if (needsInitialBlock && layout.layout === 'Information') {
+      this.editedBlockId.set(this.initialBlock.id);
+    }
+  }
+
+  changePage(changes: Partial<SitePage>): void {
     this.page.update((page) => page && { ...page, ...changes });
-    this.changed();
+    this.scheduleSave();
   }
 
   changeData(changes: Partial<SitePageData>): void {
     const page = this.page();
     if (page) {
-      this.change({ data: { ...page.data, ...changes } });
+      this.changePage({ data: { ...page.data, ...changes } });
     }
   }
 
   changeLayout(changes: Partial<PageLayout>): void {
     this.layout.update((layout) => layout && { ...layout, ...changes });
-    this.changed();
+    this.scheduleSave();
   }
 
-  select(id: string): void {
-    this.writing.set('');
-    this.selectedId.set(id);
+  selectSubPage(id: string): void {
+    this.editedBlockId.set('');
+    this.selectedSubPageId.set(id);
   }
 
   addSubPage(menuText: string): SubPage {
-    const subPage = { ...newSubPage(), menuText };
+    const subPage = { ...createSubPage(), menuText };
     this.changeLayout({ subPages: [...this.subPages(), subPage] });
-    this.select(subPage.id);
+    this.selectSubPage(subPage.id);
     return subPage;
   }
 
   renameSubPage(id: string, menuText: string): void {
-    this.changeLayout({
-      subPages: this.subPages().map((one) => (one.id === id ? { ...one, menuText } : one)),
-    });
+    const subPages = this.subPages().map((subPage) =>
+      subPage.id === id ? { ...subPage, menuText } : subPage,
+    );
+    this.changeLayout({ subPages });
   }
 
   removeSubPage(id: string): void {
-    const left = this.subPages().filter((one) => one.id !== id);
-    this.changeLayout({ subPages: left.length ? left : [newSubPage()] });
+    const remainingSubPages = this.subPages().filter((subPage) => subPage.id !== id);
+    // A page always has at least one sub-page.
+    this.changeLayout({ subPages: remainingSubPages.length ? remainingSubPages : [createSubPage()] });
   }
 
   moveSubPage(from: number, to: number): void {
-    this.changeLayout({ subPages: moved(this.subPages(), from, to) });
+    this.changeLayout({ subPages: withItemMoved(this.subPages(), from, to) });
   }
 
   /** Inserts a block at a position, or at the end. */
-  addBlock(block: ContentBlock, at = this.blocks().length): void {
-    this.changeBlocks((blocks) => [...blocks.slice(0, at), block, ...blocks.slice(at)]);
+  addBlock(block: ContentBlock, position = this.blocks().length): void {
+    this.changeBlocks((blocks) => [...blocks.slice(0, position), block, ...blocks.slice(position)]);
   }
 
   changeBlock(block: ContentBlock): void {
@@ -244,222 +277,283 @@ export class PageDraft {
   }
 
   moveBlock(from: number, to: number): void {
-    if (from !== to && to >= 0 && to < this.blocks().length) {
-      this.changeBlocks((blocks) => moved(blocks, from, to));
+    const isValidPosition = to >= 0 && to < this.blocks().length;
+    if (from !== to && isValidPosition) {
+      this.changeBlocks((blocks) => withItemMoved(blocks, from, to));
     }
   }
 
   /**
-   * Saves the page and unlocks it. Returns false if somebody else has taken it over. Throws if saving fails, and keeps
-   * the changes then.
+   * Saves the page and unlocks it. Returns false if somebody else has taken over the page. Throws if saving fails: the
+   * changes are kept then.
    */
   async finish(): Promise<SitePage | false> {
     this.isFinishing = true;
     try {
-      const saved = await this.store(true);
-      this.isOver = true;
-      this.saver.stop();
-      return saved;
+      const unlocksPage = true;
+      const savedPage = await this.save(unlocksPage);
+      this.isClosed = true;
+      this.saver.cancel();
+      return savedPage;
     } finally {
       this.isFinishing = false;
-      if (this.saver.pending()) {
-        this.saver.later();
+      // If saving has failed, try again later.
+      if (this.saver.isPending()) {
+        this.saver.schedule();
       }
     }
   }
 
   /** Saves pending changes immediately. Returns false if this fails. */
-  async keep(): Promise<boolean> {
-    await this.saver.now();
-    return !this.saver.pending() && !this.failure();
+  async savePendingChanges(): Promise<boolean> {
+    await this.saver.saveNow();
+    return !this.saver.isPending() && !this.saveFailure();
   }
 
-  get isUnsaved(): boolean {
-    return this.saver.pending();
+  get hasUnsavedChanges(): boolean {
+    return this.saver.isPending();
   }
 
-  /** Closes the page. Changes that couldn't be saved are stored on the device until it is opened again. */
-  async leaveHere(): Promise<void> {
-    if (this.isUnsaved) {
-      await this.keepWords();
+  /** Closes the page. Changes that couldn't be saved are stored on the device until the page is opened again. */
+  async closeWithoutSaving(): Promise<void> {
+    if (this.hasUnsavedChanges) {
+      await this.storeChangesOnDevice();
     }
-    this.isOver = true;
-    this.saver.stop();
+    this.isClosed = true;
+    this.saver.cancel();
   }
 
-  /** Saves the page. Returns false if somebody else has taken it over. */
-  store(clearLock = false): Promise<SitePage | false> {
+  /**
+   * Saves the page, and also unlocks it if `unlocksPage` is true. Returns false if somebody else has taken over the
+   * page.
+   */
+  save(unlocksPage = false): Promise<SitePage | false> {
     // Also store the changes on the device, because the phone may close the app during a slow request.
-    if (this.isUnsaved && !this.isOver) {
-      void this.keepWords();
+    if (this.hasUnsavedChanges && !this.isClosed) {
+      void this.storeChangesOnDevice();
     }
-    return this.turns.run(async () => {
-      const [page, layout] = [this.page(), this.layout()];
-      if (!page || !layout || this.isOver) return false;
-
-      const templateData = { ...layout, subPages: layout.subPages.map((one) => this.marked(one)) };
-      // If the title is empty, keep the previous one, because lists need a title.
-      const title = page.title.trim() ? page.title : this.before?.title || page.pageName;
-      const sent = { ...page, title, data: withText(page, templateData) };
-      const hasWritten = this.saver.pending();
-      // If nothing was changed, only unlock the page. Saving it would mark it as edited.
-      if (clearLock && !this.isChanged && this.before) {
-        const isFree = await this.webPages.letGo(sent);
-        void this.held.forget(this.place?.name ?? '');
-        return isFree && this.before;
-      }
-
-      const saving = this.webPages.savePageNLayout(sent, clearLock, this.before, !hasWritten);
-      const saved = await saving.catch(async (error: unknown) => {
-        await this.keepHere({ page, layout: templateData });
-        throw error;
-      });
-      if (!saved) {
-        // Somebody else has taken over the page. The person's changes are stored on the device, and restored when they
-        // open the page again.
-        if (hasWritten) {
-          await this.keepHere({ page, layout: templateData });
-        }
-        return false;
-      }
-
-      if (clearLock) {
-        void this.held.forget(this.place?.name ?? '');
-      }
-      this.known = textOf(templateData);
-      this.before = saved;
-      // Changes that were made during the request still have to be saved.
-      if (this.page() === page && this.layout() === layout) {
-        this.forget();
-      } else if (this.isKept) {
-        void this.keepWords();
-      }
-      // Merge the server's version, so that changes by this person and by others are both kept.
-      this.page.update((now) => now && mergeChanges({ ...page, title }, now, saved));
-      return saved;
-    });
+    return this.saveQueue.run(() => this.sendPage(unlocksPage));
   }
 
-  /** Marks the page as being edited, so that no other window on this device unlocks it. */
-  private async begin({ data: { srcUrl = '' } }: SitePage) {
+  private async sendPage(unlocksPage: boolean): Promise<SitePage | false> {
+    const page = this.page();
+    const layout = this.layout();
+    if (!page || !layout || this.isClosed) return false;
+
+    const layoutToSave = this.toSavedLayout(layout);
+    // If the title is empty, keep the previous title, because lists of pages need one.
+    const title = page.title.trim() ? page.title : this.savedPage?.title || page.pageName;
+    const pageToSave = { ...page, title, data: addTextToData(page, layoutToSave) };
+    // If nothing was changed, only unlock the page. Saving it would mark it as edited.
+    if (unlocksPage && !this.isChanged && this.savedPage) {
+      const isUnlocked = await this.webPages.unlockPage(pageToSave);
+      this.forgetLock();
+      return isUnlocked ? this.savedPage : false;
+    }
+
+    const hasChanges = this.hasUnsavedChanges;
+    const saving = this.webPages.savePageNLayout(pageToSave, unlocksPage, this.savedPage, !hasChanges);
+    const storedPage = await saving.catch(async (error: unknown) => {
+      await this.storeOnDevice({ page, layout: layoutToSave });
+      throw error;
+    });
+    if (!storedPage) {
+      // Somebody else has taken over the page. The person's changes are stored on the device, and restored when they
+      // open the page again.
+      if (hasChanges) {
+        await this.storeOnDevice({ page, layout: layoutToSave });
+      }
+      return false;
+    }
+
+    if (unlocksPage) {
+      this.forgetLock();
+    }
+    this.savedText = serializeText(layoutToSave);
+    this.savedPage = storedPage;
+    const hasNewChanges = this.page() !== page || this.layout() !== layout;
+    this.updateCopyOnDevice(hasNewChanges);
+    // The person may have made more changes during the request. Merge them with the server's version, which contains
+    // other people's changes.
+    const sentPage = { ...page, title };
+    this.page.update((currentPage) => currentPage && mergeChanges(sentPage, currentPage, storedPage));
+    return storedPage;
+  }
+
+  /** After the page was saved, only changes that were made during the request stay stored on the device. */
+  private updateCopyOnDevice(hasNewChanges: boolean): void {
+    if (!hasNewChanges) {
+      this.removeFromDevice();
+    } else if (this.isStoredOnDevice) {
+      void this.storeChangesOnDevice();
+    }
+  }
+
+  private forgetLock(): void {
+    void this.pageLocks.forgetLock(this.deviceLock?.name ?? '');
+  }
+
+  /**
+   * Marks the page as being edited, so that no other window on this device unlocks it. Returns the data with which
+   * `PageLocksService` can unlock the page later.
+   */
+  private async lockOnDevice({ data: { srcUrl = '' } }: SitePage) {
     const { dravoVoucherId, addressBookId } = this.webPages.currentClub;
     const name = `${dravoVoucherId}/${srcUrl}`;
-    this.place ??= { name, end: await this.held.begin(name) };
+    if (!this.deviceLock) {
+      const end = await this.pageLocks.keepLocked(name);
+      this.deviceLock = { name, end };
+    }
     return { name, srcUrl, dravoVoucherId, addressBookId };
   }
 
   /** Unlocks the page for others, even if its last changes weren't saved. */
-  private async letGo(): Promise<void> {
-    await this.place?.end();
-    await this.held.letGo();
+  private async unlock(): Promise<void> {
+    await this.deviceLock?.end();
+    await this.pageLocks.unlockUnusedPages();
   }
 
-  private async keepWords(): Promise<void> {
-    const [page, layout] = [this.page(), this.layout()];
-    if (!page || !layout) return;
-    const subPages = layout.subPages.map((one) => this.marked(one));
-    await this.keepHere({ page, layout: { ...layout, subPages } });
-  }
-
-  private async keepHere(written: { page: SitePage; layout: PageLayout }): Promise<void> {
-    this.isKept = true;
-    await this.unsaved
-      .keep(written, this.known, this.before)
-      .catch((error: unknown) => console.warn('The device has no room for what was written', error));
-  }
-
-  private forget(): void {
+  private async storeChangesOnDevice(): Promise<void> {
     const page = this.page();
-    if (this.isKept && page) {
-      void this.unsaved.forget(page);
+    const layout = this.layout();
+    if (page && layout) {
+      await this.storeOnDevice({ page, layout: this.toSavedLayout(layout) });
     }
-    this.isKept = false;
   }
 
-  /** Checks whether the page is free, and then opens its latest version for editing. */
-  private async askAgain(): Promise<void> {
+  private async storeOnDevice(editedPage: { page: SitePage; layout: PageLayout }): Promise<void> {
+    this.isStoredOnDevice = true;
+    try {
+      await this.unsavedPages.storeChanges(editedPage, this.savedText, this.savedPage);
+    } catch (error) {
+      console.warn('The changes could not be stored on the device', error);
+    }
+  }
+
+  private removeFromDevice(): void {
     const page = this.page();
-    if (!page || this.isOver) return;
+    if (this.isStoredOnDevice && page) {
+      void this.unsavedPages.removeChanges(page);
+    }
+    this.isStoredOnDevice = false;
+  }
+
+  /** Checks whether the other person has finished. If so, opens the latest version of the page for editing. */
+  private async openIfUnlocked(): Promise<void> {
+    const page = this.page();
+    if (!page || this.isClosed) return;
+
+    const isOpened = await this.tryToOpenAgain(page);
+    if (!isOpened && !this.isClosed) {
+      this.retryTimer = setTimeout(() => void this.openIfUnlocked(), LOCK_CHECK_INTERVAL_MS);
+    }
+  }
+
+  /** Opens the page again if nobody else is editing it any more. Returns true if it was opened. */
+  private async tryToOpenAgain(page: SitePage): Promise<boolean> {
+    // Don't take over the page while this window is hidden.
+    if (document.hidden) return false;
     try {
-      // Don't take over the page while this window is hidden.
-      if (!document.hidden && (await this.webPages.isLetGo(page.data.srcUrl ?? '')) && !this.isOver) {
-        if (await this.open(await this.fresh(page))) {
-          if (!this.holder() && !this.isOver) {
-            void this.toasts.presentToast('website.editor.yourTurn');
-          }
-          return;
-        }
+      const isUnlocked = await this.webPages.canBeEdited(page.data.srcUrl ?? '');
+      if (!isUnlocked || this.isClosed) return false;
+
+      const latestPage = await this.reloadPage(page);
+      const isOpened = await this.open(latestPage);
+      if (isOpened && !this.otherEditor() && !this.isClosed) {
+        void this.toasts.presentToast('website.editor.yourTurn');
       }
+      return isOpened;
     } catch (error) {
-      console.warn('Nobody can say whether the page is free', error);
-    }
-    if (!this.isOver) {
-      this.retry = setTimeout(() => void this.askAgain(), ASKS);
-    }
-  }
-
-  /** Loads the page again if it had no text, because somebody else may have started to write it. */
-  private async latest(page: SitePage): Promise<SitePage> {
-    return page.data.srcUrl || page.sitesPageId < 1 ? page : this.fresh(page);
-  }
-
-  private async fresh(page: SitePage): Promise<SitePage> {
-    this.readers.forgetPages();
-    const found = await this.readers.loadPage(page.url, this.webPages.currentClub);
-    if (found === 'error') throw new Error('The page could not be read');
-    return found?.uuid === page.uuid ? found : page;
-  }
-
-  private changed(): void {
-    if (!this.holder()) {
-      this.saver.later();
-    }
-  }
-
-  private changeBlocks(change: (blocks: ContentBlock[]) => ContentBlock[]): void {
-    const id = this.selected()?.id;
-    this.changeLayout({
-      subPages: this.subPages().map((one) => (one.id === id ? { ...one, blocks: change(one.blocks) } : one)),
-    });
-  }
-
-  private async saveNow(): Promise<boolean> {
-    clearTimeout(this.retry);
-    if (this.isOver) return true;
-    // `finish()` is already saving the same changes.
-    if (this.isFinishing) return false;
-    try {
-      const saved = await this.store();
-      this.failure.set(undefined);
-      this.savedAt.set(Date.now());
-      if (saved) {
-        this.hadChange = true;
-      } else {
-        this.isOver = true;
-        this.isLost.set(true);
-      }
-      return true;
-    } catch (error) {
-      console.warn('The page was not saved', error);
-      const isOnline = this.network.isConnected;
-      if (isOnline && !this.failure()) {
-        void this.toasts.presentToast('website.notSaved');
-      }
-      this.failure.set(isOnline ? 'refused' : 'offline');
-      this.retry = setTimeout(() => void this.saver.now(), RETRIES);
+      console.warn('It is unknown whether the page is still being edited', error);
       return false;
     }
   }
 
-  private marked(subPage: SubPage): SubPage {
-    const blocks = subPage.blocks
-      .filter(({ id, blockData }) => id !== this.beginning.id || blockData)
-      .map((block) => (isTyped(block.type) ? { ...block, isBlockEdit: block.id === this.writing() } : block));
-    return { ...subPage, isSelected: subPage.id === this.selected()?.id, blocks };
+  /** Loads the page again if it had no text, because somebody else may have started to write it. */
+  private async reloadIfEmpty(page: SitePage): Promise<SitePage> {
+    const hasText = !!page.data.srcUrl;
+    const isStored = page.sitesPageId >= 1;
+    return isStored && !hasText ? this.reloadPage(page) : page;
+  }
+
+  private async reloadPage(page: SitePage): Promise<SitePage> {
+    this.sitePages.clearPageCache();
+    const latestPage = await this.sitePages.loadPage(page.url, this.webPages.currentClub);
+    if (latestPage === 'error') throw new Error('The page could not be read');
+    // Another page may have the same address now.
+    return latestPage?.uuid === page.uuid ? latestPage : page;
+  }
+
+  private scheduleSave(): void {
+    if (!this.otherEditor()) {
+      this.saver.schedule();
+    }
+  }
+
+  /** Changes the blocks of the selected sub-page. */
+  private changeBlocks(change: (blocks: ContentBlock[]) => ContentBlock[]): void {
+    const selectedId = this.selectedSubPage()?.id;
+    const subPages = this.subPages().map((subPage) =>
+      subPage.id === selectedId ? { ...subPage, blocks: change(subPage.blocks) } : subPage,
+    );
+    this.changeLayout({ subPages });
+  }
+
+  /** Returns true if the page was saved, or if there is nothing to save any more. */
+  private async saveAutomatically(): Promise<boolean> {
+    clearTimeout(this.retryTimer);
+    if (this.isClosed) return true;
+    // `finish()` is already saving the same changes.
+    if (this.isFinishing) return false;
+    try {
+      const savedPage = await this.save();
+      this.saveFailure.set(undefined);
+      this.savedAt.set(Date.now());
+      if (savedPage) {
+        this.hasSavedChanges = true;
+      } else {
+        this.isClosed = true;
+        this.isTakenOver.set(true);
+      }
+      return true;
+    } catch (error) {
+      console.warn('The page was not saved', error);
+      this.showSaveFailure();
+      this.retryTimer = setTimeout(() => void this.saver.saveNow(), SAVE_RETRY_DELAY_MS);
+      return false;
+    }
+  }
+
+  private showSaveFailure(): void {
+    const { isConnected } = this.network;
+    const isFirstFailure = !this.saveFailure();
+    if (isConnected && isFirstFailure) {
+      void this.toasts.presentToast('website.notSaved');
+    }
+    this.saveFailure.set(isConnected ? 'refused' : 'offline');
+  }
+
+  /**
+   * Prepares the text for saving: leaves out the initial block if it is still empty, and marks what is being edited.
+   */
+  private toSavedLayout(layout: PageLayout): PageLayout {
+    const subPages = layout.subPages.map((subPage) => {
+      const isSelected = subPage.id === this.selectedSubPage()?.id;
+      const blocks = subPage.blocks
+        .filter(({ id, blockData }) => id !== this.initialBlock.id || blockData)
+        .map((block) => this.markEditedBlock(block));
+      return { ...subPage, isSelected, blocks };
+    });
+    return { ...layout, subPages };
+  }
+
+  private markEditedBlock(block: ContentBlock): ContentBlock {
+    if (!isEditedInPlace(block.type)) return block;
+    return { ...block, isBlockEdit: block.id === this.editedBlockId() };
   }
 }
 
-/** The server expects the text within the page's data. */
-const withText = ({ data }: SitePage, templateData: PageLayout) => ({ ...data, templateData });
+/** Adds the text of a page to its data, because `savePageNLayout` expects it there. */
+const addTextToData = ({ data }: SitePage, templateData: PageLayout) => ({ ...data, templateData });
 
-const newSubPage = (): SubPage => ({ id: crypto.randomUUID(), menuText: '', blocks: [] });
+const createSubPage = (): SubPage => ({ id: crypto.randomUUID(), menuText: '', blocks: [] });

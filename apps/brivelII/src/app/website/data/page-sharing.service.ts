@@ -8,7 +8,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 import { pageRoute } from './publish-routes';
 import { RoPublishService } from './ro-publish.service';
-import { liveAddress } from './site-links';
+import { publicPageUrl } from './site-links';
 import { SiteWriter } from './site-writer';
 import { WebPagesService } from './web-pages.service';
 
@@ -18,44 +18,51 @@ export class PageSharingService {
   private readonly clipboard = inject(ClipboardService);
   private readonly loader = inject(LoaderService);
   private readonly webPages = inject(WebPagesService);
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
   private readonly sharing = inject(ShareService);
   private readonly toasts = inject(ToastService);
   private readonly writer = inject(SiteWriter);
 
   async share(page: SitePage, club: ClubRecord): Promise<void> {
-    const { title, description } = page;
-    if (!(await this.publishFirst(page, club))) return this.notOnline();
+    const isPublished = await this.publishIfNeeded(page, club);
+    if (!isPublished) return this.showNotPublished();
+
+    const { title, description, url } = page;
     await this.sharing.shareWithOptions({
       title,
       description: description ? `${title} - ${description}` : title,
-      url: liveAddress(club, page.url),
+      url: publicPageUrl(club, url),
     });
   }
 
   async copyLink(page: SitePage, club: ClubRecord): Promise<void> {
-    if (!(await this.publishFirst(page, club))) return this.notOnline();
-    const url = liveAddress(club, page.url);
+    const isPublished = await this.publishIfNeeded(page, club);
+    if (!isPublished) return this.showNotPublished();
+
+    const url = publicPageUrl(club, page.url);
     await this.clipboard.write({ string: url }, url);
   }
 
-  /** Publishes the page if necessary. Returns false if visitors still can't see it. */
-  async publishFirst(page: SitePage, club: ClubRecord): Promise<boolean> {
-    if (page.lastPublishedTimestamp || !isPublicPage(page)) return true;
-    // Other members can only publish reports about events.
-    if (!this.writer.mayEdit(club) && !page.data.eventFixtureId) return false;
+  /** Publishes a page that was never published. Returns false if visitors still can't see the page. */
+  async publishIfNeeded(page: SitePage, club: ClubRecord): Promise<boolean> {
+    const wasPublished = !!page.lastPublishedTimestamp;
+    if (wasPublished || !isPublicPage(page)) return true;
+    // Members who can't edit the website can only publish reports about events.
+    const isEventReport = !!page.data.eventFixtureId;
+    if (!this.writer.canEditSite(club) && !isEventReport) return false;
 
-    const publishing = () => this.readers.publishRoutes([pageRoute(page.url)], false, club);
-    const isOnline = await this.loader.withLoader(publishing);
-    // People who can publish a page may not be allowed to change its status.
-    const isHere = club.club === this.webPages.currentClub.club;
-    if (isOnline && isHere) {
-      void this.webPages.setPagesPublished([page.sitesPageId], true);
+    const publish = () => this.sitePages.publishRoutes([pageRoute(page.url)], false, club);
+    const isPublished = await this.loader.withLoader(publish);
+    const isCurrentClub = club.club === this.webPages.currentClub.club;
+    if (isPublished && isCurrentClub) {
+      // Ignore errors here, because some people can publish a page, but not mark it as published.
+      const hidesErrors = true;
+      void this.webPages.setPagesPublished([page.sitesPageId], hidesErrors);
     }
-    return isOnline;
+    return isPublished;
   }
 
-  private notOnline(): Promise<void> {
+  private showNotPublished(): Promise<void> {
     return this.toasts.presentToast('website.article.notOnline');
   }
 }

@@ -2,9 +2,35 @@ import { Injectable } from '@angular/core';
 import { escapeMarkup, sanitise } from '@app/platform/data/markup';
 import { cleanPastedHtml, parseHtml, pasteCleaned } from '@app/shared/data/pasted-html';
 
-const known = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
+const COMPLETE_LINK = /^(https?:|mailto:|tel:|#|<%= dirRoute %>)/i;
 
-/** Cleans up pasted HTML. */
+/** Makes links to other websites open in a new tab, and removes the styles of all links. */
+function cleanLink(link: HTMLAnchorElement): void {
+  const address = (link.getAttribute('href') ?? '').trim();
+  const isExternal = /^https?:/i.test(address);
+  const isInternal = address.startsWith('<%= dirRoute %>');
+  if (isExternal) {
+    link.target = '_blank';
+  } else if (!isInternal) {
+    link.removeAttribute('target');
+  }
+  // An address that is only a word leads to a heading on the same page.
+  const isHeading = address.length > 1 && !COMPLETE_LINK.test(address);
+  link.setAttribute('href', isHeading ? `#${address}` : address || '#');
+  link.removeAttribute('class');
+  link.removeAttribute('style');
+}
+
+/** The cells of a table that was copied as text. Tabs separate its columns. */
+function textTableCells(text: string): string[][] {
+  const isTable = text.includes('\t');
+  if (!isTable) return [];
+
+  const rows = text.trimEnd().split(/\r?\n/);
+  return rows.map((row) => row.split('\t').map(escapeMarkup));
+}
+
+/** Cleans up HTML that people paste into the website's pages. */
 @Injectable({ providedIn: 'root' })
 export class PasteCleanService {
   /** Keeps emphasis, lists, alignment and links. Removes pictures, headings and other styles. */
@@ -14,24 +40,15 @@ export class PasteCleanService {
       element.remove();
     }
     for (const link of body.querySelectorAll('a')) {
-      const address = (link.getAttribute('href') ?? '').trim();
-      const isOutside = /^https?:/i.test(address);
-      if (isOutside) {
-        link.target = '_blank';
-      } else if (!address.startsWith('<%= dirRoute %>')) {
-        link.removeAttribute('target');
-      }
-      const isWord = address.length > 1 && !known.test(address);
-      link.setAttribute('href', isWord ? `#${address}` : address || '#');
-      link.removeAttribute('class');
-      link.removeAttribute('style');
+      cleanLink(link);
     }
     for (const heading of body.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
       const paragraph = heading.ownerDocument.createElement('p');
       paragraph.append(...heading.childNodes);
       heading.replaceWith(paragraph);
     }
-    return body.textContent.trim() ? body.innerHTML : '';
+    const isEmpty = !body.textContent.trim();
+    return isEmpty ? '' : body.innerHTML;
   }
 
   /** Cleans up HTML that was copied from another program. */
@@ -42,34 +59,31 @@ export class PasteCleanService {
   readonly paste = (event: ClipboardEvent) => pasteCleaned(event, (html) => this.cleanPaste(html));
 
   /**
-   * Returns the cells if the copied text is a single table, for example from a spreadsheet. Otherwise, the result is
-   * empty.
+   * Returns the cells of a copied table, for example from a spreadsheet. The result is empty if anything else was
+   * copied.
    */
-  cellsOf(html: string, text: string): string[][] {
-    if (!html) {
-      const isTable = text.includes('\t');
-      return isTable
-        ? text
-            .trimEnd()
-            .split(/\r?\n/)
-            .map((row) => row.split('\t').map(escapeMarkup))
-        : [];
-    }
+  copiedTableCells(html: string, text: string): string[][] {
+    if (!html) return textTableCells(text);
 
     const body = parseHtml(html);
     const table = body.querySelector('table');
     for (const style of body.querySelectorAll('style')) {
       style.remove();
     }
-    if (!table || body.textContent.trim() !== table.textContent.trim()) return [];
-    return [...table.rows].map(({ cells }) =>
-      [...cells].flatMap((cell) => {
-        const beside = Array.from({ length: cell.colSpan - 1 }, () => '');
-        return [
-          this.cleanPaste(cell.innerHTML).replace(/^\s*<p>((?:(?!<p[ >]).)*)<\/p>\s*$/s, '$1'),
-          ...beside,
-        ];
-      }),
-    );
+    if (!table) return [];
+
+    const isOnlyTable = body.textContent.trim() === table.textContent.trim();
+    return isOnlyTable ? [...table.rows].map((row) => this.cleanRow(row)) : [];
+  }
+
+  private cleanRow({ cells }: HTMLTableRowElement): string[] {
+    return [...cells].flatMap((cell) => {
+      const html = this.cleanPaste(cell.innerHTML);
+      // If the cell only contains one paragraph, remove the tags around its text.
+      const content = html.replace(/^\s*<p>((?:(?!<p[ >]).)*)<\/p>\s*$/s, '$1');
+      // A cell that spans several columns is followed by empty ones.
+      const emptyCells = Array.from({ length: cell.colSpan - 1 }, () => '');
+      return [content, ...emptyCells];
+    });
   }
 }

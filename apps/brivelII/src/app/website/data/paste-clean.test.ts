@@ -54,12 +54,12 @@ it('finds the cells of a copied table, but not in a text that also contains a ta
   const service = new PasteCleanService();
   const table =
     '<style>td{}</style><table><tr><td colspan="2"><p class="MsoNormal">Subs &amp; fees</p></td></tr><tr><td>2025</td><td align="right"><p align="right">£9</p></td></tr></table>';
-  expect(service.cellsOf(table, '')).toEqual([
+  expect(service.copiedTableCells(table, '')).toEqual([
     ['Subs &amp; fees', ''],
     ['2025', '<p style="text-align: right;">£9</p>'],
   ]);
-  expect(service.cellsOf(`<p>Our accounts</p>${table}`, '')).toEqual([]);
-  expect(service.cellsOf('', 'Tea\t<1\nCake\t2\n')).toEqual([
+  expect(service.copiedTableCells(`<p>Our accounts</p>${table}`, '')).toEqual([]);
+  expect(service.copiedTableCells('', 'Tea\t<1\nCake\t2\n')).toEqual([
     ['Tea', '&lt;1'],
     ['Cake', '2'],
   ]);

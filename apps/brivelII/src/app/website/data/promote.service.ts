@@ -9,9 +9,11 @@ import { firstDefinedValue } from '@common/loadable';
 import { featureStateOf } from '@common/site-features';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { WebsiteFeature } from '@common/wire/website';
-import { followed } from './site-links';
+import { updatedLink } from './site-links';
 
-/** Manages the features on the website's home page, and the members' requests for them. */
+/**
+ * Manages the events and pages that are featured on the website's home page, and the members' requests to feature one.
+ */
 @Injectable({ providedIn: 'root' })
 export class PromoteService {
   private readonly wss = inject(WebsocketService);
@@ -20,76 +22,85 @@ export class PromoteService {
   private readonly events = inject(EventFixtureService);
 
   /**
-   * Saves a feature. The id -1 creates a new one. If `before` is given, other people's changes since then are kept.
-   * Throws a `RequestError` if the server refuses.
+   * Saves a featured item. The id -1 creates a new one. If `before` is given, other people's changes since then are
+   * kept. Throws a `RequestError` if the server refuses.
    */
   async requestFeature(websiteFeature: WebsiteFeature, before?: WebsiteFeature): Promise<WebsiteFeature> {
-    const request = { websiteFeature, ...(before && { before }) };
-    return (await this.wss.request('requestFeature', request)).websiteFeature;
+    const request = before ? { websiteFeature, before } : { websiteFeature };
+    const reply = await this.wss.request('requestFeature', request);
+    return reply.websiteFeature;
   }
 
-  /** Loads all features of the club. Throws if this fails. */
-  async allFeatures(): Promise<WebsiteFeature[]> {
-    return (await this.wss.request('findFeatures', {})).websiteFeatures;
+  /** Loads all featured items of the club. Throws if this fails. */
+  async loadAllFeatures(): Promise<WebsiteFeature[]> {
+    const reply = await this.wss.request('findFeatures', {});
+    return reply.websiteFeatures;
   }
 
   /**
-   * Loads all features, or only the active ones with their events. Returns an empty list on failure; the person has
-   * seen an error then.
+   * Loads all featured items, or only the active ones with their events. Shows an error and returns an empty list if
+   * this fails.
    */
   async findFeatures(onlyActive: boolean): Promise<WebsiteFeature[]> {
-    const features = await toastOnError(this.toasts, this.allFeatures());
+    const features = await toastOnError(this.toasts, this.loadAllFeatures());
     if (!features) return [];
-    return onlyActive ? this.withEvents(features.filter(isActive)) : features;
+    return onlyActive ? this.addEvents(features.filter(isActiveFeature)) : features;
   }
 
-  /** Adds the events that the features are about, and their pictures. */
-  async withEvents(features: readonly WebsiteFeature[]): Promise<WebsiteFeature[]> {
+  /** Adds the event's data and picture to each item that features an event. */
+  async addEvents(features: readonly WebsiteFeature[]): Promise<WebsiteFeature[]> {
     const labels = await firstDefinedValue(this.labels.allContactLabels);
-    const prepared: WebsiteFeature[] = [];
+    const featuresWithEvents: WebsiteFeature[] = [];
     for (const feature of features) {
-      prepared.push(await this.withEvent(feature, labels));
+      const featureWithEvent = await this.addEvent(feature, labels);
+      featuresWithEvents.push(featureWithEvent);
     }
-    return prepared;
+    return featuresWithEvents;
   }
 
-  /** Updates the features of a page that has moved. Otherwise, the home page would hide them. */
-  async follow(from: string, to: string): Promise<void> {
-    const all = (await toastOnError(this.toasts, this.allFeatures())) || [];
-    for (const one of all.filter(({ pageUrl }) => followed(pageUrl, from, to) !== pageUrl)) {
-      await toastOnError(this.toasts, this.requestFeature({ ...one, pageUrl: to }, one));
+  /** Updates the featured items of a page whose address has changed. Otherwise, the home page would hide them. */
+  async updatePageLinks(from: string, to: string): Promise<void> {
+    const features = await toastOnError(this.toasts, this.loadAllFeatures());
+    if (!features) return;
+
+    for (const feature of features) {
+      const leadsToPage = updatedLink(feature.pageUrl, from, to) !== feature.pageUrl;
+      if (leadsToPage) {
+        const updatedFeature = { ...feature, pageUrl: to };
+        await toastOnError(this.toasts, this.requestFeature(updatedFeature, feature));
+      }
     }
   }
 
-  /** Removes all features from the home page. They are still listed as expired. */
-  async clearReel(): Promise<void> {
+  /** Removes all featured items from the home page. They are still listed as expired. */
+  async removeAllFeatures(): Promise<void> {
     const now = Date.now();
-    const shown = (await this.allFeatures()).filter((one) =>
-      ['live', 'default'].includes(featureStateOf(one)),
-    );
-    for (const one of shown) {
-      const activated = one.activated > -1 ? one.activated : one.requested;
-      await this.requestFeature({ ...one, defaultOrderIndex: -1, activated, expiry: now });
+    const features = await this.loadAllFeatures();
+    const shownFeatures = features.filter((feature) => ['live', 'default'].includes(featureStateOf(feature)));
+    for (const feature of shownFeatures) {
+      const wasActivated = feature.activated > -1;
+      const activated = wasActivated ? feature.activated : feature.requested;
+      await this.requestFeature({ ...feature, defaultOrderIndex: -1, activated, expiry: now });
     }
   }
 
-  private async withEvent(feature: WebsiteFeature, labels: ContactLabel[]): Promise<WebsiteFeature> {
-    // Features that webmasters add in the preview have no type, so recognise an event by its address.
-    const [, id] = /events\/event\/(\d+)$/.exec(feature.pageUrl) ?? [];
-    if (!id) return feature;
+  private async addEvent(feature: WebsiteFeature, labels: ContactLabel[]): Promise<WebsiteFeature> {
+    // Some featured items have no type, so recognise an event by its address.
+    const [, eventId] = /events\/event\/(\d+)$/.exec(feature.pageUrl) ?? [];
+    if (!eventId) return feature;
 
-    const content = await this.events.getEventFixture(Number(id));
-    if (!content) return { ...feature, content };
+    const event = await this.events.getEventFixture(Number(eventId));
+    if (!event) return { ...feature, content: event };
 
-    const label =
-      content.eventType === 'Fixture'
-        ? labels.find(({ contactLabelId }) => contactLabelId === content.contactLabelIds[0])
-        : undefined;
-    return { ...feature, content, overideImageUrl: calcBackgroundImage(content, label) };
+    const isMatch = event.eventType === 'Fixture';
+    const team = isMatch
+      ? labels.find(({ contactLabelId }) => contactLabelId === event.contactLabelIds[0])
+      : undefined;
+    return { ...feature, content: event, overideImageUrl: calcBackgroundImage(event, team) };
   }
 }
 
-/** Whether a feature is active, judging only by its times. */
-export function isActive({ activated, expiry }: WebsiteFeature): boolean {
+/** Whether a featured item has started and hasn't expired yet. */
+export function isActiveFeature({ activated, expiry }: WebsiteFeature): boolean {
   return activated > -1 && expiry > Date.now();
 }

@@ -1,7 +1,13 @@
 import type { ContactLabel } from '@common/wire/contacts';
 import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { firstPages, listingTasks, pageTask, relatedTasks, teamTask } from './publish-routes';
+import {
+  createListTasks,
+  createPageAndListTasks,
+  createPageTask,
+  createTeamTask,
+  findInitialPages,
+} from './publish-routes';
 
 const article = (url: string, team: number) =>
   ({
@@ -23,7 +29,7 @@ const team = {
 } as unknown as ContactLabel;
 
 it('publishes an article before the lists that link to it', () => {
-  const [first, ...lists] = relatedTasks(article('one', 7), [], [team]);
+  const [first, ...lists] = createPageAndListTasks(article('one', 7), [], [team]);
   expect(first?.pages).toEqual(['page=one&np=true']);
   expect(lists).not.toHaveLength(0);
 });
@@ -31,24 +37,28 @@ it('publishes an article before the lists that link to it', () => {
 it('publishes the matches and news of a competition together with its page', () => {
   const page = { ...article('cup', 7), template: 'Competition' };
   const routes = ['cup', 'cup/compCalendar', 'cup/compNews'].map((url) => `page=${url}&np=true`);
-  expect(pageTask(page).pages).toEqual(routes);
+  expect(createPageTask(page).pages).toEqual(routes);
 });
 
 it('updates the pages of the section that the article’s team belongs to', () => {
   const section = { ...team, contactLabelId: 3, name: 'Juniors', parentContactLabelId: 0 };
-  const routes = relatedTasks(article('one', 7), [], [section, { ...team, parentContactLabelId: 3 }]);
+  const routes = createPageAndListTasks(
+    article('one', 7),
+    [],
+    [section, { ...team, parentContactLabelId: 3 }],
+  );
   expect(routes.flatMap(({ pages }) => pages)).toContain('page=teams/team/3/news&np=true');
 });
 
 it('publishes each list of news only once, even if several articles were changed', () => {
   const changed = [article('one', 7), article('two', 7)];
-  const routes = (tasks: Parameters<typeof listingTasks>[3]) =>
-    listingTasks(changed, changed, [team], tasks).flatMap(({ pages }) => pages);
+  const routes = (tasks: Parameters<typeof createListTasks>[3]) =>
+    createListTasks(changed, changed, [team], tasks).flatMap(({ pages }) => pages);
   const news = ['partial=partials/latestNews.ejs', 'partial=partials/latestHomeNews.ejs'];
   const own = ['page=teams/team/7&np=true', 'page=teams/team/7/news&np=true'];
-  expect(routes(changed.map(pageTask))).toEqual([...own, ...news]);
+  expect(routes(changed.map(createPageTask))).toEqual([...own, ...news]);
   // The team's pages are already part of its own task.
-  expect(routes([teamTask(team)])).toEqual(news);
+  expect(routes([createTeamTask(team)])).toEqual(news);
 });
 
 it('publishes the pages in the menu together with the first article of a website', () => {
@@ -60,5 +70,5 @@ it('publishes the pages in the menu together with the first article of a website
   } as unknown as SiteMenu;
   const page = (url: string, template: string) => ({ url, template, data: {} }) as SitePage;
   const pages = [page('/', 'home'), page('history', 'Information'), page('notes', 'Information')];
-  expect(firstPages(pages, menu).map(({ url }) => url)).toEqual(['/', 'history']);
+  expect(findInitialPages(pages, menu).map(({ url }) => url)).toEqual(['/', 'history']);
 });

@@ -1,9 +1,9 @@
 import { parseUrl } from '@common/parse-url';
 import { isPublicPage } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { RedirectLink, SiteMenu, SitePage, SponsorList } from '@common/wire/website';
-import { mapLinks } from './menu-tree';
-import { plainAddress } from './site-links';
+import type { PageTag, RedirectLink, SiteMenu, SitePage, SponsorList } from '@common/wire/website';
+import { mapMenuLinks } from './menu-tree';
+import { withoutLeadingSlash } from './site-links';
 
 /** A step of publishing, which is shown as a row in the list of progress. */
 export interface PublishTask {
@@ -22,11 +22,14 @@ export interface PublishTask {
   page?: SitePage;
   /** The team that the pages belong to. */
   contactLabel?: ContactLabel;
-  /** True for the parts that all pages share. Afterwards, the sponsors and the menu are marked as published. */
+  /**
+   * True if the task builds the parts that all pages share, such as the header. Afterwards, the sponsors and the menu
+   * are marked as published.
+   */
   genericPartials?: boolean;
-  /** Only updates the lists on these pages. Other unpublished changes of the pages stay unpublished. */
-  isList?: boolean;
-  /** Updates the list of the website's addresses instead of a page. */
+  /** True if only the lists on these pages are updated. Other unpublished changes of the pages stay unpublished. */
+  updatesOnlyLists?: boolean;
+  /** True if the task updates the list of the website's addresses, and builds no page. */
   isRoutesFile?: boolean;
 }
 
@@ -36,48 +39,52 @@ export type PublishStatusItem =
   | { type: 'Sponsor'; data: SponsorList }
   | { type: 'Menu'; data: SiteMenu | undefined };
 
-export interface Stamped {
+export interface PublishTimes {
   editedTimestamp?: number;
   lastPublishedTimestamp?: number;
 }
 
-export function isDue({ editedTimestamp, lastPublishedTimestamp }: Stamped = {}): boolean {
+export function needsPublishing({ editedTimestamp, lastPublishedTimestamp }: PublishTimes = {}): boolean {
   return !lastPublishedTimestamp || !editedTimestamp || editedTimestamp > lastPublishedTimestamp;
 }
 
-/** Everything that was changed since it was last published. */
-export function dueItems(
+/** All parts of the website that were changed since they were last published. */
+export function itemsToPublish(
   pages: readonly SitePage[],
   labels: readonly ContactLabel[],
   sponsors: SponsorList,
   menu: SiteMenu | undefined,
 ): PublishStatusItem[] {
-  return [
-    ...pages
-      .filter((page) => isDue(page) && isPublicPage(page))
-      .map((data) => ({ type: 'Page' as const, data })),
-    ...labels
-      .filter(({ sitesData }) => sitesData?.public && isDue(sitesData))
-      .map((data) => ({ type: 'Team' as const, data })),
-    ...(isDue(sponsors) ? [{ type: 'Sponsor' as const, data: sponsors }] : []),
-    ...(isDue(menu) ? [{ type: 'Menu' as const, data: menu }] : []),
+  const changedPages = pages.filter((page) => needsPublishing(page) && isPublicPage(page));
+  const changedTeams = labels.filter(({ sitesData }) => sitesData?.public && needsPublishing(sitesData));
+  const items: PublishStatusItem[] = [
+    ...changedPages.map((page) => ({ type: 'Page' as const, data: page })),
+    ...changedTeams.map((team) => ({ type: 'Team' as const, data: team })),
   ];
+  if (needsPublishing(sponsors)) {
+    items.push({ type: 'Sponsor', data: sponsors });
+  }
+  if (needsPublishing(menu)) {
+    items.push({ type: 'Menu', data: menu });
+  }
+  return items;
 }
 
+/** The text with which the sites server is asked to build the page at this address. */
 export const pageRoute = (url: string) => `page=${url}&np=true`;
 export const teamPath = (id: number) => `teams/team/${id}`;
-const partials = (...names: string[]) => names.map((name) => `partial=partials/${name}.ejs`);
-const escaped = (...names: string[]) => names.map((name) => `partial=partials%2F${name}.ejs`);
+const partialRoutes = (...names: string[]) => names.map((name) => `partial=partials/${name}.ejs`);
+const escapedPartialRoutes = (...names: string[]) => names.map((name) => `partial=partials%2F${name}.ejs`);
 
-export const routesFile = (): PublishTask => ({
+export const createRoutesFileTask = (): PublishTask => ({
   taskTitle: 'website.publish.routes',
   pages: [],
   isRoutesFile: true,
 });
 
-export const sharedParts = (): PublishTask => ({
+export const createSharedPartsTask = (): PublishTask => ({
   taskTitle: 'website.publish.shared',
-  pages: partials(
+  pages: partialRoutes(
     'header',
     'home-header',
     'menu',
@@ -89,199 +96,270 @@ export const sharedParts = (): PublishTask => ({
   genericPartials: true,
 });
 
-/** A competition's matches and news have their own pages, but no records of their own. */
-const belowCompetition = ({ template, url }: SitePage) =>
-  ['Competition', 'NVPlay'].includes(template)
-    ? ['compCalendar', 'compNews'].map((part) => pageRoute(`${url}/${part}`))
-    : [];
-
-export const pageTask = (page: SitePage): PublishTask => ({
-  taskTitle: page.template === '404' ? 'website.publish.notFound' : page.title || page.pageName,
-  pages: [
-    pageRoute(page.url),
-    // The header of the home page is a separate part, which uses the same record.
-    ...(page.url === '/' ? partials('home-header') : []),
-    ...belowCompetition(page),
-  ],
-  path: page.url,
-  page,
-});
-
-/** Publishes all public pages of a team. */
-export function teamTask(contactLabel: ContactLabel): PublishTask {
-  const { contactLabelId, name, sitesData } = contactLabel;
-  const own = teamPath(contactLabelId);
-  const below = [
-    sitesData?.hasCalendar && 'calendar',
-    sitesData?.hasNews && 'news',
-    sitesData?.hasSquad && 'squad',
-  ];
-  const paths = [own, ...below.flatMap((part) => (part ? [`${own}/${part}`] : []))];
-  return { taskTitle: name, pages: paths.map(pageRoute), path: own, contactLabel };
+/** Asks for the pages with a competition's matches and news. These pages have no records of their own. */
+function competitionRoutes({ template, url }: SitePage): string[] {
+  const isCompetition = ['Competition', 'NVPlay'].includes(template);
+  if (!isCompetition) return [];
+  return [pageRoute(`${url}/compCalendar`), pageRoute(`${url}/compNews`)];
 }
 
-/** The types of pages that are written by people. All others are filled in automatically. */
-const written = ['Information', 'News', 'News article'];
+export function createPageTask(page: SitePage): PublishTask {
+  const isNotFoundPage = page.template === '404';
+  const routes = [pageRoute(page.url)];
+  // The home page has a header of its own, which is built separately.
+  if (page.url === '/') {
+    routes.push(...partialRoutes('home-header'));
+  }
+  routes.push(...competitionRoutes(page));
+  return {
+    taskTitle: isNotFoundPage ? 'website.publish.notFound' : page.title || page.pageName,
+    pages: routes,
+    path: page.url,
+    page,
+  };
+}
+
+/** The task that publishes all public pages of a team. */
+export function createTeamTask(contactLabel: ContactLabel): PublishTask {
+  const { contactLabelId, name } = contactLabel;
+  const routes = teamPageUrls(contactLabel).map((url) => pageRoute(url));
+  return { taskTitle: name, pages: routes, path: teamPath(contactLabelId), contactLabel };
+}
+
+/** The addresses of a team's public pages. */
+export function teamPageUrls({ contactLabelId, sitesData }: ContactLabel): string[] {
+  const teamUrl = teamPath(contactLabelId);
+  const urls = [teamUrl];
+  if (sitesData?.hasCalendar) {
+    urls.push(`${teamUrl}/calendar`);
+  }
+  if (sitesData?.hasNews) {
+    urls.push(`${teamUrl}/news`);
+  }
+  if (sitesData?.hasSquad) {
+    urls.push(`${teamUrl}/squad`);
+  }
+  return urls;
+}
+
+/** The templates of pages that people write themselves. Pages with other templates are filled in automatically. */
+const WRITTEN_TEMPLATES = ['Information', 'News', 'News article'];
 
 /**
- * The pages that a new website needs together with its first article: the home page and the pages in the menu. Empty if
- * the home page is already published.
+ * The pages that have to be published together with the first article of a new website: the home page, the pages in the
+ * menu, and those that are filled in automatically. Empty if the home page is already published.
  */
-export function firstPages(pages: readonly SitePage[], menu?: SiteMenu): SitePage[] {
-  const home = pages.find(({ url }) => url === '/');
-  if (!home || home.lastPublishedTimestamp) return [];
-  const linked = new Set<string>();
-  if (menu) {
-    mapLinks(menu, (item) => {
-      if (!item.externalDestination) {
-        linked.add(plainAddress(item.page));
-      }
-      return item;
-    });
-  }
-  return pages.filter(
-    (page) =>
-      !page.lastPublishedTimestamp &&
-      (!written.includes(page.template) || linked.has(plainAddress(page.url))) &&
-      !!page.url.trim() &&
-      isPublicPage(page),
-  );
+export function findInitialPages(pages: readonly SitePage[], menu?: SiteMenu): SitePage[] {
+  const homePage = pages.find(({ url }) => url === '/');
+  if (!homePage || homePage.lastPublishedTimestamp) return [];
+
+  const urlsInMenu = menu ? findLinkedUrls(menu) : new Set<string>();
+  return pages.filter((page) => {
+    const isUnpublished = !page.lastPublishedTimestamp;
+    const isFilledAutomatically = !WRITTEN_TEMPLATES.includes(page.template);
+    const isInMenu = urlsInMenu.has(withoutLeadingSlash(page.url));
+    const hasAddress = !!page.url.trim();
+    return isUnpublished && (isFilledAutomatically || isInMenu) && hasAddress && isPublicPage(page);
+  });
 }
 
-/** Publishes a page and everything that lists it. */
-export function relatedTasks(
+/** The addresses of all pages to which the menu, the header and the footer lead. */
+function findLinkedUrls(menu: SiteMenu): Set<string> {
+  const urls = new Set<string>();
+  mapMenuLinks(menu, (item) => {
+    if (!item.externalDestination) {
+      urls.add(withoutLeadingSlash(item.page));
+    }
+    return item;
+  });
+  return urls;
+}
+
+/**
+ * The tasks that publish a page and all lists in which it appears. With `withoutItself`, only the lists are published.
+ */
+export function createPageAndListTasks(
   page: SitePage,
-  index: readonly SitePage[],
+  allPages: readonly SitePage[],
   labels: readonly ContactLabel[],
   withoutItself = false,
 ): PublishTask[] {
   const tags = page.data.tags ?? [];
-  const find = (id: number | null | undefined) => labels.find(({ contactLabelId }) => contactLabelId === id);
-  // News of a team also appear on the pages of its section.
-  const shown = new Set<ContactLabel>();
+  const tasks: PublishTask[] = [];
+  // Publish the page first, so that no list links to a missing page.
+  const hasAddress = !!page.url.trim();
+  if (hasAddress && !withoutItself) {
+    tasks.push(createPageTask(page));
+  }
+  tasks.push(
+    ...findTaggedTeams(tags, labels).flatMap((team) => createTeamListTasks(team)),
+    ...createCompetitionListTasks(tags, allPages),
+    ...createNewsListTasks(tags, allPages),
+  );
+  const isNewAddress = !page.lastPublishedTimestamp;
+  if (isNewAddress) {
+    tasks.push(createRoutesFileTask());
+  }
+  return tasks;
+}
+
+/** The teams and sections that an article is about. A team's news also appears on the pages of its section. */
+function findTaggedTeams(tags: readonly PageTag[], labels: readonly ContactLabel[]): ContactLabel[] {
+  const findLabel = (id: number | null | undefined) =>
+    labels.find(({ contactLabelId }) => contactLabelId === id);
+  const teams = new Set<ContactLabel>();
   for (const { type, tagDataId } of tags) {
-    const label = type === 'label' ? undefined : find(tagDataId);
-    let at = (label?.newSeasonId ? find(label.newSeasonId) : undefined) ?? label;
-    for (; at && !shown.has(at); at = find(at.parentContactLabelId)) {
-      shown.add(at);
+    // A tag of the type "label" is only a word, such as "News".
+    const taggedTeam = type === 'label' ? undefined : findLabel(tagDataId);
+    // In each new season, teams continue as copies.
+    const copyForNewSeason = taggedTeam?.newSeasonId ? findLabel(taggedTeam.newSeasonId) : undefined;
+    let team = copyForNewSeason ?? taggedTeam;
+    while (team && !teams.has(team)) {
+      teams.add(team);
+      team = findLabel(team.parentContactLabelId);
     }
   }
-  const teams = [...shown].flatMap(({ contactLabelId: id, name, sitesData }): PublishTask[] => {
-    if (!sitesData?.public) return [];
-    const path = teamPath(id);
-    return [
-      ...(sitesData.teamPage?.recentNews
-        ? [{ taskTitle: name, pages: [pageRoute(path)], path, isList: true }]
-        : []),
-      ...(sitesData.hasNews
-        ? [
-            {
-              taskTitle: 'website.publish.teamNews',
-              name,
-              pages: [pageRoute(`${path}/news`)],
-              path: `${path}/news`,
-              isList: true,
-            },
-          ]
-        : []),
-    ];
+  return [...teams];
+}
+
+/** The tasks that update the lists of news on a team's public pages. */
+function createTeamListTasks({ contactLabelId, name, sitesData }: ContactLabel): PublishTask[] {
+  if (!sitesData?.public) return [];
+
+  const teamUrl = teamPath(contactLabelId);
+  const newsUrl = `${teamUrl}/news`;
+  const tasks: PublishTask[] = [];
+  if (sitesData.teamPage?.recentNews) {
+    tasks.push({ taskTitle: name, pages: [pageRoute(teamUrl)], path: teamUrl, updatesOnlyLists: true });
+  }
+  if (sitesData.hasNews) {
+    tasks.push({
+      taskTitle: 'website.publish.teamNews',
+      name,
+      pages: [pageRoute(newsUrl)],
+      path: newsUrl,
+      updatesOnlyLists: true,
+    });
+  }
+  return tasks;
+}
+
+/** The tasks that update the pages of competitions which show news with these tags. */
+function createCompetitionListTasks(tags: readonly PageTag[], allPages: readonly SitePage[]): PublishTask[] {
+  const taggedIds = tags.flatMap(({ tagDataId }) => tagDataId ?? []);
+  const competitions = allPages.filter(({ template, data }) => {
+    const showsNews = taggedIds.some((id) => data.newsSectionIds?.includes(id));
+    return template === 'Competition' && showsNews;
   });
-  const competitions = index
-    .filter(
-      ({ template, data }) =>
-        template === 'Competition' &&
-        tags.some(({ tagDataId }) => tagDataId !== null && data.newsSectionIds?.includes(tagDataId)),
-    )
-    .flatMap(({ title, url }) => [
-      { taskTitle: title, pages: [pageRoute(url)], path: url },
-      { taskTitle: 'website.publish.calendarOf', name: title, pages: [pageRoute(`${url}/compCalendar`)] },
-      { taskTitle: 'website.publish.newsOf', name: title, pages: [pageRoute(`${url}/compNews`)] },
-    ])
-    .map((task): PublishTask => ({ ...task, isList: true }));
+  return competitions.flatMap(({ title, url }) => [
+    { taskTitle: title, pages: [pageRoute(url)], path: url, updatesOnlyLists: true },
+    {
+      taskTitle: 'website.publish.calendarOf',
+      name: title,
+      pages: [pageRoute(`${url}/compCalendar`)],
+      updatesOnlyLists: true,
+    },
+    {
+      taskTitle: 'website.publish.newsOf',
+      name: title,
+      pages: [pageRoute(`${url}/compNews`)],
+      updatesOnlyLists: true,
+    },
+  ]);
+}
+
+/** The tasks that update the club's latest news and its news pages, if the tags contain "News". */
+function createNewsListTasks(tags: readonly PageTag[], allPages: readonly SitePage[]): PublishTask[] {
   const isNews = tags.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
-  const indexes = index.filter(({ template, url }) => template === 'News' && url.trim());
-  const news: PublishTask[] = isNews
-    ? [
-        { taskTitle: 'website.publish.latestNews', pages: partials('latestNews', 'latestHomeNews') },
-        {
-          taskTitle: 'website.publish.newsPages',
-          pages: indexes.map(({ url }) => pageRoute(url)),
-          isList: true,
-        },
-      ]
-    : [];
+  if (!isNews) return [];
+
+  const newsPages = allPages.filter(({ template, url }) => template === 'News' && url.trim());
   return [
-    // Publish the page first, so that no list links to a missing page.
-    ...(withoutItself || !page.url.trim() ? [] : [pageTask(page)]),
-    ...teams,
-    ...competitions,
-    ...news,
-    ...(page.lastPublishedTimestamp ? [] : [routesFile()]),
+    { taskTitle: 'website.publish.latestNews', pages: partialRoutes('latestNews', 'latestHomeNews') },
+    {
+      taskTitle: 'website.publish.newsPages',
+      pages: newsPages.map(({ url }) => pageRoute(url)),
+      updatesOnlyLists: true,
+    },
   ];
 }
 
-/** Publishes the lists that contain these pages, without duplicates and without those in `tasks`. */
-export function listingTasks(
-  changed: readonly SitePage[],
-  index: readonly SitePage[],
+/** The tasks that publish all lists in which the changed pages appear. What `tasks` already contains is left out. */
+export function createListTasks(
+  changedPages: readonly SitePage[],
+  allPages: readonly SitePage[],
   labels: readonly ContactLabel[],
   tasks: readonly PublishTask[],
 ): PublishTask[] {
-  const known = new Set(tasks.flatMap(({ pages }) => pages));
-  const related = changed.flatMap((page) => relatedTasks(page, index, labels, true));
-  return related.flatMap((task) => {
-    const pages = task.pages.filter((route) => !known.has(route));
-    for (const route of pages) {
-      known.add(route);
+  const plannedRoutes = new Set(tasks.flatMap(({ pages }) => pages));
+  const withoutItself = true;
+  const listTasks = changedPages.flatMap((page) =>
+    createPageAndListTasks(page, allPages, labels, withoutItself),
+  );
+  return listTasks.flatMap((task) => {
+    const newRoutes = task.pages.filter((route) => !plannedRoutes.has(route));
+    for (const route of newRoutes) {
+      plannedRoutes.add(route);
     }
-    return pages.length ? [{ ...task, pages }] : [];
+    return newRoutes.length ? [{ ...task, pages: newRoutes }] : [];
   });
 }
 
-/** Publishes a single page with its parts, and the list of the website's addresses. */
-export function singleTasks(
+/** The tasks that publish a single page with its parts, and the list of the website's addresses. */
+export function createSinglePageTasks(
   url: string,
   page: SitePage | undefined,
   labels: readonly ContactLabel[],
 ): PublishTask[] {
-  const isHome = url === '/';
-  const [, id] = /teams\/team\/(\d+)$/.exec(url) ?? [];
-  const before = id ? labels.find(({ newSeasonId }) => newSeasonId === Number(id)) : undefined;
-  const competition = (part: string, taskTitle: string) => ({
-    taskTitle: `website.publish.${taskTitle}`,
-    name: page?.pageName,
-    pages: [pageRoute(`${url}/${part}`)],
-  });
-  return [
-    ...(url.trim() ? [{ taskTitle: url, pages: [isHome ? 'page=/' : pageRoute(url)], path: url, page }] : []),
-    ...(before
-      ? [
-          {
-            taskTitle: 'website.publish.lastSeason',
-            name: before.name,
-            pages: [pageRoute(teamPath(before.contactLabelId))],
-          },
-        ]
-      : []),
-    ...(page?.template === 'Competition'
-      ? [competition('compCalendar', 'calendarOf'), competition('compNews', 'newsOf')]
-      : []),
-    ...(isHome
-      ? [
-          { taskTitle: 'website.publish.latestNews', pages: escaped('latestNews', 'latestHomeNews') },
-          {
-            taskTitle: 'website.publish.panelsA',
-            pages: escaped('home-header', 'contact-form-pop', 'promoFeed'),
-          },
-          {
-            taskTitle: 'website.publish.panelsB',
-            pages: escaped('sponsors', 'homeUpcoming', 'homeResults', 'headlineSponsors'),
-          },
-        ]
-      : []),
-    routesFile(),
-  ];
+  const isHomePage = url === '/';
+  const tasks: PublishTask[] = [];
+  if (url.trim()) {
+    const route = isHomePage ? 'page=/' : pageRoute(url);
+    tasks.push({ taskTitle: url, pages: [route], path: url, page });
+  }
+  const teamOfLastSeason = findTeamOfLastSeason(url, labels);
+  if (teamOfLastSeason) {
+    tasks.push({
+      taskTitle: 'website.publish.lastSeason',
+      name: teamOfLastSeason.name,
+      pages: [pageRoute(teamPath(teamOfLastSeason.contactLabelId))],
+    });
+  }
+  if (page?.template === 'Competition') {
+    const name = page.pageName;
+    tasks.push(
+      { taskTitle: 'website.publish.calendarOf', name, pages: [pageRoute(`${url}/compCalendar`)] },
+      { taskTitle: 'website.publish.newsOf', name, pages: [pageRoute(`${url}/compNews`)] },
+    );
+  }
+  if (isHomePage) {
+    tasks.push(...createHomePartTasks());
+  }
+  tasks.push(createRoutesFileTask());
+  return tasks;
 }
+
+/** If this is the address of a team's page, finds the team's record of the last season. */
+function findTeamOfLastSeason(url: string, labels: readonly ContactLabel[]): ContactLabel | undefined {
+  const [, teamId] = /teams\/team\/(\d+)$/.exec(url) ?? [];
+  return teamId ? labels.find(({ newSeasonId }) => newSeasonId === Number(teamId)) : undefined;
+}
+
+/** The tasks that build the parts of the home page, such as the latest news and the sponsors. */
+const createHomePartTasks = (): PublishTask[] => [
+  {
+    taskTitle: 'website.publish.latestNews',
+    pages: escapedPartialRoutes('latestNews', 'latestHomeNews'),
+  },
+  {
+    taskTitle: 'website.publish.panelsA',
+    pages: escapedPartialRoutes('home-header', 'contact-form-pop', 'promoFeed'),
+  },
+  {
+    taskTitle: 'website.publish.panelsB',
+    pages: escapedPartialRoutes('sponsors', 'homeUpcoming', 'homeResults', 'headlineSponsors'),
+  },
+];
 
 export interface RedirectRule {
   from: string;
@@ -290,27 +368,45 @@ export interface RedirectRule {
 }
 
 /** Redirects old addresses to the pages that replace them. An address that still has a page isn't redirected. */
-export function redirectRules(pages: readonly SitePage[], links: readonly RedirectLink[]): RedirectRule[] {
-  const live = new Set(pages.map(({ url }) => rooted(url)));
-  const pairs = [
-    ...pages.flatMap(({ currentSiteUrl, url }) => (currentSiteUrl ? [[currentSiteUrl, url]] : [])),
-    ...links.flatMap(({ oldLink, newLink }) => (oldLink && newLink ? [[oldLink, newLink]] : [])),
+export function createRedirectRules(
+  pages: readonly SitePage[],
+  links: readonly RedirectLink[],
+): RedirectRule[] {
+  const currentUrls = new Set(pages.map(({ url }) => withLeadingSlash(url)));
+  const rules = [
+    ...pages.flatMap(({ currentSiteUrl, url }) =>
+      currentSiteUrl ? [createRedirectRule(currentSiteUrl, url)] : [],
+    ),
+    ...links.flatMap(({ oldLink, newLink }) =>
+      oldLink && newLink ? [createRedirectRule(oldLink, newLink)] : [],
+    ),
   ];
-  return pairs
-    .map(([old = '', now = '']) => ({ from: rooted(pathOf(old)), to: rooted(now), status: 301 as const }))
-    .filter(({ from, to }) => from !== '/' && from !== to && !live.has(from))
-    .sort((one, other) => other.from.length - one.from.length);
+  return rules
+    .filter(({ from, to }) => {
+      const hasPage = currentUrls.has(from);
+      return from !== '/' && from !== to && !hasPage;
+    })
+    .sort((first, second) => second.from.length - first.from.length);
 }
 
-const rooted = (address: string) => (address === '/' ? address : `/${plainAddress(address)}`);
+const createRedirectRule = (oldUrl: string, newUrl: string): RedirectRule => ({
+  from: withLeadingSlash(pathAndQuery(oldUrl)),
+  to: withLeadingSlash(newUrl),
+  status: 301,
+});
 
-/** Recognises an address that starts with a domain, without "https://". "index.php/about" isn't one. */
-const host = /^(www\.|(?![^/]*\.(php|html?|aspx?|jsp)\/)[\w-]+(\.[\w-]+)+\/.)/i;
+const withLeadingSlash = (address: string) =>
+  address === '/' ? address : `/${withoutLeadingSlash(address)}`;
 
-/** The path of an address, including the query, because many old websites use it to distinguish pages. */
-function pathOf(address: string): string {
-  const old = address.trim().replace(host, 'https://$&');
-  if (!old.includes('http')) return old;
-  const { pathname = '', search = '' } = parseUrl(old) ?? {};
+/** Matches an address that starts with a domain, such as "club.example/about". "index.php/about" only looks similar. */
+const DOMAIN_START = /^(www\.|(?![^/]*\.(php|html?|aspx?|jsp)\/)[\w-]+(\.[\w-]+)+\/.)/i;
+
+/** The path of an address and its query, because many old websites only differ in the query from page to page. */
+function pathAndQuery(address: string): string {
+  const fullAddress = address.trim().replace(DOMAIN_START, 'https://$&');
+  const hasDomain = fullAddress.includes('http');
+  if (!hasDomain) return fullAddress;
+
+  const { pathname = '', search = '' } = parseUrl(fullAddress) ?? {};
   return pathname + search;
 }

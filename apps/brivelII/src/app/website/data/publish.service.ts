@@ -29,25 +29,26 @@ import {
 } from 'rxjs';
 import { publishOptions, publishTasks } from '../website.screens';
 import {
-  dueItems,
-  firstPages,
-  isDue,
-  listingTasks,
-  pageTask,
+  createListTasks,
+  createPageAndListTasks,
+  createPageTask,
+  createRedirectRules,
+  createRoutesFileTask,
+  createSharedPartsTask,
+  createSinglePageTasks,
+  createTeamTask,
+  findInitialPages,
+  itemsToPublish,
+  needsPublishing,
   type PublishStatusItem,
   type PublishTask,
-  redirectRules,
-  relatedTasks,
-  routesFile,
-  sharedParts,
-  singleTasks,
-  type Stamped,
-  teamTask,
+  type PublishTimes,
+  teamPageUrls,
 } from './publish-routes';
 import { RedirectsService } from './redirects.service';
 import { NO_ANSWER, RoPublishService } from './ro-publish.service';
 import { SiteFilesService } from './site-files.service';
-import { liveAddress } from './site-links';
+import { publicPageUrl } from './site-links';
 import { SiteWriter } from './site-writer';
 import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
@@ -62,10 +63,28 @@ export type PublishChoice =
   | 'publishAllBackground'
   | 'staging';
 
+/** The settings of `publishAll` for each way to publish the website. */
+const PUBLISH_MODES = {
+  publishAllFast: { editedOnly: false, fast: true, isBackground: false },
+  publishEdited: { editedOnly: true, fast: false, isBackground: false },
+  publishEditedBackground: { editedOnly: true, fast: false, isBackground: true },
+  publishAll: { editedOnly: false, fast: false, isBackground: false },
+  publishAllBackground: { editedOnly: false, fast: false, isBackground: true },
+};
+
 /** How long the finished list of tasks stays visible, in milliseconds. */
-const IN_SIGHT = 2000;
-const LOADS = 20_000;
-const REFRESHES = 5000;
+const FINISHED_LIST_MS = 2000;
+const LOAD_TIMEOUT_MS = 20_000;
+const REFRESH_TIMEOUT_MS = 5000;
+/** The reason for a failure if a file of the website couldn't be saved. */
+const NOT_WRITTEN = 'website.publish.notWritten';
+
+/** Marks a task as failed before it runs, so that it only appears in the list of progress. */
+const createFailedTask = (task: PublishTask, reason: string): PublishTask => ({
+  ...task,
+  status: false,
+  reason,
+});
 
 /** Publishes the club's website by asking the sites server to build the changed pages. */
 @Injectable({ providedIn: 'root' })
@@ -75,143 +94,160 @@ export class PublishService {
   private readonly menu = inject(WebMenuService);
   private readonly modals = inject(ModalService);
   private readonly network = inject(NetworkService);
-  private readonly pages = inject(WebPagesService);
+  private readonly webPages = inject(WebPagesService);
   private readonly platform = inject(PlatformService);
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
   private readonly redirects = inject(RedirectsService);
   private readonly rights = inject(RightsService);
-  private readonly sites = inject(SiteFilesService);
+  private readonly sitesServer = inject(SiteFilesService);
   private readonly sponsors = inject(SponsorsService);
   private readonly toasts = inject(ToastService);
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly writer = inject(SiteWriter);
 
-  private status?: Observable<PublishStatusItem[] | undefined>;
-  private readonly runs = new BehaviorSubject(0);
-  readonly currentlyPublishing = this.runs.pipe(map((count) => count > 0));
+  private publishStatus?: Observable<PublishStatusItem[] | undefined>;
+  private readonly runningCount = new BehaviorSubject(0);
+  readonly currentlyPublishing = this.runningCount.pipe(map((count) => count > 0));
 
-  /** Everything that can be published. Undefined until it is loaded. */
+  /** Everything that was changed since it was last published. Undefined until the data is loaded. */
   getPublishStatus(): Observable<PublishStatusItem[] | undefined> {
-    this.status ??= combineLatest([
-      this.pages.getViewAllPages(),
+    this.publishStatus ??= combineLatest([
+      this.webPages.getViewAllPages(),
       this.labels.currentContactLabels,
       this.sponsors.getViewAllSponsors(),
       this.menu.getViewMenu(),
     ]).pipe(
-      map(([pages, labels, sponsors, menu]) =>
-        pages && labels && sponsors ? dueItems(pages, labels, sponsors, menu) : undefined,
-      ),
+      map(([pages, labels, sponsors, menu]) => {
+        const isLoaded = pages && labels && sponsors;
+        return isLoaded ? itemsToPublish(pages, labels, sponsors, menu) : undefined;
+      }),
       shareReplay({ bufferSize: 1, refCount: true }),
     );
-    return this.status;
+    return this.publishStatus;
   }
 
   /** Opens a menu with the options to publish, and runs the chosen one. */
   async publishOptions(tap: Event): Promise<void> {
-    const [due, menu] = await Promise.all([
+    const [changedItems, menu] = await Promise.all([
       firstValueFrom(this.getPublishStatus()),
       firstValueFrom(this.menu.getViewMenu()),
     ]);
     const choice = await this.modals.open(
       publishOptions,
       {
-        publishDueCount: due?.length ?? 0,
+        publishDueCount: changedItems?.length ?? 0,
         publishedOnce: !!menu?.lastPublishedTimestamp,
-        currentlyPublishing: this.runs.value > 0,
+        currentlyPublishing: this.runningCount.value > 0,
         ifDev: Environment.devApp && !this.platform.isNative,
       },
       { openedBy: tap },
     );
-    switch (choice) {
-      case 'staging':
-        return this.openWebsite();
-      case 'routesConfig':
-        await this.publishRoutesConfig();
-        return;
-      case 'publishAllFast':
-        return this.publishAll(false, true);
-      case 'publishEdited':
-      case 'publishEditedBackground':
-        return this.publishAll(true, false, undefined, choice.endsWith('Background'));
-      case 'publishAll':
-      case 'publishAllBackground':
-        return this.publishAll(false, false, undefined, choice.endsWith('Background'));
+    if (choice === 'staging') {
+      this.openWebsite();
+    } else if (choice === 'routesConfig') {
+      await this.publishRoutesConfig();
+    } else if (choice) {
+      const { editedOnly, fast, isBackground } = PUBLISH_MODES[choice];
+      await this.publishAll(editedOnly, fast, undefined, isBackground);
     }
   }
 
   /** Opens the published website. */
   openWebsite(): void {
-    const address = toExternalUrl(liveAddress(this.clubs.getCurrentClub(), '/'));
-    if (address) {
-      this.generalUtils.openTab(address);
+    const homePageUrl = toExternalUrl(publicPageUrl(this.clubs.getCurrentClub(), '/'));
+    if (homePageUrl) {
+      this.generalUtils.openTab(homePageUrl);
     }
   }
 
   /**
    * Publishes the whole website, or only what was changed if `editedOnly` is true. `fast` leaves out the parts that all
-   * pages share.
+   * pages share. If a page is given, only this page is published.
    */
   async publishAll(editedOnly = false, fast = false, page?: SitePage, isBackground = false): Promise<void> {
-    if (page) return void (await this.publisher([pageTask(page)], isBackground));
-    await this.orTold(() => this.publishMany(editedOnly, fast, isBackground));
+    if (page) {
+      await this.publisher([createPageTask(page)], isBackground);
+      return;
+    }
+    await this.showErrorOnTimeout(() => this.publishPagesAndTeams(editedOnly, fast, isBackground));
   }
 
   /** Loads the latest data, so that other people's changes are published, too. */
-  private async refresh(): Promise<void> {
-    const latest = [
-      this.pages.loadPages(),
-      this.menu.editedAt(),
-      this.sponsors.editedAt(),
+  private async loadLatestData(): Promise<void> {
+    const loading = Promise.all([
+      this.webPages.loadPages(),
+      this.menu.loadEditTime(),
+      this.sponsors.loadEditTime(),
       this.labels.refreshLabels(),
-    ];
+    ]);
     // Don't wait too long. Without a connection, the list of tasks shows the error.
-    await withTimeout(Promise.all(latest), REFRESHES);
+    await withTimeout(loading, REFRESH_TIMEOUT_MS);
   }
 
-  private async publishMany(editedOnly: boolean, fast: boolean, isBackground: boolean): Promise<void> {
-    await this.refresh();
-    const due = await this.known(this.getPublishStatus());
-    const pages = await this.known(this.pages.getViewAllPages());
+  private async publishPagesAndTeams(
+    editedOnly: boolean,
+    fast: boolean,
+    isBackground: boolean,
+  ): Promise<void> {
+    await this.loadLatestData();
+    const changedItems = await this.waitForData(this.getPublishStatus());
+    const allPages = await this.waitForData(this.webPages.getViewAllPages());
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const isChanged = (type: PublishStatusItem['type']) => due.some((item) => item.type === type);
-    const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = (await this.wholeMenu()) ?? {};
-    const isOtherLook = lookEditedTimestamp > lastPublishedTimestamp;
-    const isWanted = (one: Stamped = {}) =>
-      !editedOnly ||
-      isDue(one) ||
+    const menu = await this.loadMenu();
+    const { lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu ?? {};
+    const hasNewDesign = lookEditedTimestamp > lastPublishedTimestamp;
+    const isIncluded = (item: PublishTimes) => {
+      if (!editedOnly || needsPublishing(item)) return true;
       // The page was published with an earlier design, for example with other colours.
-      (isOtherLook && (one.lastPublishedTimestamp ?? 0) < lookEditedTimestamp);
-    const chosen = {
-      pages: pages.filter(isWanted),
-      teams: labels.filter(({ sitesData }) => sitesData?.public && isWanted(sitesData)),
+      return hasNewDesign && (item.lastPublishedTimestamp ?? 0) < lookEditedTimestamp;
     };
-    const isShared = editedOnly ? isChanged('Sponsor') || isChanged('Menu') : !fast;
-    const visible = chosen.pages.filter((page) => page.url.trim() && isPublicPage(page));
-    const beingWritten = await this.writtenByOthers(visible);
-    const wanted = visible.filter((page) => !beingWritten.includes(page));
-    const stored = await this.allStored(wanted);
-    const built = stored.filter((page) => !!page);
-    const notStored = wanted.filter((_, place) => !stored[place]);
+    const pages = allPages.filter((page) => isIncluded(page) && page.url.trim() && isPublicPage(page));
+    const teams = labels.filter(({ sitesData }) => sitesData?.public && isIncluded(sitesData));
+
+    const { publishablePages, pageTasks } = await this.preparePages(pages);
+    const tasks = [...pageTasks, ...teams.map((team) => createTeamTask(team))];
+    const hasChangedParts = changedItems.some(({ type }) => type === 'Sponsor' || type === 'Menu');
+    const includesSharedParts = editedOnly ? hasChangedParts : !fast;
     // Save the menu first. Otherwise, the website would be published without the latest changes.
-    const isKept = !this.menu.isUnsaved() || (await this.menu.save());
-    const shared = { ...sharedParts(), ...(!isKept && { status: false, reason: 'website.notSaved' }) };
-    const tasks = [
-      ...(isShared || !isKept ? [shared] : []),
-      ...built.map(pageTask),
-      ...notStored.map((page) => ({ ...pageTask(page), status: false, reason: 'website.notSaved' })),
-      ...beingWritten.map((page) => ({ ...pageTask(page), status: false, reason: 'website.beingWritten' })),
-      ...chosen.teams.map(teamTask),
-    ];
-    const lists = editedOnly
-      ? listingTasks(built, pages, await firstDefinedValue(this.labels.allContactLabels), tasks)
-      : [];
-    const menuBuilt = isOtherLook ? await this.menu.editedAt() : undefined;
-    const isDone = await this.publisher([...tasks, ...lists, routesFile()], isBackground);
+    const isMenuSaved = !this.menu.hasUnsavedMenu() || (await this.menu.save());
+    if (!isMenuSaved) {
+      tasks.unshift(createFailedTask(createSharedPartsTask(), 'website.notSaved'));
+    } else if (includesSharedParts) {
+      tasks.unshift(createSharedPartsTask());
+    }
+    if (editedOnly) {
+      const allLabels = await firstDefinedValue(this.labels.allContactLabels);
+      tasks.push(...createListTasks(publishablePages, allPages, allLabels, tasks));
+    }
+
+    const menuEditTime = hasNewDesign ? await this.menu.loadEditTime() : undefined;
+    const isDone = await this.publisher([...tasks, createRoutesFileTask()], isBackground);
     // Mark the design as published only at the end. If the app is closed earlier, the remaining pages still have to be
     // published.
-    if (isDone && isShared && isOtherLook) {
-      await this.menu.setPublished(menuBuilt, true);
+    if (isDone && includesSharedParts && hasNewDesign) {
+      const withPages = true;
+      await this.menu.setPublished(menuEditTime, withPages);
     }
+  }
+
+  /**
+   * Creates the tasks that publish these pages. The tasks of pages that somebody else is editing, or that can't be
+   * saved, are already marked as failed.
+   */
+  private async preparePages(
+    pages: readonly SitePage[],
+  ): Promise<{ publishablePages: SitePage[]; pageTasks: PublishTask[] }> {
+    const pagesBeingEdited = await this.findPagesEditedByOthers(pages);
+    const otherPages = pages.filter((page) => !pagesBeingEdited.includes(page));
+    const savedPages = await this.saveDefaultPages(otherPages);
+    const publishablePages = savedPages.filter((page) => !!page);
+    const unsavedPages = otherPages.filter((_, index) => !savedPages[index]);
+    const pageTasks = [
+      ...publishablePages.map((page) => createPageTask(page)),
+      ...unsavedPages.map((page) => createFailedTask(createPageTask(page), 'website.notSaved')),
+      ...pagesBeingEdited.map((page) => createFailedTask(createPageTask(page), 'website.beingWritten')),
+    ];
+    return { publishablePages, pageTasks };
   }
 
   async publishPage(_url: string, page: SitePage): Promise<void> {
@@ -219,8 +255,8 @@ export class PublishService {
   }
 
   /**
-   * Publishes a page with everything that lists it, and the menu if `withMenu` is true. If `isQuiet` is true, the
-   * person only sees errors. Returns true if everything was successful.
+   * Publishes a page and all lists in which it appears, and the menu if `withMenu` is true. `withoutItself` leaves out
+   * the page, and `isQuiet` only shows errors. Returns true if everything was successful.
    */
   async publishRelative(
     page: SitePage,
@@ -229,72 +265,83 @@ export class PublishService {
     withMenu = false,
   ): Promise<boolean> {
     let isDone = false;
-    await this.orTold(async () => {
-      const pages = await this.known(this.pages.getViewAllPages());
+    await this.showErrorOnTimeout(async () => {
+      const pages = await this.waitForData(this.webPages.getViewAllPages());
       const labels = await firstDefinedValue(this.labels.allContactLabels);
+      const tasks = createPageAndListTasks(page, pages, labels, withoutItself);
       // Only webmasters can publish the list of the website's addresses, so leave it out for the author of a report.
       const { canEditWebsite } = this.rights.rights();
-      const tasks = relatedTasks(page, pages, labels, withoutItself).filter(
-        ({ isRoutesFile }) => !isRoutesFile || canEditWebsite,
-      );
-      const before = withMenu ? [sharedParts()] : await this.beginning(pages);
-      isDone = await this.publisher([...before, ...tasks], false, isQuiet);
+      const allowedTasks = tasks.filter(({ isRoutesFile }) => !isRoutesFile || canEditWebsite);
+      const firstTasks = withMenu ? [createSharedPartsTask()] : await this.createNewSiteTasks(pages);
+      const isBackground = false;
+      isDone = await this.publisher([...firstTasks, ...allowedTasks], isBackground, isQuiet);
     });
     return isDone;
   }
 
-  /** Whether publishing another page will publish the website for the first time. */
-  async beginsSite(): Promise<boolean> {
+  /** Whether the website was never published. Publishing any page will also publish the home page and the menu then. */
+  async willPublishSiteFirstTime(): Promise<boolean> {
     if (!this.rights.rights().canEditWebsite) return false;
-    return firstPages(await this.known(this.pages.getViewAllPages())).length > 0;
+
+    const pages = await this.waitForData(this.webPages.getViewAllPages());
+    return findInitialPages(pages).length > 0;
   }
 
   /**
-   * The pages that have to be published together with the first article or team of a website. Only webmasters can do
-   * this.
+   * The tasks that publish the home page, the menu and other basic pages. They are only needed when a webmaster
+   * publishes the first article or team of a website.
    */
-  private async beginning(pages: readonly SitePage[]): Promise<PublishTask[]> {
-    if (!this.rights.rights().canEditWebsite || !firstPages(pages).length) return [];
-    const first = firstPages(pages, await this.wholeMenu());
-    const built = (await this.allStored(first)).filter((page) => !!page);
-    return built.length ? [sharedParts(), ...built.map(pageTask)] : [];
+  private async createNewSiteTasks(pages: readonly SitePage[]): Promise<PublishTask[]> {
+    const wasSitePublished = !findInitialPages(pages).length;
+    if (wasSitePublished || !this.rights.rights().canEditWebsite) return [];
+
+    const menu = await this.loadMenu();
+    const savedPages = await this.saveDefaultPages(findInitialPages(pages, menu));
+    const publishablePages = savedPages.filter((page) => !!page);
+    if (!publishablePages.length) return [];
+    return [createSharedPartsTask(), ...publishablePages.map((page) => createPageTask(page))];
   }
 
-  /** Undefined if the menu can't be loaded. The list of tasks shows the error then. */
-  private wholeMenu(): Promise<SiteMenu | undefined> {
-    return this.known(this.menu.getViewMenu()).catch(() => undefined);
-  }
-
-  /**
-   * The pages that somebody else is editing. They are saved automatically, so they may contain unfinished sentences.
-   */
-  private async writtenByOthers(pages: readonly SitePage[]): Promise<SitePage[]> {
-    const areWritten = await Promise.all(pages.map((page) => this.pages.isWrittenByOthers(page)));
-    return pages.filter((_, place) => areWritten[place]);
+  /** Loads the menu. Returns undefined if this fails: the list of tasks shows the error then. */
+  private loadMenu(): Promise<SiteMenu | undefined> {
+    return this.waitForData(this.menu.getViewMenu()).catch(() => undefined);
   }
 
   /**
-   * Saves the pages, because the sites server only builds what is stored. Contains false for each page that couldn't be
-   * saved.
+   * Finds the pages that somebody else is editing. They may contain unfinished sentences, as they are saved
+   * automatically.
    */
-  private async allStored(pages: readonly SitePage[]): Promise<(SitePage | false)[]> {
-    const stored: (SitePage | false)[] = [];
+  private async findPagesEditedByOthers(pages: readonly SitePage[]): Promise<SitePage[]> {
+    const areBeingEdited = await Promise.all(pages.map((page) => this.webPages.isEditedByOthers(page)));
+    return pages.filter((_, index) => areBeingEdited[index]);
+  }
+
+  /**
+   * Saves default pages that were never saved, because the sites server can only build saved pages. The result contains
+   * false for each page that couldn't be saved.
+   */
+  private async saveDefaultPages(pages: readonly SitePage[]): Promise<(SitePage | false)[]> {
+    const savedPages: (SitePage | false)[] = [];
     for (const page of pages) {
-      stored.push(await this.pages.stored(page));
+      const savedPage = await this.webPages.ensureSaved(page);
+      savedPages.push(savedPage);
     }
-    return stored;
+    return savedPages;
   }
 
   /** Publishes all pages of a team. */
   async publishTeam(contactLabel: ContactLabel, taskTitle: string): Promise<void> {
-    await this.orTold(async () => {
-      const first = await this.beginning(await this.known(this.pages.getViewAllPages()));
-      await this.publisher([...first, { ...teamTask(contactLabel), taskTitle }, routesFile()]);
+    await this.showErrorOnTimeout(async () => {
+      const pages = await this.waitForData(this.webPages.getViewAllPages());
+      const newSiteTasks = await this.createNewSiteTasks(pages);
+      const teamTask = { ...createTeamTask(contactLabel), taskTitle };
+      await this.publisher([...newSiteTasks, teamTask, createRoutesFileTask()]);
     });
   }
 
   async publishUnqiuePage(url: string, page?: SitePage): Promise<void> {
-    await this.publisher(singleTasks(url, page, await firstDefinedValue(this.labels.allContactLabels)));
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
+    await this.publisher(createSinglePageTasks(url, page, labels));
   }
 
   /**
@@ -304,80 +351,108 @@ export class PublishService {
     const [, name = ''] = /\/(.*)\.ejs/.exec(decodeURIComponent(path)) ?? [];
     const taskTitle = name.charAt(0).toUpperCase() + name.slice(1);
     let isDone = false;
-    await this.orTold(async () => {
-      const first = await this.beginning(await this.known(this.pages.getViewAllPages()));
-      const part = { taskTitle, pages: [`partial=${path}`], path };
-      isDone = await this.publisher([...first, part, ...(first.length ? [routesFile()] : [])]);
+    await this.showErrorOnTimeout(async () => {
+      const pages = await this.waitForData(this.webPages.getViewAllPages());
+      const newSiteTasks = await this.createNewSiteTasks(pages);
+      const tasks: PublishTask[] = [...newSiteTasks, { taskTitle, pages: [`partial=${path}`], path }];
+      const isNewSite = newSiteTasks.length > 0;
+      if (isNewSite) {
+        tasks.push(createRoutesFileTask());
+      }
+      isDone = await this.publisher(tasks);
     });
     return isDone;
   }
 
   /** Runs the tasks one after another and shows the progress. Returns true if all were successful. */
   async publisher(tasks: PublishTask[], isBackground = false, isQuiet = false): Promise<boolean> {
-    const list = new BehaviorSubject(tasks);
-    const close = new BehaviorSubject(false);
-    const show = () =>
+    const taskList = new BehaviorSubject(tasks);
+    const isListClosed = new BehaviorSubject(false);
+    const showTaskList = () =>
       this.modals.open(
         publishTasks,
-        { taskBehaviourSubject: list, over: close },
+        { taskBehaviourSubject: taskList, over: isListClosed },
         // The list is shown in a corner, so that the person can continue to use the app.
         { ...uploadPanelLook, cssClass: 'uploadModal1 taskModal' },
       );
     if (!isQuiet) {
-      void show();
+      void showTaskList();
     }
-    this.runs.next(this.runs.value + 1);
-    const here = this.clubs.getCurrentClub();
-    const { club } = here;
-    let isSilent = false;
+    this.runningCount.next(this.runningCount.value + 1);
+    const club = this.clubs.getCurrentClub();
     try {
-      if (tasks.some(({ contactLabel }) => contactLabel)) {
-        await this.labels.refreshLabels();
-      }
-      for (const [place, task] of tasks.entries()) {
-        if (this.clubs.getCurrentClub().club !== club) break;
-        // This page couldn't be saved, so it can't be built.
-        if (task.status === false) continue;
-        const reason: string = isSilent ? NO_ANSWER : await this.tryTask(task, isBackground);
-        // If there was no reply, check whether the server is available at all. Otherwise, each remaining task would
-        // wait for minutes.
-        isSilent ||= reason === NO_ANSWER && !(await this.sites.isAnswering(club));
-        const status = !reason;
-        const built = status ? await this.publishedPage(task).catch(() => []) : [];
-        // Mark the page as published immediately, so that later edits count as unpublished.
-        if (built.length) {
-          await this.pages.setPagesPublished(built).catch(() => undefined);
-        }
-        list.next(list.value.map((other, at) => (at === place ? { ...other, status, reason } : other)));
-      }
-      if (isQuiet && list.value.some(({ status }) => status === false)) {
-        void show();
+      await this.runTasks(taskList, club.club, isBackground);
+      const hasFailedTask = taskList.value.some(({ status }) => status === false);
+      if (isQuiet && hasFailedTask) {
+        void showTaskList();
       }
     } finally {
-      this.runs.next(this.runs.value - 1);
-      setTimeout(() => close.next(true), IN_SIGHT);
+      this.runningCount.next(this.runningCount.value - 1);
+      setTimeout(() => isListClosed.next(true), FINISHED_LIST_MS);
     }
-    const isDone = list.value.every(({ status }) => status);
+    const isDone = taskList.value.every(({ status }) => status);
     if (isDone && !isQuiet) {
-      setTimeout(() => void this.tellOnline(tasks, here), IN_SIGHT);
+      setTimeout(() => void this.showPublishedMessage(tasks, club), FINISHED_LIST_MS);
     }
     return isDone;
   }
 
-  /** Shows a message with a link to the published page. If there are several, it leads to the home page. */
-  private async tellOnline(tasks: readonly PublishTask[], club: ClubRecord): Promise<void> {
-    const pages = tasks.flatMap(({ page, contactLabel, path }) => ((page ?? contactLabel) && path) || []);
-    const [only = '/', ...others] = pages;
-    const address = toExternalUrl(liveAddress(club, others.length ? '/' : only));
-    const go = () => address && this.generalUtils.openTab(address);
+  /** Runs the tasks one after another, and updates their status in the list. Stops if the person switches clubs. */
+  private async runTasks(
+    taskList: BehaviorSubject<PublishTask[]>,
+    club: string,
+    isBackground: boolean,
+  ): Promise<void> {
+    const tasks = taskList.value;
+    if (tasks.some(({ contactLabel }) => contactLabel)) {
+      await this.labels.refreshLabels();
+    }
+    let isServerDown = false;
+    for (const [index, task] of tasks.entries()) {
+      const hasSwitchedClubs = this.clubs.getCurrentClub().club !== club;
+      if (hasSwitchedClubs) break;
+      // This page couldn't be saved, so it can't be built.
+      if (task.status === false) continue;
+
+      const reason: string = isServerDown ? NO_ANSWER : await this.runTaskWithRetry(task, isBackground);
+      // If there was no reply, check whether the server is available at all. Otherwise, each remaining task would wait
+      // for minutes.
+      if (reason === NO_ANSWER && !isServerDown) {
+        isServerDown = !(await this.sitesServer.isServerAvailable(club));
+      }
+      const status = !reason;
+      // Mark the page as published immediately, so that later edits count as unpublished.
+      if (status) {
+        await this.markPageAsPublished(task);
+      }
+      const updatedTasks = taskList.value.map((other, otherIndex) =>
+        otherIndex === index ? { ...other, status, reason } : other,
+      );
+      taskList.next(updatedTasks);
+    }
+  }
+
+  /**
+   * Shows a message with a link to the published page. If several pages were published, the link leads to the home
+   * page.
+   */
+  private async showPublishedMessage(tasks: readonly PublishTask[], club: ClubRecord): Promise<void> {
+    const publishedUrls = tasks.flatMap(({ page, contactLabel, path }) => {
+      const isPageOrTeam = !!page || !!contactLabel;
+      return isPageOrTeam && path ? [path] : [];
+    });
+    const [firstUrl = '/', ...otherUrls] = publishedUrls;
+    const pageUrl = otherUrls.length ? '/' : firstUrl;
+    const externalUrl = toExternalUrl(publicPageUrl(club, pageUrl));
+    const openPage = () => externalUrl && this.generalUtils.openTab(externalUrl);
     await this.toasts.presentToast('website.publish.online', undefined, {
       text: 'website.publish.open',
-      action: go,
+      action: openPage,
     });
   }
 
   publishRoutes(routes: string[], isBackground = false): Promise<boolean> {
-    return this.readers.publishRoutes(routes, isBackground);
+    return this.sitePages.publishRoutes(routes, isBackground);
   }
 
   /**
@@ -386,46 +461,53 @@ export class PublishService {
    */
   async publishRedirects(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
-    const isLatest = await Promise.all([this.pages.loadPages(), this.redirects.loadLinks()]);
-    if (!isLatest.every(Boolean)) return false;
-    const [pages, links] = await Promise.all([
-      this.known(this.pages.getViewAllPages()),
-      this.known(this.redirects.getViewRedirectLinks()),
+    const areLoaded = await Promise.all([this.webPages.loadPages(), this.redirects.loadLinks()]);
+    if (!areLoaded.every(Boolean)) return false;
+
+    const [pages, redirectLinks] = await Promise.all([
+      this.waitForData(this.webPages.getViewAllPages()),
+      this.waitForData(this.redirects.getViewRedirectLinks()),
     ]);
-    return this.writer.write(club, 'redirects.json', { [club.club]: redirectRules(pages, links) });
+    const rules = createRedirectRules(pages, redirectLinks);
+    return this.writer.writeFile(club, 'redirects.json', { [club.club]: rules });
   }
 
+  /** Publishes the redirects, and asks the sites server to use them immediately. Returns false if this failed. */
   async publishRedirectsNow(): Promise<boolean> {
-    const written = await this.publishRedirects();
-    if (written) {
-      await this.sites.post(this.clubs.getCurrentClub().club, 'fetchRedirects', {});
+    const isWritten = await this.publishRedirects();
+    if (isWritten) {
+      await this.sitesServer.post(this.clubs.getCurrentClub().club, 'fetchRedirects', {});
     }
-    return written;
+    return isWritten;
   }
 
   /** Sends the list of the website's addresses to the sites server. */
   async publishRoutesConfig(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     // Load the latest list, so that pages by other webmasters are included.
-    if (!(await this.pages.loadPages())) return false;
+    const isLoaded = await this.webPages.loadPages();
+    if (!isLoaded) return false;
 
-    const pages = await this.known(this.pages.getViewAllPages());
+    const pages = await this.waitForData(this.webPages.getViewAllPages());
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
-    const teams = labels
-      .filter(({ sitesData }) => sitesData?.public)
-      .flatMap((label) => teamTask(label).pages);
+    const publicPages = pages.filter((page) => page.url.trim() && isPublicPage(page));
+    const publicTeams = labels.filter(({ sitesData }) => sitesData?.public);
     const routes = [
-      ...pages.filter((page) => page.url.trim() && isPublicPage(page)).map(({ url }) => url),
-      ...teams.map((route) => route.slice('page='.length, -'&np=true'.length)),
+      ...publicPages.map(({ url }) => url),
+      ...publicTeams.flatMap((team) => teamPageUrls(team)),
     ];
-    if (!(await this.writer.write(club, 'routes.json', { routes }))) return false;
+    const isWritten = await this.writer.writeFile(club, 'routes.json', { routes });
+    if (!isWritten) return false;
 
-    await this.sites.post(club.club, 'reFetchRoutes', {});
+    await this.sitesServer.post(club.club, 'reFetchRoutes', {});
     return true;
   }
 
-  /** Runs a task. It is repeated if the connection was lost, because nobody knows then whether it was successful. */
-  private async tryTask(task: PublishTask, isBackground: boolean): Promise<string> {
+  /**
+   * Runs a task. It is repeated if the connection was lost, because nobody knows then whether it was successful.
+   * Returns the reason for a failure, or an empty text.
+   */
+  private async runTaskWithRetry(task: PublishTask, isBackground: boolean): Promise<string> {
     const run = () =>
       this.runTask(task, isBackground).catch((error: unknown) => {
         console.warn(`${task.taskTitle} was not published`, error);
@@ -437,69 +519,92 @@ export class PublishService {
 
     await firstValueFrom(this.network.connected.pipe(filter(Boolean)));
     // Don't repeat the task in another club, which may have a page with the same address.
-    return this.clubs.getCurrentClub().club === club ? run() : reason;
+    const isSameClub = this.clubs.getCurrentClub().club === club;
+    return isSameClub ? run() : reason;
   }
 
-  /** Returns the reason for a failure, or an empty text. */
+  /** Runs a task. Returns the reason for a failure, or an empty text if it was successful. */
   private async runTask(task: PublishTask, isBackground: boolean): Promise<string> {
-    const notWritten = 'website.publish.notWritten';
-    // Redirects are published together with the addresses, and may be the only change.
     if (task.isRoutesFile) {
+      // The redirects are published together with the list of addresses.
       const isDone = (await this.publishRoutesConfig()) && (await this.publishRedirectsNow());
-      return isDone ? '' : notWritten;
+      return isDone ? '' : NOT_WRITTEN;
     }
 
-    const id = task.contactLabel?.contactLabelId;
-    const team = async () => {
-      const labels = await firstDefinedValue(this.labels.currentContactLabels);
-      return labels.find((label) => label.contactLabelId === id);
+    // The times of the last changes, before the pages are built.
+    const team = await this.findTeam(task.contactLabel?.contactLabelId);
+    const teamEditTime = team?.sitesData?.editedTimestamp;
+    const sharedEditTimes = task.genericPartials && {
+      menu: await this.menu.loadEditTime(),
+      sponsors: await this.sponsors.loadEditTime(),
     };
-    const teamBuilt = (await team())?.sitesData?.editedTimestamp;
-    // The times of the last changes to the shared parts, before they are built.
-    const built = task.genericPartials && {
-      menu: await this.menu.editedAt(),
-      sponsors: await this.sponsors.editedAt(),
-    };
-    const reason = await this.readers.build(task.pages, isBackground, undefined, task.isList);
-    const redirected = !task.genericPartials || (await this.publishRedirectsNow());
+    const { pages, updatesOnlyLists } = task;
+    const reason = await this.sitePages.buildRoutes(pages, isBackground, undefined, updatesOnlyLists);
+    const areRedirectsWritten = !task.genericPartials || (await this.publishRedirectsNow());
     if (reason) return reason;
-    // The menu and the sponsors stay marked as unpublished.
-    if (!redirected) return notWritten;
+    // Return before the menu and the sponsors are marked as published.
+    if (!areRedirectsWritten) return NOT_WRITTEN;
 
-    const isLatest = !!task.contactLabel && (await this.labels.refreshLabels());
-    const contactLabel = await team();
-    if (isLatest && contactLabel?.sitesData) {
-      const { contactLabelId, sitesData } = contactLabel;
-      const now = Date.now();
-      const editedTimestamp = sitesData.editedTimestamp || now - 1000;
-      // If somebody has changed the team during publishing, it stays marked as unpublished.
-      const isLate = !!teamBuilt && editedTimestamp !== teamBuilt;
-      const lastPublishedTimestamp = isLate ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
-      await this.labels.updateContactLabel(
-        { contactLabelId, sitesData: { ...sitesData, editedTimestamp, lastPublishedTimestamp } },
-        { sitesData },
-      );
+    if (task.contactLabel) {
+      await this.markTeamAsPublished(task.contactLabel, teamEditTime);
     }
-    if (built) {
+    if (sharedEditTimes) {
       await Promise.all([
-        this.sponsors.setPublished(built.sponsors),
-        this.menu.setPublished(built.menu, false),
+        this.sponsors.setPublished(sharedEditTimes.sponsors),
+        this.menu.setPublished(sharedEditTimes.menu, false),
       ]);
     }
     return '';
   }
 
-  /** The id of the page that a finished task has published, in a list. Empty if it was no page. */
-  private async publishedPage({ page, contactLabel, path }: PublishTask): Promise<number[]> {
-    if (contactLabel) return [];
-    const isPart = !path || path.includes('partial');
-    const index = page || isPart ? [] : await this.known(this.pages.getViewAllPages());
-    const id = (page ?? index.find(({ url }) => url === path))?.sitesPageId ?? -1;
-    return id > 0 ? [id] : [];
+  private async findTeam(id: number | undefined): Promise<ContactLabel | undefined> {
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
+    return labels.find(({ contactLabelId }) => contactLabelId === id);
   }
 
-  /** Shows an error if the necessary data can't be loaded. */
-  private async orTold(publish: () => Promise<void>): Promise<void> {
+  /** Marks a team as published. `publishedEditTime` is the time of the last change that was published. */
+  private async markTeamAsPublished(
+    { contactLabelId }: ContactLabel,
+    publishedEditTime: number | undefined,
+  ): Promise<void> {
+    const isRefreshed = await this.labels.refreshLabels();
+    const team = await this.findTeam(contactLabelId);
+    if (!isRefreshed || !team?.sitesData) return;
+
+    const { sitesData } = team;
+    const now = Date.now();
+    const editedTimestamp = sitesData.editedTimestamp || now - 1000;
+    // If somebody has changed the team during publishing, it stays marked as unpublished.
+    const hasNewChanges = !!publishedEditTime && editedTimestamp !== publishedEditTime;
+    const lastPublishedTimestamp = hasNewChanges ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
+    const publishedData = { ...sitesData, editedTimestamp, lastPublishedTimestamp };
+    await this.labels.updateContactLabel({ contactLabelId, sitesData: publishedData }, { sitesData });
+  }
+
+  /** Marks the page of a finished task as published. Other tasks build no page with a record of its own. */
+  private async markPageAsPublished(task: PublishTask): Promise<void> {
+    try {
+      const page = await this.findPublishedPage(task);
+      if (page && page.sitesPageId > 0) {
+        await this.webPages.setPagesPublished([page.sitesPageId]);
+      }
+    } catch {
+      // The page is online, but stays marked as unpublished.
+    }
+  }
+
+  private async findPublishedPage({ page, contactLabel, path }: PublishTask): Promise<SitePage | undefined> {
+    if (contactLabel) return undefined;
+    if (page) return page;
+    const isPartial = !path || path.includes('partial');
+    if (isPartial) return undefined;
+
+    const pages = await this.waitForData(this.webPages.getViewAllPages());
+    return pages.find(({ url }) => url === path);
+  }
+
+  /** Runs `publish`, and shows an error if the necessary data doesn't load in time. */
+  private async showErrorOnTimeout(publish: () => Promise<void>): Promise<void> {
     try {
       await publish();
     } catch (error) {
@@ -509,8 +614,11 @@ export class PublishService {
   }
 
   /** Waits for the data, and throws if it doesn't load in time. Nothing is published with incomplete data. */
-  private known<T>(stream: Observable<T>): Promise<Exclude<T, undefined>> {
-    const found = stream.pipe(filter((value): value is Exclude<T, undefined> => value !== undefined));
-    return firstValueFrom(found.pipe(timeout(LOADS)));
+  private waitForData<T>(stream: Observable<T>): Promise<Exclude<T, undefined>> {
+    const definedValues = stream.pipe(
+      filter((value): value is Exclude<T, undefined> => value !== undefined),
+      timeout(LOAD_TIMEOUT_MS),
+    );
+    return firstValueFrom(definedValues);
   }
 }

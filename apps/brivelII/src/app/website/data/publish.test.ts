@@ -27,7 +27,7 @@ function publishing(
   pages: SitePage[],
   menu: Observable<SiteMenu | undefined>,
   stored = async (one: SitePage): Promise<SitePage | false> => one,
-  sites: { build?: () => Promise<string>; isAnswering?: () => Promise<boolean> } = {},
+  sites: { buildRoutes?: () => Promise<string>; isServerAvailable?: () => Promise<boolean> } = {},
 ) {
   const provide = (service: unknown, useValue: object = {}) => ({ provide: service, useValue });
   TestBed.configureTestingModule({
@@ -38,7 +38,7 @@ function publishing(
       provide(NetworkService, { isConnected: true }),
       provide(RoPublishService, sites),
       provide(SiteFilesService, sites),
-      provide(SponsorsService, { getViewAllSponsors: () => of({}), editedAt: later }),
+      provide(SponsorsService, { getViewAllSponsors: () => of({}), loadEditTime: later }),
       provide(ToastService),
       provide(ContactLabelService, {
         allContactLabels: of([]),
@@ -46,12 +46,12 @@ function publishing(
         refreshLabels: later,
       }),
       provide(RightsService, { rights: () => ({ canEditWebsite: true }) }),
-      provide(WebMenuService, { getViewMenu: () => menu, editedAt: later, isUnsaved: () => false }),
+      provide(WebMenuService, { getViewMenu: () => menu, loadEditTime: later, hasUnsavedMenu: () => false }),
       provide(WebPagesService, {
         getViewAllPages: () => of(pages),
         loadPages: later,
-        stored,
-        isWrittenByOthers: async () => false,
+        ensureSaved: stored,
+        isEditedByOthers: async () => false,
       }),
     ],
   });
@@ -102,7 +102,7 @@ it('skips a page that somebody else is editing, and lists it', async () => {
   const half = page('history', 'Information');
   const service = publishing([page('/', 'home'), half], of(site));
   Object.assign(TestBed.inject(WebPagesService), {
-    isWrittenByOthers: async (one: SitePage) => one === half,
+    isEditedByOthers: async (one: SitePage) => one === half,
   });
   const publisher = asked(service);
   await service.publishAll(true);
@@ -115,7 +115,10 @@ it.each([
   [true, 2],
 ])('continues after a task without a reply only if the server is available: %s', async (isThere, times) => {
   const build = vi.fn(async () => 'website.publish.noAnswer');
-  const service = publishing([], of(site), undefined, { build, isAnswering: async () => isThere });
+  const service = publishing([], of(site), undefined, {
+    buildRoutes: build,
+    isServerAvailable: async () => isThere,
+  });
   const tasks = ['history', 'joining'].map((path) => ({ taskTitle: path, pages: [`page=${path}`], path }));
   expect(await service.publisher(tasks)).toBe(false);
   expect(build).toHaveBeenCalledTimes(times);
@@ -123,7 +126,10 @@ it.each([
 
 it('does not publish in another club if the person switches clubs while offline', async () => {
   const build = vi.fn(async () => 'website.publish.noAnswer');
-  const service = publishing([], of(site), undefined, { build, isAnswering: async () => true });
+  const service = publishing([], of(site), undefined, {
+    buildRoutes: build,
+    isServerAvailable: async () => true,
+  });
   const connected = new BehaviorSubject(false);
   Object.assign(TestBed.inject(NetworkService), { isConnected: false, connected });
   const done = service.publisher([{ taskTitle: 'History', pages: ['page=history'], path: 'history' }]);
@@ -148,7 +154,7 @@ it('includes redirects that another webmaster has just added', async () => {
     },
   });
   Object.assign(TestBed.inject(SiteWriter), {
-    write: async (...[, , rules]: unknown[]) => written.push(rules) > 0,
+    writeFile: async (...[, , rules]: unknown[]) => written.push(rules) > 0,
   });
   expect(await service.publishRedirects()).toBe(true);
   expect(JSON.stringify(written)).toMatch(/mine.*theirs|theirs.*mine/);
@@ -156,7 +162,7 @@ it('includes redirects that another webmaster has just added', async () => {
 
 it('links to the published site, even after the person has switched clubs', async () => {
   vi.useFakeTimers();
-  const service = publishing([], of(site), undefined, { build: async () => '' });
+  const service = publishing([], of(site), undefined, { buildRoutes: async () => '' });
   const presentToast = vi.fn();
   const openTab = vi.fn();
   Object.assign(TestBed.inject(ToastService), { presentToast });

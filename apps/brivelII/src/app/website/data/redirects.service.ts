@@ -10,9 +10,8 @@ export class RedirectsService {
   private readonly settings = inject(SiteSettingsService);
 
   getViewRedirectLinks(): Observable<RedirectLink[] | undefined> {
-    return this.settings
-      .getViewSiteSettings()
-      .pipe(map((settings) => settings && (settings.redirectMap ?? [])));
+    const settingsStream = this.settings.getViewSiteSettings();
+    return settingsStream.pipe(map((settings) => (settings ? (settings.redirectMap ?? []) : undefined)));
   }
 
   /** Loads the redirects again. Returns false if this fails. */
@@ -22,26 +21,25 @@ export class RedirectsService {
 
   /** Adds a redirect, or replaces `before`. If somebody else has deleted `before`, the redirect is added again. */
   save(link: RedirectLink, before?: RedirectLink): Promise<boolean> {
-    return this.change((links) =>
-      before && links.some((other) => isSame(other, before))
-        ? links.map((other) => (isSame(other, before) ? link : other))
-        : [...links, link],
-    );
+    return this.changeLinks((links) => {
+      if (!before || !links.some((other) => isSameLink(other, before))) return [...links, link];
+      return links.map((other) => (isSameLink(other, before) ? link : other));
+    });
   }
 
   delete(link: RedirectLink): Promise<boolean> {
-    return this.change((links) => links.filter((other) => !isSame(other, link)));
+    return this.changeLinks((links) => links.filter((other) => !isSameLink(other, link)));
   }
 
-  private async change(edit: (links: RedirectLink[]) => RedirectLink[]): Promise<boolean> {
-    const known = await firstDefinedValue(this.settings.getViewSiteSettings());
-    // Use the latest settings, because another webmaster may have added redirects.
-    return this.settings.change((settings = known) => ({
-      ...settings,
-      redirectMap: edit(settings.redirectMap ?? []),
-    }));
+  private async changeLinks(edit: (links: RedirectLink[]) => RedirectLink[]): Promise<boolean> {
+    const loadedSettings = await firstDefinedValue(this.settings.getViewSiteSettings());
+    return this.settings.changeSettings((latestSettings) => {
+      // Use the latest settings, because another webmaster may have added redirects.
+      const settings = latestSettings ?? loadedSettings;
+      return { ...settings, redirectMap: edit(settings.redirectMap ?? []) };
+    });
   }
 }
 
-const isSame = (one: RedirectLink, other: RedirectLink) =>
+const isSameLink = (one: RedirectLink, other: RedirectLink) =>
   one.oldLink === other.oldLink && one.newLink === other.newLink;

@@ -26,7 +26,7 @@ it('keeps redirects that another webmaster has added in the meantime', async () 
     providers: [
       ...[AlertsService, RightsService, ToastService, UserAccountService].map((service) => provide(service)),
       provide(SiteFilesReader, { readText: async () => JSON.stringify(file) }),
-      provide(SiteWriter, { mayEdit: () => false, write }),
+      provide(SiteWriter, { canEditSite: () => false, writeFile: write }),
       provide(WebMenuService, { menuChangesSubject: new Subject() }),
     ],
   });
@@ -40,8 +40,8 @@ it('keeps redirects that another webmaster has added in the meantime', async () 
   // The target page gets another address, and is deleted later.
   const targets = () => file.redirectMap?.map(({ newLink }) => newLink);
   const settings = TestBed.inject(SiteSettingsService);
-  await settings.follow('/news', 'stories');
+  await settings.updatePageLinks('/news', 'stories');
   expect(targets()).toEqual(['stories', 'stories', 'stories']);
-  await settings.follow('stories');
+  await settings.updatePageLinks('stories');
   expect(targets()).toEqual(['', '', '']);
 });

@@ -4,8 +4,8 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import type { EventFixture, PublishOptions } from '@common/wire/events';
 
-/** The default options for an event without any. */
-const plain: PublishOptions = {
+/** The options of an event for which none were saved yet. */
+const DEFAULT_OPTIONS: PublishOptions = {
   noteOnAvailable: false,
   confirmSelection: false,
   availabilityVisible: true,
@@ -21,35 +21,43 @@ export class ReportStatusService {
   private readonly language = inject(LanguageService);
 
   /**
-   * Asks whether to publish a report. `name` is its type, such as "Match report". `beginsSite` is true if this
+   * Asks whether to publish a report. `reportType` is for example "Match report". `isFirstPublication` is true if this
    * publishes the website for the first time. Returns undefined if the person cancels.
    */
-  asksToGoLive(name: string, beginsSite = false): Promise<boolean | undefined> {
-    const question = beginsSite ? 'liveFirst' : 'live';
-    return this.ask(name, question, 'website.editor.keepDraft', 'website.editor.makeLive');
+  confirmPublishing(reportType: string, isFirstPublication = false): Promise<boolean | undefined> {
+    const question = isFirstPublication ? 'liveFirst' : 'live';
+    const message = this.language.text(`website.editor.${question}`, { name: reportType });
+    return this.ask(reportType, message, 'website.editor.keepDraft', 'website.editor.makeLive');
   }
 
-  async asksToRevert(name: string): Promise<boolean> {
-    const header = this.language.text('website.editor.liveHeader', { name });
-    const keeps = await this.ask(header, 'revert', 'website.editor.toDraft', 'website.editor.keepLive', name);
-    return keeps === false;
+  /** Asks whether to turn a published report into a draft again. Returns true if the person agrees. */
+  async confirmRevertToDraft(reportType: string): Promise<boolean> {
+    const header = this.language.text('website.editor.liveHeader', { name: reportType });
+    const message = this.language.text('website.editor.revert', { name: reportType });
+    const keepsLive = await this.ask(header, message, 'website.editor.toDraft', 'website.editor.keepLive');
+    return keepsLive === false;
   }
 
-  /** Saves the address of the report in its event, or removes it. Returns false if the server refused. */
-  async setReport(event: EventFixture, reportUrl?: string): Promise<boolean> {
-    const publishOptions = { ...(event.publishOptions ? undefined : plain), reportUrl };
-    return !!(await this.events.changeOptions(event, { publishOptions }));
+  /**
+   * Saves the address of a report in its event, or removes the address if none is given. Returns false if the server
+   * refuses.
+   */
+  async saveReportUrl(event: EventFixture, reportUrl?: string): Promise<boolean> {
+    const defaultOptions = event.publishOptions ? undefined : DEFAULT_OPTIONS;
+    const publishOptions = { ...defaultOptions, reportUrl };
+    const savedEvent = await this.events.changeOptions(event, { publishOptions });
+    return !!savedEvent;
   }
 
+  /** Asks a question with two buttons. Returns undefined if the person cancels. */
   private async ask(
     header: string,
-    question: 'live' | 'liveFirst' | 'revert',
-    no: string,
-    yes: string,
-    name = header,
+    message: string,
+    noButton: string,
+    yesButton: string,
   ): Promise<boolean | undefined> {
-    const message = this.language.text(`website.editor.${question}`, { name });
-    const answer = await this.alerts.ask(header, message, { cancel: '', no, yes });
-    return answer && answer === 'yes';
+    const buttons = { cancel: '', no: noButton, yes: yesButton };
+    const answer = await this.alerts.ask(header, message, buttons);
+    return answer ? answer === 'yes' : undefined;
   }
 }

@@ -6,71 +6,80 @@ import { RequestError } from '@app/session/data/websocket.service';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage } from '@common/wire/website';
-import { pageAt } from './page-address';
+import { findPageByAddress } from './page-address';
 import { SiteFilesReader } from './site-files';
 import { SiteFilesService } from './site-files.service';
-import { liveAddress } from './site-links';
-import { everything } from './sites-pages.service';
+import { publicPageUrl } from './site-links';
+import { ALL_PAGES, isLivePage } from './sites-pages.service';
 
-/** Pages that are opened within this time share the list. In milliseconds. */
-const SHARED = 30_000;
+/** How long the list of pages is cached, in milliseconds. */
+const PAGE_LIST_CACHE_MS = 30_000;
 
 /** The reason for a failure if the sites server doesn't reply. */
 export const NO_ANSWER = 'website.publish.noAnswer';
 
-/** Finds pages of a club's website for readers, and has the sites server build pages. */
+/**
+ * Finds pages of a club's website, and asks the sites server to build pages. Members who can't edit the website use it,
+ * too.
+ */
 @Injectable({ providedIn: 'root' })
 export class RoPublishService {
-  private readonly bsms = inject(SocketSubjectCacheService);
+  private readonly requestCache = inject(SocketSubjectCacheService);
   private readonly clubs = inject(ClubService);
-  private readonly files = inject(SiteFilesReader);
-  private readonly sites = inject(SiteFilesService);
+  private readonly siteFiles = inject(SiteFilesReader);
+  private readonly sitesServer = inject(SiteFilesService);
 
   /**
-   * Finds a page by its address, or by a former one. Returns undefined if there is none, and "error" if the list can't
-   * be loaded.
+   * Finds a page by its address, or by a former address. Returns undefined if the page doesn't exist, and "error" if
+   * the list of pages can't be loaded.
    */
   async loadPage(url: string, { dravoVoucherId }: ClubRecord): Promise<SitePage | 'error' | undefined> {
     try {
-      const fields = { options: everything };
-      const { sitesPages } = await this.bsms.request('findSitesPages', fields, dravoVoucherId, SHARED);
-      const live = sitesPages.filter(({ deleted = -1 }) => deleted < 1);
-      return pageAt(live, url);
+      const { sitesPages } = await this.requestCache.request(
+        'findSitesPages',
+        { options: ALL_PAGES },
+        dravoVoucherId,
+        PAGE_LIST_CACHE_MS,
+      );
+      return findPageByAddress(sitesPages.filter(isLivePage), url);
     } catch (error) {
       if (error instanceof RequestError) return 'error';
       throw error;
     }
   }
 
-  /** Clears the cached list of pages after a change. */
-  forgetPages(): void {
+  clearPageCache(): void {
     const { dravoVoucherId } = this.clubs.getCurrentClub();
-    this.bsms.getSubject('findSitesPages', dravoVoucherId).lastStart = 0;
+    const cachedList = this.requestCache.getSubject('findSitesPages', dravoVoucherId);
+    // This means that the list was never requested, so it is loaded again.
+    cachedList.lastStart = 0;
   }
 
   loadTemplate(name: string, club: ClubRecord): Promise<PageLayout | undefined> {
-    return this.files.read<PageLayout>(club, `${name}.json`);
+    return this.siteFiles.readJsonIfPossible<PageLayout>(club, `${name}.json`);
   }
 
   /**
-   * Has the sites server build parts of the website, such as "page=club-news&np=true". `isBackground` gives the task a
-   * low priority. Returns whether it was successful.
+   * Asks the sites server to build parts of the website, such as "page=club-news&np=true". `isBackground` gives the
+   * task a low priority. Returns whether it was successful.
    */
   async publishRoutes(routes: string[], isBackground = false, club?: ClubRecord): Promise<boolean> {
-    return !(await this.build(routes, isBackground, club));
+    const failureReason = await this.buildRoutes(routes, isBackground, club);
+    return !failureReason;
   }
 
   /**
-   * The same, but returns the reason for a failure as a text or a translation key. If `onlyLists` is true, only the
-   * lists on the pages are updated.
+   * Asks the sites server to build parts of the website. Returns an empty text, or the reason for a failure as a text
+   * or a translation key. If `onlyLists` is true, only the lists on the pages are updated.
    */
-  async build(
+  async buildRoutes(
     routes: string[],
     isBackground = false,
     { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
     onlyLists = false,
   ): Promise<string> {
     if (!routes.length) return '';
+
     const publishPost = {
       shortCode: club,
       publishNow: !isBackground,
@@ -78,15 +87,16 @@ export class RoPublishService {
       ...(onlyLists && { onlyLists }),
     };
     try {
-      await this.sites.post(club, 'publish', { publishPost });
+      await this.sitesServer.post(club, 'publish', { publishPost });
       return '';
-    } catch (failure) {
+    } catch (error) {
+      const reply = readErrorReply(error);
       // If the server fails only while it creates its reply, a single page has still been built.
-      const { error } = failure instanceof HttpErrorResponse ? (failure as { error: unknown }) : {};
-      const text = typeof error === 'string' ? error : '';
-      if (routes.length === 1 && text.includes('SyntaxError')) return '';
+      const isBuilt = routes.length === 1 && reply.includes('SyntaxError');
+      if (isBuilt) return '';
       // A gateway replies with an HTML page, which can't be shown as a reason.
-      return text && !/<\w/.test(text) ? text : NO_ANSWER;
+      const isHtml = /<\w/.test(reply);
+      return reply && !isHtml ? reply : NO_ANSWER;
     }
   }
 
@@ -95,9 +105,19 @@ export class RoPublishService {
     { eventFixtureId }: Pick<EventFixture, 'eventFixtureId'>,
     club = this.clubs.getCurrentClub(),
   ): Promise<string | false> {
-    if (!club.sitesData?.sitesContent?.publishedEvents) return false;
+    const showsEvents = club.sitesData?.sitesContent?.publishedEvents;
+    if (!showsEvents) return false;
+
     const url = `events/event/${eventFixtureId}`;
-    const isDone = await this.publishRoutes([`page=${url}&np=true`], true, club);
-    return isDone && liveAddress(club, url);
+    const isBackground = true;
+    const isPublished = await this.publishRoutes([`page=${url}&np=true`], isBackground, club);
+    return isPublished ? publicPageUrl(club, url) : false;
   }
+}
+
+/** The text with which the server has replied to a failed request, or an empty text. */
+function readErrorReply(error: unknown): string {
+  if (!(error instanceof HttpErrorResponse)) return '';
+  const reply: unknown = error.error;
+  return typeof reply === 'string' ? reply : '';
 }

@@ -42,5 +42,5 @@ it.each([
       ...[SocketSubjectCacheService, SiteFilesReader].map((provide) => ({ provide, useValue: {} })),
     ],
   });
-  expect(await TestBed.inject(RoPublishService).build(['page=about', 'page=news'])).toBe(reason);
+  expect(await TestBed.inject(RoPublishService).buildRoutes(['page=about', 'page=news'])).toBe(reason);
 });

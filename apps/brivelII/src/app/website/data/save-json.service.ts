@@ -20,13 +20,16 @@ export class SaveJsonService {
     fileName: string,
     before?: unknown,
   ): Observable<string> {
-    if (/\\|(^|\/)\.{1,2}(\/|$)/.test(fileName)) {
+    const leadsOutOfFolder = /\\|(^|\/)\.{1,2}(\/|$)/.test(fileName);
+    if (leadsOutOfFolder) {
       return throwError(() => new Error(`${fileName} leads out of the club's folder`));
     }
+
+    const isJson = fileName.includes('.json');
     const form = {
       userAccountId,
       addressBookId,
-      contents: fileName.includes('.json') ? JSON.stringify(contents) : plain(String(contents)),
+      contents: isJson ? JSON.stringify(contents) : escapeForServer(String(contents)),
       fileName,
       ...(before !== undefined && { before: JSON.stringify(before) }),
     };
@@ -35,5 +38,5 @@ export class SaveJsonService {
   }
 }
 
-/** The server decodes these characters again, so they have to be escaped. */
-const plain = (text: string) => text.replaceAll('%', '&#37;').replaceAll('+', '&#43;');
+/** Escapes "%" and "+", because the server decodes them when it saves a text. */
+const escapeForServer = (text: string) => text.replaceAll('%', '&#37;').replaceAll('+', '&#43;');

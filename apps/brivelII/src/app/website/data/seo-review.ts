@@ -3,7 +3,7 @@ import type { SitePage } from '@common/wire/website';
 export interface SeoReviewRow {
   pageName: string;
   title: string;
-  /** A translation key, or an empty text. */
+  /** The translation key of the error, or an empty text. */
   titleError: string;
   h1: string;
   description: string;
@@ -12,32 +12,36 @@ export interface SeoReviewRow {
 }
 
 /** Checks the titles and descriptions of all pages for search engines. The home page comes first. */
-export function reviewPages(
+export function reviewPagesForSearch(
   pages: readonly SitePage[],
   siteName: string,
   pageTitle: (title: string) => string,
 ): SeoReviewRow[] {
-  const isHome = ({ url }: SitePage) => url === '/';
-  const titles = new Set<string>();
-  return [...pages.filter(isHome), ...pages.filter((page) => !isHome(page))].map((page) => {
+  const isHomePage = ({ url }: SitePage) => url === '/';
+  const sortedPages = [...pages.filter(isHomePage), ...pages.filter((page) => !isHomePage(page))];
+  const previousTitles = new Set<string>();
+  return sortedPages.map((page) => {
     const title = pageTitle(page.title);
-    const isTwice = !isHome(page) && titles.has(title);
-    titles.add(title);
+    const isDuplicate = !isHomePage(page) && previousTitles.has(title);
+    previousTitles.add(title);
+    // The page for missing addresses needs no description.
+    const needsDescription = page.template !== '404';
     return {
       pageName: page.pageName,
       title,
-      titleError: isTwice ? 'website.seo.twice' : '',
-      h1: isHome(page) ? siteName : page.title,
+      titleError: isDuplicate ? 'website.seo.twice' : '',
+      h1: isHomePage(page) ? siteName : page.title,
       description: page.description,
-      // The page for missing addresses needs no description.
-      descriptionError: page.template === '404' ? '' : descriptionError(page.description),
+      descriptionError: needsDescription ? checkDescription(page.description) : '',
       pageObj: page,
     };
   });
 }
 
-function descriptionError({ length }: string): string {
+/** Returns the translation key of an error if a description is too short for search engines, or an empty text. */
+function checkDescription({ length }: string): string {
   if (!length) return 'website.seo.none';
   if (length < 80) return 'website.seo.veryShort';
-  return length < 120 ? 'website.seo.short' : '';
+  if (length < 120) return 'website.seo.short';
+  return '';
 }

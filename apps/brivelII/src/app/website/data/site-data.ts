@@ -4,14 +4,14 @@ import { ClubService } from '@app/session/data/club.service';
 import { hasConflict, mergeChanges } from '@common/merge-changes';
 import type { ClubRecord } from '@common/wire/session';
 import type { Observable, Subscription } from 'rxjs';
-import { isMissing, SiteFilesReader } from './site-files';
+import { isFileMissingError, SiteFilesReader } from './site-files';
 import { SiteWriter } from './site-writer';
-import { Turns } from './turns';
+import { TaskQueue } from './task-queue';
 
-/** Requests within this time share the loaded data. In milliseconds. */
-const SHARED = 1000;
+/** If the data is needed again within this time, it isn't loaded twice. In milliseconds. */
+const SHARED_LOAD_MS = 1000;
 /** After this time, the data is loaded again when a page opens. In milliseconds. */
-const FRESH = 30_000;
+const MAX_DATA_AGE_MS = 30_000;
 
 /**
  * The base class for data of the current club's website, such as its menu or settings. It is loaded when it is first
@@ -19,124 +19,152 @@ const FRESH = 30_000;
  */
 export abstract class SiteData<T> {
   protected readonly clubs = inject(ClubService);
-  protected readonly files = inject(SiteFilesReader);
+  protected readonly siteFiles = inject(SiteFilesReader);
   protected readonly toasts = inject(ToastService);
   protected readonly writer = inject(SiteWriter);
-  protected readonly held = this.clubs.createClubState<T>();
-  protected readonly turns = new Turns();
+  protected readonly loadedData = this.clubs.createClubState<T>();
+  protected readonly saveQueue = new TaskQueue();
   /** For `app-loading-state`: undefined while the data is loading, false if this failed. */
-  readonly missing = signal<false | undefined>(undefined);
-  /** The versions that were last saved on this device, by their names. */
-  private readonly written = new Map<string, unknown>();
+  readonly loadingState = signal<false | undefined>(undefined);
+  /** The versions that were last saved on this device, for each part of the data. */
+  private readonly lastSavedVersions = new Map<string, unknown>();
   /**
-   * The last saved version for each object that a form started with. A form may save several times without updating its
-   * starting point.
+   * The last version that each form has saved. The key is the object with which the form was opened, because a form
+   * keeps this object when it saves several times.
    */
-  private readonly sent = new WeakMap<object, unknown>();
-  private following?: Subscription;
-  private loading?: { club: string; since: number; done: Promise<boolean>; isOver: boolean };
+  private readonly savedFormVersions = new WeakMap<object, unknown>();
+  private clubSubscription?: Subscription;
+  private currentLoad?: { club: string; startedAt: number; isFinished: boolean; result: Promise<boolean> };
 
-  /** Loads the data into `held`, unless the club has changed. Returns false if this fails. */
-  protected abstract read(club: ClubRecord): Promise<boolean>;
+  /** Loads the data of a club into `loadedData`, unless the person has switched clubs. Returns false if this fails. */
+  protected abstract loadForClub(club: ClubRecord): Promise<boolean>;
 
-  protected view(): Observable<T | undefined> {
-    if (!this.following) {
-      this.following = this.clubs.currentClubChanges.subscribe(() => void this.load());
-    } else if (this.held.value === undefined || Date.now() - (this.loading?.since ?? 0) > FRESH) {
+  /** The loaded data. Calling this loads the data if it is missing or old. */
+  protected observeData(): Observable<T | undefined> {
+    if (!this.clubSubscription) {
+      // This also loads the data of the current club.
+      this.clubSubscription = this.clubs.currentClubChanges.subscribe(() => void this.load());
+      return this.loadedData;
+    }
+
+    const dataAge = Date.now() - (this.currentLoad?.startedAt ?? 0);
+    if (this.loadedData.value === undefined || dataAge > MAX_DATA_AGE_MS) {
       void this.load();
     }
-    return this.held;
+    return this.loadedData;
   }
 
+  /** Loads the data of the current club. Returns false if this fails. */
   protected async load(): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
     if (club.addressBookId < 1) return false;
 
-    const known = this.loading;
-    if (known?.club === club.club && (!known.isOver || Date.now() - known.since < SHARED)) return known.done;
+    const previousLoad = this.currentLoad;
+    if (previousLoad?.club === club.club) {
+      const isRecent = Date.now() - previousLoad.startedAt < SHARED_LOAD_MS;
+      if (!previousLoad.isFinished || isRecent) return previousLoad.result;
+    }
 
-    const loading = { club: club.club, since: Date.now(), isOver: false, done: this.read(club) };
-    this.loading = loading;
-    this.missing.set(undefined);
-    return loading.done.finally(() => {
-      loading.isOver = true;
-      if (this.loading === loading && this.held.value === undefined) {
-        this.missing.set(false);
+    const newLoad = {
+      club: club.club,
+      startedAt: Date.now(),
+      isFinished: false,
+      result: this.loadForClub(club),
+    };
+    this.currentLoad = newLoad;
+    this.loadingState.set(undefined);
+    return newLoad.result.finally(() => {
+      newLoad.isFinished = true;
+      const isLatestLoad = this.currentLoad === newLoad;
+      if (isLatestLoad && this.loadedData.value === undefined) {
+        this.loadingState.set(false);
       }
     });
   }
 
-  /** Tries again after a failure. */
-  again(): void {
-    this.forget();
+  retryLoading(): void {
+    this.discardData();
     void this.load();
   }
 
   /** Discards the data, so that it is loaded again. */
-  protected forget(): void {
-    this.loading = undefined;
-    this.held.next(undefined);
+  protected discardData(): void {
+    this.currentLoad = undefined;
+    this.loadedData.next(undefined);
   }
 
-  protected isCurrent({ club }: Pick<ClubRecord, 'club'>): boolean {
+  protected isCurrentClub({ club }: Pick<ClubRecord, 'club'>): boolean {
     return this.clubs.getCurrentClub().club === club;
   }
 
   /** Loads a file without a cache. Returns undefined if it doesn't exist, and false if it can't be loaded. */
   protected async readFile<F>(club: ClubRecord, name: string): Promise<F | undefined | false> {
     try {
-      const text = await this.files.readText(club, name);
+      const text = await this.siteFiles.readText(club, name);
       if (!text) return false;
+
       const content: unknown = JSON.parse(text);
-      return (typeof content === 'string' ? JSON.parse(content) : content) as F;
+      // Some files contain JSON that was encoded twice.
+      const isEncodedTwice = typeof content === 'string';
+      return (isEncodedTwice ? JSON.parse(content) : content) as F;
     } catch (error) {
-      if (isMissing(error)) return undefined;
+      if (isFileMissingError(error)) return undefined;
       console.warn(`${name} could not be read`, error);
       return false;
     }
   }
 
   /**
-   * Merges changes like `mergeChanges`. If this overwrites another person's change, a message offers to restore it with
+   * Merges the changes of a form (`mine`) with the latest version on the server (`theirs`). `formStart` is the version
+   * with which the form was opened. If this overwrites another person's change, a message offers to restore it with
    * `save`.
    */
-  protected merge<F>(
+  protected mergeAndOfferUndo<F>(
     part: string,
-    begun: F | undefined,
+    formStart: F | undefined,
     mine: F,
     theirs: F,
     save: (value: F, before: F) => unknown,
   ): F {
-    const before = (this.sent.get(begun as object) as F | undefined) ?? begun;
-    const own = this.written.get(part) ?? before;
+    const savedFormVersion = this.savedFormVersions.get(formStart as object) as F | undefined;
+    const before = savedFormVersion ?? formStart;
+    const lastSavedVersion = this.lastSavedVersions.get(part) ?? before;
     const merged = mergeChanges(before, mine, theirs);
-    if (before && [before, own].every((known) => hasConflict(known, mine, theirs))) {
-      const club = this.clubs.getCurrentClub();
-      const go = () => this.isCurrent(club) && save(mergeChanges(before, theirs, mine), merged);
-      void this.toasts.presentToast('website.overruled', undefined, {
-        text: 'website.useTheirs',
-        action: go,
-      });
+    const overwritesTheirs = hasConflict(before, mine, theirs) && hasConflict(lastSavedVersion, mine, theirs);
+    if (before && overwritesTheirs) {
+      this.offerUndo(() => save(mergeChanges(before, theirs, mine), merged));
     }
-    this.written.set(part, merged);
+    this.lastSavedVersions.set(part, merged);
     return merged;
   }
 
-  /** Remembers the saved version, so that a later change back to the original is also recognised. */
-  protected async noted(
+  /** Shows a message that another person's change was overwritten, with a button to restore it. */
+  private offerUndo(restoreTheirs: () => unknown): void {
+    const club = this.clubs.getCurrentClub();
+    void this.toasts.presentToast('website.overruled', undefined, {
+      text: 'website.useTheirs',
+      action: () => this.isCurrentClub(club) && restoreTheirs(),
+    });
+  }
+
+  /**
+   * Waits until a form is saved, and remembers the saved version. Otherwise, a later change back to the original values
+   * wouldn't be recognised.
+   */
+  protected async rememberSavedVersion(
     saving: Promise<boolean>,
-    mine: unknown,
-    begun: object | undefined,
+    savedVersion: unknown,
+    formStart: object | undefined,
   ): Promise<boolean> {
     const isSaved = await saving;
-    if (isSaved && begun) {
-      this.sent.set(begun, mine);
+    if (isSaved && formStart) {
+      this.savedFormVersions.set(formStart, savedVersion);
     }
     return isSaved;
   }
 
-  /** Shows an error that the change wasn't saved. Returns false. */
-  protected notSaved(): false {
+  /** Shows an error that the change wasn't saved. Always returns false, so that callers can return it. */
+  protected showNotSaved(): false {
     void this.toasts.presentToast('website.notSaved');
     return false;
   }

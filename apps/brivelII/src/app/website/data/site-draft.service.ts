@@ -9,21 +9,21 @@ interface Draft {
 }
 
 /** How long to wait after a change before the preview is updated, in milliseconds. */
-const FOLLOWS = 400;
+const PREVIEW_DELAY_MS = 400;
 
 /** The webmaster's unsaved changes of the website's design and settings. They are only visible in the preview. */
 @Injectable({ providedIn: 'root' })
 export class SiteDraftService {
   private draft: Draft = {};
   private timer?: ReturnType<typeof setTimeout>;
-  private readonly changes = signal(0);
-  /** Changes with each draft. Use it for the `dt` input of a preview. */
-  readonly version = this.changes.asReadonly();
+  private readonly draftCount = signal(0);
+  /** A number that changes with each draft. Use it for the `dt` input of a preview, so that the preview is updated. */
+  readonly version = this.draftCount.asReadonly();
 
-  show(draft: Draft): void {
+  setDraft(draft: Draft): void {
     this.draft = draft;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => this.changes.update((count) => count + 1), FOLLOWS);
+    this.timer = setTimeout(() => this.draftCount.update((count) => count + 1), PREVIEW_DELAY_MS);
   }
 
   clear(): void {
@@ -31,16 +31,17 @@ export class SiteDraftService {
     this.draft = {};
   }
 
-  menu(menu: SiteMenu): SiteMenu {
+  applyToMenu(menu: SiteMenu): SiteMenu {
     return { ...menu, ...this.draft.menu };
   }
 
-  settings(settings: SiteSettings): SiteSettings {
+  applyToSettings(settings: SiteSettings): SiteSettings {
     return { ...settings, ...this.draft.settings };
   }
 
-  club(club: ClubRecord): ClubRecord {
-    const { sitesData } = this.draft;
-    return sitesData ? { ...club, sitesData: { ...club.sitesData, ...sitesData } } : club;
+  applyToClub(club: ClubRecord): ClubRecord {
+    const changedData = this.draft.sitesData;
+    if (!changedData) return club;
+    return { ...club, sitesData: { ...club.sitesData, ...changedData } };
   }
 }

@@ -9,12 +9,12 @@ import type { PublishFile } from '@common/wire/website';
 import { firstValueFrom } from 'rxjs';
 
 /** How long to wait for the sites server, in milliseconds. It may render several pages for one request. */
-const BUILDS = 180_000;
+const BUILD_TIMEOUT_MS = 180_000;
 
 export interface SiteTraffic {
   /** The number of visits by type of device. */
   types: { name: 'phone' | 'tablet' | 'computer'; count: number }[];
-  /** From old to new. */
+  /** The visits of each day, from the oldest to the latest. */
   days: { date: number; count: number }[];
 }
 
@@ -34,48 +34,53 @@ export class SiteFilesService {
    */
   async sendData(files: PublishFile[]): Promise<void> {
     if (!this.account.isAutomatedBrowser) throw new Error('Nobody has asked for these files');
+
     const address = `${this.T_SITES}/${this.clubs.getCurrentClub().club}/files`;
-    await firstValueFrom(this.http.postAnyRetType(address, files, this.account.getCurrentUser().userHash));
+    const { userHash } = this.account.getCurrentUser();
+    await firstValueFrom(this.http.postAnyRetType(address, files, userHash));
   }
 
   /** Creates the website's icon from a picture. Returns its address. */
   async generateFavicon(club: string, image: File): Promise<string> {
     const parts = new FormData();
     parts.append('file', image);
-    const pass = await this.passFor(club);
+    const pass = await this.requestSitePass(club);
     await firstValueFrom(this.http.postFile(`${this.T_SITES}/${club}/favicon`, parts, pass));
     return `${this.T_SITES}/favicons/${club}/favicon-48x48.png`;
   }
 
-  /** The website's visits. The lists are empty if visits aren't counted. */
+  /** Loads the number of visits to the website. The lists are empty if visits aren't counted. */
   async getTraffic(club: string): Promise<SiteTraffic> {
     try {
       const address = `${this.T_SITES}/${club}/_traffic`;
-      return await firstValueFrom(this.http.get<SiteTraffic>(address, undefined, await this.passFor(club)));
+      const pass = await this.requestSitePass(club);
+      return await firstValueFrom(this.http.get<SiteTraffic>(address, undefined, pass));
     } catch (error) {
-      if (error instanceof HttpErrorResponse && error.status === 404) return { types: [], days: [] };
+      const isNotCounted = error instanceof HttpErrorResponse && error.status === 404;
+      if (isNotCounted) return { types: [], days: [] };
       throw error;
     }
   }
 
-  /** Whether the sites server is available. */
-  async isAnswering(club: string): Promise<boolean> {
-    return this.getTraffic(club).then(
-      () => true,
+  async isServerAvailable(club: string): Promise<boolean> {
+    try {
+      await this.getTraffic(club);
+      return true;
+    } catch (error) {
       // The server refuses this to people who aren't webmasters, which also shows that it is available.
-      (error: unknown) => error instanceof HttpErrorResponse && error.status === 403,
-    );
+      return error instanceof HttpErrorResponse && error.status === 403;
+    }
   }
 
   /** Sends data to the sites server. Throws if this fails. */
   async post(club: string, name: string, record: object): Promise<string> {
-    const pass = await this.passFor(club);
+    const pass = await this.requestSitePass(club);
     const address = `${this.T_SITES}/${club}/${name}`;
-    return firstValueFrom(this.http.postAnyRetType(address, record, pass, BUILDS));
+    return firstValueFrom(this.http.postAnyRetType(address, record, pass, BUILD_TIMEOUT_MS));
   }
 
   /** Requests a temporary pass, because the person's own credential must not be sent to another server. */
-  private async passFor(club: string): Promise<string> {
+  private async requestSitePass(club: string): Promise<string> {
     const { sitePass } = await this.socket.request('sitePass', {}, { club });
     return sitePass;
   }

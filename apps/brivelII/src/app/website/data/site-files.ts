@@ -14,36 +14,39 @@ export class SiteFilesReader {
   private readonly http = inject(HttpService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  /** Undefined if the file doesn't exist or can't be loaded. */
-  read<T>(club: Club, name: string): Promise<T | undefined> {
-    return this.find<T>(club, name).catch(() => undefined);
+  /** Loads a JSON file. Returns undefined if the file doesn't exist or can't be loaded. */
+  readJsonIfPossible<T>(club: Club, name: string): Promise<T | undefined> {
+    return this.readJson<T>(club, name).catch(() => undefined);
   }
 
-  /** Undefined if the file doesn't exist. Throws if it can't be loaded. */
-  async find<T>(club: Club, name: string): Promise<T | undefined> {
+  /** Loads a JSON file. Returns undefined if the file doesn't exist, and throws if it can't be loaded. */
+  async readJson<T>(club: Club, name: string): Promise<T | undefined> {
     try {
       const text = await this.readText(club, name);
-      const content: unknown = text ? JSON.parse(text) : undefined;
-      // In copied files, the JSON is encoded twice.
-      return (typeof content === 'string' ? JSON.parse(content) : content) as T | undefined;
+      if (!text) return undefined;
+
+      const content: unknown = JSON.parse(text);
+      // Some files contain JSON that was encoded twice.
+      const isEncodedTwice = typeof content === 'string';
+      return (isEncodedTwice ? JSON.parse(content) : content) as T;
     } catch (error) {
-      if (isMissing(error)) return undefined;
+      if (isFileMissingError(error)) return undefined;
       throw error;
     }
   }
 
-  /** Throws if the file can't be loaded. `isMissing` checks whether it doesn't exist. */
+  /** Loads the text of a file. Throws if this fails. `isFileMissingError` says whether the file doesn't exist. */
   readText({ dravoVoucherId }: Club, name: string): Promise<string> {
     const path = name.split('/').map(encodeURIComponent).join('/');
     const folder = `/brivel/websites${this.generalUtils.getDirectoryFromId(dravoVoucherId)}`;
-    // Only members can read drafts and the internal reports of teams.
+    // Send the person's credential, because only members can read drafts and the internal reports of teams.
     const { userHash } = this.account.getCurrentUser();
     return firstValueFrom(this.http.absoluteGetText(`${folder}/${path}?dt=${Date.now()}`, userHash));
   }
 }
 
 /** Whether loading failed because the file doesn't exist. */
-export function isMissing(failure: unknown): boolean {
+export function isFileMissingError(failure: unknown): boolean {
   const text = String(failure);
   return text.includes('HTTP ERROR') && text.includes('404');
 }

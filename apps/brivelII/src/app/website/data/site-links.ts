@@ -7,42 +7,54 @@ import type { Sponsor } from '@common/wire/website';
 
 /** Whether a text is a complete web address. */
 export function isWebAddress(text: string): boolean {
-  return /^https?:$/.test(parseUrl(text)?.protocol ?? '');
+  const protocol = parseUrl(text)?.protocol;
+  return protocol === 'https:' || protocol === 'http:';
 }
 
-/** The address of a page without its leading "/", to compare it. Links may have one, and records don't. */
-export function plainAddress(page: string): string {
+/**
+ * Removes the "/" at the beginning of a page's address, so that addresses can be compared. Links may contain it, and
+ * the pages' records don't.
+ */
+export function withoutLeadingSlash(page: string): string {
   return page.length > 1 ? page.replace(/^\//, '') : page;
 }
 
-/** Updates a link after a page has moved. Without `to`, the page was deleted. */
-export function followed(link: string, from: string, to = ''): string {
-  return plainAddress(link) === plainAddress(from) ? to : link;
+/**
+ * Returns the new address for a link after a page has moved. Links to other pages stay the same. Without `to`, the page
+ * was deleted, and the link becomes empty.
+ */
+export function updatedLink(link: string, from: string, to = ''): string {
+  const leadsToMovedPage = withoutLeadingSlash(link) === withoutLeadingSlash(from);
+  return leadsToMovedPage ? to : link;
 }
 
-type LiveClub = Pick<ClubRecord, 'club' | 'sitesData'>;
+type ClubWithSite = Pick<ClubRecord, 'club' | 'sitesData'>;
 
 /** The public address of a page: on the club's own domain if it is live, otherwise on the sites server. */
-export function liveAddress({ club, sitesData }: LiveClub, page: string): string {
-  const domain = sitesData?.status === 'AWSREADY' ? sitesData.setup?.domain : undefined;
-  const site = domain ? `https://www.${domain}` : `${Environment.clubSitesHost}/${club}`;
-  return `${site}/${page === '/' ? '' : plainAddress(page)}`;
+export function publicPageUrl({ club, sitesData }: ClubWithSite, page: string): string {
+  const ownDomain = sitesData?.status === 'AWSREADY' ? sitesData.setup?.domain : undefined;
+  const siteUrl = ownDomain ? `https://www.${ownDomain}` : `${Environment.clubSitesHost}/${club}`;
+  const path = page === '/' ? '' : withoutLeadingSlash(page);
+  return `${siteUrl}/${path}`;
 }
 
 /**
  * The complete address of a sponsor's link, for use outside the website, such as in emails. Undefined if there is no
  * link.
  */
-export function sponsorAddress(
+export function sponsorUrl(
   { targetPage, externalDestination }: Pick<Sponsor, 'targetPage' | 'externalDestination'>,
-  club: LiveClub,
+  club: ClubWithSite,
 ): string | undefined {
   if (!targetPage) return undefined;
-  return toExternalUrl(externalDestination ? targetPage : liveAddress(club, targetPage));
+  return toExternalUrl(externalDestination ? targetPage : publicPageUrl(club, targetPage));
 }
 
 /** The address of the club's website for members. */
-export function clubWebsite(club: LiveClub & Pick<ClubRecord, 'websiteDomain'>): string | undefined {
-  const name = websiteName(club);
-  return name ? toExternalUrl(name.replace(/^(?!https?:\/\/)/, 'https://')) : undefined;
+export function clubWebsiteUrl(club: ClubWithSite & Pick<ClubRecord, 'websiteDomain'>): string | undefined {
+  const address = websiteName(club);
+  if (!address) return undefined;
+
+  const hasProtocol = /^https?:\/\//.test(address);
+  return toExternalUrl(hasProtocol ? address : `https://${address}`);
 }

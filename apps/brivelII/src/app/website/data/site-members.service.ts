@@ -8,15 +8,18 @@ import { hasRefusedToBeNamed, isDeletedMember } from '@common/members';
 export class SiteMembersService {
   private readonly addressBook = inject(AddressBookService);
 
-  private readonly known = toSignal(this.addressBook.viewAddressBook);
-  private readonly isComplete = toSignal(this.addressBook.full2022AddressBookReady);
+  private readonly loadedContacts = toSignal(this.addressBook.viewAddressBook);
+  private readonly isAddressBookLoaded = toSignal(this.addressBook.full2022AddressBookReady);
 
-  /** The translation key of the reason why visitors can't see a chosen member, or an empty text. */
-  whyLeftOut(userAccountId: number): string {
-    this.known();
+  /** The translation key of the reason why the website doesn't show a chosen member, or an empty text. */
+  exclusionReason(userAccountId: number): string {
+    // Templates call this method. Reading the signal updates them when the members change.
+    this.loadedContacts();
     const contact = this.addressBook.getContactSync(userAccountId);
-    const isGone = contact ? isDeletedMember(contact) : this.isComplete();
-    if (isGone) return 'website.leftOut.gone';
-    return contact && hasRefusedToBeNamed(contact) ? 'website.leftOut.refused' : '';
+    const hasLeftClub = contact ? isDeletedMember(contact) : this.isAddressBookLoaded();
+    if (hasLeftClub) return 'website.leftOut.gone';
+
+    const hasRefused = contact && hasRefusedToBeNamed(contact);
+    return hasRefused ? 'website.leftOut.refused' : '';
   }
 }

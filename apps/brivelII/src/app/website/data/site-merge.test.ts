@@ -2,18 +2,18 @@ import { hasConflict, mergeChanges } from '@common/merge-changes';
 import type { MenuItem, SiteMenu, SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import {
-  changeList,
-  followPage,
+  changeItemsAt,
+  createDefaultFooter,
+  createDefaultHeader,
+  createMenuItem,
   mergeMainMenu,
   mergeTree,
-  newItem,
-  plainFooter,
-  plainHeader,
+  updateMenuLinks,
 } from './menu-tree';
-import { dueItems, redirectRules } from './publish-routes';
+import { createRedirectRules, itemsToPublish } from './publish-routes';
 
 const item = (uuid: string, orderIndex: number, stamp: number, more: Partial<MenuItem> = {}): MenuItem => ({
-  ...newItem(orderIndex),
+  ...createMenuItem(orderIndex),
   uuid,
   anchorText: uuid,
   lastEditedTimestamp: stamp,
@@ -50,20 +50,20 @@ it.each<[string, (items: MenuItem[]) => MenuItem[], (items: MenuItem[]) => MenuI
   ],
   [
     'deletes an entry even if the other person has moved it',
-    (a) => changeList(a, [], ([home, club, news]) => [news, home, club] as MenuItem[], 9),
-    (a) => changeList(a, [], (all) => all.slice(1), 8),
+    (a) => changeItemsAt(a, [], ([home, club, news]) => [news, home, club] as MenuItem[], 9),
+    (a) => changeItemsAt(a, [], (all) => all.slice(1), 8),
     'news club(about join)',
   ],
   [
     'keeps changes to different entries of the same submenu',
-    (a) => changeList(a, ['club'], (below) => below.filter(({ uuid }) => uuid !== 'join'), 8),
-    (a) => changeList(a, ['club'], (below) => [...below, item('ground', 2, 7)], 7),
+    (a) => changeItemsAt(a, ['club'], (below) => below.filter(({ uuid }) => uuid !== 'join'), 8),
+    (a) => changeItemsAt(a, ['club'], (below) => [...below, item('ground', 2, 7)], 7),
     'home club(about ground) news',
   ],
   [
     'keeps the other person’s new order',
     (a) => a,
-    (a) => changeList(a, [], ([home, club, news]) => [news, home, club] as MenuItem[], 9),
+    (a) => changeItemsAt(a, [], ([home, club, news]) => [news, home, club] as MenuItem[], 9),
     'news home club(about join)',
   ],
 ])('%s', (_, mine, theirs, merged) => {
@@ -73,7 +73,7 @@ it.each<[string, (items: MenuItem[]) => MenuItem[], (items: MenuItem[]) => MenuI
 it('shows an entry only once if one person moves it to another level while another renames it', () => {
   const [home, club, news] = known as [MenuItem, MenuItem, MenuItem];
   const renamed = [home, club, { ...news, anchorText: 'News!', lastEditedTimestamp: 8 }];
-  const moved = changeList([home, club], ['club'], (below) => [...below, news], 9);
+  const moved = changeItemsAt([home, club], ['club'], (below) => [...below, news], 9);
   for (const [mine, theirs] of [
     [renamed, moved],
     [moved, renamed],
@@ -89,18 +89,18 @@ it('updates links after a page has moved, and removes them after it was deleted'
   const linked = known.map((one) => (one.uuid === 'news' ? { ...one, page: 'stories' } : one));
   const menu: SiteMenu = {
     mainMenu: linked,
-    header: { ...plainHeader(), menuLinks: [item('old', 0, 1, { page: '/stories' })] },
-    footer: { ...plainFooter(), joinLink: item('join', 0, 1, { page: 'joining' }) },
+    header: { ...createDefaultHeader(), menuLinks: [item('old', 0, 1, { page: '/stories' })] },
+    footer: { ...createDefaultFooter(), joinLink: item('join', 0, 1, { page: 'joining' }) },
     editedTimestamp: 1,
   };
-  expect(followPage(menu, 'elsewhere')).toBe(menu);
-  const moved = followPage(menu, 'stories', 'ourNews', 9);
+  expect(updateMenuLinks(menu, 'elsewhere')).toBe(menu);
+  const moved = updateMenuLinks(menu, 'stories', 'ourNews', 9);
   expect([moved.mainMenu[2], moved.header.menuLinks[0]]).toMatchObject([
     { page: 'ourNews', lastEditedTimestamp: 9 },
     { page: 'ourNews' },
   ]);
   expect(moved.footer).toBe(menu.footer);
-  const gone = followPage(followPage(menu, 'stories'), 'joining');
+  const gone = updateMenuLinks(updateMenuLinks(menu, 'stories'), 'joining');
   expect(names(gone.mainMenu)).toBe('home club(about join)');
   expect(gone).toMatchObject({ header: { menuLinks: [] }, footer: { joinLink: { page: '' } } });
 });
@@ -141,7 +141,7 @@ it('does not publish drafts and internal reports of teams', () => {
     page('events/reports/8', { eventFixtureId: 8, visible: 'public' }),
   ];
   const none = { editedTimestamp: 1, lastPublishedTimestamp: 2 } as never;
-  const due = dueItems(pages, [], none, undefined).flatMap((item) =>
+  const due = itemsToPublish(pages, [], none, undefined).flatMap((item) =>
     item.type === 'Page' ? item.data.url : [],
   );
   expect(due).toEqual(['about', 'events/reports/8']);
@@ -224,7 +224,7 @@ it('redirects old addresses, the longest first, but never those of a live page',
     { oldLink: 'old.example/cup.html', newLink: 'news' },
     { oldLink: 'index.php/club', newLink: 'about' },
   ];
-  expect(redirectRules(pages, links)).toEqual([
+  expect(createRedirectRules(pages, links)).toEqual([
     { from: '/a/very/long/one', to: '/about', status: 301 },
     { from: '/page.php?id=23', to: '/history', status: 301 },
     { from: '/index.php/club', to: '/about', status: 301 },

@@ -3,14 +3,17 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import { merge, type Observable, share, tap } from 'rxjs';
 import { RoPublishService } from './ro-publish.service';
 
-/** Emits when an article or report may have changed, so that lists can load again. */
+/** Emits when an article or a report may have changed, so that lists of news can be loaded again. */
 @Injectable({ providedIn: 'root' })
 export class SiteNewsService {
-  private readonly readers = inject(RoPublishService);
+  private readonly sitePages = inject(RoPublishService);
   private readonly wss = inject(WebsocketService);
 
-  readonly changed: Observable<unknown> = merge(this.wss.pushes('saveSitesPage'), this.wss.reconnected).pipe(
-    tap(() => this.readers.forgetPages()),
+  readonly articleChanges: Observable<unknown> = merge(
+    this.wss.pushes('saveSitesPage'),
+    this.wss.reconnected,
+  ).pipe(
+    tap(() => this.sitePages.clearPageCache()),
     share(),
   );
 }

@@ -1,10 +1,10 @@
 import type { SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { checkRows, rowsOf } from './email-lists';
-import { reviewPages } from './seo-review';
-import { clubWebsite, liveAddress } from './site-links';
+import { checkEmailLists, toEmailListRows } from './email-lists';
+import { reviewPagesForSearch } from './seo-review';
+import { clubWebsiteUrl, publicPageUrl } from './site-links';
 
-const row = (label: string, emails: string) => ({ label, emails, error: '', piece: '' });
+const row = (label: string, emails: string) => ({ label, emails, error: '', invalidEmail: '' });
 
 it.each([
   [
@@ -27,18 +27,18 @@ it.each([
   ],
   ['rejects an extra comma', [row('x', 'a@b.co, ')], undefined],
   ['rejects further lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
-])('%s', (_, rows, lists) => expect(checkRows(rows).lists).toEqual(lists));
+])('%s', (_, rows, lists) => expect(checkEmailLists(rows).lists).toEqual(lists));
 
 it('names the invalid email address', () => {
-  const [checked] = checkRows(rowsOf({ general: ['a@b.co', 'me'] })).rows;
-  expect(checked).toMatchObject({ error: 'website.settings.wrongEmail', piece: 'me' });
+  const [checked] = checkEmailLists(toEmailListRows({ general: ['a@b.co', 'me'] })).rows;
+  expect(checked).toMatchObject({ error: 'website.settings.wrongEmail', invalidEmail: 'me' });
 });
 
 it('finds duplicate titles and descriptions that are too short', () => {
   const page = (url: string, title: string, length: number) =>
     ({ url, title, pageName: title, description: 'x'.repeat(length) }) as SitePage;
   const pages = [page('a', 'News', 79), page('b', 'News', 119), page('/', 'Home', 120), page('c', 'Us', 0)];
-  const rows = reviewPages(pages, 'Our club', (title) => `${title} | Our club`);
+  const rows = reviewPagesForSearch(pages, 'Our club', (title) => `${title} | Our club`);
   expect(rows.map((one) => [one.pageObj.url, one.titleError, one.descriptionError])).toEqual([
     ['/', '', ''],
     ['a', '', 'website.seo.veryShort'],
@@ -51,12 +51,12 @@ it('finds duplicate titles and descriptions that are too short', () => {
 it('uses the club’s own domain for shared pages once it is live', () => {
   const setup = { domain: 'tern.example' };
   const live = { club: 'tern', sitesData: { status: 'AWSREADY', setup } };
-  expect(liveAddress(live, '/')).toBe('https://www.tern.example/');
-  expect(liveAddress(live, '/news/cup')).toBe('https://www.tern.example/news/cup');
-  expect(liveAddress({ club: 'tern', sitesData: { setup } }, 'about')).toMatch(/\/sites\/tern\/about$/);
+  expect(publicPageUrl(live, '/')).toBe('https://www.tern.example/');
+  expect(publicPageUrl(live, '/news/cup')).toBe('https://www.tern.example/news/cup');
+  expect(publicPageUrl({ club: 'tern', sitesData: { setup } }, 'about')).toMatch(/\/sites\/tern\/about$/);
   // Members are sent to the same address. Until it is live, they get the website that the club has entered.
   const named = { club: 'tern', websiteDomain: 'old.example' };
-  expect(clubWebsite({ ...named, ...live })).toBe('https://www.tern.example/');
-  expect(clubWebsite(named)).toBe('https://old.example/');
-  expect(clubWebsite({ ...named, websiteDomain: 'null' })).toBeUndefined();
+  expect(clubWebsiteUrl({ ...named, ...live })).toBe('https://www.tern.example/');
+  expect(clubWebsiteUrl(named)).toBe('https://old.example/');
+  expect(clubWebsiteUrl({ ...named, websiteDomain: 'null' })).toBeUndefined();
 });

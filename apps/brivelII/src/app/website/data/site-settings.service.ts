@@ -10,8 +10,8 @@ import type { SiteSettings } from '@common/wire/website';
 import type { Observable } from 'rxjs';
 import { siteContacts } from './email-lists';
 import { SiteData } from './site-data';
-import { followed, isWebAddress } from './site-links';
-import { Turns } from './turns';
+import { isWebAddress, updatedLink } from './site-links';
+import { TaskQueue } from './task-queue';
 import { WebMenuService } from './web-menu.service';
 
 /** The settings of the club's website, which are stored in a file and in the club's record. */
@@ -22,10 +22,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   private readonly menu = inject(WebMenuService);
   private readonly rights = inject(RightsService);
 
-  /** Changes of the record run one after another, because each of them sends all fields of the website. */
-  private readonly records = new Turns();
+  /** Changes the club's record only once at a time, because each change sends all fields about the website. */
+  private readonly clubRecordQueue = new TaskQueue();
   /** The file's content when it was last loaded or saved. */
-  private known?: SiteSettings;
+  private storedSettings?: SiteSettings;
 
   readonly isValidHttpUrl = isWebAddress;
 
@@ -34,7 +34,7 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   }
 
   getViewSiteSettings(): Observable<SiteSettings | undefined> {
-    return this.view();
+    return this.observeData();
   }
 
   loadSettings(): Promise<boolean> {
@@ -42,82 +42,96 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
   }
 
   /**
-   * Saves the settings, and keeps what others have changed since `before`. Returns whether it was successful. The
-   * person sees an error if it wasn't.
+   * Saves the settings, and keeps what others have changed since `before`. Shows an error and returns false if this
+   * fails.
    */
-  save(settings: SiteSettings, before: SiteSettings | undefined = this.known): Promise<boolean> {
-    const save = (other: SiteSettings, now: SiteSettings) => this.save(other, now);
-    const saving = this.change((latest) =>
-      latest ? this.merge('settings', before, settings, latest, save) : settings,
-    );
-    return this.noted(saving, settings, before);
+  save(settings: SiteSettings, before: SiteSettings | undefined = this.storedSettings): Promise<boolean> {
+    const restoreTheirs = (theirs: SiteSettings, merged: SiteSettings) => this.save(theirs, merged);
+    const saving = this.changeSettings((latest) => {
+      if (!latest) return settings;
+      return this.mergeAndOfferUndo('settings', before, settings, latest, restoreTheirs);
+    });
+    return this.rememberSavedVersion(saving, settings, before);
   }
 
   /** Applies a change to the latest settings on the server. They are undefined if the club has none yet. */
-  change(edit: (latest?: SiteSettings) => SiteSettings): Promise<boolean> {
+  changeSettings(change: (latest?: SiteSettings) => SiteSettings): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
-    return this.turns.run(async () => {
-      const file = this.isCurrent(club) && (await this.readFile<SiteSettings>(club, 'site-settings.json'));
-      if (file === false) return this.notSaved();
+    return this.saveQueue.run(async () => {
+      if (!this.isCurrentClub(club)) return this.showNotSaved();
+      const file = await this.readFile<SiteSettings>(club, 'site-settings.json');
+      if (file === false) return this.showNotSaved();
 
-      const latest = file && whole(club, file);
-      const saved = { ...edit(latest), edited: Date.now() };
-      if (!(await this.writer.write(club, 'site-settings.json', saved, file))) return this.notSaved();
-      if (!this.isCurrent(club)) return true;
+      const latestSettings = file ? withDefaults(club, file) : undefined;
+      const newSettings = { ...change(latestSettings), edited: Date.now() };
+      const isSaved = await this.writer.writeFile(club, 'site-settings.json', newSettings, file);
+      if (!isSaved) return this.showNotSaved();
+      if (!this.isCurrentClub(club)) return true;
 
-      this.known = saved;
-      this.held.next(saved);
+      this.storedSettings = newSettings;
+      this.loadedData.next(newSettings);
       this.menu.menuChangesSubject.next('menu');
-      if (isOtherLook(latest, saved)) {
-        void this.menu.lookChanged();
+      if (hasVisibleChange(latestSettings, newSettings)) {
+        void this.menu.markDesignChanged();
       }
       return true;
     });
   }
 
-  /** Updates the links in the settings after a page has moved. Without `to`, the page was deleted. */
-  async follow(from: string, to?: string): Promise<void> {
-    if (!this.held.value) {
+  /** Updates the links in the settings after a page's address has changed. Without `to`, the page was deleted. */
+  async updatePageLinks(from: string, to?: string): Promise<void> {
+    if (!this.loadedData.value) {
       await this.load();
     }
-    const settings = this.held.value;
-    const led = (latest: SiteSettings): SiteSettings => ({
-      ...latest,
-      ...(latest.mainNewsPage && { mainNewsPage: followed(latest.mainNewsPage, from, to) }),
-      ...(latest.redirectMap && {
-        redirectMap: latest.redirectMap.map((link) => ({
-          ...link,
-          newLink: followed(link.newLink, from, to),
-        })),
-      }),
-    });
-    if (settings && !isDeepEqual(led(settings), settings)) {
-      await this.change((latest = settings) => led(latest));
+    const loadedSettings = this.loadedData.value;
+    if (!loadedSettings) return;
+
+    const updateLinks = (settings: SiteSettings): SiteSettings => {
+      const updatedSettings = { ...settings };
+      if (settings.mainNewsPage) {
+        updatedSettings.mainNewsPage = updatedLink(settings.mainNewsPage, from, to);
+      }
+      if (settings.redirectMap) {
+        updatedSettings.redirectMap = settings.redirectMap.map((redirect) => ({
+          ...redirect,
+          newLink: updatedLink(redirect.newLink, from, to),
+        }));
+      }
+      return updatedSettings;
+    };
+    const containsLink = !isDeepEqual(updateLinks(loadedSettings), loadedSettings);
+    if (containsLink) {
+      await this.changeSettings((latestSettings) => updateLinks(latestSettings ?? loadedSettings));
     }
   }
 
   /** Shows the default settings for a club without any. They aren't saved yet. */
   loadDefault(): void {
-    this.held.next(plainSettings(this.clubs.getCurrentClub()));
+    this.loadedData.next(createDefaultSettings(this.clubs.getCurrentClub()));
   }
 
   /** Resets the settings after a confirmation. Returns true if this was done. */
   async reset(): Promise<boolean> {
-    const text = 'website.settings';
-    if (!(await this.alerts.confirm(`${text}.reset`, `${text}.resetSure`, 'website.reset'))) return false;
-    const plain = plainSettings(this.clubs.getCurrentClub());
-    return this.change(() => plain);
+    const isConfirmed = await this.alerts.confirm(
+      'website.settings.reset',
+      'website.settings.resetSure',
+      'website.reset',
+    );
+    if (!isConfirmed) return false;
+
+    const defaultSettings = createDefaultSettings(this.clubs.getCurrentClub());
+    return this.changeSettings(() => defaultSettings);
   }
 
-  /** Saves only the changed switches, because others may have changed the rest. */
-  async saveSiteContent(changed: ClubSitesData['sitesContent']): Promise<boolean> {
-    const saved = await this.changeRecord(({ sitesContent }) => ({
-      sitesContent: { ...sitesContent, ...changed },
+  /** Saves the changed switches. All other switches keep their latest values, which others may have changed. */
+  async saveSiteContent(changedSwitches: ClubSitesData['sitesContent']): Promise<boolean> {
+    const isSaved = await this.changeClubRecord(({ sitesContent }) => ({
+      sitesContent: { ...sitesContent, ...changedSwitches },
     }));
-    if (saved) {
-      void this.menu.lookChanged();
+    if (isSaved) {
+      void this.menu.markDesignChanged();
     }
-    return saved;
+    return isSaved;
   }
 
   /** Saves the colours, and keeps what others have changed since `before`. */
@@ -125,15 +139,17 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     siteColours: ClubSitesData['siteColours'],
     before?: ClubSitesData['siteColours'],
   ): Promise<boolean> {
-    const save = (other: typeof siteColours, now: typeof siteColours) => this.saveSiteColours(other, now);
-    const saving = this.changeRecord(({ siteColours: latest }) => ({
-      siteColours: latest ? this.merge('colours', before, siteColours, latest, save) : siteColours,
-    }));
-    const saved = await this.noted(saving, siteColours, before);
-    if (saved) {
-      void this.menu.lookChanged();
+    const restoreTheirs = (theirs: typeof siteColours, merged: typeof siteColours) =>
+      this.saveSiteColours(theirs, merged);
+    const saving = this.changeClubRecord(({ siteColours: latest }) => {
+      if (!latest) return { siteColours };
+      return { siteColours: this.mergeAndOfferUndo('colours', before, siteColours, latest, restoreTheirs) };
+    });
+    const isSaved = await this.rememberSavedVersion(saving, siteColours, before);
+    if (isSaved) {
+      void this.menu.markDesignChanged();
     }
-    return saved;
+    return isSaved;
   }
 
   /**
@@ -144,60 +160,64 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     lists: ClubSitesData['clubEmail'],
     before?: ClubSitesData['clubEmail'],
   ): Promise<boolean> {
-    const namesOf = (sitesData?: ClubSitesData) => siteContacts({ ...this.currentClub, sitesData }).join();
-    const save = (other: typeof lists, now: typeof lists) => this.saveSiteDataEmail(other, now);
-    let isOther = false;
-    const saving = this.changeRecord((sitesData) => {
-      const { clubEmail: latest } = sitesData;
-      const clubEmail = latest ? this.merge('lists', before, lists, latest, save) : lists;
-      isOther = namesOf({ clubEmail }) !== namesOf(sitesData);
+    const shownNames = (sitesData: ClubSitesData) => siteContacts({ ...this.currentClub, sitesData }).join();
+    const restoreTheirs = (theirs: typeof lists, merged: typeof lists) =>
+      this.saveSiteDataEmail(theirs, merged);
+    let haveNamesChanged = false;
+    const saving = this.changeClubRecord((sitesData) => {
+      const latest = sitesData.clubEmail;
+      const clubEmail = latest
+        ? this.mergeAndOfferUndo('lists', before, lists, latest, restoreTheirs)
+        : lists;
+      haveNamesChanged = shownNames({ clubEmail }) !== shownNames(sitesData);
       return { clubEmail };
     });
-    const saved = await this.noted(saving, lists, before);
-    if (saved && isOther) {
-      void this.menu.lookChanged();
+    const isSaved = await this.rememberSavedVersion(saving, lists, before);
+    if (isSaved && haveNamesChanged) {
+      void this.menu.markDesignChanged();
     }
-    return saved;
+    return isSaved;
   }
 
   /** Saves the club's own domain. */
   saveDomain(domain: string): Promise<boolean> {
-    return this.changeRecord(({ setup }) => ({ setup: { ...setup, domain } }));
+    return this.changeClubRecord(({ setup }) => ({ setup: { ...setup, domain } }));
   }
 
   /** Switches the sponsors in the club's emails on or off, or those in the newsfeed if `onNewsfeed` is true. */
   saveSiteSponsorsInEmail(value: boolean | string, onNewsfeed = false): Promise<boolean> {
-    return this.changeRecord(() =>
+    return this.changeClubRecord(() =>
       onNewsfeed ? { showSponsorsOnNewsfeed: !!value } : { sponsorsInEmail: value },
     );
   }
 
   /** Marks the sponsors as changed, so that devices update their copies. */
   saveSponsorsChanged(): Promise<boolean> {
-    return this.changeRecord(() => ({ sponsorsLastUpdated: Date.now() }), 'nowhere');
+    return this.changeClubRecord(() => ({ sponsorsLastUpdated: Date.now() }), 'nowhere');
   }
 
   /** Saves the time since which the website has pages, or removes it if `clear` is true. */
   async pagesBackupTime(clear = false): Promise<void> {
-    await this.stamp('pagesBackupTime', clear);
+    await this.saveTimestamp('pagesBackupTime', clear);
   }
 
   /** Saves the time since which the website has settings, or removes it if `clear` is true. */
   async siteSettingsExistTime(clear = false): Promise<void> {
-    await this.stamp('siteSettingsExistTime', clear);
+    await this.saveTimestamp('siteSettingsExistTime', clear);
   }
 
-  protected async read(club: ClubRecord): Promise<boolean> {
-    const settings = await this.readFile<SiteSettings>(club, 'site-settings.json');
-    if (!this.isCurrent(club) || settings === false) return false;
+  protected async loadForClub(club: ClubRecord): Promise<boolean> {
+    const file = await this.readFile<SiteSettings>(club, 'site-settings.json');
+    if (!this.isCurrentClub(club) || file === false) return false;
 
-    this.known = settings && whole(club, settings);
-    if (this.known) {
-      this.held.next(this.known);
+    this.storedSettings = file ? withDefaults(club, file) : undefined;
+    if (this.storedSettings) {
+      this.loadedData.next(this.storedSettings);
       void this.siteSettingsExistTime();
       return true;
     }
-    if (!club.sitesData?.siteSettingsExistTime) {
+    const hadSettings = !!club.sitesData?.siteSettingsExistTime;
+    if (!hadSettings) {
       this.loadDefault();
       return true;
     }
@@ -209,47 +229,66 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     return false;
   }
 
-  private async stamp(field: 'pagesBackupTime' | 'siteSettingsExistTime', clear: boolean): Promise<void> {
+  /** Saves the current time in the club's record if the field is still empty, or clears the field. */
+  private async saveTimestamp(
+    field: 'pagesBackupTime' | 'siteSettingsExistTime',
+    clear: boolean,
+  ): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    if (!this.writer.mayEdit(club) || (!clear && club.sitesData?.[field])) return;
-    await this.changeRecord((before) => {
-      if (!clear && before[field]) return undefined;
-      return { [field]: clear ? undefined : Date.now() };
+    const isAlreadySaved = !clear && !!club.sitesData?.[field];
+    if (isAlreadySaved || !this.writer.canEditSite(club)) return;
+
+    await this.changeClubRecord((sitesData) => {
+      if (clear) return { [field]: undefined };
+      // Another webmaster may have saved a time already.
+      return sitesData[field] ? undefined : { [field]: Date.now() };
     }, 'nowhere');
   }
 
-  /** Applies a change to the latest record, because others may have changed other fields. */
-  private changeRecord(
-    change: (before: ClubSitesData) => ClubSitesData | undefined,
-    told?: ToastPlace,
+  /**
+   * Applies a change to the latest record of the club, because others may have changed other fields. Nothing is saved
+   * if `change` returns undefined.
+   */
+  private changeClubRecord(
+    change: (sitesData: ClubSitesData) => ClubSitesData | undefined,
+    toastPlace?: ToastPlace,
   ): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
-    return this.records.run(async () => {
-      if (!this.isCurrent({ club })) return false;
-      const saved = await this.account.editClub(
+    return this.clubRecordQueue.run(async () => {
+      if (!this.isCurrentClub({ club })) return false;
+
+      const savedClub = await this.account.editClub(
         club,
-        ({ sitesData: before }) => {
-          const changes = change(before ?? {});
-          return changes && { sitesData: { sitesContent: {}, ...before, ...changes } };
+        ({ sitesData }) => {
+          const changes = change(sitesData ?? {});
+          if (!changes) return undefined;
+          return { sitesData: { sitesContent: {}, ...sitesData, ...changes } };
         },
-        told,
+        toastPlace,
       );
-      return !!saved;
+      return !!savedClub;
     });
   }
 }
 
-/** Whether the published pages look outdated. The website's addresses and its redirects don't affect them. */
-function isOtherLook(before: SiteSettings | undefined, now: SiteSettings): boolean {
-  const look = (settings?: SiteSettings) =>
-    JSON.stringify({ ...settings, edited: 0, redirectMap: 0, siteURL: 0, stagingURL: 0 });
-  return look(before) !== look(now);
+/**
+ * Whether a change of the settings is visible on the published pages. The website's addresses and its redirects aren't.
+ */
+function hasVisibleChange(before: SiteSettings | undefined, after: SiteSettings): boolean {
+  const serializeVisible = (settings?: SiteSettings) => {
+    const withoutInvisible = { ...settings, edited: 0, redirectMap: 0, siteURL: 0, stagingURL: 0 };
+    return JSON.stringify(withoutInvisible);
+  };
+  return serializeVisible(before) !== serializeVisible(after);
 }
 
-/** The file of a new website is empty, so fill in the defaults that its form shows. */
-const whole = (club: ClubRecord, file: SiteSettings): SiteSettings => ({ ...plainSettings(club), ...file });
+/** Fills in the defaults, because the settings file of a new website is empty. */
+const withDefaults = (club: ClubRecord, file: SiteSettings): SiteSettings => ({
+  ...createDefaultSettings(club),
+  ...file,
+});
 
-export function plainSettings({ club }: Pick<ClubRecord, 'club'>): SiteSettings {
+export function createDefaultSettings({ club }: Pick<ClubRecord, 'club'>): SiteSettings {
   return {
     edited: Date.now(),
     siteURL: '',

@@ -27,8 +27,8 @@ it('reports another person’s change only if it is overwritten, even if the fil
       provide(UserAccountService),
       provide(ToastService, { presentToast }),
       provide(SiteFilesReader, { readText: async () => file }),
-      provide(SiteWriter, { mayEdit: () => false, write }),
-      provide(WebMenuService, { menuChangesSubject: { next: vi.fn() }, lookChanged: vi.fn() }),
+      provide(SiteWriter, { canEditSite: () => false, writeFile: write }),
+      provide(WebMenuService, { menuChangesSubject: { next: vi.fn() }, markDesignChanged: vi.fn() }),
     ],
   });
   enterClub('tern');

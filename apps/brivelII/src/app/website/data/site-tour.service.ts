@@ -8,9 +8,10 @@ import { siteTutorial } from '@app/shared/shared.screens';
 import { firstDefinedValue } from '@common/loadable';
 
 /**
- * The names under which it is stored that the person has seen a tutorial. Tutorials without one only open on request.
+ * For each tutorial, the name under which the server stores that the person has seen it. Tutorials without a name only
+ * open on request.
  */
-const seen: Partial<Record<SiteTutorialView, string>> = {
+const seenActions: Partial<Record<SiteTutorialView, string>> = {
   ADD_SPONSORS: 'seenSitesAddSponsors',
   FEATURED_REEL: 'seenFeaturedReel',
   PAGE_BUILDER: 'seenSitesPageBuilder',
@@ -23,32 +24,37 @@ const seen: Partial<Record<SiteTutorialView, string>> = {
 @Injectable({ providedIn: 'root' })
 export class SiteTourService {
   private readonly userActions = inject(UserActionService);
-  private readonly general = inject(GeneralModalService);
-  private readonly screens = inject(ModalService);
+  private readonly generalModals = inject(GeneralModalService);
+  private readonly modals = inject(ModalService);
 
-  async show(view: SiteTutorialView): Promise<void> {
-    await this.general.openSiteSettingsTutorial(view, seen[view], true);
+  async showTutorial(view: SiteTutorialView): Promise<void> {
+    const force = true;
+    await this.generalModals.openSiteSettingsTutorial(view, seenActions[view], force);
   }
 
   /** Opens a tutorial on the first visit, unless the person has already left the page or started to work. */
-  async offer(view: SiteTutorialView, page: HTMLElement): Promise<void> {
-    const action = seen[view];
-    if (!action || (await firstDefinedValue(this.userActions.hasAction(action)))) return;
+  async offerTutorial(view: SiteTutorialView, page: HTMLElement): Promise<void> {
+    const seenAction = seenActions[view];
+    if (!seenAction) return;
+    const hasSeenTutorial = await firstDefinedValue(this.userActions.hasAction(seenAction));
+    if (hasSeenTutorial) return;
 
-    // Load the tutorial before checking what the person is doing, because this may take a while.
+    // Load the tutorial before checking what the person is doing, because loading may take a while.
     await siteTutorial();
-    await this.screens.whenAllOpened();
+    await this.modals.whenAllOpened();
+    const hasLeftPage = !page.getClientRects().length;
     const isTyping = document.activeElement?.matches('input, textarea, [contenteditable=true]');
-    if (!page.getClientRects().length || countOpenDialogs() || isTyping) return;
+    if (hasLeftPage || isTyping || countOpenDialogs()) return;
 
-    await this.general.openSiteSettingsTutorial(view);
-    await this.screens.whenAllOpened();
+    await this.generalModals.openSiteSettingsTutorial(view);
+    await this.modals.whenAllOpened();
     const tutorial = document.querySelector<HTMLIonModalElement>('ion-modal#siteTutorial');
     // Another modal was opened at the same time, and would be hidden below the tutorial.
-    if (countOpenDialogs() > 1) {
+    const hidesOtherModal = countOpenDialogs() > 1;
+    if (hidesOtherModal) {
       await tutorial?.dismiss();
     } else if (tutorial) {
-      this.userActions.record(action);
+      this.userActions.record(seenAction);
     }
   }
 }

@@ -46,7 +46,7 @@ it.each([
   });
   before();
   const page = { getClientRects: () => [{}] } as unknown as HTMLElement;
-  await TestBed.inject(SiteTourService).offer('PAGE_BUILDER', page);
+  await TestBed.inject(SiteTourService).offerTutorial('PAGE_BUILDER', page);
   expect(!!tutorial()).toBe(opens);
   // A tutorial that wasn't shown is offered again later.
   expect(record).toHaveBeenCalledTimes(opens ? 1 : 0);

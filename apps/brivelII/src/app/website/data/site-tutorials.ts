@@ -1,6 +1,6 @@
 import type { SiteTutorial, SiteTutorialView } from '@app/shared/data/site-tutorial';
 
-const diyPage: SiteTutorial = {
+const diyPageTutorial: SiteTutorial = {
   title: 'siteTutorial.diyPage.title',
   steps: [
     { svg: 'site-pages.svg', description: 'siteTutorial.diyPage.write', calloutPOS: 'center' },
@@ -9,7 +9,7 @@ const diyPage: SiteTutorial = {
   ],
 };
 
-const teams: SiteTutorial = {
+const teamsTutorial: SiteTutorial = {
   title: 'siteTutorial.teams.title',
   steps: [
     { svg: 'site-pages.svg', description: 'siteTutorial.teams.choose' },
@@ -18,7 +18,7 @@ const teams: SiteTutorial = {
   ],
 };
 
-const reel: SiteTutorial = {
+const featuresTutorial: SiteTutorial = {
   title: 'siteTutorial.reel.title',
   steps: [
     { svg: 'site-pages.svg', description: 'siteTutorial.reel.requests', calloutPOS: 'center' },
@@ -54,12 +54,12 @@ export const siteTutorials: { SITE_SETTINGS: SiteTutorial } & Partial<
       { svg: 'site-publish.svg', description: 'siteTutorial.builder.publish', calloutPOS: 'right' },
     ],
   },
-  TEAMS_SETTINGS: teams,
-  TEAMS_SETTINGS_MOBILE: teams,
-  DIY_PAGE: diyPage,
-  DIY_PAGE_MOBILE: diyPage,
-  FEATURED_REEL: reel,
-  FEATURED_REEL_MOBILE: reel,
+  TEAMS_SETTINGS: teamsTutorial,
+  TEAMS_SETTINGS_MOBILE: teamsTutorial,
+  DIY_PAGE: diyPageTutorial,
+  DIY_PAGE_MOBILE: diyPageTutorial,
+  FEATURED_REEL: featuresTutorial,
+  FEATURED_REEL_MOBILE: featuresTutorial,
   ADD_SPONSORS: {
     title: 'siteTutorial.sponsors.title',
     steps: [

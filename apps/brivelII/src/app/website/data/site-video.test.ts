@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { filmOf } from './site-video';
+import { parseVideoUrl } from './site-video';
 
 it.each([
   ['https://vimeo.com/76979871', '76979871'],
@@ -11,5 +11,5 @@ it.each([
   ['https://player.vimeo.com/video/76979871', '76979871'],
   ['https://www.youtube.com/watch?v=aqz-KE-bpKQ&t=3', 'aqz-KE-bpKQ'],
 ])('finds the video at %s', (address, videoId) => {
-  expect(filmOf(address)?.videoId).toBe(videoId);
+  expect(parseVideoUrl(address)?.videoId).toBe(videoId);
 });

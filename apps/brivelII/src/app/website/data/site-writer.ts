@@ -15,16 +15,17 @@ export class SiteWriter {
   private readonly rights = inject(RightsService);
 
   /** Whether the person can edit the whole website. */
-  mayEdit({ addressBookId }: Pick<ClubRecord, 'addressBookId'>): boolean {
-    const isHere = this.account.clubService.getCurrentClub().addressBookId === addressBookId;
-    return isHere && this.rights.rights().canEditWebsite && !this.account.isAutomatedBrowser;
+  canEditSite({ addressBookId }: Pick<ClubRecord, 'addressBookId'>): boolean {
+    const currentClub = this.account.clubService.getCurrentClub();
+    const isCurrentClub = currentClub.addressBookId === addressBookId;
+    return isCurrentClub && this.rights.rights().canEditWebsite && !this.account.isAutomatedBrowser;
   }
 
   /**
    * True while an automated browser renders the website for visitors. Nothing may be changed then, and no questions are
    * shown.
    */
-  get isDrawing(): boolean {
+  get isRenderingSite(): boolean {
     return this.account.isAutomatedBrowser;
   }
 
@@ -32,17 +33,19 @@ export class SiteWriter {
    * Saves a file. Returns false if this fails. If the previous content is given as `before`, other people's changes are
    * kept.
    */
-  async write(
+  async writeFile(
     { addressBookId }: Pick<ClubRecord, 'addressBookId'>,
     fileName: string,
     contents: unknown,
     before?: unknown,
   ): Promise<boolean> {
     const { userAccountId, address } = this.account.getCurrentUser();
-    if (address?.addressBookId !== addressBookId) return false;
+    const isMember = address?.addressBookId === addressBookId;
+    if (!isMember) return false;
     try {
-      const answer = this.saveJson.save(userAccountId, addressBookId, contents, fileName, before);
-      return (await firstValueFrom(answer)).trim() !== 'error';
+      const saving = this.saveJson.save(userAccountId, addressBookId, contents, fileName, before);
+      const reply = await firstValueFrom(saving);
+      return reply.trim() !== 'error';
     } catch (error) {
       console.warn(`${fileName} was not written`, error);
       return false;
@@ -50,7 +53,8 @@ export class SiteWriter {
   }
 
   /** The name of a backup, such as "sponsors-saved2024-05-03T14-03-59+0100.json" */
-  backupName(name: string): string {
-    return `${name}-saved${this.dates.toFormat(Date.now(), "yyyy-MM-dd'T'HH-mm-ssZZZ")}.json`;
+  backupFileName(name: string): string {
+    const time = this.dates.toFormat(Date.now(), "yyyy-MM-dd'T'HH-mm-ssZZZ");
+    return `${name}-saved${time}.json`;
   }
 }

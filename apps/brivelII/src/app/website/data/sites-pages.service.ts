@@ -5,8 +5,8 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PagesSearch, SitePage } from '@common/wire/website';
 
-/** Finds all pages of the club. */
-export const everything: PagesSearch = {
+/** The search options that find all pages of the club. */
+export const ALL_PAGES: PagesSearch = {
   editedSince: -1,
   previousId: -1,
   userId: -1,
@@ -18,8 +18,7 @@ export const everything: PagesSearch = {
 export const isLivePage = ({ deleted = -1 }: SitePage) => deleted < 1;
 
 /**
- * Loads and saves the records of the website's pages. Its methods return false if the server refuses; the person has
- * seen an error then.
+ * Loads and saves the records of the website's pages. Its methods show an error and return false if the server refuses.
  */
 @Injectable({ providedIn: 'root' })
 export class SitesPagesService {
@@ -27,7 +26,7 @@ export class SitesPagesService {
   private readonly wss = inject(WebsocketService);
 
   /** Requests that are still running, by website. */
-  private readonly loading = new Map<string, Promise<SitePage[] | false | undefined>>();
+  private readonly runningRequests = new Map<string, Promise<SitePage[] | false | undefined>>();
 
   /**
    * Loads the club's live pages, or those of Brivel's own website if `ownClub` is true. Simultaneous requests share the
@@ -39,28 +38,36 @@ export class SitesPagesService {
     ownClub = false,
   ): Promise<SitePage[] | false | undefined> {
     const site = ownClub ? 'brivel' : (club?.club ?? '');
-    const known = this.loading.get(site);
-    if (known) return known;
+    const runningRequest = this.runningRequests.get(site);
+    if (runningRequest) return runningRequest;
 
-    const loading = this.load(ownClub, club && [club.dravoVoucherId, dravoVoucherId]).finally(() =>
-      this.loading.delete(site),
+    const expectedClubIds = club ? [club.dravoVoucherId, dravoVoucherId] : undefined;
+    const request = this.requestLivePages(ownClub, expectedClubIds).finally(() =>
+      this.runningRequests.delete(site),
     );
-    this.loading.set(site, loading);
-    return loading;
+    this.runningRequests.set(site, request);
+    return request;
   }
 
-  private async load(ownClub: boolean, wanted?: (number | undefined)[]) {
+  private async requestLivePages(
+    ownClub: boolean,
+    expectedClubIds?: (number | undefined)[],
+  ): Promise<SitePage[] | false | undefined> {
     const pages = await this.findSitesPages(ownClub ? { club: 'brivel' } : {});
-    const isOther = pages && pages[0] && wanted && !wanted.includes(pages[0].dravoVoucherId);
-    return isOther ? undefined : pages && pages.filter(isLivePage);
+    if (!pages) return false;
+
+    const [firstPage] = pages;
+    const isOfOtherClub = firstPage && expectedClubIds && !expectedClubIds.includes(firstPage.dravoVoucherId);
+    return isOfOtherClub ? undefined : pages.filter(isLivePage);
   }
 
   /** Finds pages, including deleted ones. */
   async findSitesPages(options: Partial<PagesSearch> = {}): Promise<SitePage[] | false> {
-    const request = this.wss.request('findSitesPages', { options: { ...everything, ...options } });
-    const answer = await toastOnError(this.toasts, request);
+    const request = this.wss.request('findSitesPages', { options: { ...ALL_PAGES, ...options } });
+    const reply = await toastOnError(this.toasts, request);
+    if (!reply) return false;
     // Pages that were never configured may have no data.
-    return answer && answer.sitesPages.map((page) => ({ ...page, data: page.data ?? {} }));
+    return reply.sitesPages.map((page) => ({ ...page, data: page.data ?? {} }));
   }
 
   /**
@@ -72,21 +79,34 @@ export class SitesPagesService {
     before?: SitePage,
     isWanted?: (deleted: SitePage) => Promise<boolean>,
   ): Promise<SitePage | false> {
-    const save = (page: SitePage, known?: SitePage) =>
-      this.wss.request('saveSitesPage', { sitesPage: page, ...(known && { before: known }) });
+    const save = (page: SitePage, previousVersion?: SitePage) => {
+      const request = previousVersion ? { sitesPage: page, before: previousVersion } : { sitesPage: page };
+      return this.wss.request('saveSitesPage', request);
+    };
     const saving = save(sitesPage, before).catch(async (error: unknown) => {
-      const { deletedPage } = ((error instanceof RequestError && error.data) || {}) as Partial<DeletedPage>;
+      const deletedPage = findDeletedPage(error);
       if (!deletedPage || !isWanted) throw error;
-      return (await isWanted(deletedPage)) && save({ ...sitesPage, deleted: -1 }, deletedPage);
+
+      const isRestored = await isWanted(deletedPage);
+      return isRestored ? save({ ...sitesPage, deleted: -1 }, deletedPage) : (false as const);
     });
-    const answer = await toastOnError(this.toasts, saving);
-    return answer && answer.sitesPage;
+    const reply = await toastOnError(this.toasts, saving);
+    return reply ? reply.sitesPage : false;
   }
 
   /** Marks pages as published and returns their ids. If `isQuiet` is true, no error is shown. */
   async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<number[] | false> {
-    const marking = this.wss.request('setPagesPublished', { sitesPageIds });
-    const answer = await (isQuiet ? marking.catch(() => false as const) : toastOnError(this.toasts, marking));
-    return answer && answer.sitesPages;
+    const request = this.wss.request('setPagesPublished', { sitesPageIds });
+    const reply = isQuiet
+      ? await request.catch(() => false as const)
+      : await toastOnError(this.toasts, request);
+    return reply ? reply.sitesPages : false;
   }
+}
+
+/** If a page couldn't be saved because somebody has deleted it, finds the deleted page in the error. */
+function findDeletedPage(error: unknown): SitePage | undefined {
+  if (!(error instanceof RequestError)) return undefined;
+  const data = error.data as Partial<DeletedPage> | undefined;
+  return data?.deletedPage;
 }

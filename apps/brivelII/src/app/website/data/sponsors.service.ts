@@ -8,20 +8,20 @@ import { DAY_MS } from '@common/time';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { Sponsor, SponsorList } from '@common/wire/website';
 import type { Observable } from 'rxjs';
-import { mailFoot } from './mail-foot';
+import { emailFooterHtml } from './mail-foot';
 import { SiteData } from './site-data';
-import { followed } from './site-links';
+import { updatedLink } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
 import { WebMenuService } from './web-menu.service';
 
 /** How long the cached sponsors are used if it isn't known when they last changed. */
-const THREE_DAYS = 3 * DAY_MS;
+const MAX_CACHE_AGE_MS = 3 * DAY_MS;
 const FILE = 'sponsors.json';
 /** Sample text for the preview of an email. */
-const SAMPLE =
+const SAMPLE_EMAIL =
   'Lorem ipsum dolor sit amet, consectetur adipiscing elit, sed do eiusmod tempor incididunt ut labore et dolore magna aliqua. ';
 
-interface Cached {
+interface CachedSponsors {
   lastCached: number;
   sponsors: SponsorList;
 }
@@ -38,110 +38,118 @@ export class SponsorsService extends SiteData<SponsorList> {
   private readonly generalUtils = inject(GeneralUtilsService);
 
   getViewAllSponsors(): Observable<SponsorList | undefined> {
-    return this.view();
+    return this.observeData();
   }
 
   /**
-   * Saves a sponsor, or the unchanged list if none is given. If `before` is given, other people's changes of the
-   * sponsor are kept. Returns whether it was successful, like the other methods.
+   * Saves a sponsor. If none is given, the list is only marked as edited. If `before` is given, other people's changes
+   * of the sponsor are kept. Returns whether it was successful.
    */
   async saveSponsor(sponsor?: Sponsor, before?: Sponsor): Promise<boolean> {
-    let isBack = false;
-    const save = (other: Sponsor, now: Sponsor) => this.saveSponsor(other, now);
-    const saved = await this.write((list) => {
-      const known = [...list.headline, ...list.secondary].find(({ uuid }) => uuid === sponsor?.uuid);
-      isBack = !!before && !known;
-      const isShared = sponsor && known && before;
-      const merged = isShared ? this.merge(sponsor.uuid, before, sponsor, known, save) : sponsor;
-      return { ...(merged ? put(merged, list) : list), editedTimestamp: Date.now() };
+    let isRestored = false;
+    const restoreTheirs = (theirs: Sponsor, merged: Sponsor) => this.saveSponsor(theirs, merged);
+    const isSaved = await this.changeSponsors((list) => {
+      const editedTimestamp = Date.now();
+      if (!sponsor) return { ...list, editedTimestamp };
+
+      const storedSponsor = [...list.headline, ...list.secondary].find(({ uuid }) => uuid === sponsor.uuid);
+      // Somebody else has deleted the sponsor in the meantime, so this adds it again.
+      isRestored = !!before && !storedSponsor;
+      const mergedSponsor =
+        before && storedSponsor
+          ? this.mergeAndOfferUndo(sponsor.uuid, before, sponsor, storedSponsor, restoreTheirs)
+          : sponsor;
+      return { ...withSponsor(mergedSponsor, list), editedTimestamp };
     });
-    if (saved && isBack) {
+    if (isSaved && isRestored) {
       void this.toasts.presentToast('website.sponsorPage.back');
     }
-    return saved;
+    return isSaved;
   }
 
   /** Deletes a sponsor, and saves a backup of the list. */
   deleteSponsor({ uuid }: Sponsor): Promise<boolean> {
-    const isOther = (other: Sponsor) => other.uuid !== uuid;
-    return this.write(
-      ({ headline, secondary, ...stamps }) => ({
-        ...stamps,
-        headline: headline.filter(isOther),
-        secondary: secondary.filter(isOther),
+    const isOtherSponsor = (other: Sponsor) => other.uuid !== uuid;
+    return this.changeSponsors(
+      (list) => ({
+        ...list,
+        headline: list.headline.filter(isOtherSponsor),
+        secondary: list.secondary.filter(isOtherSponsor),
         editedTimestamp: Date.now(),
       }),
-      true,
+      { savesBackup: true },
     );
   }
 
-  /** Updates the sponsors' links after a page has moved. Without `to`, the page was deleted. */
-  async follow(from: string, to?: string): Promise<void> {
-    const moved = (sponsor: Sponsor): Sponsor => {
+  /** Updates the sponsors' links after a page's address has changed. Without `to`, the page was deleted. */
+  async updatePageLinks(from: string, to?: string): Promise<void> {
+    const updateLink = (sponsor: Sponsor): Sponsor => {
       const { externalDestination, targetPage = '' } = sponsor;
-      const page = externalDestination ? targetPage : followed(targetPage, from, to);
-      return page === targetPage ? sponsor : { ...sponsor, targetPage: page };
+      if (externalDestination) return sponsor;
+      const newTarget = updatedLink(targetPage, from, to);
+      return newTarget === targetPage ? sponsor : { ...sponsor, targetPage: newTarget };
     };
-    if (!this.held.value) {
+    if (!this.loadedData.value) {
       await this.load();
     }
-    const { headline = [], secondary = [] } = this.held.value ?? {};
-    if ([...headline, ...secondary].every((sponsor) => moved(sponsor) === sponsor)) return;
-    await this.write((list) => ({
+    const { headline = [], secondary = [] } = this.loadedData.value ?? {};
+    const hasLink = [...headline, ...secondary].some((sponsor) => updateLink(sponsor) !== sponsor);
+    if (!hasLink) return;
+
+    await this.changeSponsors((list) => ({
       ...list,
-      headline: list.headline.map(moved),
-      secondary: list.secondary.map(moved),
+      headline: list.headline.map(updateLink),
+      secondary: list.secondary.map(updateLink),
       editedTimestamp: Date.now(),
     }));
   }
 
   /** The time of the last change. */
-  async editedAt(): Promise<number | undefined> {
+  async loadEditTime(): Promise<number | undefined> {
     await this.load();
-    return this.held.value?.editedTimestamp;
+    return this.loadedData.value?.editedTimestamp;
   }
 
   /**
-   * Marks the sponsors as published. `built` is the time of the version that was published: if they were changed since,
-   * they stay marked as unpublished.
+   * Marks the sponsors as published. `publishedEditTime` is the time of the last change that was published: if there
+   * were more changes since, the sponsors stay marked as unpublished.
    */
-  setPublished(built: number | undefined): Promise<boolean> {
-    const published = (list: SponsorList) => {
+  setPublished(publishedEditTime: number | undefined): Promise<boolean> {
+    const markAsPublished = (list: SponsorList): SponsorList => {
       const now = Date.now();
       // Set a time even if the club has no sponsors. Otherwise, they would always count as unpublished.
       const editedTimestamp = list.editedTimestamp || now - 1000;
-      const isLate = !!built && editedTimestamp !== built;
-      const lastPublishedTimestamp = isLate ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
+      const hasNewChanges = !!publishedEditTime && editedTimestamp !== publishedEditTime;
+      const lastPublishedTimestamp = hasNewChanges ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
       return { ...list, editedTimestamp, lastPublishedTimestamp };
     };
-    return this.write(published, false, true);
+    return this.changeSponsors(markAsPublished, { isQuiet: true });
   }
 
   /** Updates the sponsors in the club's emails. */
   async publishSponsors(_user: CurrentUser, { dravoVoucherId, sitesData }: ClubRecord): Promise<boolean> {
-    const isOn = !!sitesData?.sponsorsInEmail;
-    // The server creates this part of the emails from the files in this folder.
-    if (
-      isOn &&
-      !(await this.settings.saveSiteSponsorsInEmail(this.generalUtils.getDirectoryFromId(dravoVoucherId)))
-    ) {
-      return false;
+    if (sitesData?.sponsorsInEmail) {
+      // The server reads the sponsors for the emails from this folder.
+      const folder = this.generalUtils.getDirectoryFromId(dravoVoucherId);
+      const isSaved = await this.settings.saveSiteSponsorsInEmail(folder);
+      if (!isSaved) return false;
     }
     return this.saveSponsor();
   }
 
   /**
-   * The HTML below the club's emails: the lottery banner, and the sponsors if they are switched on for emails. If `all`
-   * is true, they are always included. Returns undefined on failure; the person has seen an error then.
+   * The HTML at the end of the club's emails: the lottery banner, and the sponsors if they are switched on for emails
+   * or if `alwaysWithSponsors` is true. Shows an error and returns undefined if the sponsors can't be loaded.
    */
-  async mailFoot(club: ClubRecord, all = false): Promise<string | undefined> {
-    if (!all && !club.sitesData?.sponsorsInEmail) return mailFoot([], club);
+  async createEmailFooter(club: ClubRecord, alwaysWithSponsors = false): Promise<string | undefined> {
+    const includesSponsors = alwaysWithSponsors || club.sitesData?.sponsorsInEmail;
+    if (!includesSponsors) return emailFooterHtml([], club);
 
-    if (!this.held.value) {
+    if (!this.loadedData.value) {
       await this.load();
     }
-    const list = this.held.value;
-    if (list) return mailFoot([...list.headline, ...list.secondary], club);
+    const sponsors = this.loadedData.value;
+    if (sponsors) return emailFooterHtml([...sponsors.headline, ...sponsors.secondary], club);
 
     void this.toasts.presentToast('contacts.noMailPreview');
     return undefined;
@@ -149,96 +157,112 @@ export class SponsorsService extends SiteData<SponsorList> {
 
   /** Shows a preview of an email from the club. */
   async previewEmail(_user: CurrentUser, club: ClubRecord): Promise<void> {
-    const foot = await this.mailFoot(club, true);
-    if (foot === undefined) return;
+    const alwaysWithSponsors = true;
+    const footer = await this.createEmailFooter(club, alwaysWithSponsors);
+    if (footer === undefined) return;
 
-    // Loaded only here, because few people need it.
+    // Load this service only when it is needed, because few people preview an email.
     const { BroadcastService } = await import('@app/chats/data/broadcast.service');
-    const below = foot || this.language.text('website.sponsorPage.noneInMails');
-    const mail = await this.injector.get(BroadcastService).previewEmail(SAMPLE, '', [], below);
-    if (mail) {
-      await this.modals.open(mailPreview, mail);
+    const shownFooter = footer || this.language.text('website.sponsorPage.noneInMails');
+    const broadcasts = this.injector.get(BroadcastService);
+    const email = await broadcasts.previewEmail(SAMPLE_EMAIL, '', [], shownFooter);
+    if (email) {
+      await this.modals.open(mailPreview, email);
     }
   }
 
-  /** Returns the sponsors from the device's cache if it is up to date. Undefined if they can't be loaded. */
+  /**
+   * Returns the sponsors from the device's cache if it is up to date, or else from the server. Returns undefined if
+   * they can't be loaded.
+   */
   async getCachedSponsors(club: ClubRecord): Promise<SponsorList | undefined> {
-    const key = `${club.dravoVoucherId}cachedSponsors`;
-    const changed = club.sitesData?.sponsorsLastUpdated;
-    const cached = read(await this.storage.get(key));
-    if (cached && cached.lastCached > (changed || Date.now() - THREE_DAYS)) return cached.sponsors;
+    const storageKey = `${club.dravoVoucherId}cachedSponsors`;
+    const cache = parseCache(await this.storage.get(storageKey));
+    const lastChangeAt = club.sitesData?.sponsorsLastUpdated || Date.now() - MAX_CACHE_AGE_MS;
+    if (cache && cache.lastCached > lastChangeAt) return cache.sponsors;
 
     let sponsors: SponsorList;
     try {
-      sponsors = whole(await this.files.find<SponsorList>(club, FILE));
+      const file = await this.siteFiles.readJson<SponsorList>(club, FILE);
+      sponsors = withBothGroups(file);
     } catch {
-      return cached?.sponsors;
+      return cache?.sponsors;
     }
+    const newCache: CachedSponsors = { lastCached: Date.now(), sponsors };
     // If the storage is full, the sponsors are loaded again next time.
-    await this.storage
-      .set(key, JSON.stringify({ lastCached: Date.now(), sponsors } satisfies Cached))
-      .catch(() => undefined);
+    await this.storage.set(storageKey, JSON.stringify(newCache)).catch(() => undefined);
     return sponsors;
   }
 
-  protected async read(club: ClubRecord): Promise<boolean> {
+  protected async loadForClub(club: ClubRecord): Promise<boolean> {
     const list = await this.readFile<SponsorList>(club, FILE);
-    if (list === false || !this.isCurrent(club)) return false;
-    this.held.next(whole(list));
+    if (list === false || !this.isCurrentClub(club)) return false;
+    this.loadedData.next(withBothGroups(list));
     return true;
   }
 
-  /** Applies a change to the latest file, because others may have added sponsors. */
-  private write(
+  /**
+   * Applies a change to the latest file, because others may have added sponsors. With `isQuiet`, no error is shown, and
+   * other devices aren't told about the change.
+   */
+  private changeSponsors(
     change: (list: SponsorList) => SponsorList,
-    keepsCopy = false,
-    quietly = false,
+    { savesBackup = false, isQuiet = false } = {},
   ): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
-    const refused = () => (quietly ? false : this.notSaved());
-    return this.turns.run(async () => {
-      const latest = this.isCurrent(club) ? await this.readFile<SponsorList>(club, FILE) : false;
-      if (latest === false) return refused();
+    const reportFailure = () => (isQuiet ? false : this.showNotSaved());
+    return this.saveQueue.run(async () => {
+      if (!this.isCurrentClub(club)) return reportFailure();
+      const file = await this.readFile<SponsorList>(club, FILE);
+      if (file === false) return reportFailure();
 
-      const copied =
-        !keepsCopy || !latest || (await this.writer.write(club, this.writer.backupName('sponsors'), latest));
-      const list = change(whole(latest));
-      if (!copied || !(await this.writer.write(club, FILE, list, latest))) return refused();
-      if (!this.isCurrent(club)) return true;
+      if (savesBackup && file) {
+        const backupName = this.writer.backupFileName('sponsors');
+        const hasBackup = await this.writer.writeFile(club, backupName, file);
+        if (!hasBackup) return reportFailure();
+      }
+      const newList = change(withBothGroups(file));
+      const isSaved = await this.writer.writeFile(club, FILE, newList, file);
+      if (!isSaved) return reportFailure();
+      if (!this.isCurrentClub(club)) return true;
 
-      this.held.next(list);
-      if (quietly) return true;
-
-      this.menu.menuChangesSubject.next('sponsors');
-      await this.settings.saveSponsorsChanged();
+      this.loadedData.next(newList);
+      if (!isQuiet) {
+        this.menu.menuChangesSubject.next('sponsors');
+        await this.settings.saveSponsorsChanged();
+      }
       return true;
     });
   }
 }
 
-const whole = (list?: SponsorList): SponsorList => ({
+/** Adds the groups of sponsors that are missing in the file. */
+const withBothGroups = (list?: SponsorList): SponsorList => ({
   ...list,
   headline: list?.headline ?? [],
   secondary: list?.secondary ?? [],
 });
 
 /** Replaces a sponsor in its group, or adds it at the end. A sponsor can only be in one group. */
-function put(sponsor: Sponsor, list: SponsorList): SponsorList {
-  const own = sponsor.sponsorType.toLowerCase() === 'headline' ? 'headline' : 'secondary';
-  const other = own === 'headline' ? 'secondary' : 'headline';
-  const isThis = ({ uuid }: Sponsor) => uuid === sponsor.uuid;
+function withSponsor(sponsor: Sponsor, list: SponsorList): SponsorList {
+  const isHeadline = sponsor.sponsorType.toLowerCase() === 'headline';
+  const group = isHeadline ? 'headline' : 'secondary';
+  const otherGroup = isHeadline ? 'secondary' : 'headline';
+  const isSameSponsor = ({ uuid }: Sponsor) => uuid === sponsor.uuid;
+  const isInGroup = list[group].some(isSameSponsor);
   return {
     ...list,
-    [own]: list[own].some(isThis)
-      ? list[own].map((known) => (isThis(known) ? sponsor : known))
-      : [...list[own], sponsor],
-    [other]: list[other].filter((known) => !isThis(known)),
+    [group]: isInGroup
+      ? list[group].map((other) => (isSameSponsor(other) ? sponsor : other))
+      : [...list[group], sponsor],
+    [otherGroup]: list[otherGroup].filter((other) => !isSameSponsor(other)),
   };
 }
 
-function read(text: string | undefined): Cached | undefined {
+function parseCache(text: string | undefined): CachedSponsors | undefined {
+  if (!text) return undefined;
   try {
-    return text ? (JSON.parse(text) as Cached) : undefined;
+    return JSON.parse(text) as CachedSponsors;
   } catch {
     return undefined;
   }

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import {
-  newTable,
-  resizedColumn,
-  withCells,
-  withColumn,
-  withoutColumn,
-  withoutRow,
-  withRow,
+  createTable,
+  insertCells,
+  insertColumn,
+  insertRow,
+  removeColumn,
+  removeRow,
+  resizeColumn,
 } from './table-block';
 
 it.each<[before: number[], at: number, wanted: number, after: number[]]>([
@@ -20,30 +20,30 @@ it.each<[before: number[], at: number, wanted: number, after: number[]]>([
 ])(
   'resizes the column of %j at %i to %i twelfths, and keeps the total at 12',
   (before, at, wanted, after) => {
-    expect(resizedColumn(before, at, wanted)).toEqual(after);
+    expect(resizeColumn(before, at, wanted)).toEqual(after);
   },
 );
 
 it('adds and removes rows and columns at the cursor, and keeps the other cells', () => {
   const table = {
-    ...newTable(),
+    ...createTable(),
     data: [
       ['Who', 'When'],
       ['Otters', 'Tuesday'],
     ],
   };
-  expect(withRow(table, 1).data).toEqual([
+  expect(insertRow(table, 1).data).toEqual([
     ['Who', 'When'],
     ['', ''],
     ['Otters', 'Tuesday'],
   ]);
-  expect(withoutRow(table, 0).data).toEqual([['Otters', 'Tuesday']]);
-  const wider = withColumn(table, 1);
+  expect(removeRow(table, 0).data).toEqual([['Otters', 'Tuesday']]);
+  const wider = insertColumn(table, 1);
   expect([wider.cols, wider.data[1]]).toEqual([
     [4, 4, 4],
     ['Otters', '', 'Tuesday'],
   ]);
-  const narrower = withoutColumn({ ...wider, cols: [2, 7, 3] }, 0);
+  const narrower = removeColumn({ ...wider, cols: [2, 7, 3] }, 0);
   expect([narrower.cols, narrower.data[0]]).toEqual([
     [9, 3],
     ['', 'When'],
@@ -52,14 +52,14 @@ it('adds and removes rows and columns at the cursor, and keeps the other cells',
 
 it('inserts a pasted table at a cell, and grows if necessary', () => {
   const table = {
-    ...newTable(),
+    ...createTable(),
     cols: [8, 4],
     data: [
       ['Who', 'When'],
       ['Otters', ''],
     ],
   };
-  expect(withCells(table, 1, 1, [['Tuesday'], ['Friday']])).toMatchObject({
+  expect(insertCells(table, 1, 1, [['Tuesday'], ['Friday']])).toMatchObject({
     cols: [8, 4],
     data: [
       ['Who', 'When'],
@@ -67,7 +67,7 @@ it('inserts a pasted table at a cell, and grows if necessary', () => {
       ['', 'Friday'],
     ],
   });
-  const wider = withCells(table, 0, 1, [['2025', '2026']]);
+  const wider = insertCells(table, 0, 1, [['2025', '2026']]);
   expect([wider.cols, wider.data[0]]).toEqual([
     [4, 4, 4],
     ['Who', '2025', '2026'],

@@ -6,12 +6,12 @@ export class TablePlace {
   readonly row = signal(0);
   readonly column = signal(0);
 
-  set(row: number, column: number): void {
+  moveTo(row: number, column: number): void {
     this.row.set(row);
     this.column.set(column);
   }
 
-  is(row: number, column: number): boolean {
+  isAt(row: number, column: number): boolean {
     return this.row() === row && this.column() === column;
   }
 }

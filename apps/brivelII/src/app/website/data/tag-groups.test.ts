@@ -1,17 +1,17 @@
 import type { PageTag } from '@common/wire/website';
 import { expect, it } from 'vitest';
-import { tagGroups } from './tag-groups';
+import { groupTags } from './tag-groups';
 
 it('starts a group for each type of tags, and explains sections after the second selected tag', () => {
   const shape = (types: string[], ticked = 1) =>
-    tagGroups(
+    groupTags(
       types.map((type, at): PageTag => ({
         type,
         tagTitle: `${at}`,
         tagDataId: null,
         tagsChecked: at === ticked,
       })),
-    ).map(({ type, tags, explains }) => `${type} ${tags.length}${explains ? ' explained' : ''}`);
+    ).map(({ type, tags, hasExplanation }) => `${type} ${tags.length}${hasExplanation ? ' explained' : ''}`);
   expect(shape(['label', 'team', 'label'])).toEqual(['label 1', 'team 1', 'label 1']);
   expect(shape(['label', 'label', 'section'])).toEqual(['label 2', 'section 1 explained']);
   expect(shape(['label', 'label', 'section'], 0)).toEqual(['label 2', 'section 1']);

@@ -4,26 +4,33 @@ import type { PageTag } from '@common/wire/website';
 export interface TagGroup {
   type: string;
   tags: PageTag[];
-  /** True if an explanation is shown that articles appear on the pages of the selected sections. */
-  explains: boolean;
+  /** True if the form explains here that an article appears on the pages of the selected sections. */
+  hasExplanation: boolean;
 }
 
-export function tagGroups(all: readonly PageTag[]): TagGroup[] {
+export function groupTags(tags: readonly PageTag[]): TagGroup[] {
+  // The second tag is always "Article".
+  const isArticle = !!tags[1]?.tagsChecked;
   const groups: TagGroup[] = [];
-  for (const tag of all) {
-    const last = groups.at(-1);
-    if (last?.type === tag.type) {
-      last.tags.push(tag);
+  for (const tag of tags) {
+    const lastGroup = groups.at(-1);
+    if (lastGroup?.type === tag.type) {
+      lastGroup.tags.push(tag);
     } else {
-      const explains = !!last && tag.type === 'section' && !!all[1]?.tagsChecked;
-      groups.push({ type: tag.type, tags: [tag], explains });
+      const hasExplanation = !!lastGroup && tag.type === 'section' && isArticle;
+      groups.push({ type: tag.type, tags: [tag], hasExplanation });
     }
   }
   return groups;
 }
 
-/** The name of a tag, or the translation key for one of the app's own tags. Code has to compare the original titles. */
-export const tagName = ({ type, tagTitle }: Pick<PageTag, 'type' | 'tagTitle'>): string =>
-  type === 'label' && fixedTags.includes(tagTitle) ? `website.tags.${tagTitle}` : tagTitle;
+/**
+ * The name of a tag, or a translation key if it is one of the app's own tags. Only use it to show the tag, not to
+ * compare tags.
+ */
+export function tagNameOrKey({ type, tagTitle }: Pick<PageTag, 'type' | 'tagTitle'>): string {
+  const isBuiltIn = type === 'label' && BUILT_IN_TAGS.includes(tagTitle);
+  return isBuiltIn ? `website.tags.${tagTitle}` : tagTitle;
+}
 
-export const fixedTags = ['News', 'Article', 'Match Report'];
+export const BUILT_IN_TAGS = ['News', 'Article', 'Match Report'];

@@ -8,27 +8,37 @@ import { DrawnMembersService } from '../render/drawn-members.service';
 import { isOnTeam } from './team-squad';
 
 /** How long to wait for the members, in milliseconds. On a new device, they load bit by bit. */
-const LOADS = 15_000;
+const ADDRESS_BOOK_TIMEOUT_MS = 15_000;
 
 /** Loads the members of a team for its page on the website. */
 @Injectable({ providedIn: 'root' })
 export class TeamMembersService {
   private readonly addressBook = inject(AddressBookService);
-  private readonly members = inject(DrawnMembersService);
+  private readonly drawnMembers = inject(DrawnMembersService);
 
   /**
-   * Loads the members of the team and of its saved squad. They are requested from the server, because somebody may have
-   * just withdrawn their consent to be published.
+   * Loads the members of the team and of its saved squad. They are always loaded from the server, because somebody may
+   * have just withdrawn their consent to be published.
    */
-  async of(contactLabelId: number, squad: readonly SquadEntry[] = []): Promise<ReadonlyMap<number, Contact>> {
-    const complete = this.addressBook.full2022AddressBookReady.pipe(filter(Boolean), timeout(LOADS));
-    await firstValueFrom(complete).catch(() => undefined);
-    const team = (await firstDefinedValue(this.addressBook.viewAddressBook))
+  async loadMembers(
+    contactLabelId: number,
+    squad: readonly SquadEntry[] = [],
+  ): Promise<ReadonlyMap<number, Contact>> {
+    await this.waitForAddressBook();
+    const contacts = await firstDefinedValue(this.addressBook.viewAddressBook);
+    const teamMembers = contacts
       .filter(isOnTeam(contactLabelId))
-      .filter((one) => !isDeletedMember(one) && !isWaiting(one));
-    return this.members.onTeam(
-      contactLabelId,
-      [...team, ...squad].map(({ userAccountId }) => userAccountId),
+      .filter((member) => !isDeletedMember(member) && !isWaiting(member));
+    const userAccountIds = [...teamMembers, ...squad].map(({ userAccountId }) => userAccountId);
+    return this.drawnMembers.onTeam(contactLabelId, userAccountIds);
+  }
+
+  /** Waits until all members are loaded, or until the timeout. */
+  private async waitForAddressBook(): Promise<void> {
+    const isReady = this.addressBook.full2022AddressBookReady.pipe(
+      filter(Boolean),
+      timeout(ADDRESS_BOOK_TIMEOUT_MS),
     );
+    await firstValueFrom(isReady).catch(() => undefined);
   }
 }

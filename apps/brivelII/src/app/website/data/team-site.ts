@@ -1,6 +1,6 @@
 import type { ContactLabel, TeamSiteData, TeamSitePage } from '@common/wire/contacts';
 
-const emptyPage = {
+const DEFAULT_TEAM_PAGE = {
   hasContacts: true,
   contacts: [],
   showIntro: false,
@@ -16,32 +16,34 @@ const emptyPage = {
 } satisfies TeamSitePage;
 
 /** The website's settings for a team. By default, nearly everything is switched off. */
-export function siteOf({ sitesData = {} }: Pick<ContactLabel, 'sitesData'>): TeamSiteData {
-  if (sitesData.public !== undefined) return sitesData;
+export function teamSiteSettings({ sitesData = {} }: Pick<ContactLabel, 'sitesData'>): TeamSiteData {
+  const hasSettings = sitesData.public !== undefined;
+  if (hasSettings) return sitesData;
+
   return {
     ...sitesData,
     public: false,
     hasCalendar: false,
     hasNews: false,
     hasSquad: false,
-    teamPage: emptyPage,
+    teamPage: DEFAULT_TEAM_PAGE,
     teamCalendar: { fixtures: false, results: false, training: false, social: false },
   };
 }
 
-/** The status of a team on the website. */
-export function teamStatus({
+export function teamSiteStatus({
   public: isPublic,
   lastPublishedTimestamp = 0,
   editedTimestamp = 0,
 }: TeamSiteData = {}): 'isHidden' | 'isWaiting' | 'isChanged' | 'isPublic' {
   if (!isPublic) return 'isHidden';
-  if (!(lastPublishedTimestamp > 0)) return 'isWaiting';
+  const wasPublished = lastPublishedTimestamp > 0;
+  if (!wasPublished) return 'isWaiting';
   return editedTimestamp > lastPublishedTimestamp ? 'isChanged' : 'isPublic';
 }
 
 /** Fills in all missing settings with their defaults, so that each is saved explicitly. */
-export function completeSite(site: TeamSiteData): TeamSiteData {
+export function withTeamSiteDefaults(site: TeamSiteData): TeamSiteData {
   const { teamPage = {}, teamCalendar = {} } = site;
   const { hasContacts, fixtures, results } = teamPage;
   return {
@@ -51,7 +53,7 @@ export function completeSite(site: TeamSiteData): TeamSiteData {
     hasNews: !!site.hasNews,
     hasSquad: !!site.hasSquad,
     teamPage: {
-      ...emptyPage,
+      ...DEFAULT_TEAM_PAGE,
       ...teamPage,
       hasContacts: hasContacts !== false,
       fixtures: fixtures !== false,

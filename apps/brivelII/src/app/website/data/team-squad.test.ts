@@ -1,7 +1,7 @@
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
-import { completeSite, siteOf } from './team-site';
-import { squadInfo, squadOf, storedSquad } from './team-squad';
+import { teamSiteSettings, withTeamSiteDefaults } from './team-site';
+import { createSquad, loadSquadPeople, squadInfo } from './team-squad';
 
 const member = (
   userAccountId: number,
@@ -29,13 +29,13 @@ it('starts with all members of a team by last name, without those who refuse to 
     member(6, 'Paz Parent', {}, { roles: ['Guardian'] }),
     member(7, 'Una Zz', { position: { shirtNo: '9', position: 'ST' } }, { roles: ['Guardian', 'Coach'] }),
   ];
-  const { squad, excluded } = squadOf(members, 5);
+  const { squad, excluded } = createSquad(members, 5);
   expect(ids(squad)).toEqual([3, 1, 2, 7]);
   expect(squad[1]).toMatchObject({ clubRole: 'GK', shirtNo: '7', useProfileImage: true, canMessage: false });
   // In a team that she only coaches, her own position as a player isn't used.
   expect(squad[3]).toMatchObject({ clubRole: 'Coach', shirtNo: '' });
   expect(ids(excluded)).toEqual([4]);
-  expect(squadOf(members, 6)).toEqual({ squad: [], excluded: [] });
+  expect(createSquad(members, 6)).toEqual({ squad: [], excluded: [] });
 });
 
 it('saves only published data, and restores the same squad from it', () => {
@@ -61,7 +61,7 @@ it('saves only published data, and restores the same squad from it', () => {
   ]);
 
   const refused = member(2, 'Wren Ito', { publicationConsent: false });
-  const again = storedSquad(
+  const again = loadSquadPeople(
     stored,
     new Map([
       [1, ana],
@@ -75,12 +75,14 @@ it('saves only published data, and restores the same squad from it', () => {
 
 it('returns default settings for a team that was never on the website, and keeps existing ones', () => {
   const lastPublishedTimestamp = 5;
-  expect(siteOf({ sitesData: { lastPublishedTimestamp } })).toMatchObject({
+  expect(teamSiteSettings({ sitesData: { lastPublishedTimestamp } })).toMatchObject({
     public: false,
     hasSquad: false,
     lastPublishedTimestamp,
     teamPage: { hasContacts: true, fixtures: true, showIntro: false },
   });
-  const { teamPage } = completeSite(siteOf({ sitesData: { public: true, teamPage: { results: false } } }));
+  const { teamPage } = withTeamSiteDefaults(
+    teamSiteSettings({ sitesData: { public: true, teamPage: { results: false } } }),
+  );
   expect(teamPage).toMatchObject({ fixtures: true, results: false, hasContacts: true });
 });

@@ -7,45 +7,41 @@ export type SquadPerson = SquadRow & { shirtNo?: string; position?: string };
 
 /** Whether somebody is on the team. Guardians aren't counted, because they only receive its messages. */
 export const isOnTeam =
-  (contactLabelId: number) =>
-  ({ addressLabels }: Pick<Contact, 'addressLabels'>): boolean =>
-    addressLabels.some(
-      (place) =>
-        place.contactLabelId === contactLabelId && isLive(place) && place.clubRole.name !== 'Guardian',
-    );
+  (teamId: number) =>
+  ({ addressLabels: roles }: Pick<Contact, 'addressLabels'>): boolean =>
+    roles.some((role) => role.contactLabelId === teamId && isLive(role) && role.clubRole.name !== 'Guardian');
 
 const sortName = ({ lastName, firstName }: Contact) => `${lastName} ${firstName}`;
 
-/** The members of a team sorted by name. Those who don't want to be published are returned separately. */
-export function squadOf(
+/** The members of a team, sorted by name. Members who don't want to be published are in `excluded`. */
+export function createSquad(
   members: Iterable<Contact>,
-  contactLabelId: number,
+  teamId: number,
 ): { squad: SquadPerson[]; excluded: SquadPerson[] } {
-  const people = [...members]
-    .filter(isOnTeam(contactLabelId))
-    .sort((one, other) => sortName(one).localeCompare(sortName(other)));
-  const entry = (contact: Contact): SquadPerson => ({
+  const teamMembers = [...members]
+    .filter(isOnTeam(teamId))
+    .sort((first, second) => sortName(first).localeCompare(sortName(second)));
+  const toSquadPerson = (contact: Contact): SquadPerson => ({
     userAccountId: contact.userAccountId,
     contact,
-    ...roleOn(contactLabelId, contact),
+    ...roleInTeam(teamId, contact),
     useProfileImage: true,
     canMessage: false,
   });
-  return {
-    squad: people.filter((one) => !hasRefusedToBeNamed(one)).map(entry),
-    excluded: people.filter(hasRefusedToBeNamed).map(entry),
-  };
+  const publishedMembers = teamMembers.filter((member) => !hasRefusedToBeNamed(member));
+  const excludedMembers = teamMembers.filter((member) => hasRefusedToBeNamed(member));
+  return { squad: publishedMembers.map(toSquadPerson), excluded: excludedMembers.map(toSquadPerson) };
 }
 
 /** Combines a saved squad with the data of its members. */
-export function storedSquad(
+export function loadSquadPeople(
   squad: readonly SquadEntry[],
   members: ReadonlyMap<number, Contact>,
 ): SquadPerson[] {
   return squadRows(squad, members).map((row) => {
-    // A heading without text is saved without the field.
+    // The field is missing if a heading without text was saved.
     if (!row.contact) return { subtitle: row.subtitle ?? '' };
-    return { ...row, clubRole: row.clubRole ?? '', shirtNo: placeOf(row.contact).shirtNo };
+    return { ...row, clubRole: row.clubRole ?? '', shirtNo: playerPosition(row.contact).shirtNo };
   });
 }
 
@@ -63,20 +59,21 @@ export function squadInfo(squad: readonly SquadPerson[]): SquadEntry[] {
 }
 
 /**
- * The role and shirt number in this team. Coaches may have a position as a player in another team, which isn't used
- * here.
+ * The member's role and shirt number in this team. Coaches may also have a position as a player in another team, which
+ * isn't used here.
  */
-function roleOn(contactLabelId: number, contact: Contact): { clubRole: string; shirtNo: string } {
+function roleInTeam(teamId: number, contact: Contact): { clubRole: string; shirtNo: string } {
   const roles = contact.addressLabels
-    .filter((place) => place.contactLabelId === contactLabelId && isLive(place))
+    .filter((role) => role.contactLabelId === teamId && isLive(role))
     .map(({ clubRole }) => clubRole);
-  const own = roles.find(({ name }) => name !== 'Guardian');
-  return roles.some(({ isPlayer }) => isPlayer) || !own
-    ? placeOf(contact)
-    : { clubRole: own.name, shirtNo: '' };
+  const isPlayer = roles.some((role) => role.isPlayer);
+  const ownRole = roles.find(({ name }) => name !== 'Guardian');
+  if (isPlayer || !ownRole) return playerPosition(contact);
+  return { clubRole: ownRole.name, shirtNo: '' };
 }
 
-function placeOf({ address }: Contact): { clubRole: string; shirtNo: string } {
+/** The position and shirt number that the club has stored for a player. */
+function playerPosition({ address }: Contact): { clubRole: string; shirtNo: string } {
   const { position = '', shirtNo = '' } = parsePosition(address.position) ?? {};
   return { clubRole: position, shirtNo };
 }

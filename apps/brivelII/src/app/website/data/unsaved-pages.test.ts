@@ -4,7 +4,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import type { PageLayout, SitePage } from '@common/wire/website';
 import { expect, it, vi } from 'vitest';
-import { textOf, UnsavedPagesService } from './unsaved-pages.service';
+import { serializeText, UnsavedPagesService } from './unsaved-pages.service';
 
 /** Creates a page with one block for each paragraph. */
 const written = (text: string): PageLayout => {
@@ -26,7 +26,7 @@ it.each([
 ])('restores unsaved changes %s', async (_, onSite, questions, result) => {
   const row = { uuid: 'report', page: { ...record, title: 'New' }, record, layout: written('mine') };
   const store = {
-    getCollectionData: async () => [{ ...row, before: textOf(written('old')) }],
+    getCollectionData: async () => [{ ...row, before: serializeText(written('old')) }],
     removeRows: vi.fn(async () => []),
   };
   const confirm = vi.fn(async () => !!result);
@@ -37,9 +37,9 @@ it.each([
       { provide: ToastService, useValue: { presentToast: vi.fn() } },
     ],
   });
-  const back = await TestBed.inject(UnsavedPagesService).restore({ page, layout: written(onSite) });
+  const back = await TestBed.inject(UnsavedPagesService).restoreChanges({ page, layout: written(onSite) });
   expect(confirm).toHaveBeenCalledTimes(questions);
-  expect(back && textOf(back.layout)).toBe(result && textOf(written(result)));
+  expect(back && serializeText(back.layout)).toBe(result && serializeText(written(result)));
   expect(back?.page.title).toBe(result && 'New');
   expect(back?.page.data.isDraft).toBe(result && false);
   expect(store.removeRows).toHaveBeenCalledTimes(result ? 0 : 1);

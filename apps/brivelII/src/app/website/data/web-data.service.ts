@@ -8,13 +8,15 @@ import { ClubService } from '@app/session/data/club.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { firstDefinedValue } from '@common/loadable';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { PublishFile, SitePage, SiteSettings } from '@common/wire/website';
+import type { PageTag, PublishFile, SitePage, SitePageData, SiteSettings } from '@common/wire/website';
 import { loaded, unread } from '../render/loaded';
 import { SiteLanguageService } from '../render/site-language.service';
 import { SiteDraftService } from './site-draft.service';
-import { plainAddress } from './site-links';
+import { withoutLeadingSlash } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
 import { isLivePage, SitesPagesService } from './sites-pages.service';
+
+const THUMBNAIL_WIDTH_PX = 720;
 
 /** A page in a list of news. */
 export interface NewsListItem {
@@ -22,7 +24,7 @@ export interface NewsListItem {
   url: string;
   description?: string;
   thumb?: string;
-  /** The titles of its tags, separated by commas. */
+  /** The titles of the page's tags, separated by commas. */
   tags: string;
   /** The same titles as a list, because a title can contain a comma. */
   tagTitles?: string[];
@@ -39,12 +41,12 @@ export type SectionNewsItem = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'cr
 @Injectable({ providedIn: 'root' })
 export class WebDataService {
   private readonly addressBook = inject(AddressBookService);
-  private readonly club = inject(ClubService);
+  private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly draft = inject(SiteDraftService);
   private readonly labels = inject(ContactLabelService);
   private readonly siteLanguage = inject(SiteLanguageService);
-  private readonly pages = inject(SitesPagesService);
+  private readonly pageRecords = inject(SitesPagesService);
   private readonly router = inject(Router);
   private readonly settings = inject(SiteSettingsService);
   private readonly generalUtils = inject(GeneralUtilsService);
@@ -54,132 +56,146 @@ export class WebDataService {
    * club.
    */
   async renderNews(index: SitePage, withDescriptions = false, pages?: SitePage[]): Promise<NewsListItem[]> {
-    const all = pages ?? (await this.allPages());
+    const allPages = pages ?? (await this.loadAllPages());
     // The pages that explain the app belong to no club, so there are no settings.
     const isOfClub = !/^\/(app\/)?features/.test(this.router.url);
-    const settings = isOfClub ? await this.siteSettings() : {};
+    const settings = isOfClub ? await this.loadSettings() : {};
     const tag = index.data.newsIndexTag;
-    const chosen = tag
-      ? all.filter((page) => isLivePage(page) && hasTag(page, tag))
-      : await this.news(index, all);
-    const cards = chosen.sort(newestFirst).map((page) => this.card(page, settings, withDescriptions));
-    return isOfClub ? this.withoutEmails(cards) : cards;
+    const articles = tag
+      ? allPages.filter((page) => isLivePage(page) && hasTag(page, tag))
+      : await this.filterSectionNews(index, allPages);
+    const items = articles.sort(byNewest).map((page) => this.toNewsItem(page, settings, withDescriptions));
+    return isOfClub ? this.removeMemberEmails(items) : items;
   }
 
   /** The club's latest public articles. */
   async latestNews(settings: SiteSettings, withDescriptions = false): Promise<NewsListItem[]> {
-    const pages = await this.allPages();
-    const cards = pages
-      .filter((page) => isNews(page) && !!page.data.createdTimestamp)
-      .filter(({ data: { tags = [] } }) => {
-        const isReport = tags.some(({ tagTitle }) => tagTitle.toLowerCase() === 'match report');
-        return !isReport || tags.some(({ type }) => type.toLowerCase() === 'section');
-      })
-      .sort(newestFirst)
-      .map((page) => this.card(page, settings, withDescriptions));
-    return this.withoutEmails(cards);
+    const pages = await this.loadAllPages();
+    const articles = pages.filter((page) => {
+      const { tags = [], createdTimestamp } = page.data;
+      if (!isPublicNews(page) || !createdTimestamp) return false;
+      // Match reports only appear here if they are tagged with a section.
+      const hasSection = tags.some(({ type }) => type.toLowerCase() === 'section');
+      return hasSection || !tags.some(isMatchReportTag);
+    });
+    const items = articles.sort(byNewest).map((page) => this.toNewsItem(page, settings, withDescriptions));
+    return this.removeMemberEmails(items);
   }
 
   /** The news of a section. */
   renderSectionNews(contactLabelId: number): Promise<SectionNewsItem[]> {
-    return this.newsAbout(new Set([contactLabelId]));
+    return this.loadNewsAboutLabels(new Set([contactLabelId]));
   }
 
   /** The news of a team and the teams below it, in all seasons. */
   async renderTeamNews({ contactLabelId }: Pick<ContactLabel, 'contactLabelId'>): Promise<SectionNewsItem[]> {
     await firstDefinedValue(this.labels.allContactLabels);
-    const below = this.labels.findSubLabels(contactLabelId).map((label) => label.contactLabelId);
-    const ids = [...below, contactLabelId].flatMap((id) =>
-      this.labels.allSeasonMatchingContactLabelsIds(id, true),
-    );
-    return this.newsAbout(new Set(ids));
+    const teamsBelow = this.labels.findSubLabels(contactLabelId);
+    const teamIds = [...teamsBelow.map((team) => team.contactLabelId), contactLabelId];
+    const idsOfAllSeasons = teamIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id, true));
+    return this.loadNewsAboutLabels(new Set(idsOfAllSeasons));
   }
 
-  private async newsAbout(ids: ReadonlySet<number>): Promise<SectionNewsItem[]> {
-    const pages = await this.allPages();
-    const { defaultHeaderImage } = await this.siteSettings();
-    const cards = pages
-      .filter(
-        (page) =>
-          page.template === 'News article' &&
-          isForEverybody(page) &&
-          page.data.tags?.some(({ tagDataId }) => tagDataId !== null && ids.has(tagDataId)),
-      )
-      .sort(newestFirst)
-      .map(({ title, url, bannerImageUrl, data }) => ({
-        title,
-        url,
-        thumb: cardPicture(bannerImageUrl, defaultHeaderImage),
-        created: this.day(data.createdTimestamp),
-      }));
-    return this.withoutEmails(cards);
+  /** Loads the articles that are tagged with one of these teams or sections. */
+  private async loadNewsAboutLabels(labelIds: ReadonlySet<number>): Promise<SectionNewsItem[]> {
+    const pages = await this.loadAllPages();
+    const { defaultHeaderImage } = await this.loadSettings();
+    const articles = pages.filter((page) => {
+      const isArticle = page.template === 'News article' && isListedPublicly(page);
+      return (
+        isArticle && page.data.tags?.some(({ tagDataId }) => tagDataId !== null && labelIds.has(tagDataId))
+      );
+    });
+    const items = articles.sort(byNewest).map(({ title, url, bannerImageUrl, data }) => ({
+      title,
+      url,
+      thumb: thumbnailUrl(bannerImageUrl, defaultHeaderImage),
+      created: this.formatDay(data.createdTimestamp),
+    }));
+    return this.removeMemberEmails(items);
   }
 
   /** Creates the files with the articles of all news indexes, for the sites server. */
   async renderAllNewsData(): Promise<PublishFile[]> {
-    const pages = await this.allPages();
-    const indexes = pages.filter((page) => page.template === 'News index' && isLivePage(page));
-    return Promise.all(
-      indexes.map(async (page) => newsFile(page.url, await this.renderNews(page, false, pages))),
-    );
+    const pages = await this.loadAllPages();
+    const newsIndexes = pages.filter((page) => page.template === 'News index' && isLivePage(page));
+    const createFile = async (newsIndex: SitePage) => {
+      const articles = await this.renderNews(newsIndex, false, pages);
+      return createNewsFile(newsIndex.url, articles);
+    };
+    return Promise.all(newsIndexes.map(createFile));
   }
 
-  /** Throws if the pages can't be loaded. Otherwise, an empty list would replace the published one. */
-  private async allPages(): Promise<SitePage[]> {
-    const pages = await this.pages.loadPages(this.club.getCurrentClub());
+  /** Throws if the pages can't be loaded. Otherwise, an empty list would replace the published news. */
+  private async loadAllPages(): Promise<SitePage[]> {
+    const pages = await this.pageRecords.loadPages(this.clubs.getCurrentClub());
     if (!pages) throw unread('The list of pages');
     return pages;
   }
 
-  private async siteSettings(): Promise<SiteSettings> {
-    return this.draft.settings(await loaded(this.settings.getViewSiteSettings(), 'The settings'));
+  /** Loads the website's settings, including the webmaster's unsaved changes in the preview. */
+  private async loadSettings(): Promise<SiteSettings> {
+    const settings = await loaded(this.settings.getViewSiteSettings(), 'The settings');
+    return this.draft.applyToSettings(settings);
   }
 
   /** Removes members' email addresses, because the lists are public. */
-  private async withoutEmails<Card extends { title: string; description?: string }>(
-    cards: Card[],
-  ): Promise<Card[]> {
-    const texts = cards.flatMap(({ title, description = '' }) => [title, description]);
-    const shown = await this.addressBook.removeMemberEmails(texts);
-    return cards.map((card, place) => ({
-      ...card,
-      title: shown[place * 2] ?? '',
-      ...(card.description !== undefined && { description: shown[place * 2 + 1] ?? '' }),
-    }));
-  }
-
-  private async news({ data }: SitePage, pages: SitePage[]): Promise<SitePage[]> {
-    await firstDefinedValue(this.labels.allContactLabels);
-    const wanted = new Set(data.newsSectionIds);
-    const isWanted = (ids: number[]) => ids.some((id) => wanted.has(id));
-    return pages.filter((page) => {
-      const { tags = [], createdTimestamp } = page.data;
-      if (!isNews(page) || !createdTimestamp) return false;
-      if (!data.incMatchReports && tags.some(({ tagTitle }) => tagTitle.toLowerCase() === 'match report')) {
-        return false;
-      }
-      if (data.allNews && !wanted.size) return true;
-      if (!wanted.size) return !tags.some(({ type }) => type === 'Section' || type === 'Team');
-      return tags.some(({ type, tagDataId }) => {
-        const id = tagDataId ?? undefined;
-        const own = this.labels.allSeasonMatchingContactLabelsIds(id);
-        if (type.toLowerCase() === 'section') return isWanted(own);
-        return (
-          type.toLowerCase() === 'team' &&
-          !!data.incTeamsNewsSection &&
-          (isWanted(own) || isWanted(this.labels.allSeasonMatchingParentSectionContactLabelIds(id)))
-        );
-      });
+  private async removeMemberEmails<Item extends { title: string; description?: string }>(
+    items: Item[],
+  ): Promise<Item[]> {
+    const texts = items.flatMap(({ title, description = '' }) => [title, description]);
+    const cleanTexts = await this.addressBook.removeMemberEmails(texts);
+    return items.map((item, index) => {
+      // There are two texts for each item.
+      const title = cleanTexts[index * 2] ?? '';
+      const description = cleanTexts[index * 2 + 1] ?? '';
+      return { ...item, title, ...(item.description !== undefined && { description }) };
     });
   }
 
-  private card(
+  /** Selects the articles for a news index that has no tag of its own, but shows the news of certain sections. */
+  private async filterSectionNews({ data }: SitePage, pages: SitePage[]): Promise<SitePage[]> {
+    await firstDefinedValue(this.labels.allContactLabels);
+    return pages.filter((page) => {
+      const { tags = [], createdTimestamp } = page.data;
+      return isPublicNews(page) && !!createdTimestamp && this.isListedInIndex(tags, data);
+    });
+  }
+
+  /** Whether a news index with these settings lists an article with these tags. */
+  private isListedInIndex(tags: readonly PageTag[], indexSettings: SitePageData): boolean {
+    const { incMatchReports, incTeamsNewsSection, allNews, newsSectionIds } = indexSettings;
+    if (!incMatchReports && tags.some(isMatchReportTag)) return false;
+    if (!newsSectionIds?.length) {
+      const isAboutTeam = tags.some(({ type }) => type === 'Section' || type === 'Team');
+      return !!allNews || !isAboutTeam;
+    }
+    return tags.some((tag) => this.isAboutSections(tag, newsSectionIds, !!incTeamsNewsSection));
+  }
+
+  /** Whether a tag stands for one of these sections, or for one of their teams if `withTeams` is true. */
+  private isAboutSections(
+    { type, tagDataId }: PageTag,
+    sectionIds: readonly number[],
+    withTeams: boolean,
+  ): boolean {
+    const labelId = tagDataId ?? undefined;
+    const isIncluded = (ids: number[]) => ids.some((id) => sectionIds.includes(id));
+    const isSectionItself = isIncluded(this.labels.allSeasonMatchingContactLabelsIds(labelId));
+    if (type.toLowerCase() === 'section') return isSectionItself;
+    if (type.toLowerCase() !== 'team' || !withTeams) return false;
+
+    const parentIds = this.labels.allSeasonMatchingParentSectionContactLabelIds(labelId);
+    return isSectionItself || isIncluded(parentIds);
+  }
+
+  private toNewsItem(
     page: SitePage,
     { defaultHeaderImage }: SiteSettings,
     withDescriptions: boolean,
   ): NewsListItem {
     const { title, url, description, template, bannerImageUrl, data } = page;
-    const thumb = cardPicture(bannerImageUrl, defaultHeaderImage);
+    const thumb = thumbnailUrl(bannerImageUrl, defaultHeaderImage);
     const tagTitles = data.tags?.map((tag) => this.siteLanguage.tagTitle(tag)) ?? [];
     return {
       title: this.generalUtils.isUpperCase(title) ? this.generalUtils.toTitleCase(title) : title,
@@ -188,49 +204,54 @@ export class WebDataService {
       ...(thumb && { thumb }),
       tags: tagTitles.join(','),
       tagTitles,
-      created: this.day(data.createdTimestamp),
+      created: this.formatDay(data.createdTimestamp),
     };
   }
 
-  private day(time: number | undefined): string {
+  private formatDay(time: number | undefined): string {
     return time ? this.dates.toFormat(time, 'dd MMMM yyyy') : '';
   }
 }
 
-/** The file that a published page reads its articles from. */
-export const newsFile = (url: string, items: readonly object[]): PublishFile => ({
-  outputFilename: `/data/${plainAddress(url)}_data.json`,
+/** The file from which a published page reads its articles. */
+export const createNewsFile = (url: string, items: readonly object[]): PublishFile => ({
+  outputFilename: `/data/${withoutLeadingSlash(url)}_data.json`,
   content: JSON.stringify(items),
   isPublic: false,
 });
 
-const newestFirst = (one: SitePage, other: SitePage) =>
-  (other.data.createdTimestamp ?? 0) - (one.data.createdTimestamp ?? 0);
+const byNewest = (first: SitePage, second: SitePage) =>
+  (second.data.createdTimestamp ?? 0) - (first.data.createdTimestamp ?? 0);
 
-function cardPicture(own: string, usual: string | undefined): string | undefined {
-  const picture = own && own !== 'null' ? own : usual;
-  return picture && wellFormed(toResizedImageUrl(picture, 720));
+const isMatchReportTag = ({ tagTitle }: PageTag) => tagTitle.toLowerCase() === 'match report';
+
+/** The address of a small version of a page's picture, or else of the website's default picture. */
+function thumbnailUrl(pageImage: string, defaultImage: string | undefined): string | undefined {
+  // Some records contain the text "null" in place of an address.
+  const hasPageImage = pageImage && pageImage !== 'null';
+  const image = hasPageImage ? pageImage : defaultImage;
+  return image && escapeUrl(toResizedImageUrl(image, THUMBNAIL_WIDTH_PX));
 }
 
 /**
  * Escapes an address, because the template inserts it without escaping. Characters that are already escaped stay the
  * same.
  */
-const wellFormed = (address: string): string =>
+const escapeUrl = (address: string): string =>
   encodeURI(address.replace(/\p{Surrogate}/gu, '')).replace(/%25(?=[\da-f]{2})/gi, '%');
 
 /** Whether visitors can see a page in lists. Reports that were never published are left out. */
-function isForEverybody(page: SitePage): boolean {
+function isListedPublicly(page: SitePage): boolean {
   const { isDraft, visible, eventFixtureId } = page.data;
-  const isHidden = visible === 'teamOnly' || (!visible && !!eventFixtureId && !page.lastPublishedTimestamp);
+  const isUnpublishedReport = !visible && !!eventFixtureId && !page.lastPublishedTimestamp;
+  const isHidden = visible === 'teamOnly' || isUnpublishedReport;
   return isLivePage(page) && !isDraft && !isHidden;
 }
 
-const isNews = (page: SitePage) =>
-  page.template === 'News article' &&
-  !!page.title &&
-  isForEverybody(page) &&
-  !!page.data.tags?.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
+function isPublicNews(page: SitePage): boolean {
+  const hasNewsTag = page.data.tags?.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
+  return page.template === 'News article' && !!page.title && isListedPublicly(page) && !!hasNewsTag;
+}
 
 function hasTag({ data }: SitePage, title: string): boolean {
   return !!data.tags?.some(({ tagTitle }) => tagTitle === title);

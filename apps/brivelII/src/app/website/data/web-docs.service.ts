@@ -18,61 +18,61 @@ export class WebDocsService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);
 
-  private readonly held = this.clubs.createClubState<SiteDocument[]>();
+  private readonly loadedDocuments = this.clubs.createClubState<SiteDocument[]>();
   /** For `app-loading-state`: undefined while the documents are loading, false if this failed. */
-  readonly missing = signal<false | undefined>(undefined);
+  readonly loadingState = signal<false | undefined>(undefined);
 
   /** All documents, with the latest first. Undefined until they are loaded. */
   getViewSiteDocs(): Observable<SiteDocument[] | undefined> {
     void this.load();
-    return this.held;
+    return this.loadedDocuments;
   }
 
+  /** Loads all documents of the club. Shows an error and returns false if this fails. */
   async load(): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
-    this.missing.set(undefined);
-    const answer = await toastOnError(this.toasts, this.wss.request('findSiteDocs', {}));
-    if (this.clubs.getCurrentClub().club !== club) return !!answer;
+    this.loadingState.set(undefined);
+    const reply = await toastOnError(this.toasts, this.wss.request('findSiteDocs', {}));
+    const hasSwitchedClubs = this.clubs.getCurrentClub().club !== club;
+    if (hasSwitchedClubs) return !!reply;
 
-    if (answer) {
-      this.held.next(answer.siteDocs);
-    } else if (!this.held.value) {
-      this.missing.set(false);
+    if (reply) {
+      this.loadedDocuments.next(reply.siteDocs);
+    } else if (!this.loadedDocuments.value) {
+      this.loadingState.set(false);
     }
-    return !!answer;
+    return !!reply;
   }
 
-  /** Uploads a file and returns the document. Returns false on failure; the person has seen an error then. */
+  /** Uploads a file and returns the new document. Shows an error and returns false if this fails. */
   async uploadFile(
     file: File,
     name: string,
     folder = this.clubs.getCurrentClub().dravoVoucherId,
   ): Promise<SiteDocument | false> {
-    if (file.size > maxUploadMegabytes('document') * 1_000_000) {
+    const maxBytes = maxUploadMegabytes('document') * 1_000_000;
+    if (file.size > maxBytes) {
       void this.toasts.presentToast('upload.tooLargeDocument', file.name);
       return false;
     }
 
     const { club } = this.clubs.getCurrentClub();
-    const parts = new FormData();
-    parts.append('customFileName', name);
-    parts.append('directoryFromId', String(folder));
-    parts.append('contentType', file.type);
-    parts.append('file', file);
+    const form = new FormData();
+    form.append('customFileName', name);
+    form.append('directoryFromId', String(folder));
+    form.append('contentType', file.type);
+    form.append('file', file);
     try {
       const { userHash } = this.account.getCurrentUser();
-      const stored = await firstValueFrom(
-        this.http.postFile<SiteDocument>('/brivel/Websites/UploadFile', parts, userHash),
-      );
-      if (!stored.id) throw new Error('The server kept no document');
-      if (this.clubs.getCurrentClub().club !== club) return stored;
-      // If the other documents aren't loaded yet, load them all. Otherwise, the list would contain only the new one.
-      if (this.held.value) {
-        this.held.next([stored, ...this.held.value]);
-      } else {
-        void this.load();
+      const uploading = this.http.postFile<SiteDocument>('/brivel/Websites/UploadFile', form, userHash);
+      const siteDocument = await firstValueFrom(uploading);
+      if (!siteDocument.id) throw new Error('The server has not stored the document');
+
+      const isSameClub = this.clubs.getCurrentClub().club === club;
+      if (isSameClub) {
+        this.addToLoadedDocuments(siteDocument);
       }
-      return stored;
+      return siteDocument;
     } catch (error) {
       console.warn('The document was not uploaded', error);
       void this.toasts.presentToast('website.documents.failed');
@@ -80,14 +80,26 @@ export class WebDocsService {
     }
   }
 
+  private addToLoadedDocuments(siteDocument: SiteDocument): void {
+    const otherDocuments = this.loadedDocuments.value;
+    if (otherDocuments) {
+      this.loadedDocuments.next([siteDocument, ...otherDocuments]);
+    } else {
+      // The other documents aren't loaded yet. Load them all, so that the list doesn't contain only the new one.
+      void this.load();
+    }
+  }
+
   /** Deletes a document. The server also removes it from the pages. */
   async deleteDoc({ id }: SiteDocument): Promise<boolean> {
-    if (!(await toastOnError(this.toasts, this.wss.request('deleteSiteDoc', { id })))) {
+    const isDeleted = await toastOnError(this.toasts, this.wss.request('deleteSiteDoc', { id }));
+    if (!isDeleted) {
       // Another webmaster may have already deleted it.
       void this.load();
       return false;
     }
-    this.held.next(this.held.value?.filter((other) => other.id !== id));
+    const otherDocuments = this.loadedDocuments.value?.filter((siteDocument) => siteDocument.id !== id);
+    this.loadedDocuments.next(otherDocuments);
     return true;
   }
 }

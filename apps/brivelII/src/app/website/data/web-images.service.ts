@@ -17,9 +17,9 @@ import { SiteData } from './site-data';
 
 const FILE = 'site-images.json';
 /** A second tap within this time is ignored. In milliseconds. */
-const SAME_TAP = 300;
+const DOUBLE_TAP_MS = 300;
 
-interface Shape {
+interface ImageFormat {
   heading: string;
   width: number;
   height: number;
@@ -28,7 +28,7 @@ interface Shape {
 }
 
 /** The formats of pictures by their purpose. */
-const shapes: Record<string, Shape> = {
+const IMAGE_FORMATS: Record<string, ImageFormat> = {
   reel: { heading: 'website.images.feature', width: 1280, height: 520, label: '1280 x 520' },
   cover: { heading: 'website.images.header', width: 1920, height: 780, label: '1280 x 520' },
   article: {
@@ -53,11 +53,11 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   private readonly modals = inject(ModalService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
-  private hasCopy = false;
-  private lastPick = 0;
+  private hasBackup = false;
+  private lastPickAt = 0;
 
   get viewAllSiteImages(): Observable<SiteImage[] | undefined> {
-    return this.view();
+    return this.observeData();
   }
 
   loadSiteImages(): Promise<boolean> {
@@ -65,42 +65,48 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   }
 
   save(image: SiteImage): Promise<boolean> {
-    return this.write((images) => [...images, image]);
+    return this.changeImages((images) => [...images, image]);
   }
 
   delete({ uuid }: SiteImage): Promise<boolean> {
-    return this.write((images) => images.filter((other) => other.uuid !== uuid));
+    return this.changeImages((images) => images.filter((other) => other.uuid !== uuid));
   }
 
   /**
-   * Finds a picture on a page, to edit or remove it. If it was deleted from the library, its data is derived from the
-   * address. Returns an empty list for an empty address.
+   * Finds the picture with this address, as a list for `siteImageLibrary`. If it was deleted from the library, its data
+   * is derived from the address. The list is empty if there is no address.
    */
-  imagesAt(imgUrl: string | undefined): SiteImage[] {
+  findImageAsList(imgUrl: string | undefined): SiteImage[] {
     if (!imgUrl) return [];
-    const known = this.held.value?.find((image) => image.imgUrl === imgUrl);
-    const fileName = decodeUriSafely(imgUrl.split('/').pop() ?? '');
-    const unknown = {
+
+    const libraryImage = this.loadedData.value?.find((image) => image.imgUrl === imgUrl);
+    if (libraryImage) return [libraryImage];
+
+    const encodedName = imgUrl.split('/').pop() ?? '';
+    const deletedImage: SiteImage = {
       uuid: imgUrl,
       fileSize: 0,
       aspectRatio: '',
       createdTimestamp: 0,
       tags: [],
       uploadedById: 0,
+      imgUrl,
+      fileName: decodeUriSafely(encodedName),
     };
-    return [known ?? { ...unknown, imgUrl, fileName }];
+    return [deletedImage];
   }
 
   /** Deletes a picture after a confirmation. Returns false if the person cancels. */
   async deleteImage(image: SiteImage): Promise<boolean> {
     const isVideo = image.tags[0] === 'video';
-    const message = isVideo ? 'website.images.deleteVideo' : 'website.images.deleteImage';
-    if (!(await this.alerts.confirm('website.sure', message, 'Delete'))) return false;
-    return this.delete(image);
+    const question = isVideo ? 'website.images.deleteVideo' : 'website.images.deleteImage';
+    const isConfirmed = await this.alerts.confirm('website.sure', question, 'Delete');
+    return isConfirmed ? this.delete(image) : false;
   }
 
   getHeadingFromPurpose(purpose: string): string {
-    return Object.hasOwn(shapes, purpose) ? shapeOf(purpose).heading : `heading - ${purpose}`;
+    const isKnownPurpose = Object.hasOwn(IMAGE_FORMATS, purpose);
+    return isKnownPurpose ? imageFormatFor(purpose).heading : `heading - ${purpose}`;
   }
 
   /**
@@ -114,20 +120,23 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     tags: string[],
     done: (image?: SiteImage) => void,
   ): Promise<void> {
-    if (Date.now() - this.lastPick < SAME_TAP) return;
-    this.lastPick = Date.now();
-    done(await this.setImage(files, purpose, tags, fileName));
+    const isDoubleTap = Date.now() - this.lastPickAt < DOUBLE_TAP_MS;
+    if (isDoubleTap) return;
+
+    this.lastPickAt = Date.now();
+    const image = await this.setImage(files, purpose, tags, fileName);
+    done(image);
   }
 
-  /** Does the same, but returns the picture. If no file is given, the device asks for one. */
+  /**
+   * Lets the person crop a picture, adds it to the library, and returns it. If no file is given, the device asks for
+   * one.
+   */
   async setImage(
     files: ChosenFiles | undefined,
     purpose: string,
     tags: string[],
-    // Use the name only if it comes from the given selection. A file field may still contain the previous file.
-    fileName = files && 'files' in files && !(files instanceof HTMLElement)
-      ? files.files[0]?.name
-      : undefined,
+    fileName = selectedFileName(files),
   ): Promise<SiteImage | undefined> {
     // Don't wait for the list if the device has to ask for a file, because browsers allow this only for a few seconds
     // after a tap.
@@ -135,32 +144,32 @@ export class WebImagesService extends SiteData<SiteImage[]> {
     if (fileName) {
       await loading;
     }
-    const { heading, width, height, label, orientation } = shapeOf(purpose);
-    const club = this.clubs.getCurrentClub();
+    const format = imageFormatFor(purpose);
+    const roundCrop = false;
     const result = await this.cropper.getImage(
       files,
-      club.dravoVoucherId,
-      heading,
-      width,
-      height,
+      this.clubs.getCurrentClub().dravoVoucherId,
+      format.heading,
+      format.width,
+      format.height,
       'qsiteCoverImage',
-      false,
+      roundCrop,
       !!fileName,
-      fileName && this.freeName(fileName),
-      orientation,
+      fileName && this.findUnusedName(fileName),
+      format.orientation,
     );
-    const [main, thumb] = result && result !== 'removeImage' ? storedPaths(result.data) : [];
-    if (!main || !result || result === 'removeImage') return undefined;
+    if (!result || result === 'removeImage') return undefined;
+    const [imagePath, thumbnailPath] = uploadedImagePaths(result.data);
+    if (!imagePath) return undefined;
 
     await loading;
-    const name = this.freeName(fileName || result.fileName || 'image.jpg');
     const image: SiteImage = {
       uuid: crypto.randomUUID(),
-      imgUrl: mediaOf(main),
-      ...(thumb && { imgThumbUrl: mediaOf(thumb) }),
-      fileName: name,
+      imgUrl: mediaUrl(imagePath),
+      ...(thumbnailPath && { imgThumbUrl: mediaUrl(thumbnailPath) }),
+      fileName: this.findUnusedName(fileName || result.fileName || 'image.jpg'),
       fileSize: result.compressedSize ?? 0,
-      aspectRatio: result.orientation === 'portrait' ? '5 x 7' : label,
+      aspectRatio: result.orientation === 'portrait' ? '5 x 7' : format.label,
       createdTimestamp: Date.now(),
       tags: [purpose, ...tags],
       uploadedById: this.account.getCurrentUser().userAccountId,
@@ -171,18 +180,19 @@ export class WebImagesService extends SiteData<SiteImage[]> {
 
   /** Adds a video from YouTube or Vimeo. The person enters its address. */
   async addVideoLink(purpose: string, tags: string[]): Promise<SiteImage | undefined> {
-    const film = await this.modals.open(siteVideoLink, {}, { cssClass: 'smallLandscape' });
-    if (!film) return undefined;
+    const video = await this.modals.open(siteVideoLink, {}, { cssClass: 'smallLandscape' });
+    if (!video) return undefined;
 
     await this.load();
     const image: SiteImage = {
       uuid: crypto.randomUUID(),
-      imgUrl: film.image,
-      imgThumbUrl: film.thumbnail,
-      fileName: this.freeName(`${film.type}_${film.videoId}`),
-      fileSize: film.duration,
-      aspectRatio: film.type,
-      createdTimestamp: film.created,
+      imgUrl: video.image,
+      imgThumbUrl: video.thumbnail,
+      fileName: this.findUnusedName(`${video.type}_${video.videoId}`),
+      // The library stores the length of a video in this field.
+      fileSize: video.duration,
+      aspectRatio: video.type,
+      createdTimestamp: video.created,
       tags: ['video', purpose, ...tags],
       uploadedById: this.account.getCurrentUser().userAccountId,
     };
@@ -193,47 +203,46 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   /** Loads a picture from any address as a data URL. Returns undefined if this fails. */
   async toDataUrl(address: string): Promise<string | undefined> {
     try {
-      const answer = await fetch(toProxyUrl(address));
-      if (!answer.ok) return undefined;
-      const content = await answer.blob();
-      return await new Promise((resolve, reject) => {
-        const reader = new FileReader();
-        reader.addEventListener('load', () => resolve(String(reader.result)));
-        reader.addEventListener('error', () => reject(reader.error ?? new Error('unreadable')));
-        reader.readAsDataURL(content);
-      });
+      const response = await fetch(toProxyUrl(address));
+      if (!response.ok) return undefined;
+      const content = await response.blob();
+      return await readAsDataUrl(content);
     } catch {
       return undefined;
     }
   }
 
-  protected async read(club: ClubRecord): Promise<boolean> {
+  protected async loadForClub(club: ClubRecord): Promise<boolean> {
     const images = await this.readFile<SiteImage[]>(club, FILE);
-    if (images === false || !this.isCurrent(club)) return false;
-    this.held.next(images ?? []);
-    if (images && !this.hasCopy && this.writer.mayEdit(club)) {
-      this.hasCopy = true;
+    if (images === false || !this.isCurrentClub(club)) return false;
+
+    this.loadedData.next(images ?? []);
+    const needsBackup = images && !this.hasBackup && this.writer.canEditSite(club);
+    if (needsBackup) {
+      this.hasBackup = true;
       const day = this.dates.toFormat(Date.now(), 'yyyy-MM-dd');
-      void this.writer.write(club, `site-images-saved${day}.json`, images);
+      void this.writer.writeFile(club, `site-images-saved${day}.json`, images);
     }
     return true;
   }
 
   /** Applies a change to the latest list, because others may have added pictures. */
-  private write(change: (images: SiteImage[]) => SiteImage[]): Promise<boolean> {
+  private changeImages(change: (images: SiteImage[]) => SiteImage[]): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
-    return this.turns.run(async () => {
-      const latest = this.isCurrent(club) && (await this.readFile<SiteImage[]>(club, FILE));
-      if (latest === false) return this.notSaved();
+    return this.saveQueue.run(async () => {
+      if (!this.isCurrentClub(club)) return this.showNotSaved();
+      const latestImages = await this.readFile<SiteImage[]>(club, FILE);
+      if (latestImages === false) return this.showNotSaved();
 
-      const images = change(latest ?? []);
+      const newImages = change(latestImages ?? []);
       // Send only the deleted pictures as the previous content, because the others never change and the list may be
       // long.
-      const gone = latest?.filter((image) => !images.includes(image)) ?? [];
-      if (!(await this.writer.write(club, FILE, images, gone))) return this.notSaved();
+      const deletedImages = latestImages?.filter((image) => !newImages.includes(image)) ?? [];
+      const isSaved = await this.writer.writeFile(club, FILE, newImages, deletedImages);
+      if (!isSaved) return this.showNotSaved();
 
-      if (this.isCurrent(club)) {
-        this.held.next(images);
+      if (this.isCurrentClub(club)) {
+        this.loadedData.next(newImages);
       }
       return true;
     });
@@ -242,39 +251,62 @@ export class WebImagesService extends SiteData<SiteImage[]> {
   /**
    * Returns a free file name: "team.photo.final.jpg" becomes "team.jpg", or "team (1).jpg" if this is already taken.
    */
-  private freeName(fileName: string): string {
-    const parts = fileName.split('.');
-    const extension = parts.length > 1 ? `.${parts.at(-1)}` : '';
-    let [first = ''] = parts;
-    const taken = new Set(this.held.value?.map((image) => image.fileName));
-    const isTaken = (name: string) => taken.has(name) || taken.has(name.replace('(', '_').replace(')', '_'));
-    while (isTaken(first + extension)) {
-      first = this.generalUtils.incrementFilename(first);
+  private findUnusedName(fileName: string): string {
+    const nameParts = fileName.split('.');
+    const extension = nameParts.length > 1 ? `.${nameParts.at(-1)}` : '';
+    let [baseName = ''] = nameParts;
+    const usedNames = new Set(this.loadedData.value?.map((image) => image.fileName));
+    // Some stored names contain "_" in place of brackets.
+    const isUsed = (name: string) =>
+      usedNames.has(name) || usedNames.has(name.replace('(', '_').replace(')', '_'));
+    while (isUsed(baseName + extension)) {
+      baseName = this.generalUtils.incrementFilename(baseName);
     }
-    return first + extension;
+    return baseName + extension;
   }
 }
 
-const shapeOf = (purpose: string) =>
-  (Object.hasOwn(shapes, purpose) ? shapes[purpose] : undefined) ?? (shapes['default'] as Shape);
+function imageFormatFor(purpose: string): ImageFormat {
+  const isKnownPurpose = Object.hasOwn(IMAGE_FORMATS, purpose);
+  return IMAGE_FORMATS[isKnownPurpose ? purpose : 'default'] as ImageFormat;
+}
 
-/** The paths of the uploaded picture and its thumbnail, in this order. */
-function storedPaths(answer = ''): string[] {
+/** The name of the selected file. A file field is ignored, because it may still contain the previous file. */
+function selectedFileName(files: ChosenFiles | undefined): string | undefined {
+  if (!files || !('files' in files) || files instanceof HTMLElement) return undefined;
+  return files.files[0]?.name;
+}
+
+function readAsDataUrl(content: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.addEventListener('load', () => resolve(String(reader.result)));
+    reader.addEventListener('error', () => reject(reader.error ?? new Error('unreadable')));
+    reader.readAsDataURL(content);
+  });
+}
+
+/**
+ * Reads the paths of an uploaded picture and its thumbnail from the server's reply. They are returned in this order.
+ */
+function uploadedImagePaths(reply = ''): string[] {
   try {
-    const paths = Object.values(JSON.parse(answer) as Record<string, string>).slice(0, 2);
-    return paths[0]?.includes('-thumb') ? paths.reverse() : paths;
+    const paths = Object.values(JSON.parse(reply) as Record<string, string>).slice(0, 2);
+    const isThumbnailFirst = paths[0]?.includes('-thumb');
+    return isThumbnailFirst ? paths.reverse() : paths;
   } catch {
     return [];
   }
 }
 
-/** The address of an uploaded picture. */
-export function storedImage(answer?: string): string | undefined {
-  const [main] = storedPaths(answer);
-  return main && mediaOf(main);
+/** Reads the address of an uploaded picture from the server's reply. */
+export function uploadedImageUrl(reply?: string): string | undefined {
+  const [imagePath] = uploadedImagePaths(reply);
+  return imagePath ? mediaUrl(imagePath) : undefined;
 }
 
-const mediaOf = (path: string) => {
-  const [, below = ''] = path.split('assets/');
-  return below ? `${Environment.mediaStorage}/${below}` : path;
-};
+/** The public address of an uploaded file. */
+function mediaUrl(path: string): string {
+  const [, pathInStorage = ''] = path.split('assets/');
+  return pathInStorage ? `${Environment.mediaStorage}/${pathInStorage}` : path;
+}

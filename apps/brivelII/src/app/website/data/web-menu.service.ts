@@ -10,12 +10,23 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SiteFooter, SiteHeader, SiteMenu } from '@common/wire/website';
 import { BehaviorSubject, filter, firstValueFrom, type Observable, skip } from 'rxjs';
-import { followPage, mapLinks, mergeMenu, mergeTree, plainFooter, plainHeader } from './menu-tree';
+import {
+  createDefaultFooter,
+  createDefaultHeader,
+  mapMenuLinks,
+  mergeMenu,
+  mergeTree,
+  updateMenuLinks,
+} from './menu-tree';
 import { SiteData } from './site-data';
 import { isWebAddress } from './site-links';
 
+/** The time of the last change in the default menu of a new website, which nobody has saved yet. */
+const NEVER_EDITED = -1;
+
 /**
- * The part of the website that has changed, to render it again. After a page was saved, this is the page's template.
+ * The part of the website that has changed, so that the preview can show it again. After a page was saved, this is the
+ * page's template.
  */
 export type SiteChange = 'settings' | 'header' | 'footer' | 'menu' | 'sponsors' | 'reels' | (string & {});
 
@@ -30,67 +41,76 @@ export class WebMenuService extends SiteData<SiteMenu> {
   readonly menuChanges: Observable<SiteChange | undefined> = this.menuChangesSubject;
 
   /** The file's content when it was last loaded or saved. */
-  private known?: SiteMenu;
-  private readonly moved = new Set<string>();
+  private storedMenu?: SiteMenu;
+  private readonly clubsInNewSeason = new Set<string>();
   /** True if there are changes of the main menu that couldn't be saved yet. */
-  readonly isUnsaved = signal(false);
+  readonly hasUnsavedMenu = signal(false);
 
   constructor() {
     super();
-    this.clubs.currentClubChanges.subscribe(() => this.isUnsaved.set(false));
-    inject(NetworkService)
-      .connected.pipe(skip(1), filter(Boolean))
-      .subscribe(() => this.isUnsaved() && void this.save());
+    this.clubs.currentClubChanges.subscribe(() => this.hasUnsavedMenu.set(false));
+    const reconnected = inject(NetworkService).connected.pipe(skip(1), filter(Boolean));
+    reconnected.subscribe(() => {
+      if (this.hasUnsavedMenu()) {
+        void this.save();
+      }
+    });
   }
 
   getViewMenu(): Observable<SiteMenu | undefined> {
-    return this.view();
+    return this.observeData();
   }
 
   /** Changes the main menu without saving it. Call `save` afterwards. */
-  change(mainMenu: MenuItem[]): void {
-    if (this.held.value) {
-      this.held.next({ ...this.held.value, mainMenu });
+  changeMainMenu(mainMenu: MenuItem[]): void {
+    if (this.loadedData.value) {
+      this.loadedData.next({ ...this.loadedData.value, mainMenu });
     }
   }
 
   /** Saves the default menu if a new website has none yet. Returns false if this fails. */
-  async begin(): Promise<boolean> {
+  async saveDefaultMenu(): Promise<boolean> {
     await this.load();
-    const menu = this.held.value;
-    if (menu?.editedTimestamp !== -1 || menu.lastPublishedTimestamp) return !!menu;
-    return this.write(undefined, (latest) => ({ ...latest, editedTimestamp: Date.now() }));
+    const menu = this.loadedData.value;
+    if (!menu) return false;
+
+    const isDefaultMenu = menu.editedTimestamp === NEVER_EDITED && !menu.lastPublishedTimestamp;
+    if (!isDefaultMenu) return true;
+    return this.changeMenu(undefined, (latest) => ({ ...latest, editedTimestamp: Date.now() }));
   }
 
   /** Replaces an entry of the top level, without saving it. */
   update(item: MenuItem): void {
-    this.change((this.held.value?.mainMenu ?? []).map((other) => (other.uuid === item.uuid ? item : other)));
+    const items = this.loadedData.value?.mainMenu ?? [];
+    this.changeMainMenu(items.map((other) => (other.uuid === item.uuid ? item : other)));
   }
 
-  /**
-   * Saves the main menu. `removed` is the id of a top-level entry to delete. Returns whether it was successful, like
-   * the other methods.
-   */
+  /** Saves the main menu. `removed` is the id of a top-level entry to delete. Returns whether it was successful. */
   save(removed = ''): Promise<boolean> {
-    return this.write('menu', (menu) => ({
+    return this.changeMenu('menu', (menu) => ({
       ...menu,
       mainMenu: menu.mainMenu.filter(({ uuid }) => uuid !== removed),
     }));
   }
 
   saveSettings(settings: SiteMenu['settings']): Promise<boolean> {
-    return this.write('settings', (menu) => ({ ...menu, settings, lookEditedTimestamp: Date.now() }));
+    return this.changeMenu('settings', (menu) => ({ ...menu, settings, lookEditedTimestamp: Date.now() }));
   }
 
   /** Marks all pages as unpublished after a change of the website's design. */
-  async lookChanged(): Promise<boolean> {
-    if (!this.held.value) {
+  async markDesignChanged(): Promise<boolean> {
+    if (!this.loadedData.value) {
       await this.load();
     }
-    // The website isn't published yet.
-    if (!this.held.value?.lastPublishedTimestamp) return true;
+    const isSitePublished = !!this.loadedData.value?.lastPublishedTimestamp;
+    if (!isSitePublished) return true;
+
     const now = Date.now();
-    return this.write(undefined, (menu) => ({ ...menu, editedTimestamp: now, lookEditedTimestamp: now }));
+    return this.changeMenu(undefined, (menu) => ({
+      ...menu,
+      editedTimestamp: now,
+      lookEditedTimestamp: now,
+    }));
   }
 
   /**
@@ -98,44 +118,42 @@ export class WebMenuService extends SiteData<SiteMenu> {
    * change wins.
    */
   saveHeader(header: SiteHeader, before?: SiteHeader): Promise<boolean> {
-    const save = (other: SiteHeader, now: SiteHeader) => this.saveHeader(other, now);
-    const saving = this.write('header', (menu) => ({
-      ...menu,
-      header: {
-        ...this.merge('header', before, header, menu.header, save),
-        lastEditedTimestamp: Date.now(),
-      },
+    const restoreTheirs = (theirs: SiteHeader, merged: SiteHeader) => this.saveHeader(theirs, merged);
+    const saving = this.changeMenu('header', (menu) => {
+      const now = Date.now();
+      const mergedHeader = this.mergeAndOfferUndo('header', before, header, menu.header, restoreTheirs);
+      const changedMenu = { ...menu, header: { ...mergedHeader, lastEditedTimestamp: now } };
       // The website's name is part of every page's title, so all pages have to be published again.
-      ...(header.header !== menu.header.header && { lookEditedTimestamp: Date.now() }),
-    }));
-    return this.noted(saving, header, before);
+      const hasNewSiteName = header.header !== menu.header.header;
+      return hasNewSiteName ? { ...changedMenu, lookEditedTimestamp: now } : changedMenu;
+    });
+    return this.rememberSavedVersion(saving, header, before);
   }
 
   saveFooter(footer: SiteFooter, before?: SiteFooter): Promise<boolean> {
-    const save = (other: SiteFooter, now: SiteFooter) => this.saveFooter(other, now);
-    const saving = this.write('footer', (menu) => ({
-      ...menu,
-      footer: {
-        ...this.merge('footer', before, footer, menu.footer, save),
-        lastEditedTimestamp: Date.now(),
-      },
-    }));
-    return this.noted(saving, footer, before);
+    const restoreTheirs = (theirs: SiteFooter, merged: SiteFooter) => this.saveFooter(theirs, merged);
+    const saving = this.changeMenu('footer', (menu) => {
+      const mergedFooter = this.mergeAndOfferUndo('footer', before, footer, menu.footer, restoreTheirs);
+      return { ...menu, footer: { ...mergedFooter, lastEditedTimestamp: Date.now() } };
+    });
+    return this.rememberSavedVersion(saving, footer, before);
   }
 
   /**
-   * Updates the menu's links after a page has moved. Without `to`, the page was deleted and its links are removed.
-   * Returns whether there were any.
+   * Updates the menu's links after a page's address has changed. Without `to`, the page was deleted, and the links to
+   * it are removed. Returns whether the menu contained such links.
    */
-  async follow(from: string, to?: string): Promise<boolean> {
-    if (!this.writer.mayEdit(this.clubs.getCurrentClub())) return false;
+  async updatePageLinks(from: string, to?: string): Promise<boolean> {
+    if (!this.writer.canEditSite(this.clubs.getCurrentClub())) return false;
 
-    if (!this.held.value) {
+    if (!this.loadedData.value) {
       await this.load();
     }
-    const menu = this.held.value;
-    if (!menu || followPage(menu, from, to) === menu) return false;
-    if (!(await this.write(undefined, (latest) => followPage(latest, from, to)))) return false;
+    const menu = this.loadedData.value;
+    const hasLinks = menu && updateMenuLinks(menu, from, to) !== menu;
+    if (!hasLinks) return false;
+    const isSaved = await this.changeMenu(undefined, (latest) => updateMenuLinks(latest, from, to));
+    if (!isSaved) return false;
 
     for (const part of ['menu', 'header', 'footer']) {
       this.menuChangesSubject.next(part);
@@ -144,70 +162,94 @@ export class WebMenuService extends SiteData<SiteMenu> {
   }
 
   /** The time of the last change, or -1 for the default menu of a new website. */
-  async editedAt(): Promise<number | undefined> {
+  async loadEditTime(): Promise<number | undefined> {
     await this.load();
-    return this.held.value?.editedTimestamp;
+    return this.loadedData.value?.editedTimestamp;
   }
 
   /**
-   * Marks the parts that all pages share as published. `built` is the time of the published version: if the menu was
-   * changed since, it stays unpublished. After a change of the design, this also needs `withPages`.
+   * Marks the parts that all pages share as published. `publishedEditTime` is the time of the last change that was
+   * published: if the menu was changed since, it stays unpublished. After a change of the design, `withPages` must be
+   * true, because all pages have to be published again.
    */
-  setPublished(built: number | undefined, withPages: boolean): Promise<boolean> {
+  setPublished(publishedEditTime: number | undefined, withPages: boolean): Promise<boolean> {
     const publishedLook = websiteLookKey(this.clubs.getCurrentClub());
-    return this.write(undefined, (menu) => {
-      const { editedTimestamp, lookEditedTimestamp = 0, lastPublishedTimestamp: last = 0 } = menu;
-      const isLate = !!built && built > 0 && editedTimestamp !== built;
-      if (last && (isLate || (!withPages && lookEditedTimestamp > last))) return menu;
-      const lastPublishedTimestamp = isLate ? editedTimestamp - 1 : Math.max(Date.now(), editedTimestamp);
-      return { ...menu, lastPublishedTimestamp, publishedLook };
+    return this.changeMenu(undefined, (menu) => {
+      const { editedTimestamp, lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu;
+      const hasNewChanges =
+        !!publishedEditTime && publishedEditTime > 0 && editedTimestamp !== publishedEditTime;
+      const hasNewDesign = lookEditedTimestamp > lastPublishedTimestamp;
+      const staysUnpublished = hasNewChanges || (hasNewDesign && !withPages);
+      const wasPublished = !!lastPublishedTimestamp;
+      if (wasPublished && staysUnpublished) return menu;
+
+      const publishedAt = hasNewChanges ? editedTimestamp - 1 : Math.max(Date.now(), editedTimestamp);
+      return { ...menu, lastPublishedTimestamp: publishedAt, publishedLook };
     });
   }
 
   /** Replaces the menu with the default one after a confirmation. Returns true if this was done. */
   async resetMenu(): Promise<boolean> {
-    if (!(await this.alerts.confirm('website.menu.reset', 'website.menu.resetSure', 'website.reset')))
-      return false;
+    const isConfirmed = await this.alerts.confirm(
+      'website.menu.reset',
+      'website.menu.resetSure',
+      'website.reset',
+    );
+    if (!isConfirmed) return false;
+
     const club = this.clubs.getCurrentClub();
-    return this.turns.run(async () => {
-      const menu = await this.readDefault(club);
-      if (!menu || !this.isCurrent(club)) return this.notSaved();
+    return this.saveQueue.run(async () => {
+      const defaultMenu = await this.requestDefaultMenu(club);
+      if (!defaultMenu || !this.isCurrentClub(club)) return this.showNotSaved();
 
-      const saved = { ...menu, editedTimestamp: Date.now(), club: club.club };
-      if (!(await this.writer.write(club, 'menu.json', saved))) return this.notSaved();
+      const newMenu = { ...defaultMenu, editedTimestamp: Date.now(), club: club.club };
+      const isSaved = await this.writer.writeFile(club, 'menu.json', newMenu);
+      if (!isSaved) return this.showNotSaved();
 
-      this.known = saved;
-      if (this.isCurrent(club)) {
-        this.held.next(saved);
+      this.storedMenu = newMenu;
+      if (this.isCurrentClub(club)) {
+        this.loadedData.next(newMenu);
       }
       return true;
     });
   }
 
-  /** In each new season, teams continue as copies. This updates a link to the latest copy. */
+  /**
+   * In each new season, teams continue as copies. If the entry leads to a team, this makes it lead to the latest copy.
+   */
   checkTeamNSwap(item: MenuItem, labels: readonly ContactLabel[]): MenuItem {
-    const id = item.pageData?.contactLabelId;
-    const next = labels.find(({ contactLabelId }) => contactLabelId === id)?.newSeasonId;
-    if (!next || next < 1) return item;
-    const page = item.page.includes('teams/team/') ? `teams/team/${next}` : item.page;
-    return { ...item, page, pageData: { contactLabelId: next }, lastEditedTimestamp: Date.now() };
+    const teamId = item.pageData?.contactLabelId;
+    const team = labels.find(({ contactLabelId }) => contactLabelId === teamId);
+    const latestId = team?.newSeasonId;
+    if (!latestId || latestId < 1) return item;
+
+    const isTeamPage = item.page.includes('teams/team/');
+    return {
+      ...item,
+      page: isTeamPage ? `teams/team/${latestId}` : item.page,
+      pageData: { contactLabelId: latestId },
+      lastEditedTimestamp: Date.now(),
+    };
   }
 
   /** Adds the website's name to a title, unless the title already contains it. */
   pageTitle(title: string): string {
-    const site = this.held.value?.header.header || this.clubs.getCurrentClub().title;
-    return title.toLowerCase().includes(site.toLowerCase()) ? title : `${title} | ${site}`;
+    const siteName = this.loadedData.value?.header.header || this.clubs.getCurrentClub().title;
+    const containsSiteName = title.toLowerCase().includes(siteName.toLowerCase());
+    return containsSiteName ? title : `${title} | ${siteName}`;
   }
 
-  titleTags(title: string, description: string): string {
-    const [name, about] = [escapeMarkup(title), escapeMarkup(description)];
+  /** The HTML tags with a page's title and description, for browsers, search engines and social networks. */
+  titleTags(pageTitle: string, pageDescription: string): string {
+    const title = escapeMarkup(pageTitle);
+    const description = escapeMarkup(pageDescription);
     return [
-      `<meta name="description" content="${about}">`,
-      `<title>${name}</title>`,
-      `<meta property="og:title" content="${name}">`,
-      `<meta name="twitter:title" content="${name}">`,
-      `<meta property="og:description" content="${about}">`,
-      `<meta name="twitter:description" content="${about}">`,
+      `<meta name="description" content="${description}">`,
+      `<title>${title}</title>`,
+      `<meta property="og:title" content="${title}">`,
+      `<meta name="twitter:title" content="${title}">`,
+      `<meta property="og:description" content="${description}">`,
+      `<meta name="twitter:description" content="${description}">`,
     ].join('\n');
   }
 
@@ -215,35 +257,37 @@ export class WebMenuService extends SiteData<SiteMenu> {
 
   readonly mergeTree = mergeTree;
 
-  protected async read(club: ClubRecord): Promise<boolean> {
+  protected async loadForClub(club: ClubRecord): Promise<boolean> {
     const menu = await this.readFile<SiteMenu>(club, 'menu.json');
-    if (!this.isCurrent(club) || menu === false) return false;
+    if (!this.isCurrentClub(club) || menu === false) return false;
     if (!menu) {
       await this.loadDefault(club);
       return false;
     }
 
-    this.take(menu);
-    void this.moveToNewSeason(club);
-    void this.followClub(club, menu);
+    this.mergeStoredMenu(menu);
+    void this.updateTeamsForNewSeason(club);
+    void this.checkClubDesign(club, menu);
     return true;
   }
 
   /** Marks all pages as unpublished if the club's name, crest or colours have changed since they were published. */
-  private async followClub(club: ClubRecord, menu: SiteMenu): Promise<void> {
+  private async checkClubDesign(club: ClubRecord, menu: SiteMenu): Promise<void> {
     const { publishedLook, lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu;
-    const isOther = !!publishedLook && publishedLook !== websiteLookKey(club);
-    if (isOther && lookEditedTimestamp <= lastPublishedTimestamp && this.writer.mayEdit(club)) {
-      await this.lookChanged();
+    const hasNewDesign = !!publishedLook && publishedLook !== websiteLookKey(club);
+    const isAlreadyMarked = lookEditedTimestamp > lastPublishedTimestamp;
+    if (hasNewDesign && !isAlreadyMarked && this.writer.canEditSite(club)) {
+      await this.markDesignChanged();
     }
   }
 
-  private take(menu: SiteMenu): void {
-    const theirs = whole(menu);
-    const mine = this.held.value;
-    const merged = mine ? mergeMenu(mine, theirs, this.known) : theirs;
-    this.known = theirs;
-    this.held.next(merged);
+  /** Merges the menu from the file with the person's unsaved changes, and shows the result. */
+  private mergeStoredMenu(file: SiteMenu): void {
+    const theirs = withMissingFields(file);
+    const mine = this.loadedData.value;
+    const merged = mine ? mergeMenu(mine, theirs, this.storedMenu) : theirs;
+    this.storedMenu = theirs;
+    this.loadedData.next(merged);
   }
 
   /**
@@ -251,33 +295,44 @@ export class WebMenuService extends SiteData<SiteMenu> {
    */
   private async loadDefault(club: ClubRecord): Promise<void> {
     // Keep the existing menu, because it may contain unsaved changes.
-    if (this.held.value) return;
-    if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return;
-    if (club.sitesData?.pagesBackupTime && !this.writer.isDrawing) {
-      const ways = { reset: 'website.reset', cancel: 'website.tryAgain' };
-      const asked = this.alerts.ask('website.menu.lost', 'website.menu.lostMore', ways);
-      return void asked.then((way) => way && this.resetMenu());
+    if (this.loadedData.value) return;
+    const { isRenderingSite } = this.writer;
+    if (!isRenderingSite && !this.writer.canEditSite(club)) return;
+
+    const hasLostMenu = !!club.sitesData?.pagesBackupTime;
+    if (hasLostMenu && !isRenderingSite) {
+      void this.askToResetLostMenu();
+      return;
     }
 
-    const menu = await this.readDefault(club);
-    if (!menu || !this.isCurrent(club)) return;
+    const defaultMenu = await this.requestDefaultMenu(club);
+    if (!defaultMenu || !this.isCurrentClub(club)) return;
 
-    // If another webmaster saves the first menu, only the changes made here are merged into theirs.
-    this.known = menu;
-    this.held.next(menu);
+    // If another webmaster saves the first menu, this is the common starting point for merging both versions.
+    this.storedMenu = defaultMenu;
+    this.loadedData.next(defaultMenu);
   }
 
-  private async readDefault(club: ClubRecord): Promise<SiteMenu | undefined> {
-    if (!this.writer.mayEdit(club) && !this.writer.isDrawing) return undefined;
+  private async askToResetLostMenu(): Promise<void> {
+    const buttons = { reset: 'website.reset', cancel: 'website.tryAgain' };
+    const answer = await this.alerts.ask('website.menu.lost', 'website.menu.lostMore', buttons);
+    if (answer === 'reset') {
+      await this.resetMenu();
+    }
+  }
+
+  private async requestDefaultMenu(club: ClubRecord): Promise<SiteMenu | undefined> {
+    if (!this.writer.canEditSite(club) && !this.writer.isRenderingSite) return undefined;
     try {
       const address = `/brivel/webDefault/menu.json?dt=${Date.now()}&language=${websiteLanguage(club)}`;
-      const plain = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SiteMenu;
+      const text = await firstValueFrom(this.http.absoluteGetText(address));
+      const defaultMenu = JSON.parse(text) as SiteMenu;
       // The ids are always the same, so that the changes of two webmasters can be merged.
-      const mainMenu = plain.mainMenu.map((item, place) => ({
+      const mainMenu = defaultMenu.mainMenu.map((item, index) => ({
         ...item,
-        uuid: item.uuid || `begun-${place}`,
+        uuid: item.uuid || `begun-${index}`,
       }));
-      return { ...whole({ ...plain, mainMenu }), editedTimestamp: -1 };
+      return { ...withMissingFields({ ...defaultMenu, mainMenu }), editedTimestamp: NEVER_EDITED };
     } catch (error) {
       console.warn('The menu of a new site could not be read', error);
       return undefined;
@@ -288,79 +343,90 @@ export class WebMenuService extends SiteData<SiteMenu> {
    * Applies a change to the latest file, so that other people's changes are kept. If `part` is missing, no error is
    * shown.
    */
-  private write(part: SiteChange | undefined, edit: (menu: SiteMenu) => SiteMenu): Promise<boolean> {
+  private changeMenu(part: SiteChange | undefined, change: (menu: SiteMenu) => SiteMenu): Promise<boolean> {
     const club = this.clubs.getCurrentClub();
-    return this.turns.run(async () => {
-      const refused = () => {
-        if (part === 'menu' && this.isCurrent(club)) {
-          this.isUnsaved.set(true);
-        }
-        return part ? this.notSaved() : false;
-      };
-      if (!this.held.value) {
+    return this.saveQueue.run(async () => {
+      if (!this.loadedData.value) {
         await this.load();
       }
-      if (!this.isCurrent(club) || !this.held.value) return refused();
+      if (!this.isCurrentClub(club) || !this.loadedData.value) return this.reportFailure(part, club);
 
-      const latest = await this.readFile<SiteMenu>(club, 'menu.json');
-      const isNew = this.held.value?.editedTimestamp === -1;
-      if (!this.isCurrent(club) || latest === false || (!latest && !isNew)) return refused();
+      const file = await this.readFile<SiteMenu>(club, 'menu.json');
+      const isNewSite = this.loadedData.value?.editedTimestamp === NEVER_EDITED;
+      const isFileMissing = !file && !isNewSite;
+      if (!this.isCurrentClub(club) || file === false || isFileMissing) return this.reportFailure(part, club);
 
-      if (latest) {
-        this.take(latest);
+      if (file) {
+        this.mergeStoredMenu(file);
       }
-      const before = this.held.value;
-      const menu = edit(before);
-      const saved = { ...menu, ...(part && { editedTimestamp: Date.now() }), club: club.club };
-      if (!(await this.writer.write(club, 'menu.json', saved, latest))) return refused();
-      if (!this.isCurrent(club)) return true;
-
-      // The person may have made more changes during the request.
-      const now = this.held.value;
-      this.known = saved;
-      this.held.next(now === before ? saved : mergeMenu(now, saved, before));
-      this.isUnsaved.set(false);
-      if (part) {
-        this.menuChangesSubject.next(part);
+      const menuBefore = this.loadedData.value;
+      const changedMenu = change(menuBefore);
+      const newMenu = { ...changedMenu, ...(part && { editedTimestamp: Date.now() }), club: club.club };
+      const isSaved = await this.writer.writeFile(club, 'menu.json', newMenu, file);
+      if (!isSaved) return this.reportFailure(part, club);
+      if (this.isCurrentClub(club)) {
+        this.showSavedMenu(newMenu, menuBefore, part);
       }
       return true;
     });
   }
 
-  private async moveToNewSeason(club: ClubRecord): Promise<void> {
-    if (this.moved.has(club.club) || !this.writer.mayEdit(club)) return;
+  private showSavedMenu(savedMenu: SiteMenu, menuBefore: SiteMenu, part: SiteChange | undefined): void {
+    const currentMenu = this.loadedData.value;
+    this.storedMenu = savedMenu;
+    // The person may have made more changes during the request.
+    const hasNewChanges = currentMenu && currentMenu !== menuBefore;
+    this.loadedData.next(hasNewChanges ? mergeMenu(currentMenu, savedMenu, menuBefore) : savedMenu);
+    this.hasUnsavedMenu.set(false);
+    if (part) {
+      this.menuChangesSubject.next(part);
+    }
+  }
 
-    this.moved.add(club.club);
+  /** Shows an error if a part of the menu wasn't saved. Always returns false, so that callers can return it. */
+  private reportFailure(part: SiteChange | undefined, club: ClubRecord): false {
+    if (part === 'menu' && this.isCurrentClub(club)) {
+      this.hasUnsavedMenu.set(true);
+    }
+    return part ? this.showNotSaved() : false;
+  }
+
+  /** Makes the menu's links lead to the teams of the new season. This is only done once for each club. */
+  private async updateTeamsForNewSeason(club: ClubRecord): Promise<void> {
+    if (this.clubsInNewSeason.has(club.club) || !this.writer.canEditSite(club)) return;
+
+    this.clubsInNewSeason.add(club.club);
     const labels = await firstDefinedValue(this.labels.allContactLabels);
-    if (!this.isCurrent(club) || !this.held.value) return;
+    if (!this.isCurrentClub(club) || !this.loadedData.value) return;
 
-    let isMoved = false;
-    const move = (menu: SiteMenu) =>
-      mapLinks(menu, (item) => {
-        const now = this.checkTeamNSwap(item, labels);
-        isMoved ||= now !== item;
-        return now;
+    let hasOldTeams = false;
+    const updateTeams = (menu: SiteMenu) =>
+      mapMenuLinks(menu, (item) => {
+        const updatedItem = this.checkTeamNSwap(item, labels);
+        hasOldTeams ||= updatedItem !== item;
+        return updatedItem;
       });
-    move(this.held.value);
-    if (isMoved) {
-      await this.write(undefined, move);
+    // Try it with the loaded menu first, and only save the menu if this changes something.
+    updateTeams(this.loadedData.value);
+    if (hasOldTeams) {
+      await this.changeMenu(undefined, updateTeams);
     }
   }
 }
 
 /** Adds fields that are missing in old files, and ids that are missing in the default menu. */
-function whole(menu: SiteMenu): SiteMenu {
-  const named = (items: MenuItem[] = []): MenuItem[] =>
-    items.map((item, place) => ({
+function withMissingFields(menu: SiteMenu): SiteMenu {
+  const completeItems = (items: MenuItem[] = []): MenuItem[] =>
+    items.map((item, index) => ({
       ...item,
       uuid: item.uuid || crypto.randomUUID(),
-      orderIndex: item.orderIndex ?? place,
-      ...(item.subMenuItems && { subMenuItems: named(item.subMenuItems) }),
+      orderIndex: item.orderIndex ?? index,
+      ...(item.subMenuItems && { subMenuItems: completeItems(item.subMenuItems) }),
     }));
   return {
     ...menu,
-    mainMenu: named(menu.mainMenu),
-    header: { ...plainHeader(), ...menu.header },
-    footer: { ...plainFooter(), ...menu.footer },
+    mainMenu: completeItems(menu.mainMenu),
+    header: { ...createDefaultHeader(), ...menu.header },
+    footer: { ...createDefaultFooter(), ...menu.footer },
   };
 }

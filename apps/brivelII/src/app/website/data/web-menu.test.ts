@@ -32,7 +32,7 @@ function setUp() {
       provide(ContactLabelService, { allContactLabels: of([]) }),
       provide(HttpService, { absoluteGetText: () => of(JSON.stringify(beginning)) }),
       provide(SiteFilesReader, { readText }),
-      provide(SiteWriter, { mayEdit: () => true, write }),
+      provide(SiteWriter, { canEditSite: () => true, writeFile: write }),
     ],
   });
   enterClub('tern');
@@ -43,7 +43,7 @@ function setUp() {
 async function rename(menus: WebMenuService, page: string, anchorText: string) {
   const { mainMenu } = await firstDefinedValue(menus.getViewMenu());
   const lastEditedTimestamp = Date.now();
-  menus.change(
+  menus.changeMainMenu(
     mainMenu.map((item) => (item.page === page ? { ...item, anchorText, lastEditedTimestamp } : item)),
   );
 }

@@ -9,11 +9,11 @@ import type { Contact } from '@common/wire/contacts';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { WebPages } from './web-pages';
 
-const TEN_MINUTES = 10 * MINUTE_MS;
+const BACKUP_INTERVAL_MS = 10 * MINUTE_MS;
 
 /** The person who is editing a page. */
-export interface PageHolder {
-  /** Undefined if the person isn't a member any more. */
+export interface LockHolder {
+  /** Undefined if this person isn't a member any more. */
   contact?: Contact;
   /** For example "Gwenllian Prys-Abercrombie locked this file at 14:02:11 on Thu, 24 Dec 26" */
   text: string;
@@ -28,8 +28,8 @@ export class WebPagesService extends WebPages {
 
   /**
    * Loads the text of a page, and locks it unless `readOnly` is true. If somebody else is editing the page, their lock
-   * stays: see `lockUserId`. Returns false if the text belongs to another club; the person has seen an error then.
-   * Throws if it can't be loaded.
+   * stays: see `lockUserId`. If the text belongs to another club, shows an error and returns false. Throws if the text
+   * can't be loaded.
    */
   async loadNLockTemplate(
     name: string,
@@ -38,41 +38,45 @@ export class WebPagesService extends WebPages {
   ): Promise<PageLayout | false> {
     const club = this.currentClub;
     const { userAccountId } = this.account.getCurrentUser();
-    const found = isNew ? undefined : await this.readFile<PageLayout>(club, `${name}.json`);
-    if (found === false) throw new Error('The text of the page could not be read');
-    if (found && !(await this.isOfClub(found))) return false;
-    if (readOnly) return found ?? plainLayout(page, userAccountId);
-    if (found && !(await this.isFree(found))) return found;
+    const storedLayout = isNew ? undefined : await this.readFile<PageLayout>(club, `${name}.json`);
+    if (storedLayout === false) throw new Error('The text of the page could not be read');
+    if (storedLayout && !(await this.checkClubOfLayout(storedLayout))) return false;
+    if (readOnly) return storedLayout ?? createEmptyLayout(page, userAccountId);
+    if (storedLayout && !(await this.isUnlocked(storedLayout))) return storedLayout;
 
-    const layout: PageLayout = {
-      ...(found ?? plainLayout(page, userAccountId)),
+    const lockedLayout: PageLayout = {
+      ...(storedLayout ?? createEmptyLayout(page, userAccountId)),
       lockUserId: userAccountId,
       lockTimeStamp: Date.now(),
     };
-    const needsCopy = found && Date.now() - (found.lastBackup ?? 0) > TEN_MINUTES;
-    const held = needsCopy ? { ...layout, lastBackup: Date.now() } : layout;
-    if (!(await this.saveLayout(name, held))) throw new Error('The page could not be held');
-
-    if (needsCopy && !this.account.isAutomatedBrowser) {
-      void this.writer.write(club, this.writer.backupName(name), JSON.stringify(found));
+    const lastBackupAt = storedLayout?.lastBackup ?? 0;
+    const needsBackup = !!storedLayout && Date.now() - lastBackupAt > BACKUP_INTERVAL_MS;
+    if (needsBackup) {
+      lockedLayout.lastBackup = Date.now();
     }
-    return held;
+    const isLocked = await this.saveLayout(name, lockedLayout);
+    if (!isLocked) throw new Error('The page could not be locked');
+
+    if (needsBackup && !this.account.isAutomatedBrowser) {
+      void this.writer.writeFile(club, this.writer.backupFileName(name), JSON.stringify(storedLayout));
+    }
+    return lockedLayout;
   }
 
   /** Saves the text without the members' records, because everybody can read the file. */
   saveLayout(name: string, layout: PageLayout): Promise<boolean> {
     const subPages = layout.subPages.map((subPage) => ({
       ...subPage,
-      blocks: subPage.blocks.map(plainBlock),
+      blocks: subPage.blocks.map(withoutMemberRecords),
     }));
-    return this.writer.write(this.currentClub, `${name}.json`, { ...layout, subPages });
+    return this.writer.writeFile(this.currentClub, `${name}.json`, { ...layout, subPages });
   }
 
   /**
    * Saves a page with its text from `data.templateData`, and unlocks it if `clearLock` is true. Returns the saved page,
-   * or false if somebody else has taken it over or deleted it. Throws if saving fails, and keeps the lock then. If
-   * `before` is given, other people's changes of the page's record are kept. `isQuiet` hides the message that the page
-   * was lost, for people who haven't changed anything.
+   * or false if somebody else has taken over or deleted the page. Throws if saving fails, and keeps the lock then. If
+   * `before` is given, other people's changes of the page's record are kept. `isQuiet` hides the message that somebody
+   * else has taken over the page.
    */
   async savePageNLayout(
     page: SitePage,
@@ -81,82 +85,102 @@ export class WebPagesService extends WebPages {
     isQuiet = false,
   ): Promise<SitePage | false> {
     const { templateData, srcUrl } = page.data as { templateData?: PageLayout; srcUrl?: string };
-    let saved = page;
-    let open: PageLayout | undefined;
-    if (templateData && srcUrl) {
-      if (!(await this.holdsLock(srcUrl, templateData, isQuiet))) return false;
-      open = { ...templateData, club: this.currentClub.club };
-      if (!(await this.saveLayout(srcUrl, open))) throw new Error('The text was not saved');
-      saved = { ...page, authorId: page.authorId || templateData.authorId };
+    const layout = templateData ? { ...templateData, club: this.currentClub.club } : undefined;
+    let pageToSave = page;
+    if (layout && srcUrl) {
+      if (!(await this.checkOwnLock(srcUrl, layout, isQuiet))) return false;
+
+      const isTextSaved = await this.saveLayout(srcUrl, layout);
+      if (!isTextSaved) throw new Error('The text was not saved');
+      pageToSave = { ...page, authorId: page.authorId || layout.authorId };
     }
-    if (saved.data.tags && saved.contactLabelIds) {
-      const ids = saved.data.tags.flatMap(({ tagDataId }) => tagDataId ?? []);
-      saved = { ...saved, contactLabelIds: [...new Set(ids)] };
+    const { tags } = pageToSave.data;
+    if (tags && pageToSave.contactLabelIds) {
+      const taggedIds = tags.flatMap(({ tagDataId }) => tagDataId ?? []);
+      pageToSave = { ...pageToSave, contactLabelIds: [...new Set(taggedIds)] };
     }
-    const stored = await this.savePage(saved, before);
-    if (!stored && this.leftDeleted.has(page.uuid)) return false;
-    if (!stored) throw new Error('The page was not saved');
+    const savedPage = await this.savePage(pageToSave, before);
+    if (!savedPage) {
+      const staysDeleted = this.pagesLeftDeleted.has(page.uuid);
+      if (staysDeleted) return false;
+      throw new Error('The page was not saved');
+    }
 
     // Unlock the page only at the end. If saving fails, the person continues to edit, and nobody else may take over the
     // page.
-    if (clearLock && open && srcUrl) {
-      const free = { ...open, lockUserId: undefined, lockTimeStamp: undefined };
-      if (!(await this.saveLayout(srcUrl, free))) throw new Error('The page was not let go of');
+    if (clearLock && layout && srcUrl) {
+      await this.saveUnlockedLayout(srcUrl, layout);
     }
-    return stored;
+    return savedPage;
+  }
+
+  private async saveUnlockedLayout(name: string, layout: PageLayout): Promise<void> {
+    const unlockedLayout = { ...layout, lockUserId: undefined, lockTimeStamp: undefined };
+    const isSaved = await this.saveLayout(name, unlockedLayout);
+    if (!isSaved) throw new Error('The page was not unlocked');
   }
 
   /** Unlocks a page without changes. Returns false if somebody else has taken it over. */
-  async letGo({ data }: SitePage): Promise<boolean> {
+  async unlockPage({ data }: SitePage): Promise<boolean> {
     const { templateData, srcUrl } = data as { templateData?: PageLayout; srcUrl?: string };
     if (!templateData || !srcUrl) return true;
-    if (!(await this.holdsLock(srcUrl, templateData, true))) return false;
 
-    const free = { ...templateData, lockUserId: undefined, lockTimeStamp: undefined };
-    if (!(await this.saveLayout(srcUrl, free))) throw new Error('The page was not let go of');
+    const isQuiet = true;
+    const hasOwnLock = await this.checkOwnLock(srcUrl, templateData, isQuiet);
+    if (!hasOwnLock) return false;
+
+    await this.saveUnlockedLayout(srcUrl, templateData);
     return true;
   }
 
-  /** Whether the page can be edited again. */
-  async isLetGo(name: string): Promise<boolean> {
-    const found = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
-    return !!found && this.isFree(found);
+  /** Whether nobody else is editing the page any more. */
+  async canBeEdited(name: string): Promise<boolean> {
+    const layout = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
+    return !!layout && this.isUnlocked(layout);
   }
 
-  /** Whether somebody else is editing the page. */
-  async isWrittenByOthers({ data: { srcUrl } }: SitePage): Promise<boolean> {
-    const found = srcUrl && (await this.readFile<PageLayout>(this.currentClub, `${srcUrl}.json`));
-    return !!found && !(await this.isFree(found));
+  async isEditedByOthers({ data: { srcUrl } }: SitePage): Promise<boolean> {
+    // Without this field, the page has no text that somebody could edit.
+    if (!srcUrl) return false;
+
+    const layout = await this.readFile<PageLayout>(this.currentClub, `${srcUrl}.json`);
+    if (!layout) return false;
+    const isUnlocked = await this.isUnlocked(layout);
+    return !isUnlocked;
   }
 
-  private async holdsLock(
-    name: string,
-    { lockUserId, lockTimeStamp }: PageLayout,
-    isQuiet: boolean,
-  ): Promise<boolean> {
-    const found = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
-    if (found === false) throw new Error('The text of the page could not be read');
+  /**
+   * Checks whether the person still has the lock with which they opened the page. If somebody else has taken over the
+   * page, returns false and shows a message, unless `isQuiet` is true.
+   */
+  private async checkOwnLock(name: string, openedLayout: PageLayout, isQuiet: boolean): Promise<boolean> {
+    const storedLayout = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
+    if (storedLayout === false) throw new Error('The text of the page could not be read');
     // The author of a deleted report can no longer read its text. The server reports the deletion when the record is
     // saved.
-    if (!found) return true;
-    if (!(await this.isOfClub(found))) return false;
+    if (!storedLayout) return true;
+    if (!(await this.checkClubOfLayout(storedLayout))) return false;
 
-    const isTheirs = found.lockUserId === this.account.getCurrentUser().userAccountId;
-    // The person may have continued to edit the page on another device.
-    if (isTheirs && (!lockUserId || found.lockTimeStamp === lockTimeStamp)) return true;
+    const isLockedByMe = storedLayout.lockUserId === this.account.getCurrentUser().userAccountId;
+    // The person may have continued to edit the page on another device, which has a newer lock.
+    const isSameLock = !openedLayout.lockUserId || storedLayout.lockTimeStamp === openedLayout.lockTimeStamp;
+    if (isLockedByMe && isSameLock) return true;
 
     if (!isQuiet) {
-      await this.tellLost(found, isTheirs);
+      await this.showTakenOver(storedLayout, isLockedByMe);
     }
     return false;
   }
 
-  private async isOfClub({ club }: PageLayout): Promise<boolean> {
-    const code = (text: string) => this.badCharactersRemoved(text);
-    const here = code(this.currentClub.club);
-    if (!club || code(club) === here) return true;
+  /** Returns false and shows an error if a text belongs to another club. */
+  private async checkClubOfLayout({ club }: PageLayout): Promise<boolean> {
+    if (!club) return true;
 
-    const message = `${this.language.text('website.lock.mismatchMore')} ${code(club)} : ${here}`;
+    const layoutClub = this.badCharactersRemoved(club);
+    const currentClub = this.badCharactersRemoved(this.currentClub.club);
+    if (layoutClub === currentClub) return true;
+
+    const message = `${this.language.text('website.lock.mismatchMore')} ${layoutClub} : ${currentClub}`;
     void this.alerts.showMessage('website.lock.mismatch', message);
     return false;
   }
@@ -165,13 +189,17 @@ export class WebPagesService extends WebPages {
    * A page counts as free if the person who locked it is offline on all devices, or has left the club. If the server
    * can't be reached, it counts as locked.
    */
-  private async isFree({ lockUserId }: PageLayout): Promise<boolean> {
-    if (!lockUserId || lockUserId === this.account.getCurrentUser().userAccountId) return true;
-    const answer = await this.addressBook.connectedDevices(lockUserId);
-    return answer ? !answer.connectedDevices.deviceKeys.length : this.hasLeft(lockUserId);
+  private async isUnlocked({ lockUserId }: PageLayout): Promise<boolean> {
+    const isLockedByMe = lockUserId === this.account.getCurrentUser().userAccountId;
+    if (!lockUserId || isLockedByMe) return true;
+
+    const reply = await this.addressBook.connectedDevices(lockUserId);
+    if (!reply) return this.hasLeftClub(lockUserId);
+    const isOnline = reply.connectedDevices.deviceKeys.length > 0;
+    return !isOnline;
   }
 
-  private async hasLeft(userAccountId: number): Promise<boolean> {
+  private async hasLeftClub(userAccountId: number): Promise<boolean> {
     try {
       // The server also returns former members.
       const contact = await this.addressBook.requestContact(userAccountId);
@@ -183,7 +211,7 @@ export class WebPagesService extends WebPages {
   }
 
   /** Describes who is editing a page, and since when. */
-  async holderOf({ lockUserId, lockTimeStamp = 0 }: PageLayout): Promise<PageHolder> {
+  async describeLockHolder({ lockUserId, lockTimeStamp = 0 }: PageLayout): Promise<LockHolder> {
     const [contact] = lockUserId ? await this.addressBook.getMissingContact(lockUserId) : [];
     const text = this.language.text('website.lock.by', {
       name: contact ? fullName(contact) : this.language.text('website.lock.unknown'),
@@ -193,37 +221,52 @@ export class WebPagesService extends WebPages {
     return { contact, text };
   }
 
-  private async tellLost(layout: PageLayout, isOneself: boolean): Promise<void> {
-    if (isOneself) {
+  /** Tells the person that somebody else, or they themselves on another device, have taken over the page. */
+  private async showTakenOver(layout: PageLayout, isLockedByMe: boolean): Promise<void> {
+    if (isLockedByMe) {
       void this.alerts.showMessage('website.lock.elsewhere', 'website.lock.elsewhereMore');
       return;
     }
-    const holder = layout.lockUserId ? `${(await this.holderOf(layout)).text}. ` : '';
-    void this.alerts.showMessage('website.lock.lost', holder + this.language.text('website.lock.kept'));
+
+    let message = this.language.text('website.lock.kept');
+    if (layout.lockUserId) {
+      const lockHolder = await this.describeLockHolder(layout);
+      message = `${lockHolder.text}. ${message}`;
+    }
+    void this.alerts.showMessage('website.lock.lost', message);
   }
 
-  protected async wantsBack({ title, pageName, template, deletorId = 0 }: SitePage): Promise<boolean> {
+  protected async confirmRestoring({ title, pageName, template, deletorId = 0 }: SitePage): Promise<boolean> {
     const [contact] = deletorId ? await this.addressBook.getMissingContact(deletorId) : [];
     const name = contact ? fullName(contact) : this.language.text('website.deleted.somebody');
-    const question = this.language.text('website.deleted.more', { name, page: title || pageName });
-    // The page's menu entry was deleted, too.
-    const menu = template === 'News article' ? '' : ` ${this.language.text('website.deleted.menu')}`;
-    const message = question + menu;
-    const ways = ['website.deleted.restore', 'website.deleted.leave'] as const;
-    return this.alerts.confirm('website.deleted.header', message, ...ways, { backdropDismiss: false });
+    let message = this.language.text('website.deleted.more', { name, page: title || pageName });
+    // Articles aren't in the menu. For all other pages, mention that their menu entry was deleted, too.
+    if (template !== 'News article') {
+      message += ` ${this.language.text('website.deleted.menu')}`;
+    }
+    return this.alerts.confirm(
+      'website.deleted.header',
+      message,
+      'website.deleted.restore',
+      'website.deleted.leave',
+      { backdropDismiss: false },
+    );
   }
 }
 
-function plainLayout({ template }: SitePage, authorId: number): PageLayout {
-  return { layout: template === 'Information' ? 'Information' : 'News', authorId, subPages: [] };
+function createEmptyLayout({ template }: SitePage, authorId: number): PageLayout {
+  const layout = template === 'Information' ? 'Information' : 'News';
+  return { layout, authorId, subPages: [] };
 }
 
-function plainBlock(block: ContentBlock): ContentBlock {
+/** Removes the members' records from a block that lists members. Only their ids and the webmaster's texts stay. */
+function withoutMemberRecords(block: ContentBlock): ContentBlock {
   if (block.type !== 'CONTACTS' || !Array.isArray(block.blockData)) return block;
+
   const blockData = block.blockData.map((entry) => {
-    const { contact, ...plain } = entry as typeof entry & { contact?: unknown };
+    const { contact, ...entryWithoutRecord } = entry as typeof entry & { contact?: unknown };
     void contact;
-    return plain;
+    return entryWithoutRecord;
   });
   return { ...block, blockData };
 }

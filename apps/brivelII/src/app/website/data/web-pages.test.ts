@@ -11,7 +11,7 @@ import { firstDefinedValue } from '@common/loadable';
 import type { SitePage } from '@common/wire/website';
 import { of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
-import { pageAt } from './page-address';
+import { findPageByAddress } from './page-address';
 import { PromoteService } from './promote.service';
 import { RoPublishService } from './ro-publish.service';
 import { SiteFilesReader } from './site-files';
@@ -20,7 +20,7 @@ import { SiteWriter } from './site-writer';
 import { SitesPagesService } from './sites-pages.service';
 import { SponsorsService } from './sponsors.service';
 import { WebMenuService } from './web-menu.service';
-import { blankPage, WebPages } from './web-pages';
+import { createBlankPage, WebPages } from './web-pages';
 
 /** The default pages of a new website, in addition to the home page and the one for missing addresses. */
 const beginning = ['news', 'contact'].map((url) => ({ url, pageName: url, template: 'Information' }));
@@ -48,25 +48,34 @@ function setUp() {
       provide(UserAccountService, { getCurrentUser: () => ({ userAccountId: 1 }) }),
       provide(ContactLabelService, { allContactLabels: of([]) }),
       provide(HttpService, { absoluteGetText: () => of(JSON.stringify(beginning)) }),
-      provide(RoPublishService, { forgetPages: () => undefined }),
-      provide(SiteSettingsService, { pagesBackupTime: async () => undefined, follow }),
-      provide(PromoteService, { follow }),
-      provide(SponsorsService, { follow }),
-      provide(SiteWriter, { mayEdit: () => true }),
+      provide(RoPublishService, { clearPageCache: () => undefined }),
+      provide(SiteSettingsService, { pagesBackupTime: async () => undefined, updatePageLinks: follow }),
+      provide(PromoteService, { updatePageLinks: follow }),
+      provide(SponsorsService, { updatePageLinks: follow }),
+      provide(SiteWriter, { canEditSite: () => true }),
       provide(SitesPagesService, records),
-      provide(WebMenuService, { begin: beginMenu, follow, menuChangesSubject: new Subject() }),
+      provide(WebMenuService, {
+        saveDefaultMenu: beginMenu,
+        updatePageLinks: follow,
+        menuChangesSubject: new Subject(),
+      }),
     ],
   });
   enterClub('saltmarsh');
   class Pages extends WebPages {
-    protected wantsBack = async () => false;
+    protected confirmRestoring = async () => false;
   }
   const pages = TestBed.runInInjectionContext(() => new Pages());
   const urls = async () => (await firstDefinedValue(pages.getViewAllPages())).map(({ url }) => url).sort();
   return { beginMenu, pages, records, server, urls };
 }
 
-const page = (url: string, template: string): SitePage => ({ ...blankPage(), url, pageName: url, template });
+const page = (url: string, template: string): SitePage => ({
+  ...createBlankPage(),
+  url,
+  pageName: url,
+  template,
+});
 
 it.each([
   ['saves the default pages together with the first page of a new site', 'Information', 5],
@@ -127,7 +136,7 @@ it('updates the home page’s own links after a page has moved', async () => {
 it('finds a moved page by its old address, until another page uses it', async () => {
   const { pages } = setUp();
   const at = async (address: string) =>
-    pageAt(await firstDefinedValue(pages.getViewAllPages()), address)?.pageName;
+    findPageByAddress(await firstDefinedValue(pages.getViewAllPages()), address)?.pageName;
   const rules = (await pages.savePage(page('rules', 'Information'))) as SitePage;
   await pages.savePage({ ...rules, url: 'house-rules' });
   // Saving a form that was opened before the move doesn't lose the old address.

@@ -13,12 +13,12 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageTag, SitePage, SitePageData } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
-import { withFollowed } from './home-page';
+import { withUpdatedLinks } from './home-page';
 import { withFormerUrls } from './page-address';
 import { PromoteService } from './promote.service';
 import { RoPublishService } from './ro-publish.service';
 import { SiteData } from './site-data';
-import { plainAddress } from './site-links';
+import { withoutLeadingSlash } from './site-links';
 import { SiteSettingsService } from './site-settings.service';
 import { SitesPagesService } from './sites-pages.service';
 import { SponsorsService } from './sponsors.service';
@@ -32,21 +32,21 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   private readonly http = inject(HttpService);
   private readonly labels = inject(ContactLabelService);
   private readonly menu = inject(WebMenuService);
-  private readonly promotes = inject(PromoteService);
-  private readonly readers = inject(RoPublishService);
-  private readonly pages = inject(SitesPagesService);
+  private readonly websiteFeatures = inject(PromoteService);
+  private readonly sitePages = inject(RoPublishService);
+  private readonly pageRecords = inject(SitesPagesService);
   private readonly settings = inject(SiteSettingsService);
   private readonly sponsors = inject(SponsorsService);
 
-  private readonly moved = new Set<string>();
+  private readonly clubsInNewSeason = new Set<string>();
   /** The club whose default pages couldn't all be saved. */
-  private halfBegun = '';
+  private clubWithUnsavedPages = '';
 
   /** Pages that somebody else has deleted, and that the person decided not to restore. */
-  protected readonly leftDeleted = new Set<string>();
+  protected readonly pagesLeftDeleted = new Set<string>();
 
   /** Asks whether to restore a page that somebody else has deleted. */
-  protected abstract wantsBack(page: SitePage): Promise<boolean>;
+  protected abstract confirmRestoring(page: SitePage): Promise<boolean>;
 
   get currentClub(): ClubRecord {
     return this.clubs.getCurrentClub();
@@ -55,9 +55,9 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   /** All pages that aren't deleted. There is always a home page and one for missing addresses. */
   getViewAllPages(reset = false): Observable<SitePage[] | undefined> {
     if (reset) {
-      this.forget();
+      this.discardData();
     }
-    return this.view();
+    return this.observeData();
   }
 
   loadPages(): Promise<boolean> {
@@ -65,140 +65,179 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   }
 
   /**
-   * Saves a page and returns it. Returns false if the server refused; the person has seen an error then. If `before` is
-   * given, other people's changes since then are kept.
+   * Saves a page and returns it. Shows an error and returns false if the server refuses. If `before` is given, other
+   * people's changes since then are kept.
    */
   savePage(page: SitePage, before?: SitePage): Promise<SitePage | false> {
-    this.readers.forgetPages();
+    this.sitePages.clearPageCache();
     if (!this.isWebPage(page)) return Promise.resolve(false);
-    return this.turns.run(async () => {
-      await this.load();
-      const { dravoVoucherId, club } = this.currentClub;
-      // The person has switched clubs while the form was open.
-      if (page.dravoVoucherId > 0 && page.dravoVoucherId !== dravoVoucherId) return this.notSaved();
+    return this.saveQueue.run(() => this.mergeAndSavePage(page, before));
+  }
 
-      const latest = this.find(page);
+  private async mergeAndSavePage(page: SitePage, before?: SitePage): Promise<SitePage | false> {
+    await this.load();
+    const { dravoVoucherId, club } = this.currentClub;
+    const hasSwitchedClubs = page.dravoVoucherId > 0 && page.dravoVoucherId !== dravoVoucherId;
+    if (hasSwitchedClubs) return this.showNotSaved();
+
+    const latestPage = this.findLoadedPage(page);
+    const isNew = page.sitesPageId < 1;
+    const isAddressTaken = latestPage && latestPage.sitesPageId > 0 && latestPage.uuid !== page.uuid;
+    if (isNew && !before && isAddressTaken) {
       // Somebody else has created a page with this address, so keep theirs. An event has only one report.
-      const isTaken = latest && latest.sitesPageId > 0 && latest.uuid !== page.uuid;
-      if (!before && page.sitesPageId < 1 && isTaken)
-        return latest.data.eventFixtureId ? latest : this.notSaved();
+      const isEventReport = !!latestPage.data.eventFixtureId;
+      return isEventReport ? latestPage : this.showNotSaved();
+    }
 
-      const merged = before && latest ? mergeChanges(before, page, latest) : page;
-      const isStored = page.sitesPageId > 0;
-      const sent = isStored
-        ? withFormerUrls(merged, latest)
-        : { ...merged, sitesPageId: latest?.sitesPageId ?? -1, dravoVoucherId };
-      const others = this.held.value?.filter((other) => other !== latest) ?? [];
-      // Send the previous version, too, so that the server can merge changes that others save at the same time.
-      const known = before && withoutText(latest ?? before);
-      const stored = await this.pages.saveSitesPage(withoutText(sent), known, async (gone) => {
-        const isWanted = await this.wantsBack(gone);
-        if (!isWanted) {
-          this.leftDeleted.add(page.uuid);
-        }
-        return isWanted;
-      });
-      if (!stored || !this.isCurrent({ club })) return stored;
+    const mergedPage = before && latestPage ? mergeChanges(before, page, latestPage) : page;
+    const pageToSave = isNew
+      ? { ...mergedPage, sitesPageId: latestPage?.sitesPageId ?? -1, dravoVoucherId }
+      : withFormerUrls(mergedPage, latestPage);
+    const otherPages = this.loadedData.value?.filter((other) => other !== latestPage) ?? [];
+    // Send the previous version, too, so that the server can merge changes that others save at the same time.
+    const previousVersion = before ? withoutText(latestPage ?? before) : undefined;
+    const storedPage = await this.pageRecords.saveSitesPage(
+      withoutText(pageToSave),
+      previousVersion,
+      (deletedPage) => this.askToRestore(deletedPage, page.uuid),
+    );
+    if (!storedPage || !this.isCurrentClub({ club })) return storedPage;
 
-      const { editedTimestamp, lastPublishedTimestamp = 0 } = stored;
-      // The page was just changed, so it counts as unpublished.
-      const due = lastPublishedTimestamp > editedTimestamp;
-      const kept = due ? { ...stored, lastPublishedTimestamp: editedTimestamp - 1000 } : stored;
-      this.keep(kept, latest);
-      if (sent.sitesPageId < 1 && isOfSite(kept)) {
-        await this.storeBeginning(others);
-      }
-      this.menu.menuChangesSubject.next(kept.template);
-      if (isStored && latest && latest.url !== kept.url) {
-        await this.menu.follow(latest.url, kept.url);
-        await this.follow(latest.url, kept.url);
-        if (this.writer.mayEdit(this.currentClub)) {
-          await this.promotes.follow(latest.url, kept.url);
-        }
-      }
-      return kept;
-    });
+    const savedPage = markAsUnpublished(storedPage);
+    this.addToLoadedPages(savedPage, latestPage);
+    if (pageToSave.sitesPageId < 1 && isWebsitePage(savedPage)) {
+      await this.saveDefaultPages(otherPages);
+    }
+    this.menu.menuChangesSubject.next(savedPage.template);
+    if (!isNew && latestPage && latestPage.url !== savedPage.url) {
+      await this.updateAllLinks(latestPage.url, savedPage.url);
+    }
+    return savedPage;
+  }
+
+  /** Asks whether to restore a deleted page, and remembers if the person doesn't want this. */
+  private async askToRestore(deletedPage: SitePage, uuid: string): Promise<boolean> {
+    const isWanted = await this.confirmRestoring(deletedPage);
+    if (!isWanted) {
+      this.pagesLeftDeleted.add(uuid);
+    }
+    return isWanted;
+  }
+
+  /** Updates all links to a page whose address has changed. */
+  private async updateAllLinks(from: string, to: string): Promise<void> {
+    await this.menu.updatePageLinks(from, to);
+    await this.updatePageLinks(from, to);
+    if (this.writer.canEditSite(this.currentClub)) {
+      await this.websiteFeatures.updatePageLinks(from, to);
+    }
   }
 
   /** Returns the latest version of a page. A default page that was never saved is saved first. */
-  async stored(page: SitePage): Promise<SitePage | false> {
-    const known = this.find(page) ?? page;
-    return known.sitesPageId > 0 ? known : this.savePage(known, known);
+  async ensureSaved(page: SitePage): Promise<SitePage | false> {
+    const latestPage = this.findLoadedPage(page) ?? page;
+    const isSaved = latestPage.sitesPageId > 0;
+    return isSaved ? latestPage : this.savePage(latestPage, latestPage);
   }
 
   /** Deletes a page. Returns false if this fails. */
   deletePage(page: SitePage): Promise<boolean> {
-    this.readers.forgetPages();
-    return this.turns.run(async () => {
+    this.sitePages.clearPageCache();
+    return this.saveQueue.run(async () => {
       await this.load();
-      const { userAccountId: deletorId } = this.account.getCurrentUser();
-      const { dravoVoucherId } = this.currentClub;
-      const deleted = Date.now();
-      const found = this.find(page);
-      if (page.sitesPageId > 0 || (found?.sitesPageId ?? 0) > 0) {
-        const known = withoutText(found ?? page);
-        const sent = { ...known, dravoVoucherId, deletorId, deleted };
-        if (!(await this.pages.saveSitesPage(sent, known))) return false;
-      } else if (
-        found &&
-        !(await this.storeBeginning(this.held.value?.filter((one) => one !== found) ?? []))
-      ) {
-        // Otherwise, the website would start with all default pages again.
-        return false;
-      }
+      const isDeleted = await this.deleteRecord(page);
+      if (!isDeleted) return false;
+
       // The list may have been loaded again during the request.
-      const gone = this.find(page);
-      this.held.next(this.held.value?.filter((other) => other !== gone));
-      await this.follow(page.url);
+      const deletedPage = this.findLoadedPage(page);
+      this.loadedData.next(this.loadedData.value?.filter((other) => other !== deletedPage));
+      await this.updatePageLinks(page.url);
       return true;
     });
   }
 
-  /** Updates links outside the menu after a page has moved. Without `to`, the page was deleted. */
-  private async follow(from: string, to?: string): Promise<void> {
-    if (!this.writer.mayEdit(this.currentClub)) return;
-
-    const home = this.held.value?.find(({ template }) => template === 'home');
-    const data = home && home.sitesPageId > 0 && withFollowed(home.data, from, to);
-    const stored = data && (await this.pages.saveSitesPage(withoutText({ ...home, data }), home));
-    if (stored) {
-      this.keep(stored, home);
+  /** Marks the record of a page as deleted on the server. Returns false if this fails. */
+  private async deleteRecord(page: SitePage): Promise<boolean> {
+    const latestPage = this.findLoadedPage(page);
+    const isStored = page.sitesPageId > 0 || (latestPage?.sitesPageId ?? 0) > 0;
+    if (isStored) {
+      const record = withoutText(latestPage ?? page);
+      const { dravoVoucherId } = this.currentClub;
+      const { userAccountId: deletorId } = this.account.getCurrentUser();
+      const deletedRecord = { ...record, dravoVoucherId, deletorId, deleted: Date.now() };
+      const storedPage = await this.pageRecords.saveSitesPage(deletedRecord, record);
+      return !!storedPage;
     }
-    await this.settings.follow(from, to);
-    await this.sponsors.follow(from, to);
+    if (!latestPage) return true;
+
+    // This is a default page, which has no record yet. Save the others, because a website without any saved page would
+    // start with all default pages again.
+    const otherPages = this.loadedData.value?.filter((other) => other !== latestPage) ?? [];
+    return this.saveDefaultPages(otherPages);
   }
 
+  /** Updates links outside the menu after a page's address has changed. Without `to`, the page was deleted. */
+  private async updatePageLinks(from: string, to?: string): Promise<void> {
+    if (!this.writer.canEditSite(this.currentClub)) return;
+
+    const homePage = this.loadedData.value?.find(({ template }) => template === 'home');
+    if (homePage && homePage.sitesPageId > 0) {
+      await this.updateHomePageLinks(homePage, from, to);
+    }
+    await this.settings.updatePageLinks(from, to);
+    await this.sponsors.updatePageLinks(from, to);
+  }
+
+  private async updateHomePageLinks(homePage: SitePage, from: string, to?: string): Promise<void> {
+    const data = withUpdatedLinks(homePage.data, from, to);
+    if (!data) return;
+
+    const updatedPage = withoutText({ ...homePage, data });
+    const storedPage = await this.pageRecords.saveSitesPage(updatedPage, homePage);
+    if (storedPage) {
+      this.addToLoadedPages(storedPage, homePage);
+    }
+  }
+
+  /** Marks pages as published. Returns false if this fails. If `isQuiet` is true, no error is shown. */
   async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<boolean> {
-    const marked = await this.pages.setPagesPublished(sitesPageIds, isQuiet);
-    if (!marked) return false;
-    const isMarked = new Set(marked);
-    this.held.next(
-      this.held.value?.map((page) => {
-        if (!isMarked.has(page.sitesPageId)) return page;
-        // The clock of the person who edited the page may be ahead.
-        const now = Date.now();
-        const time = now < page.editedTimestamp ? page.editedTimestamp + 1000 : now;
-        return { ...page, lastPublishedTimestamp: time };
-      }),
-    );
+    const publishedIds = await this.pageRecords.setPagesPublished(sitesPageIds, isQuiet);
+    if (!publishedIds) return false;
+
+    const pages = this.loadedData.value?.map((page) => {
+      if (!publishedIds.includes(page.sitesPageId)) return page;
+      const now = Date.now();
+      // The clock of the person who edited the page may be ahead.
+      const isClockAhead = page.editedTimestamp > now;
+      return { ...page, lastPublishedTimestamp: isClockAhead ? page.editedTimestamp + 1000 : now };
+    });
+    this.loadedData.next(pages);
     return true;
   }
 
+  /** Adds a home page and a page for missing addresses if the list doesn't contain them. */
   checkFor404(pages: SitePage[]): SitePage[] {
-    const has = (template: string) => pages.some((page) => page.template === template);
-    return [...pages, ...(has('404') ? [] : [notFoundPage()]), ...(has('home') ? [] : [homePage()])];
+    const hasTemplate = (template: string) => pages.some((page) => page.template === template);
+    const completePages = [...pages];
+    if (!hasTemplate('404')) {
+      completePages.push(createNotFoundPage());
+    }
+    if (!hasTemplate('home')) {
+      completePages.push(createHomePage());
+    }
+    return completePages;
   }
 
-  /** Merges pages into the list. A page is replaced if the given one was edited later, and added if it is missing. */
+  /** Merges pages into the loaded ones. A page is replaced by a later version, and added if it is missing. */
   mergePages(pages: SitePage[]): SitePage[] {
-    const index = this.held.value ?? [];
-    const merged = index.map((page) => {
-      const other = pages.find(({ uuid }) => uuid === page.uuid);
-      return other && (other.editedTimestamp || 0) > (page.editedTimestamp || 0)
-        ? { ...page, ...other }
-        : page;
+    const loadedPages = this.loadedData.value ?? [];
+    const mergedPages = loadedPages.map((loadedPage) => {
+      const otherVersion = pages.find(({ uuid }) => uuid === loadedPage.uuid);
+      const isLater = otherVersion && (otherVersion.editedTimestamp || 0) > (loadedPage.editedTimestamp || 0);
+      return isLater ? { ...loadedPage, ...otherVersion } : loadedPage;
     });
-    return [...merged, ...pages.filter(({ uuid }) => !index.some((page) => page.uuid === uuid))];
+    const newPages = pages.filter(({ uuid }) => !loadedPages.some((page) => page.uuid === uuid));
+    return [...mergedPages, ...newPages];
   }
 
   /** Finds a page by its address. If an event has no report yet, its page is created. */
@@ -207,44 +246,35 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     event?: EventFixture,
     labels: readonly ContactLabel[] = [],
   ): Promise<SitePage | false> {
-    if (!(await this.load()) && !this.held.value) return false;
+    const isLoaded = await this.load();
+    if (!isLoaded && !this.loadedData.value) return false;
 
     const pages = await firstDefinedValue(this.getViewAllPages());
-    const found = pages.find((page) => plainAddress(page.url) === plainAddress(url));
-    if (found) return found;
+    const pageUrl = withoutLeadingSlash(url);
+    const existingPage = pages.find((page) => withoutLeadingSlash(page.url) === pageUrl);
+    if (existingPage) return existingPage;
 
-    const id = Number(/^events\/reports\/(\d+)$/.exec(plainAddress(url))?.[1] ?? 0);
-    const about = event ?? (id ? await this.events.getEventFixture(id) : undefined);
     // Only create a report for an event that exists.
-    if (!about) return false;
+    const reportedEvent = event ?? (await this.findReportedEvent(pageUrl));
+    if (!reportedEvent) return false;
 
-    const all = await firstDefinedValue(this.labels.allContactLabels);
-    const teams = labels.length ? labels : calcEvContactLabels(about, all);
-    const isMatch = about.eventType === 'Fixture';
-    const name = [isMatch ? teams[0]?.name : '', about.title].filter(Boolean).join(' ');
-    return this.savePage({
-      ...blankPage(),
-      url: plainAddress(url),
-      pageName: name,
-      title: name,
-      template: 'News article',
-      bannerImageUrl: calcBackgroundImage(about, isMatch ? teams[0] : undefined) ?? '',
-      data: {
-        tags: [fixedTag('News'), fixedTag(isMatch ? 'Match Report' : 'Article'), ...teams.map(teamTag)],
-        eventFixtureId: about.eventFixtureId,
-        createdTimestamp: Date.now(),
-        isDraft: true,
-        // Other people can only read the report after a webmaster has changed this.
-        visible: 'teamOnly',
-      },
-    });
+    const allLabels = await firstDefinedValue(this.labels.allContactLabels);
+    const teams = labels.length ? labels : calcEvContactLabels(reportedEvent, allLabels);
+    return this.savePage(createReport(pageUrl, reportedEvent, teams));
   }
 
-  /** In each new season, teams continue as copies. This returns the ids of the latest copies. */
-  checkTeamNSwap(ids: readonly number[], labels: readonly ContactLabel[]): number[] {
-    return ids.map((id) => {
-      const next = labels.find(({ contactLabelId }) => contactLabelId === id)?.newSeasonId ?? 0;
-      return next > 0 ? next : id;
+  /** Finds the event for the address of its report, such as "events/reports/12". */
+  private async findReportedEvent(reportUrl: string): Promise<EventFixture | false | undefined> {
+    const [, eventId] = /^events\/reports\/(\d+)$/.exec(reportUrl) ?? [];
+    return Number(eventId) ? this.events.getEventFixture(Number(eventId)) : undefined;
+  }
+
+  /** In each new season, teams continue as copies. Returns the ids of the latest copies. */
+  checkTeamNSwap(teamIds: readonly number[], labels: readonly ContactLabel[]): number[] {
+    return teamIds.map((teamId) => {
+      const team = labels.find(({ contactLabelId }) => contactLabelId === teamId);
+      const latestId = team?.newSeasonId ?? 0;
+      return latestId > 0 ? latestId : teamId;
     });
   }
 
@@ -260,101 +290,130 @@ export abstract class WebPages extends SiteData<SitePage[]> {
     return `${template}.svg`;
   }
 
-  protected async read(club: ClubRecord): Promise<boolean> {
-    const found = await this.pages.loadPages(club);
-    if (!found || !this.isCurrent(club)) return false;
+  protected async loadForClub(club: ClubRecord): Promise<boolean> {
+    const savedPages = await this.pageRecords.loadPages(club);
+    if (!savedPages || !this.isCurrentClub(club)) return false;
 
-    const isBegun = found.some(isOfSite);
-    // The website has pages, but they can't be loaded. Stop here, so that visitors keep the published ones.
-    if (!isBegun && this.writer.isDrawing && club.sitesData?.pagesBackupTime) {
+    const hasWebsitePages = savedPages.some(isWebsitePage);
+    const hadWebsitePages = !!club.sitesData?.pagesBackupTime;
+    if (!hasWebsitePages && hadWebsitePages && this.writer.isRenderingSite) {
+      // The website has pages, but they can't be loaded. Stop here, so that visitors keep the published ones.
       console.warn('Unable to load pages index');
       return false;
     }
 
-    void this.markSite(club, isBegun);
-    const others = isBegun ? [] : await this.defaultPages(club);
-    if (!others || !this.isCurrent(club)) return false;
+    void this.updatePagesBackupTime(club, hasWebsitePages);
+    const defaultPages = hasWebsitePages ? [] : await this.loadDefaultPages(club);
+    if (!defaultPages || !this.isCurrentClub(club)) return false;
 
-    const pages = [...found, ...others];
-    // A default page that isn't saved may be open in a form, so it keeps its id when the list is loaded again.
-    const begun = this.held.value?.filter(({ sitesPageId }) => sitesPageId < 1);
-    const nameOf = ({ sitesPageId, uuid, url }: SitePage) =>
-      (sitesPageId < 1 && begun?.find((page) => page.url === url)?.uuid) || uuid || crypto.randomUUID();
-    const whole = this.checkFor404(pages).map((page) => ({ ...page, uuid: nameOf(page) }));
-    this.held.next(whole);
-    void this.moveToNewSeason(club);
+    const pages = this.checkFor404([...savedPages, ...defaultPages]);
+    this.loadedData.next(this.withIds(pages));
+    void this.updateTeamsForNewSeason(club);
     return true;
   }
 
-  private find({ sitesPageId, uuid, url }: SitePage): SitePage | undefined {
-    const pages = this.held.value ?? [];
-    return (
-      (sitesPageId > 0 ? pages.find((page) => page.sitesPageId === sitesPageId) : undefined) ??
-      pages.find((page) => !!uuid && page.uuid === uuid) ??
-      (sitesPageId > 0 ? undefined : pages.find((page) => page.url === url))
-    );
+  /**
+   * Gives an id to each page. A default page that isn't saved may be open in a form, so it keeps its id when the list
+   * is loaded again.
+   */
+  private withIds(pages: SitePage[]): SitePage[] {
+    const unsavedPages = this.loadedData.value?.filter(({ sitesPageId }) => sitesPageId < 1) ?? [];
+    return pages.map((page) => {
+      const isUnsaved = page.sitesPageId < 1;
+      const previousPage = isUnsaved ? unsavedPages.find(({ url }) => url === page.url) : undefined;
+      return { ...page, uuid: previousPage?.uuid || page.uuid || crypto.randomUUID() };
+    });
+  }
+
+  /** Finds the latest version of a page in the loaded list. */
+  private findLoadedPage({ sitesPageId, uuid, url }: SitePage): SitePage | undefined {
+    const pages = this.loadedData.value ?? [];
+    const findByUuid = () => pages.find((page) => !!uuid && page.uuid === uuid);
+    const isSaved = sitesPageId > 0;
+    if (isSaved) return pages.find((page) => page.sitesPageId === sitesPageId) ?? findByUuid();
+    return findByUuid() ?? pages.find((page) => page.url === url);
   }
 
   /**
    * Adds a saved page to the list. If the list isn't loaded, nothing is added, because a single page would look like
    * the whole website.
    */
-  private keep(page: SitePage, before?: SitePage): void {
-    const pages = this.held.value;
+  private addToLoadedPages(savedPage: SitePage, before?: SitePage): void {
+    const pages = this.loadedData.value;
     if (!pages) return;
-    const place = before && pages.includes(before) ? before : this.find(page);
-    this.held.next(place ? pages.map((other) => (other === place ? page : other)) : [...pages, page]);
+
+    const previousVersion = before && pages.includes(before) ? before : this.findLoadedPage(savedPage);
+    const newPages = previousVersion
+      ? pages.map((page) => (page === previousVersion ? savedPage : page))
+      : [...pages, savedPage];
+    this.loadedData.next(newPages);
   }
 
   /**
-   * Saves the default pages together with the first page of a new website, because they are only offered while it has
-   * none.
+   * Saves all default pages together with the first page of a new website, because they are only offered while the
+   * website has no saved pages.
    */
-  private async storeBeginning(pages: SitePage[]): Promise<boolean> {
+  private async saveDefaultPages(pages: SitePage[]): Promise<boolean> {
     const club = this.currentClub;
-    const beginning = pages.filter(isOfSite);
-    const isNew = beginning.every(({ sitesPageId }) => sitesPageId < 1) || this.halfBegun === club.club;
-    if (!isNew || !this.writer.mayEdit(club)) return true;
+    const websitePages = pages.filter(isWebsitePage);
+    const unsavedPages = websitePages.filter(({ sitesPageId }) => sitesPageId < 1);
+    const isNewWebsite = unsavedPages.length === websitePages.length;
+    const wasInterrupted = this.clubWithUnsavedPages === club.club;
+    const mustSave = isNewWebsite || wasInterrupted;
+    if (!mustSave || !this.writer.canEditSite(club)) return true;
 
-    this.halfBegun = club.club;
-    for (const page of beginning.filter(({ sitesPageId }) => sitesPageId < 1)) {
+    this.clubWithUnsavedPages = club.club;
+    for (const page of unsavedPages) {
+      const pageToSave = { ...page, dravoVoucherId: club.dravoVoucherId };
       // Another webmaster may do the same at this moment. The server keeps their version then.
-      const stored = await this.pages.saveSitesPage({ ...page, dravoVoucherId: club.dravoVoucherId }, page);
-      if (!stored || !this.isCurrent(club)) return false;
-      this.keep(stored, page);
+      const storedPage = await this.pageRecords.saveSitesPage(pageToSave, page);
+      if (!storedPage || !this.isCurrentClub(club)) return false;
+      this.addToLoadedPages(storedPage, page);
     }
-    this.halfBegun = '';
+    this.clubWithUnsavedPages = '';
     return true;
   }
 
-  private async markSite(club: ClubRecord, hasPages: boolean): Promise<void> {
-    if (!this.writer.mayEdit(club) || hasPages === !!club.sitesData?.pagesBackupTime) return;
-    // After this, a website without a menu counts as damaged, so make sure that it has one.
-    if (hasPages && !(await this.menu.begin())) return;
-    await this.settings.pagesBackupTime(!hasPages);
+  /** Saves in the club's record whether the website has pages. */
+  private async updatePagesBackupTime(club: ClubRecord, hasPages: boolean): Promise<void> {
+    const isUpToDate = hasPages === !!club.sitesData?.pagesBackupTime;
+    if (isUpToDate || !this.writer.canEditSite(club)) return;
+
+    if (hasPages) {
+      // After this, a website without a menu counts as damaged, so make sure that it has one.
+      const hasMenu = await this.menu.saveDefaultMenu();
+      if (!hasMenu) return;
+    }
+    const clear = !hasPages;
+    await this.settings.pagesBackupTime(clear);
   }
 
   /** Loads the default pages. They aren't saved yet. */
-  private async defaultPages(club: ClubRecord): Promise<SitePage[] | undefined> {
+  private async loadDefaultPages(club: ClubRecord): Promise<SitePage[] | undefined> {
     try {
       const address = `/brivel/webDefault/pages.json?dt=${Date.now()}&language=${websiteLanguage(club)}`;
-      const pages = JSON.parse(await firstValueFrom(this.http.absoluteGetText(address))) as SitePage[];
+      const text = await firstValueFrom(this.http.absoluteGetText(address));
+      const pages = JSON.parse(text) as SitePage[];
       const { dravoVoucherId } = club;
-      return pages.map((page) => ({ ...blankPage(), ...page, dravoVoucherId, sitesPageId: -1 }));
+      return pages.map((page) => ({ ...createBlankPage(), ...page, dravoVoucherId, sitesPageId: -1 }));
     } catch (error) {
       console.warn('The pages of a new site could not be read', error);
       return undefined;
     }
   }
 
-  private async moveToNewSeason(club: ClubRecord): Promise<void> {
-    if (this.moved.has(club.club) || !this.writer.mayEdit(club)) return;
-    this.moved.add(club.club);
+  /** Replaces the teams on the website's pages by those of the new season. This is only done once for each club. */
+  private async updateTeamsForNewSeason(club: ClubRecord): Promise<void> {
+    if (this.clubsInNewSeason.has(club.club) || !this.writer.canEditSite(club)) return;
+
+    this.clubsInNewSeason.add(club.club);
     const labels = await firstDefinedValue(this.labels.allContactLabels);
-    for (const page of this.held.value ?? []) {
-      const data = movedData(page, (ids) => this.checkTeamNSwap(ids, labels));
-      if (!this.isCurrent(club)) return;
-      if (data && page.sitesPageId > 0) {
+    const findLatestIds = (teamIds: readonly number[]) => this.checkTeamNSwap(teamIds, labels);
+    for (const page of this.loadedData.value ?? []) {
+      if (!this.isCurrentClub(club)) return;
+      const data = updateTeamsInData(page, findLatestIds);
+      const isSaved = page.sitesPageId > 0;
+      if (data && isSaved) {
         await this.savePage({ ...page, data }, page);
       }
     }
@@ -362,7 +421,7 @@ export abstract class WebPages extends SiteData<SitePage[]> {
 }
 
 /** Whether a page belongs to the website. Articles and reports can also be written in clubs without one. */
-const isOfSite = ({ template }: SitePage) => !['News article', 'News'].includes(template);
+const isWebsitePage = ({ template }: SitePage) => !['News article', 'News'].includes(template);
 
 /** Removes the text from the record, because it is stored in a file. */
 function withoutText(page: SitePage): SitePage {
@@ -371,53 +430,97 @@ function withoutText(page: SitePage): SitePage {
   return { ...page, data };
 }
 
-/** Updates the teams on a page for the new season. Returns undefined if nothing changes. */
-function movedData(page: SitePage, move: (ids: readonly number[]) => number[]): SitePageData | undefined {
+/** A page that was just changed counts as unpublished, so it must not have a later time of publishing. */
+function markAsUnpublished(page: SitePage): SitePage {
+  const { editedTimestamp, lastPublishedTimestamp = 0 } = page;
+  const countsAsPublished = lastPublishedTimestamp > editedTimestamp;
+  return countsAsPublished ? { ...page, lastPublishedTimestamp: editedTimestamp - 1000 } : page;
+}
+
+/** Replaces the teams in the settings of a page by those of the new season. Returns undefined if nothing changes. */
+function updateTeamsInData(
+  page: SitePage,
+  findLatestIds: (teamIds: readonly number[]) => number[],
+): SitePageData | undefined {
   const { newsSectionIds, teamIds, fixturesResults } = page.data ?? {};
-  const isIndex = page.template === 'News index' && newsSectionIds;
-  const isCalendar = page.template === 'Calendar' && teamIds;
-  const shown = page.template === 'home' && fixturesResults?.sections;
-  const data: SitePageData = {
-    ...page.data,
-    ...(isIndex && { newsSectionIds: move(newsSectionIds) }),
-    ...(isCalendar && { teamIds: move(teamIds) }),
-    ...(shown && {
-      fixturesResults: {
-        ...fixturesResults,
-        sections: shown.map((section) => ({
-          ...section,
-          teamContactLabelIds: move(section.teamContactLabelIds),
-          sectionContactLabelId: move([section.sectionContactLabelId])[0] ?? section.sectionContactLabelId,
-        })),
-      },
-    }),
+  const data: SitePageData = { ...page.data };
+  if (page.template === 'News index' && newsSectionIds) {
+    data.newsSectionIds = findLatestIds(newsSectionIds);
+  }
+  if (page.template === 'Calendar' && teamIds) {
+    data.teamIds = findLatestIds(teamIds);
+  }
+  if (page.template === 'home' && fixturesResults?.sections) {
+    const sections = fixturesResults.sections.map((section) => {
+      const [latestSectionId] = findLatestIds([section.sectionContactLabelId]);
+      return {
+        ...section,
+        teamContactLabelIds: findLatestIds(section.teamContactLabelIds),
+        sectionContactLabelId: latestSectionId ?? section.sectionContactLabelId,
+      };
+    });
+    data.fixturesResults = { ...fixturesResults, sections };
+  }
+  const isUnchanged = JSON.stringify(data) === JSON.stringify(page.data);
+  return isUnchanged ? undefined : data;
+}
+
+/** Creates the page for an event's report. It is a draft that only the teams can read. */
+function createReport(url: string, event: EventFixture, teams: readonly ContactLabel[]): SitePage {
+  const isMatch = event.eventType === 'Fixture';
+  const matchTeam = isMatch ? teams[0] : undefined;
+  const name = [matchTeam?.name, event.title].filter(Boolean).join(' ');
+  const typeTag = createBuiltInTag(isMatch ? 'Match Report' : 'Article');
+  return {
+    ...createBlankPage(),
+    url,
+    pageName: name,
+    title: name,
+    template: 'News article',
+    bannerImageUrl: calcBackgroundImage(event, matchTeam) ?? '',
+    data: {
+      tags: [createBuiltInTag('News'), typeTag, ...teams.map((team) => createTeamTag(team))],
+      eventFixtureId: event.eventFixtureId,
+      createdTimestamp: Date.now(),
+      isDraft: true,
+      // Other people can only read the report after a webmaster has changed this.
+      visible: 'teamOnly',
+    },
   };
-  return JSON.stringify(data) === JSON.stringify(page.data) ? undefined : data;
 }
 
-/** The name of the file with a page's text. */
-export function layoutName(url: string): string {
-  const safe = plainAddress(url).replace(/[^\w/-]+/g, '');
-  return `${safe.replace(/\/{2,}|^\/|\/$/g, '') || 'page'}_template_${Date.now()}`;
+/** Creates a name for the file with a page's text, from the page's address and the current time. */
+export function createLayoutName(url: string): string {
+  const validCharacters = withoutLeadingSlash(url).replace(/[^\w/-]+/g, '');
+  const baseName = validCharacters.replace(/\/{2,}|^\/|\/$/g, '');
+  return `${baseName || 'page'}_template_${Date.now()}`;
 }
 
-export const fixedTag = (tagTitle: string): PageTag => ({
+/** Creates one of the app's own tags, such as "News", as selected. */
+export const createBuiltInTag = (tagTitle: string): PageTag => ({
   type: 'label',
   tagTitle,
   tagDataId: null,
   tagsChecked: true,
 });
 
-export const teamTag = (label: ContactLabel): PageTag => ({
-  isChecked: true,
-  tagDataId: label.contactLabelId,
-  tagTitle: label.name,
-  tagsChecked: true,
-  type: label.displayTeam ? 'Team' : label.displayAddressBook ? 'Section' : '',
-});
+/** Creates the tag for a team or a section, as selected. */
+export function createTeamTag(label: ContactLabel): PageTag {
+  return {
+    isChecked: true,
+    tagDataId: label.contactLabelId,
+    tagTitle: label.name,
+    tagsChecked: true,
+    type: findTagType(label),
+  };
+}
 
-/** An empty page. */
-export const blankPage = (): SitePage => ({
+function findTagType({ displayTeam, displayAddressBook }: ContactLabel): string {
+  if (displayTeam) return 'Team';
+  return displayAddressBook ? 'Section' : '';
+}
+
+export const createBlankPage = (): SitePage => ({
   sitesPageId: -1,
   dravoVoucherId: 0,
   uuid: crypto.randomUUID(),
@@ -435,8 +538,8 @@ export const blankPage = (): SitePage => ({
   data: {},
 });
 
-const notFoundPage = (): SitePage => ({
-  ...blankPage(),
+const createNotFoundPage = (): SitePage => ({
+  ...createBlankPage(),
   pageName: '404',
   url: '/404',
   title: 'Page not found',
@@ -446,8 +549,8 @@ const notFoundPage = (): SitePage => ({
   editedTimestamp: Date.now(),
 });
 
-const homePage = (): SitePage => ({
-  ...blankPage(),
+const createHomePage = (): SitePage => ({
+  ...createBlankPage(),
   pageName: 'Home',
   url: '/',
   title: 'Welcome',

@@ -21,9 +21,9 @@ import { Task } from '@app/shared/task';
 import type { Sponsor } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
-import { isSound, type LinkTarget } from '../data/link-target';
+import { isValidTarget, type LinkTarget } from '../data/link-target';
 import { SponsorsService } from '../data/sponsors.service';
-import { storedImage } from '../data/web-images.service';
+import { uploadedImageUrl } from '../data/web-images.service';
 
 type SponsorType = 'Headline' | 'Secondary';
 
@@ -69,7 +69,7 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
   });
   protected readonly canFinish = computed(() => {
     const { sponsorName, sponsorImage } = this.sponsorDetails();
-    return this.hasChanges() && !!sponsorName.trim() && !!sponsorImage && isSound(this.linkTarget());
+    return this.hasChanges() && !!sponsorName.trim() && !!sponsorImage && isValidTarget(this.linkTarget());
   });
 
   protected changeSponsor(changes: Partial<Sponsor>): void {
@@ -93,7 +93,7 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
     );
     if (!croppedImage || croppedImage === 'removeImage') return;
 
-    const sponsorImage = storedImage(croppedImage.data);
+    const sponsorImage = uploadedImageUrl(croppedImage.data);
     if (sponsorImage) {
       this.changeSponsor({ sponsorImage });
     }

@@ -16,7 +16,7 @@ import { fullName } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent } from '../components/entry-tools.component';
-import { moved } from '../data/moved';
+import { withItemMoved } from '../data/moved';
 import { SiteMembersService } from '../data/site-members.service';
 
 /** Chooses the members to show in a block of a page, with their roles in the club. */
@@ -46,7 +46,7 @@ import { SiteMembersService } from '../data/site-members.service';
           }
           <h2>{{ nameOf(entry) }}</h2>
         </div>
-        @if (members.whyLeftOut(entry.userAccountId); as why) {
+        @if (members.exclusionReason(entry.userAccountId); as why) {
           <p class="soft out"><ion-icon name="eye-off-outline" />{{ why | translate }}</p>
         }
         <ion-input
@@ -81,7 +81,7 @@ import { SiteMembersService } from '../data/site-members.service';
               <span>
                 <strong class="clip">{{ nameOf(entry) }}</strong>
                 <span class="soft">{{ entry.title }}</span>
-                @if (members.whyLeftOut(entry.userAccountId); as why) {
+                @if (members.exclusionReason(entry.userAccountId); as why) {
                   <span class="soft out"><ion-icon name="eye-off-outline" />{{ why | translate }}</span>
                 }
               </span>
@@ -226,6 +226,6 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   }
 
   protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    this.contacts.update((contacts) => moved(contacts, previousIndex, currentIndex));
+    this.contacts.update((contacts) => withItemMoved(contacts, previousIndex, currentIndex));
   }
 }

@@ -31,11 +31,11 @@ import type { ClubRecord } from '@common/wire/session';
 import type { MenuItem, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NoAddressComponent } from '../components/no-address.component';
-import { addressOf, folderOf, isTaken } from '../data/page-address';
+import { createPageAddress, isNameOrAddressTaken, parentFolder } from '../data/page-address';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { templateIcons } from '../data/template-choice';
 import { WebImagesService } from '../data/web-images.service';
-import { blankPage, fixedTag } from '../data/web-pages';
+import { createBlankPage, createBuiltInTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { pageEditor, selectTemplate, siteImageLibrary } from '../website.screens';
 
@@ -85,7 +85,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly page = linkedSignal<SitePage>(
     () =>
       this.pageData() ?? {
-        ...blankPage(),
+        ...createBlankPage(),
         dravoVoucherId: this.currentClub().dravoVoucherId,
         template: this.createNews() ? 'News article' : '',
       },
@@ -109,7 +109,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected readonly urlInvalid = computed(() => {
     const page = this.page();
     if (this.isHome()) return false;
-    return !page.url || isTaken(page, this.pages() ?? [], this.pageData());
+    return !page.url || isNameOrAddressTaken(page, this.pages() ?? [], this.pageData());
   });
   protected readonly canFinish = computed(() => {
     const { pageName, title, template, url } = this.page();
@@ -184,7 +184,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   });
 
   ngOnInit(): void {
-    this.parentFolder = folderOf(this.pageData()?.url ?? '');
+    this.parentFolder = parentFolder(this.pageData()?.url ?? '');
   }
 
   /** The ids of the teams in a calendar, or of the sections in a list of news. */
@@ -226,7 +226,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   /** Updates the address of a new page while the person types its name. */
   protected changeName(pageName: string): void {
     const { template, url } = this.page();
-    const newUrl = this.isNew() ? addressOf(pageName, template, this.parentFolder) : url;
+    const newUrl = this.isNew() ? createPageAddress(pageName, template, this.parentFolder) : url;
     this.changePage({ pageName, url: newUrl });
   }
 
@@ -240,7 +240,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
     const hasFixedUrl = this.isNotFound() || isEventReport;
     const changes: Partial<SitePage> = {
       pageName,
-      url: hasFixedUrl ? url : addressOf(pageName, template, this.parentFolder),
+      url: hasFixedUrl ? url : createPageAddress(pageName, template, this.parentFolder),
     };
     if (!title.trim()) {
       changes.title = pageName;
@@ -300,7 +300,7 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
   protected async uploadImage(): Promise<void> {
     const { template, bannerImageUrl } = this.page();
     const inputs = {
-      imageBlockData: this.images.imagesAt(bannerImageUrl),
+      imageBlockData: this.images.findImageAsList(bannerImageUrl),
       singleImage: true,
       heading: 'website.images.pageHeader',
       allowVideo: false,
@@ -385,6 +385,6 @@ export class CreatePageComponent extends FormScreen<SitePage> implements OnInit 
 
 /** Marks a new article as a draft, until somebody publishes it. */
 function asDraftArticle(page: SitePage): SitePage {
-  const defaultData = { tags: [fixedTag('News'), fixedTag('Article')], isDraft: true };
+  const defaultData = { tags: [createBuiltInTag('News'), createBuiltInTag('Article')], isDraft: true };
   return { ...page, data: { ...defaultData, ...page.data } };
 }

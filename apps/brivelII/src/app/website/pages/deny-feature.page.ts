@@ -104,7 +104,7 @@ export class DenyFeatureComponent extends ModalScreen<true> {
   protected readonly isDenied = signal(false);
   protected readonly explanation = signal('');
   protected readonly requester = toSignal(
-    toObservable(this.reel).pipe(switchMap((reel) => this.askers.askerOf(reel))),
+    toObservable(this.reel).pipe(switchMap((reel) => this.askers.findRequester(reel))),
   );
 
   protected readonly denyRequest = new Task(async () => {

@@ -13,7 +13,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { SiteDocument } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { moved } from '../data/moved';
+import { withItemMoved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebDocsService } from '../data/web-docs.service';
 
@@ -46,7 +46,7 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
 
   readonly documentsBlock = input.required<SiteDocument[]>();
   /** True for authors of reports. They can add documents, but not delete any. */
-  readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
+  readonly readOnly = input(!inject(SiteWriter).canEditSite(inject(ClubService).getCurrentClub()));
 
   /** True while the documents of this block are shown, false for all documents of the club. */
   protected readonly addDocumentspage = linkedSignal(() => !!this.documentsBlock().length);
@@ -181,6 +181,6 @@ export class DocumentUploadsComponent extends FormScreen<SiteDocument[]> {
   }
 
   protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    this.selectedDocuments.update((documents) => moved(documents, previousIndex, currentIndex));
+    this.selectedDocuments.update((documents) => withItemMoved(documents, previousIndex, currentIndex));
   }
 }

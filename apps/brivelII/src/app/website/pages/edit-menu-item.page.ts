@@ -6,8 +6,8 @@ import { ionic } from '@app/shared/ionic';
 import type { MenuItem } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
-import { isSound, type LinkTarget } from '../data/link-target';
-import { newItem } from '../data/menu-tree';
+import { isValidTarget, type LinkTarget } from '../data/link-target';
+import { createMenuItem } from '../data/menu-tree';
 
 /** Edits the name and target of a menu entry, or of a link in the header or footer. */
 @Component({
@@ -60,16 +60,18 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
   readonly heading = input<string>();
 
   protected readonly hasChanges = signal(false);
-  protected readonly item = linkedSignal<MenuItem>(() => this.menuItem() ?? newItem(this.currentLength()));
+  protected readonly item = linkedSignal<MenuItem>(
+    () => this.menuItem() ?? createMenuItem(this.currentLength()),
+  );
   protected readonly linkTarget = computed((): LinkTarget => {
     const { page, pageData, externalDestination, subMenuItems } = this.item();
-    return { page, pageData, externalDestination, holdsOthers: !!subMenuItems };
+    return { page, pageData, externalDestination, isSubmenu: !!subMenuItems };
   });
   protected readonly canSubmit = computed(() => {
     const { anchorText, page, subMenuItems } = this.item();
     const hasName = !!anchorText.trim();
     const hasTarget = !!page || !!subMenuItems;
-    return this.hasChanges() && hasName && hasTarget && isSound(this.linkTarget());
+    return this.hasChanges() && hasName && hasTarget && isValidTarget(this.linkTarget());
   });
 
   protected changeItem(changes: Partial<MenuItem>): void {
@@ -77,9 +79,9 @@ export class EditMenuItemComponent extends FormScreen<MenuItem | 'delete'> {
     this.hasChanges.set(true);
   }
 
-  protected setLinkTarget({ page, pageData, externalDestination, holdsOthers }: LinkTarget): void {
+  protected setLinkTarget({ page, pageData, externalDestination, isSubmenu }: LinkTarget): void {
     const { subMenuItems = [] } = this.item();
-    const isSubMenu = holdsOthers || subMenuItems.length > 0;
+    const isSubMenu = isSubmenu || subMenuItems.length > 0;
     this.changeItem({
       page,
       pageData,

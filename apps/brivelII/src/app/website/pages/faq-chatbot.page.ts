@@ -9,7 +9,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { FaqBlockData, IntentSaveRequest } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { intentId, readRichResponse } from '../data/bot-intents';
+import { intentId, parseRichResponse } from '../data/bot-intents';
 import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
 
 /** The actions that a card can trigger in the app. They are shown as help for authors. */
@@ -204,7 +204,7 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
   protected readonly newPhrase = signal('');
   protected readonly isSaving = signal(false);
 
-  protected readonly jsonObject = computed(() => readRichResponse(this.payload()));
+  protected readonly jsonObject = computed(() => parseRichResponse(this.payload()));
   protected readonly isPayloadValid = computed(() => !this.payload().trim() || !!this.jsonObject());
   protected readonly canSave = computed(() => {
     const isLoaded = !this.storedIntent.isLoading() && !this.storedIntent.error();

@@ -19,9 +19,9 @@ import { EntryToolsComponent } from '../components/entry-tools.component';
 import { SiteHeadComponent } from '../components/site-head.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { SiteSwitchComponent } from '../components/site-switch.component';
-import { isSound, type LinkTarget } from '../data/link-target';
-import { inOrder } from '../data/menu-tree';
-import { moved } from '../data/moved';
+import { isValidTarget, type LinkTarget } from '../data/link-target';
+import { renumberItems } from '../data/menu-tree';
+import { withItemMoved } from '../data/moved';
 import { SiteDraftService } from '../data/site-draft.service';
 import { WebMenuService } from '../data/web-menu.service';
 import { SiteLanguageService } from '../render/site-language.service';
@@ -108,7 +108,7 @@ export class HeaderFooterSettingsPage {
     const changedFooter = changedParts.footer ? this.webFooter() : undefined;
     return [changedHeader, changedFooter].every((part) => {
       if (!part?.showJoinNow || !part.joinLink.page) return true;
-      return isSound(part.joinLink);
+      return isValidTarget(part.joinLink);
     });
   });
 
@@ -123,7 +123,7 @@ export class HeaderFooterSettingsPage {
       const header = this.webHeader();
       const footer = this.webFooter();
       if (header && footer && this.hasChanges()) {
-        this.draft.show({ menu: { header, footer } });
+        this.draft.setDraft({ menu: { header, footer } });
       }
     });
   }
@@ -196,7 +196,7 @@ export class HeaderFooterSettingsPage {
     listName: LinkListName,
   ): void {
     if (previousIndex === currentIndex) return;
-    this.changeLinks(listName, (links) => moved(links, previousIndex, currentIndex));
+    this.changeLinks(listName, (links) => withItemMoved(links, previousIndex, currentIndex));
   }
 
   /** Adds a link to the header or footer. If a link is given, it is edited instead. */
@@ -274,7 +274,7 @@ export class HeaderFooterSettingsPage {
 
   private changeLinks(listName: LinkListName, change: (links: MenuItem[]) => MenuItem[]): void {
     const changedLinks = change(this.linksOf(listName));
-    this.changeSelectedPart({ [listName]: inOrder(changedLinks) });
+    this.changeSelectedPart({ [listName]: renumberItems(changedLinks) });
   }
 
   private linksOf(listName: LinkListName): MenuItem[] {

@@ -9,7 +9,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type HomeSections, isPublicTeam, liveSections, liveTeams } from '../data/home-page';
+import { currentSections, currentTeamsOfSection, type HomeSections, isPublicTeam } from '../data/home-page';
 
 const NO_SECTION_ID = 0;
 
@@ -126,12 +126,12 @@ export class HomeSectionsPage extends FormScreen<HomeSections> {
       const isSelected = selectedIds.includes(contactLabelId);
       return isSelected ? selectedIds.indexOf(contactLabelId) : selectedIds.length;
     };
-    const sections = liveSections(labels).sort(
+    const sections = currentSections(labels).sort(
       (section, otherSection) => positionOf(section) - positionOf(otherSection),
     );
     return sections.map((section) => ({
       section,
-      teams: liveTeams(labels, section.contactLabelId),
+      teams: currentTeamsOfSection(labels, section.contactLabelId),
       isTeam: section.displayTeam,
     }));
   });

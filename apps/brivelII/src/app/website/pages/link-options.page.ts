@@ -12,7 +12,7 @@ import { isLive } from '@common/members';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { isLinkable, type LinkTarget, nowhere, teamPages } from '../data/link-target';
+import { isLinkable, type LinkTarget, NO_TARGET, publicTeamPages } from '../data/link-target';
 import { SiteWriter } from '../data/site-writer';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
@@ -48,18 +48,18 @@ export class SelectOptionsComponent extends ModalScreen<LinkTarget> {
   protected readonly pageList = incrementalList(this.filteredPages, this.searchTerm);
   protected readonly teams = computed(() => {
     const liveLabels = (this.labels() ?? []).filter(isLive);
-    const teams = liveLabels.map((label) => ({ label, pages: teamPages(label) }));
+    const teams = liveLabels.map((label) => ({ label, pages: publicTeamPages(label) }));
     return teams.filter(({ pages }) => pages.length > 0);
   });
-  protected readonly externalTarget: LinkTarget = { ...nowhere, externalDestination: true };
-  protected readonly nowhere = nowhere;
-  protected readonly subMenuTarget: LinkTarget = { ...nowhere, holdsOthers: true };
-  protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.webPages.currentClub);
+  protected readonly externalTarget: LinkTarget = { ...NO_TARGET, externalDestination: true };
+  protected readonly nowhere = NO_TARGET;
+  protected readonly subMenuTarget: LinkTarget = { ...NO_TARGET, isSubmenu: true };
+  protected readonly canEditWebsite = inject(SiteWriter).canEditSite(this.webPages.currentClub);
   /** The list marks pages that aren't public, because visitors don't see links to them. */
   protected readonly isPublic = isPublicPage;
 
   protected async choosePage({ url }: SitePage): Promise<void> {
-    await this.close({ ...nowhere, page: url });
+    await this.close({ ...NO_TARGET, page: url });
   }
 
   protected async createPage(): Promise<void> {

@@ -9,8 +9,8 @@ import type { BlockLink } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
-import { isSound, type LinkTarget, nowhere } from '../data/link-target';
-import { moved } from '../data/moved';
+import { isValidTarget, type LinkTarget, NO_TARGET } from '../data/link-target';
+import { withItemMoved } from '../data/moved';
 
 const emptyLink: BlockLink = { anchorText: '', page: '', externalDestination: false, style: 'Solid' };
 
@@ -141,7 +141,7 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   }
 
   protected targetOf({ page, externalDestination = false }: BlockLink): LinkTarget {
-    return { ...nowhere, page, externalDestination };
+    return { ...NO_TARGET, page, externalDestination };
   }
 
   protected setLinkTarget(link: BlockLink, { page, externalDestination }: LinkTarget): void {
@@ -151,7 +151,7 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   protected canSaveLink(link: BlockLink): boolean {
     const hasChanged = link !== this.links()[this.editedIndex];
     const isComplete = !!link.anchorText.trim() && !!link.page;
-    return hasChanged && isComplete && isSound(this.targetOf(link));
+    return hasChanged && isComplete && isValidTarget(this.targetOf(link));
   }
 
   protected openLink(index: number, link = emptyLink): void {
@@ -171,6 +171,6 @@ export class LinkBlockEditorComponent extends FormScreen<BlockLink[]> {
   }
 
   protected reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    this.links.update((links) => moved(links, previousIndex, currentIndex));
+    this.links.update((links) => withItemMoved(links, previousIndex, currentIndex));
   }
 }

@@ -56,19 +56,19 @@ import { PageBlockComponent } from '../components/page-block.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { WrittenDirective } from '../components/written.directive';
 import { BlockDialogsService } from '../data/block-dialogs.service';
-import { type BlockType, blockTypes, isTyped, newBlock } from '../data/blocks';
-import { pageAt } from '../data/page-address';
+import { type BlockType, blockTypes, createBlock, isEditedInPlace } from '../data/blocks';
+import { findPageByAddress } from '../data/page-address';
 import { PageDraft } from '../data/page-draft';
 import { PublishService } from '../data/publish.service';
 import { ReportStatusService } from '../data/report-status.service';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { SiteTourService } from '../data/site-tour.service';
-import { videoOf } from '../data/site-video';
+import { parseVideoFileName } from '../data/site-video';
 import { SiteWriter } from '../data/site-writer';
 import { TablePlace } from '../data/table-place';
-import { fixedTags, tagName } from '../data/tag-groups';
+import { BUILT_IN_TAGS, tagNameOrKey } from '../data/tag-groups';
 import { WebImagesService } from '../data/web-images.service';
-import { fixedTag, teamTag } from '../data/web-pages';
+import { createBuiltInTag, createTeamTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { addContent, pageTags, siteImageLibrary } from '../website.screens';
 
@@ -155,13 +155,13 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly textOnFirst = computed(() =>
     readableTextColour(this.colours()?.primaryContrast, this.colours()?.primary),
   );
-  protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.clubs.getCurrentClub());
+  protected readonly canEditWebsite = inject(SiteWriter).canEditSite(this.clubs.getCurrentClub());
 
   protected readonly isPreview = signal(false);
   /** The address of the page in the preview, if it is rendered as on the website. Otherwise, it is empty. */
   protected readonly previewedUrl = signal('');
   protected readonly previewShape = signal<'desktop' | 'phone'>('desktop');
-  protected readonly isReadOnly = computed(() => this.isPreview() || !!this.draft.holder());
+  protected readonly isReadOnly = computed(() => this.isPreview() || !!this.draft.otherEditor());
   protected readonly isMobile = toSignal(this.resolution.isMobileResolutionObs, { requireSync: true });
   protected readonly insertionIndex = signal(NOT_INSERTING);
   /** The chatbot's questions concern the whole website, so only webmasters can edit them. */
@@ -187,9 +187,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     () => this.colours()?.primary ?? this.club().branding.bgColor ?? null,
   );
   protected readonly saveState = computed(() => {
-    if (this.draft.holder()) return this.createSaveState('lock.locked', 'lock-closed-outline');
+    if (this.draft.otherEditor()) return this.createSaveState('lock.locked', 'lock-closed-outline');
 
-    const state = this.draft.state();
+    const state = this.draft.saveState();
     if (!state) return { text: '', icon: '', isUnsafe: false };
     if (state === 'saving') return this.createSaveState('editor.saving', 'ellipsis-horizontal');
     if (state === 'offline') return this.createErrorState('editor.offline');
@@ -227,7 +227,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   protected readonly headerVideo = computed(() => {
     const fileName = this.draft.layout()?.videoFileName;
-    return fileName ? videoOf(fileName) : undefined;
+    return fileName ? parseVideoFileName(fileName) : undefined;
   });
   protected readonly author = computed(() => {
     const authorId = Number(this.draft.layout()?.authorId);
@@ -251,7 +251,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const defaultVisibility = eventFixtureId ? 'teamOnly' : 'public';
     return visible ?? defaultVisibility;
   });
-  protected readonly tagName = tagName;
+  protected readonly tagName = tagNameOrKey;
   protected readonly tags = computed(() => this.draft.page()?.data.tags ?? []);
   /** True if the page is only for members, but for no team in particular. */
   protected readonly isForAllMembers = computed(() => {
@@ -292,14 +292,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const labels = (this.labels() ?? []).filter(isLive);
     const teams = labels.filter(({ displayTeam }) => displayTeam);
     const sections = labels.filter((label) => !label.displayTeam && label.displayAddressBook);
-    const clubTags = [...teams, ...sections].map(teamTag);
-    return [...fixedTags.map(fixedTag), ...clubTags];
+    const clubTags = [...teams, ...sections].map(createTeamTag);
+    return [...BUILT_IN_TAGS.map(createBuiltInTag), ...clubTags];
   });
 
   constructor() {
     super();
     effect(() => {
-      if (this.draft.isLost()) {
+      if (this.draft.isTakenOver()) {
         void this.close();
       }
     });
@@ -340,7 +340,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const msSinceEscape = performance.now() - this.escapePressedAt;
     // The Escape key only closes fields and dialogs, not the editor.
     if (msSinceEscape < ESCAPE_DURATION_MS) return false;
-    const isEditing = !!this.draft.page() && !this.draft.holder();
+    const isEditing = !!this.draft.page() && !this.draft.otherEditor();
     if (!isEditing) return true;
 
     const isClosing = true;
@@ -366,11 +366,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
    * only hides its tools.
    */
   protected readonly togglePreview = new Task(async () => {
-    this.draft.writing.set('');
+    this.draft.editedBlockId.set('');
     const showsPreview = !this.isPreview();
     let previewedUrl = '';
     if (showsPreview && this.visible() === 'public') {
-      const isSaved = await this.draft.keep();
+      const isSaved = await this.draft.savePendingChanges();
       previewedUrl = isSaved ? (this.draft.page()?.url ?? '') : '';
     }
     this.previewedUrl.set(previewedUrl);
@@ -379,7 +379,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   /** Opens another page in the preview. Old links may contain its former address. */
   protected previewPage(url: string): void {
-    const page = pageAt(this.pages() ?? [], url);
+    const page = findPageByAddress(this.pages() ?? [], url);
     this.previewedUrl.set(page?.url ?? url);
   }
 
@@ -396,20 +396,20 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       '.sheet, .sheet-body, .sheet-body > div, [contenteditable]',
     );
     if (!isInBlock && isBackgroundOrOtherField) {
-      this.draft.writing.set('');
+      this.draft.editedBlockId.set('');
     }
   }
 
   /** Stops editing on Escape, which would otherwise close the whole editor. */
   protected stopEditingField(event: Event): void {
     event.stopPropagation();
-    this.draft.writing.set('');
+    this.draft.editedBlockId.set('');
     const focusedElement = document.activeElement as HTMLElement | null;
     focusedElement?.blur();
   }
 
   protected async showTutorial(): Promise<void> {
-    await this.tours.show(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE');
+    await this.tours.showTutorial(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE');
   }
 
   protected dateChanged({ target }: Event): void {
@@ -534,27 +534,27 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
 
     let blockData: unknown;
-    if (!isTyped(type)) {
-      blockData = await this.dialogs.fill(type, undefined, this.draft.imageTags());
+    if (!isEditedInPlace(type)) {
+      blockData = await this.dialogs.editBlockData(type, undefined, this.draft.imageTags());
       const isEmpty = !blockData || (Array.isArray(blockData) && !blockData.length);
       if (isEmpty) return;
     }
-    const block = newBlock(type, blockData);
+    const block = createBlock(type, blockData);
     this.draft.addBlock(block, index);
-    this.draft.writing.set(block.id);
+    this.draft.editedBlockId.set(block.id);
   }
 
   /** Lets the person take or choose a photo, and inserts it below the text. */
   protected async addPhoto(index: number): Promise<void> {
     const image = await this.images.setImage(undefined, 'article', this.draft.imageTags());
     if (image) {
-      this.draft.addBlock(newBlock('IMAGES', [image]), index);
+      this.draft.addBlock(createBlock('IMAGES', [image]), index);
     }
   }
 
   protected async uploadHeaderImage(): Promise<void> {
     const isNews = this.draft.isNews();
-    const currentImages = this.images.imagesAt(this.draft.page()?.bannerImageUrl);
+    const currentImages = this.images.findImageAsList(this.draft.page()?.bannerImageUrl);
     const inputs = {
       imageBlockData: currentImages,
       singleImage: true,
@@ -571,7 +571,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const [image] = selectedImages;
     const isVideo = image?.tags[0] === 'video';
     this.draft.changeLayout({ videoFileName: isVideo ? image.fileName : '' });
-    this.draft.change({ bannerImageUrl: image?.imgUrl ?? '' });
+    this.draft.changePage({ bannerImageUrl: image?.imgUrl ?? '' });
   }
 
   protected async editAuthor(): Promise<void> {
@@ -585,7 +585,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!hasChanged) return;
 
     this.draft.changeLayout({ authorId });
-    this.draft.change({ authorId });
+    this.draft.changePage({ authorId });
     this.draft.changeData({ authorId });
     const isSignedInPerson = authorId === this.account.getCurrentUser().userAccountId;
     if (author !== 'none' && !isSignedInPerson) {
@@ -656,11 +656,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   /** Closes the editor without a connection. Unsaved changes stay on the device until the page is opened again. */
   private async leaveOffline(isClosing = false): Promise<void> {
     const canLeave =
-      !this.draft.isUnsaved ||
+      !this.draft.hasUnsavedChanges ||
       (await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.offlineMore'));
     if (!canLeave) return;
 
-    await this.draft.leaveHere();
+    await this.draft.closeWithoutSaving();
     this.hasSavedChanges = this.draft.isChanged;
     if (!isClosing) {
       await this.close(this.hasSavedChanges);
@@ -671,8 +671,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private async askToGoLive(): Promise<boolean | undefined> {
     const articleType = this.modalTitle() || this.language.text('website.editor.article');
     const isPublic = this.visible() === 'public';
-    const isFirstPublication = isPublic && (await this.publishing.beginsSite());
-    return this.reports.asksToGoLive(articleType, isFirstPublication);
+    const isFirstPublication = isPublic && (await this.publishing.willPublishSiteFirstTime());
+    return this.reports.confirmPublishing(articleType, isFirstPublication);
   }
 
   /** Makes a draft live, or turns a live report back into a draft. */
@@ -683,7 +683,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
     if (this.isReadOnly()) return;
 
-    const isSure = await this.reports.asksToRevert(this.modalTitle());
+    const isSure = await this.reports.confirmRevertToDraft(this.modalTitle());
     if (!isSure) return;
     const { offline } = await this.offlineCheck.checkNow();
     if (offline) return;
@@ -693,13 +693,13 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private async revertToDraft(): Promise<void> {
     const event = await this.loadEvent();
     if (event) {
-      const isReportRemoved = await this.reports.setReport(event);
+      const isReportRemoved = await this.reports.saveReportUrl(event);
       if (!isReportRemoved) return;
     }
 
     this.draft.changeData({ isDraft: true });
     const savedPage = await this.loader
-      .withLoader(() => this.draft.store(), SAVE_TIMEOUT_MS)
+      .withLoader(() => this.draft.save(), SAVE_TIMEOUT_MS)
       .catch(() => undefined);
     if (!savedPage) {
       void this.toasts.presentToast('website.notSaved');
@@ -718,7 +718,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const { url = '' } = this.draft.page() ?? {};
     // Add the report to the event first, because it can only be live if the event links to it.
     if (goesLive && event) {
-      const isReportAdded = await this.reports.setReport(event, url);
+      const isReportAdded = await this.reports.saveReportUrl(event, url);
       if (!isReportAdded) return false;
     }
 
@@ -733,7 +733,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (savedPage === undefined) {
       const canLeave = await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.waits');
       if (!canLeave) return false;
-      await this.draft.leaveHere();
+      await this.draft.closeWithoutSaving();
     }
 
     this.hasSavedChanges = hasChanges && !!savedPage;
@@ -766,7 +766,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     // Restore the event immediately, because the person may close the app next.
     if (event) {
       const previousReportUrl = event.publishOptions?.reportUrl;
-      void this.reports.setReport(event, previousReportUrl);
+      void this.reports.saveReportUrl(event, previousReportUrl);
     }
   }
 

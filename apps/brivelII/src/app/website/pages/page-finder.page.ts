@@ -19,7 +19,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { PublishService } from '../data/publish.service';
 import { RoPublishService } from '../data/ro-publish.service';
 import { SiteWriter } from '../data/site-writer';
-import { tagName } from '../data/tag-groups';
+import { tagNameOrKey } from '../data/tag-groups';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, pageEditor } from '../website.screens';
@@ -58,7 +58,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   /** True if webmasters can also create an article here. */
   readonly canWrite = input(false);
 
-  protected readonly canEditWebsite = inject(SiteWriter).mayEdit(this.webPages.currentClub);
+  protected readonly canEditWebsite = inject(SiteWriter).canEditSite(this.webPages.currentClub);
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
@@ -76,7 +76,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   protected readonly filterMenuEvent = signal<Event | undefined>(undefined);
   protected readonly isDev = Environment.devApp;
   protected readonly republishOnDelete = signal(true);
-  protected readonly tagName = tagName;
+  protected readonly tagName = tagNameOrKey;
   protected readonly pageTypes = Object.keys(templateIcons);
   protected readonly templateIcons = templateIcons;
 
@@ -113,7 +113,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
   }
 
   private searchTextOf({ title, pageName, data }: SitePage): string {
-    const tagNames = data.tags?.map((tag) => this.language.text(tagName(tag))) ?? [];
+    const tagNames = data.tags?.map((tag) => this.language.text(tagNameOrKey(tag))) ?? [];
     return normaliseForSearch([title, pageName, ...tagNames].join(' '));
   }
 
@@ -150,7 +150,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
 
     const isDeleted = await this.webPages.deletePage(page);
     if (!isDeleted) return;
-    const wasInMenu = await this.menu.follow(page.url);
+    const wasInMenu = await this.menu.updatePageLinks(page.url);
     const wasPublished = !!page.lastPublishedTimestamp;
     if (wasPublished && this.republishOnDelete()) {
       await this.publishWithoutPage(page, wasInMenu);

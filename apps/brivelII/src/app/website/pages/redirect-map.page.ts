@@ -14,7 +14,7 @@ import { isDeepEqual } from '@common/merge-changes';
 import type { RedirectLink, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
-import { type LinkTarget, nowhere, targetName } from '../data/link-target';
+import { type LinkTarget, NO_TARGET, targetName } from '../data/link-target';
 import { RedirectsService } from '../data/redirects.service';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebPagesService } from '../data/web-pages.service';
@@ -163,7 +163,7 @@ export class RedirectMapComponent extends ModalScreen<void> {
   protected readonly loadingState = computed((): Loadable<true> => {
     const missingSources = this.missingSources();
     if (!missingSources.length) return true;
-    const hasFailed = missingSources.some((source) => source.missing() === false);
+    const hasFailed = missingSources.some((source) => source.loadingState() === false);
     return hasFailed ? false : undefined;
   });
   private readonly missingSources = computed(() => {
@@ -178,7 +178,7 @@ export class RedirectMapComponent extends ModalScreen<void> {
   });
   protected readonly editedLink = signal<RedirectLink | undefined>(undefined);
   protected readonly originalLink = signal<RedirectLink | undefined>(undefined);
-  protected readonly linkTarget = signal<LinkTarget>(nowhere);
+  protected readonly linkTarget = signal<LinkTarget>(NO_TARGET);
   protected readonly isLinkComplete = computed(() => {
     const link = this.editedLink();
     return !!link?.oldLink && !!link.newLink;
@@ -186,12 +186,12 @@ export class RedirectMapComponent extends ModalScreen<void> {
 
   protected reloadMissing(): void {
     for (const source of this.missingSources()) {
-      source.again();
+      source.retryLoading();
     }
   }
 
   protected pageNameOf(pageUrl: string): string {
-    const target = { ...nowhere, page: pageUrl };
+    const target = { ...NO_TARGET, page: pageUrl };
     const translatePart = (part: string) => this.language.text(`website.links.${part}`);
     return targetName(target, this.pages() ?? [], this.labels() ?? [], translatePart);
   }
@@ -264,7 +264,7 @@ export class RedirectMapComponent extends ModalScreen<void> {
 
   private openForm(link: RedirectLink, originalLink?: RedirectLink): void {
     this.originalLink.set(originalLink);
-    this.linkTarget.set({ ...nowhere, page: link.newLink });
+    this.linkTarget.set({ ...NO_TARGET, page: link.newLink });
     this.editedLink.set(link);
   }
 }

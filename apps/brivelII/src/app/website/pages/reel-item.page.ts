@@ -14,7 +14,7 @@ import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { FeatureAskerService } from '../data/feature-asker.service';
-import { featuresIn } from '../data/featured';
+import { featuresWithStatus } from '../data/featured';
 import { PromoteService } from '../data/promote.service';
 import { denyFeature } from '../website.screens';
 
@@ -57,7 +57,7 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly featureState = computed(() => featureStateOf(this.reel()));
   protected readonly isNew = computed(() => this.reel().websiteFeatureId < 1);
   protected readonly requester = toSignal(
-    toObservable(this.reel).pipe(switchMap((reel) => this.askers.askerOf(reel))),
+    toObservable(this.reel).pipe(switchMap((reel) => this.askers.findRequester(reel))),
   );
   protected readonly title = linkedSignal(() => this.reel().title);
   protected readonly subtext = linkedSignal(() => this.reel().subtext ?? '');
@@ -126,8 +126,8 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
     if (isAlreadyLive) return this.reel().activated;
     if (!this.makeActiveImmediately()) return Date.now();
 
-    const allFeatures = await this.promotes.allFeatures();
-    const [firstLiveItem] = featuresIn('live', allFeatures);
+    const allFeatures = await this.promotes.loadAllFeatures();
+    const [firstLiveItem] = featuresWithStatus('live', allFeatures);
     return firstLiveItem ? firstLiveItem.activated - 1 : Date.now();
   }
 

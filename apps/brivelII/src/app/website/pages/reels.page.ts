@@ -18,7 +18,7 @@ import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ReelRowComponent } from '../components/reel-row.component';
 import { SiteHeadComponent } from '../components/site-head.component';
-import { featuresIn, REEL } from '../data/featured';
+import { featuresWithStatus, MAX_FEATURES } from '../data/featured';
 import { PromoteService } from '../data/promote.service';
 import { PublishService } from '../data/publish.service';
 import { pageFinder, reelItem } from '../website.screens';
@@ -63,7 +63,7 @@ export class ReelsPage {
   private readonly promotes = inject(PromoteService);
   private readonly publishing = inject(PublishService);
 
-  protected readonly maxShownItems = REEL;
+  protected readonly maxShownItems = MAX_FEATURES;
   protected readonly tabs: Tab[] = ['active', 'default', 'requests'];
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly canMembersRequest = computed(
@@ -72,7 +72,7 @@ export class ReelsPage {
   protected readonly features = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
     loader: async () => {
-      const features = await this.promotes.allFeatures();
+      const features = await this.promotes.loadAllFeatures();
       this.loadRequesters(features);
       return features;
     },
@@ -185,7 +185,7 @@ export class ReelsPage {
   }
 
   private featuresWithState(state: FeatureState) {
-    return computed(() => featuresIn(state, this.features.hasValue() ? this.features.value() : []));
+    return computed(() => featuresWithStatus(state, this.features.hasValue() ? this.features.value() : []));
   }
 }
 

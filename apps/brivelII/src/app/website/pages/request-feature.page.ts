@@ -32,7 +32,7 @@ const NOT_SET = -1;
   `,
 })
 export class RequestFeatureComponent extends ModalScreen<boolean> {
-  private readonly promotes = inject(PromoteService);
+  private readonly websiteFeatures = inject(PromoteService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
 
@@ -87,7 +87,7 @@ export class RequestFeatureComponent extends ModalScreen<boolean> {
   protected readonly sendRequest = new Task(async () => {
     const feature = this.createFeature();
     try {
-      await this.loader.withLoader(() => this.promotes.requestFeature(feature));
+      await this.loader.withLoader(() => this.websiteFeatures.requestFeature(feature));
       this.success.set(true);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

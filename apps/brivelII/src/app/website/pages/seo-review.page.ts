@@ -9,7 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { reviewPages } from '../data/seo-review';
+import { reviewPagesForSearch } from '../data/seo-review';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage } from '../website.screens';
@@ -102,7 +102,7 @@ export class SeoReviewComponent extends ModalScreen<void> {
   protected readonly pages = toSignal(this.webPages.getViewAllPages());
   private readonly reviewRows = computed(() => {
     const siteTitle = this.siteMenu()?.header.header || this.club().title;
-    return reviewPages(this.pages() ?? [], siteTitle, (title) => this.menus.pageTitle(title));
+    return reviewPagesForSearch(this.pages() ?? [], siteTitle, (title) => this.menus.pageTitle(title));
   });
   /** Show the rows bit by bit, because older clubs have hundreds of reports. */
   protected readonly reviewList = incrementalList(this.reviewRows, () => 0);

@@ -29,7 +29,7 @@ import { incrementalList } from '@app/shared/incremental-list';
 import { ionic } from '@app/shared/ionic';
 import type { SiteImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { moved } from '../data/moved';
+import { withItemMoved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebImagesService } from '../data/web-images.service';
 
@@ -64,7 +64,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   readonly purpose = input.required<string>();
   readonly tags = input.required<string[]>();
   /** True for authors of reports. They can add pictures, but not delete those of other people. */
-  readonly readOnly = input(!inject(SiteWriter).mayEdit(inject(ClubService).getCurrentClub()));
+  readonly readOnly = input(!inject(SiteWriter).canEditSite(inject(ClubService).getCurrentClub()));
 
   protected readonly userAccountId = inject(UserAccountService).getCurrentUser().userAccountId;
   private readonly fileField = viewChild<ElementRef<HTMLInputElement>>('files');
@@ -127,7 +127,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   }
 
   protected reorderImages({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
-    this.selectedImages.update((images) => moved(images, previousIndex, currentIndex));
+    this.selectedImages.update((images) => withItemMoved(images, previousIndex, currentIndex));
   }
 
   /** Crops and uploads several pictures one after another, until the person cancels one. */

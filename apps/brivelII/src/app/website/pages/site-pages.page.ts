@@ -19,10 +19,10 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { SiteHeadComponent } from '../components/site-head.component';
-import { changeList, holdsOthers, newItem } from '../data/menu-tree';
-import { moved } from '../data/moved';
+import { changeItemsAt, createMenuItem, isSubmenuItem } from '../data/menu-tree';
+import { withItemMoved } from '../data/moved';
 import { PublishService } from '../data/publish.service';
-import { plainAddress } from '../data/site-links';
+import { withoutLeadingSlash } from '../data/site-links';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
@@ -71,7 +71,7 @@ export class SitePagesPage {
     () => (this.mainMenu()?.length ?? MAX_TOP_LEVEL_ENTRIES) >= MAX_TOP_LEVEL_ENTRIES,
   );
   protected readonly maxMenuDepth = MAX_MENU_DEPTH;
-  protected readonly holdsOthers = holdsOthers;
+  protected readonly holdsOthers = isSubmenuItem;
   /** The path of the list inside a menu entry. It consists of the ids of the entry and its parents. */
   protected readonly pathBelow = (path: readonly string[], { uuid }: MenuItem) => [...path, uuid];
   protected readonly topLevelPath: readonly string[] = [];
@@ -94,7 +94,7 @@ export class SitePagesPage {
   );
 
   constructor() {
-    guardUnsavedChanges(this.menu.isUnsaved);
+    guardUnsavedChanges(this.menu.hasUnsavedMenu);
   }
 
   /** Hides the app's own navigation, because this page needs the whole window. */
@@ -114,8 +114,8 @@ export class SitePagesPage {
   }
 
   protected isPreviewed(item: MenuItem): boolean {
-    const isPage = !holdsOthers(item) && !item.externalDestination;
-    return isPage && plainAddress(item.page) === plainAddress(this.previewedUrl() ?? '');
+    const isPage = !isSubmenuItem(item) && !item.externalDestination;
+    return isPage && withoutLeadingSlash(item.page) === withoutLeadingSlash(this.previewedUrl() ?? '');
   }
 
   protected async preview(pageUrl: string): Promise<void> {
@@ -129,7 +129,7 @@ export class SitePagesPage {
   }
 
   protected async previewOrToggleSubMenu(entry: MenuItem): Promise<void> {
-    if (holdsOthers(entry)) {
+    if (isSubmenuItem(entry)) {
       this.toggleSubMenu(entry.uuid);
     } else if (!entry.externalDestination) {
       this.hideMenuInNarrowWindow();
@@ -183,7 +183,7 @@ export class SitePagesPage {
     // The home page always stays first.
     const affectsHomePage = isTopLevel && (previousIndex === 0 || currentIndex === 0);
     if (hasMoved && !affectsHomePage) {
-      await this.changeEntries(path, (entries) => moved(entries, previousIndex, currentIndex));
+      await this.changeEntries(path, (entries) => withItemMoved(entries, previousIndex, currentIndex));
     }
   }
 
@@ -227,7 +227,7 @@ export class SitePagesPage {
 
     const entryCount = this.mainMenu()?.length ?? 0;
     const newEntry = {
-      ...newItem(entryCount),
+      ...createMenuItem(entryCount),
       anchorText: pageName,
       page: url,
       lastEditedTimestamp: Date.now(),
@@ -277,8 +277,8 @@ export class SitePagesPage {
     path: readonly string[],
     change: (entries: MenuItem[]) => MenuItem[],
   ): Promise<void> {
-    const changedMenu = changeList(this.mainMenu() ?? [], path, change);
-    this.menu.change(changedMenu);
+    const changedMenu = changeItemsAt(this.mainMenu() ?? [], path, change);
+    this.menu.changeMainMenu(changedMenu);
     await this.menu.save();
   }
 }

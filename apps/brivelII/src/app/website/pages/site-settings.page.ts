@@ -36,7 +36,7 @@ import { SiteHeadComponent } from '../components/site-head.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { SiteSwitchComponent } from '../components/site-switch.component';
 import { DelayedSave } from '../data/delayed-save';
-import { checkRows, type EmailListRow, rowsOf } from '../data/email-lists';
+import { checkEmailLists, type EmailListRow, toEmailListRows } from '../data/email-lists';
 import { SiteDraftService } from '../data/site-draft.service';
 import { SiteFilesService } from '../data/site-files.service';
 import { SiteSettingsService } from '../data/site-settings.service';
@@ -99,7 +99,7 @@ export class SiteSettingsPage implements OnDestroy {
   protected readonly emailListSaver: DelayedSave = this.createSaver(() => this.saveEmailLists());
   protected readonly isSaved = signal(false);
   private readonly savers = [this.settingsSaver, this.emailListSaver, this.contentSaver, this.colourSaver];
-  protected readonly hasPending = computed(() => this.savers.some(({ pending }) => pending()));
+  protected readonly hasPending = computed(() => this.savers.some(({ isPending }) => isPending()));
 
   private readonly contactsSection = viewChild<ElementRef<HTMLElement>>('contacts');
   private readonly hasEntered = signal(false);
@@ -108,7 +108,7 @@ export class SiteSettingsPage implements OnDestroy {
   private readonly initialSettings = linkedSignal<SiteSettings | undefined, SiteSettings | undefined>({
     source: () => this.storedSettings(),
     computation: (storedSettings, previous) =>
-      this.settingsSaver.pending() ? previous?.value : storedSettings,
+      this.settingsSaver.isPending() ? previous?.value : storedSettings,
   });
   protected readonly siteSetting = linkedSignal(() => this.initialSettings());
   protected readonly sitesData = computed(() => this.club().sitesData);
@@ -123,7 +123,7 @@ export class SiteSettingsPage implements OnDestroy {
       return this.sitesData()?.siteColours ?? clubColours;
     },
     computation: (storedColours, previous) =>
-      this.colourSaver.pending() && previous ? previous.value : storedColours,
+      this.colourSaver.isPending() && previous ? previous.value : storedColours,
   });
   protected readonly colours = linkedSignal(() => this.initialColours());
   protected readonly sitesContent = linkedSignal<Content, Content>({
@@ -134,16 +134,16 @@ export class SiteSettingsPage implements OnDestroy {
       ...this.sitesData()?.sitesContent,
     }),
     computation: (storedContent, previous) =>
-      this.contentSaver.pending() && previous ? previous.value : storedContent,
+      this.contentSaver.isPending() && previous ? previous.value : storedContent,
   });
   /** The switches that were changed since the last save. */
   private unsavedContent: Content = {};
   private readonly initialEmailLists = linkedSignal<EmailLists, EmailLists>({
     source: () => this.sitesData()?.clubEmail ?? { general: [''] },
     computation: (storedLists, previous) =>
-      this.emailListSaver.pending() && previous ? previous.value : storedLists,
+      this.emailListSaver.isPending() && previous ? previous.value : storedLists,
   });
-  protected readonly siteContacts = linkedSignal(() => rowsOf(this.initialEmailLists()));
+  protected readonly siteContacts = linkedSignal(() => toEmailListRows(this.initialEmailLists()));
 
   /** The website's own address from the settings, or else the club's domain if it is live. */
   private readonly ownUrl = computed(() => {
@@ -199,7 +199,7 @@ export class SiteSettingsPage implements OnDestroy {
       const sitesData = { siteColours: this.colours(), sitesContent: this.sitesContent() };
       hadChanges = hadChanges || this.hasPending();
       if (settings && hadChanges) {
-        this.draft.show({ settings, sitesData });
+        this.draft.setDraft({ settings, sitesData });
       }
     });
   }
@@ -233,11 +233,11 @@ export class SiteSettingsPage implements OnDestroy {
     const invalidRow = this.siteContacts().find(({ error }) => error);
     if (!invalidRow) return true;
 
-    const message = this.language.text(invalidRow.error, { piece: invalidRow.piece });
+    const message = this.language.text(invalidRow.error, { piece: invalidRow.invalidEmail });
     const canDiscard = await this.alerts.confirmDiscard('website.settings.emailsUnsaved', message);
     if (canDiscard) {
-      this.emailListSaver.stop();
-      this.siteContacts.set(rowsOf(this.initialEmailLists()));
+      this.emailListSaver.cancel();
+      this.siteContacts.set(toEmailListRows(this.initialEmailLists()));
     }
     return canDiscard;
   }
@@ -253,7 +253,7 @@ export class SiteSettingsPage implements OnDestroy {
 
   protected changeSettings(changes: Partial<SiteSettings>): void {
     // Mark the form as changed first, so that `initialSettings` stays the same.
-    this.settingsSaver.later();
+    this.settingsSaver.schedule();
     this.siteSetting.update((settings) => (settings ? { ...settings, ...changes } : undefined));
   }
 
@@ -274,7 +274,7 @@ export class SiteSettingsPage implements OnDestroy {
     const wasOn = !!this.sitesContent()[contentName];
     if (isOn === wasOn) return;
 
-    this.contentSaver.later();
+    this.contentSaver.schedule();
     this.unsavedContent = { ...this.unsavedContent, [contentName]: isOn };
     this.sitesContent.update((content) => ({ ...content, [contentName]: isOn }));
   }
@@ -283,7 +283,7 @@ export class SiteSettingsPage implements OnDestroy {
     if (this.colours()[colourName] === colour) return;
 
     this.highlightedSelector.set('');
-    this.colourSaver.later();
+    this.colourSaver.schedule();
     this.colours.update((colours) => ({ ...colours, [colourName]: colour }));
   }
 
@@ -299,7 +299,7 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected changeEmailList(changedIndex: number, changes: Partial<EmailListRow>): void {
-    this.emailListSaver.later();
+    this.emailListSaver.schedule();
     this.siteContacts.update((rows) =>
       rows.map((row, index) => (index === changedIndex ? { ...row, ...changes } : row)),
     );
@@ -307,19 +307,19 @@ export class SiteSettingsPage implements OnDestroy {
 
   /** Checks the email addresses when the person leaves a field, and shows errors. */
   protected checkEmailLists(): void {
-    if (this.emailListSaver.pending()) {
-      this.siteContacts.update((rows) => checkRows(rows).rows);
+    if (this.emailListSaver.isPending()) {
+      this.siteContacts.update((rows) => checkEmailLists(rows).rows);
     }
   }
 
   protected addEmailList(): void {
-    this.emailListSaver.later();
-    const emptyRow = { label: '', emails: '', error: '', piece: '' };
+    this.emailListSaver.schedule();
+    const emptyRow = { label: '', emails: '', error: '', invalidEmail: '' };
     this.siteContacts.update((rows) => [...rows, emptyRow]);
   }
 
   protected removeEmailList(removedIndex: number): void {
-    this.emailListSaver.later();
+    this.emailListSaver.schedule();
     this.siteContacts.update((rows) => rows.filter((_row, index) => index !== removedIndex));
   }
 
@@ -347,7 +347,7 @@ export class SiteSettingsPage implements OnDestroy {
 
   protected async uploadImage(): Promise<void> {
     const inputs = {
-      imageBlockData: this.images.imagesAt(this.siteSetting()?.defaultHeaderImage),
+      imageBlockData: this.images.findImageAsList(this.siteSetting()?.defaultHeaderImage),
       singleImage: true,
       allowVideo: false,
       saveButton: 'Done',
@@ -382,7 +382,7 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   protected async openRedirects(): Promise<void> {
-    await this.settingsSaver.now();
+    await this.settingsSaver.saveNow();
     await this.modals.open(redirectMap, {}, { cssClass: 'modal-fullscreen-center' });
   }
 
@@ -408,7 +408,7 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   private async saveEmailLists(): Promise<boolean> {
-    const { rows, lists } = checkRows(this.siteContacts());
+    const { rows, lists } = checkEmailLists(this.siteContacts());
     this.siteContacts.set(rows);
     const areAllValid = !!lists;
     return areAllValid && this.settings.saveSiteDataEmail(lists, this.initialEmailLists());
@@ -435,7 +435,7 @@ export class SiteSettingsPage implements OnDestroy {
 
   private saveImmediately(): void {
     for (const saver of this.savers) {
-      void saver.now();
+      void saver.saveNow();
     }
   }
 }

@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { filmOf, type SiteFilm } from '../data/site-video';
+import { parseVideoUrl, type LinkedVideo } from '../data/site-video';
 
 /** Asks for the address of a video on YouTube or Vimeo. */
 @Component({
@@ -32,7 +32,7 @@ import { filmOf, type SiteFilm } from '../data/site-video';
     </ion-footer>
   `,
 })
-export class SiteVideoLinkComponent extends ModalScreen<SiteFilm> {
+export class SiteVideoLinkComponent extends ModalScreen<LinkedVideo> {
   protected readonly address = signal('');
-  protected readonly video = computed(() => filmOf(this.address()));
+  protected readonly video = computed(() => parseVideoUrl(this.address()));
 }

@@ -61,7 +61,7 @@ export class SponsorListPage {
   });
   private readonly signedInUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly mayEdit = computed(
-    () => !!this.signedInUser() && this.writer.mayEdit(this.currentClub()),
+    () => !!this.signedInUser() && this.writer.canEditSite(this.currentClub()),
   );
   protected readonly sitesData = computed(() => this.currentClub().sitesData);
   protected readonly sponsorHover = linkedSignal(() => !!this.sitesData()?.sitesContent?.sponsorHover);

@@ -50,7 +50,7 @@ import { SponsorsService } from '../data/sponsors.service';
             </ion-item>
           }
           @if (isMobile) {
-            <ion-item button (click)="tours.show('ADD_SPONSORS')">
+            <ion-item button (click)="tours.showTutorial('ADD_SPONSORS')">
               <ion-icon slot="start" name="help-circle-outline" />
               <ion-label>{{ 'website.sponsorPage.tutorial' | translate }}</ion-label>
             </ion-item>

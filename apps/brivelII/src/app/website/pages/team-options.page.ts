@@ -46,19 +46,19 @@ import type { BlockContact, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SiteSwitchComponent } from '../components/site-switch.component';
 import { SquadSheetComponent } from '../components/squad-sheet.component';
-import { leadsTo } from '../data/menu-tree';
+import { hasLinkTo } from '../data/menu-tree';
 import { PasteCleanService } from '../data/paste-clean.service';
-import { routesFile, teamPath } from '../data/publish-routes';
+import { createRoutesFileTask, teamPath } from '../data/publish-routes';
 import { PublishService } from '../data/publish.service';
-import { liveAddress } from '../data/site-links';
+import { publicPageUrl } from '../data/site-links';
 import { SiteMembersService } from '../data/site-members.service';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { TeamMembersService } from '../data/team-members.service';
-import { completeSite, siteOf, teamStatus } from '../data/team-site';
-import { squadInfo, squadOf, type SquadPerson, storedSquad } from '../data/team-squad';
+import { teamSiteSettings, teamSiteStatus, withTeamSiteDefaults } from '../data/team-site';
+import { createSquad, loadSquadPeople, squadInfo, type SquadPerson } from '../data/team-squad';
 import { WebImagesService } from '../data/web-images.service';
 import { WebMenuService } from '../data/web-menu.service';
-import { fixedTag, teamTag } from '../data/web-pages';
+import { createBuiltInTag, createTeamTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { SquadHtmlService } from '../render/squad-html.service';
 import {
@@ -103,7 +103,7 @@ const socialFeeds = [
 ] as const;
 
 /** The members of a team, its squad, and those who don't want to be on the website. */
-type TeamPeople = ReturnType<typeof squadOf> & { people: ReadonlyMap<number, Contact> };
+type TeamPeople = ReturnType<typeof createSquad> & { people: ReadonlyMap<number, Contact> };
 
 /** The original data, and what somebody else has changed in the meantime. */
 interface Conflict {
@@ -195,7 +195,7 @@ export class TeamOptionsPage {
       const previousDraft = previous?.value;
       if (!team) return previousDraft;
 
-      const savedData = siteOf(team);
+      const savedData = teamSiteSettings(team);
       const isSameTeam = previous?.source?.contactLabelId === team.contactLabelId;
       if (!previousDraft || !isSameTeam) return { saved: savedData, edited: savedData };
       return this.mergeSavedData(previousDraft, savedData);
@@ -219,7 +219,7 @@ export class TeamOptionsPage {
     const isPublished = !!isPublic && !!lastPublishedTimestamp;
     const menuEntries = this.menu()?.mainMenu;
     if (!isPublished || !menuEntries) return false;
-    return !leadsTo(menuEntries, teamPath(this.contactLabelId()));
+    return !hasLinkTo(menuEntries, teamPath(this.contactLabelId()));
   });
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly headerImage = computed(() => {
@@ -272,12 +272,12 @@ export class TeamOptionsPage {
   });
   protected readonly teamMembers = resource({
     params: this.memberIds,
-    loader: () => this.teamMembersService.of(this.contactLabelId(), this.savedSquadEntries()),
+    loader: () => this.teamMembersService.loadMembers(this.contactLabelId(), this.savedSquadEntries()),
   });
   private readonly teamPeople = computed((): TeamPeople | undefined => {
     const people = this.teamMembers.hasValue() ? this.teamMembers.value() : undefined;
     if (!people) return undefined;
-    return { people, ...squadOf(people.values(), this.contactLabelId()) };
+    return { people, ...createSquad(people.values(), this.contactLabelId()) };
   });
   /** The squad before the person's changes, which is needed to merge other people's changes. */
   private readonly squadBeforeChanges = signal<SquadEntry[] | undefined>(undefined);
@@ -285,7 +285,7 @@ export class TeamOptionsPage {
   private readonly savedSquad = computed((): SquadPerson[] | undefined => {
     const teamPeople = this.teamPeople();
     if (!teamPeople) return undefined;
-    const savedSquad = storedSquad(this.savedSquadEntries(), teamPeople.people);
+    const savedSquad = loadSquadPeople(this.savedSquadEntries(), teamPeople.people);
     return savedSquad.length ? savedSquad : teamPeople.squad;
   });
   /** The squad with the person's changes. */
@@ -433,7 +433,7 @@ export class TeamOptionsPage {
     const changeCount = this.otherChangeCount();
     const conflict = this.draft()?.conflict;
     const squad = this.getSquadVersions();
-    const newData: TeamSiteData = { ...completeSite(siteData), editedTimestamp: Date.now() };
+    const newData: TeamSiteData = { ...withTeamSiteDefaults(siteData), editedTimestamp: Date.now() };
     if (squad.mine) {
       const squadInfo = mergeChanges(squad.before, squad.mine, squad.theirs);
       newData.squadData = { lastUpdated: Date.now(), squadInfo };
@@ -501,7 +501,7 @@ export class TeamOptionsPage {
   private async unpublishTeam(): Promise<void> {
     const isBackground = false;
     const isQuiet = true;
-    const isUnpublished = await this.publishing.publisher([routesFile()], isBackground, isQuiet);
+    const isUnpublished = await this.publishing.publisher([createRoutesFileTask()], isBackground, isQuiet);
     if (isUnpublished) {
       await this.toasts.presentToast(`${textPrefix}.heading.nowHidden`);
     }
@@ -516,7 +516,7 @@ export class TeamOptionsPage {
   });
 
   protected preview(): void {
-    const url = liveAddress(this.clubs.getCurrentClub(), teamPath(this.contactLabelId()));
+    const url = publicPageUrl(this.clubs.getCurrentClub(), teamPath(this.contactLabelId()));
     this.generalUtils.openTab(url);
   }
 
@@ -573,7 +573,11 @@ export class TeamOptionsPage {
     const createdPage = await this.modals.open(createPage, inputs, modalStyle);
     if (!createdPage) return;
 
-    const tags = [fixedTag('News'), fixedTag('Article'), { ...teamTag(team), type: 'team' }];
+    const tags = [
+      createBuiltInTag('News'),
+      createBuiltInTag('Article'),
+      { ...createTeamTag(team), type: 'team' },
+    ];
     const article = { ...createdPage, data: { ...createdPage.data, tags, isDraft: true } };
     const savedArticle = await this.webPages.savePage(article, createdPage);
     if (savedArticle) {
@@ -593,7 +597,7 @@ export class TeamOptionsPage {
   }
 
   protected readonly nameOf = fullName;
-  protected readonly status = teamStatus;
+  protected readonly status = teamSiteStatus;
 
   protected async editContactsModal(): Promise<void> {
     const contactList = this.teamPage().contacts ?? [];
@@ -697,9 +701,12 @@ export class TeamOptionsPage {
   /** Replaces the squad with all current members of the team, sorted by name. */
   protected readonly resetSquadData = new Task(async () => {
     const squadBefore = this.getSavedSquadEntries();
-    const members = await this.teamMembersService.of(this.contactLabelId(), this.savedSquadEntries());
+    const members = await this.teamMembersService.loadMembers(
+      this.contactLabelId(),
+      this.savedSquadEntries(),
+    );
     this.teamMembers.set(members);
-    const { squad } = squadOf(members.values(), this.contactLabelId());
+    const { squad } = createSquad(members.values(), this.contactLabelId());
     this.changeSquad(squad, squadBefore);
   });
 

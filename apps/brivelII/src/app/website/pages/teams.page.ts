@@ -15,7 +15,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { SiteHeadComponent } from '../components/site-head.component';
-import { teamStatus } from '../data/team-site';
+import { teamSiteStatus } from '../data/team-site';
 
 /**
  * Lists the teams and groups that can have pages on the website. On a wide screen, the selected one is shown beside
@@ -104,7 +104,7 @@ export class TeamsPage {
 
   /** This isn't updated while the page is open, because phones and wide screens have different routes. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
-  protected readonly teamStatus = teamStatus;
+  protected readonly teamStatus = teamSiteStatus;
   protected readonly segment = signal<'all' | 'live'>('all');
   private readonly currentUrl = toSignal(
     this.router.events.pipe(

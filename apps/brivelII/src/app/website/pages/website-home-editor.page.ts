@@ -41,17 +41,17 @@ import { SitePreviewComponent } from '../components/site-preview.component';
 import { DelayedSave } from '../data/delayed-save';
 import { siteContacts } from '../data/email-lists';
 import {
-  arranged,
-  beginning,
-  chosenVenues,
-  everySection,
+  allHomeSections,
+  currentSections,
+  currentTeamsOfSection,
   type HomePageData,
-  liveSections,
-  liveTeams,
+  initialHomePageData,
+  savedPageData,
+  shownVenueIds,
   venueLabel,
 } from '../data/home-page';
-import { isSound, type LinkTarget } from '../data/link-target';
-import { moved } from '../data/moved';
+import { isValidTarget, type LinkTarget } from '../data/link-target';
+import { withItemMoved } from '../data/moved';
 import { PasteCleanService } from '../data/paste-clean.service';
 import { SiteDraftService } from '../data/site-draft.service';
 import { isWebAddress } from '../data/site-links';
@@ -140,8 +140,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   private readonly pageSaver: DelayedSave = new DelayedSave(() => this.savePage(), SAVE_DELAY_MS);
   private readonly settingsSaver: DelayedSave = new DelayedSave(() => this.saveSettings());
-  protected readonly hasChanges = this.pageSaver.pending;
-  protected readonly hasSSChange = this.settingsSaver.pending;
+  protected readonly hasChanges = this.pageSaver.isPending;
+  protected readonly hasSSChange = this.settingsSaver.isPending;
   private readonly savedAt = signal(0);
   private readonly hasSaveFailed = signal(false);
   protected readonly saveState = computed(() => {
@@ -180,16 +180,18 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   protected readonly hasContacts = computed(() => siteContacts(this.club()).length > 0);
 
   private readonly selectedSections = computed(
-    () => this.homeData().fixturesResults?.sections ?? everySection(this.contactLabels() ?? []),
+    () => this.homeData().fixturesResults?.sections ?? allHomeSections(this.contactLabels() ?? []),
   );
   /** The sections that are shown, in their order. If a section was deleted, it has no label. */
   protected readonly allSections = computed(() => {
     const labels = this.contactLabels() ?? [];
-    const sections = liveSections(labels);
+    const sections = currentSections(labels);
     return this.selectedSections().map((section) => {
       const { sectionContactLabelId: sectionId, teamContactLabelIds: teamIds } = section;
       const label = sections.find(({ contactLabelId }) => contactLabelId === sectionId);
-      const teams = liveTeams(labels, sectionId).filter((team) => teamIds.includes(team.contactLabelId));
+      const teams = currentTeamsOfSection(labels, sectionId).filter((team) =>
+        teamIds.includes(team.contactLabelId),
+      );
       const teamNames = teams.map(({ name }) => name).join(', ');
       return { section, label, teams: teamNames };
     });
@@ -210,7 +212,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected readonly venues = signal<Loadable<EventVenue[]>>(undefined);
   private readonly allVenues = computed(() => this.venues() || []);
-  protected readonly selectedVenueIds = computed(() => chosenVenues(this.homeData(), this.allVenues()));
+  protected readonly selectedVenueIds = computed(() => shownVenueIds(this.homeData(), this.allVenues()));
   /** The selected venues, and an empty field to add another one. */
   protected readonly venueFields = computed(() => {
     const fields = this.selectedVenueIds().map((selectedId) => {
@@ -266,14 +268,14 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
       firstDefinedValue(this.labelService.currentContactLabels),
     ]);
     this.venues.set(venues);
-    const initialData = beginning(page);
+    const initialData = initialHomePageData(page);
     this.latestSavedPage = page;
     this.joinData.set(toLinkTarget(initialData.fixturesResults.calendarUrl));
     this.newsData.set(toLinkTarget(initialData.newsUrl));
     this.editedPage.set({ ...page, data: initialData });
-    const hasSavedSettings = !!arranged(page).fixturesResults;
+    const hasSavedSettings = !!savedPageData(page).fixturesResults;
     if (!hasSavedSettings) {
-      this.pageSaver.later();
+      this.pageSaver.schedule();
     }
   }
 
@@ -286,8 +288,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   ngOnDestroy(): void {
     this.draft.clear();
     if (this.isFinished) return;
-    void this.pageSaver.now();
-    void this.settingsSaver.now();
+    void this.pageSaver.saveNow();
+    void this.settingsSaver.saveNow();
   }
 
   protected override async canLeave(): Promise<boolean> {
@@ -313,14 +315,14 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     const { offline } = await this.offlineCheck.checkNow();
     // Skip saving without a connection, so that the person can still leave.
     if (!offline) {
-      await Promise.all([this.pageSaver.now(), this.settingsSaver.now()]);
+      await Promise.all([this.pageSaver.saveNow(), this.settingsSaver.saveNow()]);
     }
     const canClose = !this.hasUnsavedChanges() || (await this.alerts.confirmDiscard());
     if (!canClose) return false;
 
     this.isFinished = true;
-    this.pageSaver.stop();
-    this.settingsSaver.stop();
+    this.pageSaver.cancel();
+    this.settingsSaver.cancel();
     return true;
   });
 
@@ -338,7 +340,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
 
   protected changePage(changes: Partial<SitePage>): void {
     this.editedPage.update((page) => (page ? { ...page, ...changes } : undefined));
-    this.pageSaver.later();
+    this.pageSaver.schedule();
   }
 
   protected markChanges(changes: HomePageData): void {
@@ -363,21 +365,21 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   /** Sets the page for the calendar. The address of another website is only used once it is complete. */
   protected setCalendar(target: LinkTarget): void {
     this.joinData.set(target);
-    if (isSound(target)) {
+    if (isValidTarget(target)) {
       this.changeMatches({ calendarUrl: target.page });
     }
   }
 
   protected setNews(target: LinkTarget): void {
     this.newsData.set(target);
-    if (isSound(target)) {
+    if (isValidTarget(target)) {
       this.markChanges({ newsUrl: target.page });
     }
   }
 
   protected doReorder({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
     if (previousIndex === currentIndex) return;
-    this.changeMatches({ sections: moved(this.selectedSections(), previousIndex, currentIndex) });
+    this.changeMatches({ sections: withItemMoved(this.selectedSections(), previousIndex, currentIndex) });
   }
 
   /** Lets the person choose the sections whose matches are shown. */
@@ -447,8 +449,8 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
   private changeSettings(changes: Partial<SiteSettings>): void {
     const unsavedChanges = { ...this.settingsChanges(), ...changes };
     this.settingsChanges.set(unsavedChanges);
-    this.draft.show({ settings: unsavedChanges });
-    this.settingsSaver.later();
+    this.draft.setDraft({ settings: unsavedChanges });
+    this.settingsSaver.schedule();
   }
 
   private async saveSettings(): Promise<boolean> {
@@ -456,7 +458,7 @@ export class WebsiteHomeEditorPage extends ModalScreen<boolean> implements OnIni
     if (!storedSettings) return false;
 
     const changes = this.settingsChanges();
-    const isSaved = await this.settings.change((latestSettings = storedSettings) => ({
+    const isSaved = await this.settings.changeSettings((latestSettings = storedSettings) => ({
       ...latestSettings,
       ...changes,
     }));

@@ -12,9 +12,9 @@ import { ModalService } from '@app/shared/modal.service';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SitePreviewComponent } from '../components/site-preview.component';
-import { pageAt } from '../data/page-address';
+import { findPageByAddress } from '../data/page-address';
 import { PublishService } from '../data/publish.service';
-import { liveAddress } from '../data/site-links';
+import { publicPageUrl } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { createPage, homeEditor, pageEditor, reelItem } from '../website.screens';
 
@@ -48,11 +48,11 @@ export class WebsitePreviewPage {
     computation: ([page = '/']) => page,
   });
   protected readonly responsiveShape = signal<'desktop' | 'phone'>('desktop');
-  protected readonly pageRecord = computed(() => pageAt(this.pages() ?? [], this.currentPage()));
+  protected readonly pageRecord = computed(() => findPageByAddress(this.pages() ?? [], this.currentPage()));
   /** The page's current address, because old links may contain a former one. */
   private readonly url = computed(() => this.pageRecord()?.url ?? this.currentPage());
   protected readonly displayedAddress = computed(() =>
-    liveAddress(this.club(), this.url()).replace(/^https?:\/\/(www\.)?|\/$/g, ''),
+    publicPageUrl(this.club(), this.url()).replace(/^https?:\/\/(www\.)?|\/$/g, ''),
   );
   protected readonly isTextPage = computed(() =>
     ['Information', 'News article'].includes(this.pageRecord()?.template ?? ''),

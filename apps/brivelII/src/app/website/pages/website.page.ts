@@ -46,7 +46,7 @@ export class WebsitePage {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly publishing = inject(PublishService);
-  private readonly sites = inject(SiteFilesService);
+  private readonly sitesServer = inject(SiteFilesService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly updatedBadgeUntil = UPDATED_BADGE_UNTIL;
@@ -55,7 +55,7 @@ export class WebsitePage {
 
   protected readonly traffic = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
-    loader: ({ params }) => this.sites.getTraffic(params),
+    loader: ({ params }) => this.sitesServer.getTraffic(params),
   });
   private readonly loadedTraffic = computed(() =>
     this.traffic.hasValue() ? this.traffic.value() : undefined,

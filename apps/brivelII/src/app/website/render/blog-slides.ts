@@ -1,5 +1,5 @@
 import { markup, type Markup } from '@app/platform/data/markup';
-import { plainAddress } from '../data/site-links';
+import { withoutLeadingSlash } from '../data/site-links';
 import type { NewsListItem } from '../data/web-data.service';
 
 /** How many articles are shown side by side. */
@@ -21,7 +21,7 @@ export function blogSlides(news: readonly NewsListItem[], site: string): string 
         : markup``;
       const look = isLast ? 'blogLink item item-fix hide-mobile' : 'blogLink item';
       const text = markup`<h3>${item.title}</h3><p class="card-text">${item.description ?? ''}</p><span>${item.created}</span>`;
-      return markup`<div class="swiper-slide"><a class="${look}" href="${site}/${encodeURI(plainAddress(item.url))}"><div class="thumb"><img src="${item.thumb ?? ''}" alt=""></div><div class="des">${text}</div></a>${more}</div>`;
+      return markup`<div class="swiper-slide"><a class="${look}" href="${site}/${encodeURI(withoutLeadingSlash(item.url))}"><div class="thumb"><img src="${item.thumb ?? ''}" alt=""></div><div class="des">${text}</div></a>${more}</div>`;
     })
     .map(({ value }) => value)
     .join('');

@@ -1,5 +1,5 @@
 import type { Type } from '@angular/core';
-import { plainAddress } from '../data/site-links';
+import { withoutLeadingSlash } from '../data/site-links';
 import type { SitePageComponent, SitePartComponent } from './site-component';
 
 type Load<Piece> = () => Promise<Type<Piece>>;
@@ -47,7 +47,7 @@ export const addresses: [address: RegExp, Load<SitePageComponent>][] = [
  * deleted.
  */
 export const hasNoRecord = (url: string): boolean =>
-  addresses.some(([address]) => address.test(plainAddress(url)));
+  addresses.some(([address]) => address.test(withoutLeadingSlash(url)));
 
 const menu = () => import('./components/menu.component').then((m) => m.MenuComponent);
 const header = () => import('./components/header.component').then((m) => m.HeaderComponent);

@@ -150,8 +150,8 @@ export class RenderPartialService {
       load(),
       loaded(this.settings.getViewSiteSettings()),
     ]);
-    const currentClub = withoutStockImages(this.draft.club(this.clubs.getCurrentClub()));
-    const inputs = { path, currentClub, siteSettings: this.draft.settings(siteSettings) };
+    const currentClub = withoutStockImages(this.draft.applyToClub(this.clubs.getCurrentClub()));
+    const inputs = { path, currentClub, siteSettings: this.draft.applyToSettings(siteSettings) };
     return this.drawing.draw(component, inputs, async (_, drawn) => {
       await this.addressBook.replaceEmailsWithLinks(drawn, this.siteLanguage.messageTo);
       return asTemplate(drawn.innerHTML);

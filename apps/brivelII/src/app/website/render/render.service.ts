@@ -6,10 +6,10 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { BehaviorSubject } from 'rxjs';
 import { SiteDraftService } from '../data/site-draft.service';
-import { plainAddress } from '../data/site-links';
+import { withoutLeadingSlash } from '../data/site-links';
 import { SiteSettingsService } from '../data/site-settings.service';
 import { WebMenuService } from '../data/web-menu.service';
-import { blankPage } from '../data/web-pages';
+import { createBlankPage } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { loaded } from './loaded';
 import { addresses, templates } from './page-types';
@@ -67,14 +67,14 @@ export class RenderService {
     }
 
     const preview = mode === 'PREVIEW';
-    const club = withoutStockImages(this.draft.club(this.clubs.getCurrentClub()));
+    const club = withoutStockImages(this.draft.applyToClub(this.clubs.getCurrentClub()));
     const [settings, entries, { page, component }] = await Promise.all([
       loaded(this.settings.getViewSiteSettings()),
       loaded(this.menu.getViewMenu()),
       this.find(path),
     ]);
-    const siteSettings = this.draft.settings(settings);
-    const menu = this.draft.menu(entries);
+    const siteSettings = this.draft.applyToSettings(settings);
+    const menu = this.draft.applyToMenu(entries);
     const inputs = { page, club, siteSettings, preview, vPage: pageOffset ?? 1 };
     const isHorizontal = !!menu.settings?.horizontal;
     const { document, extra } = await this.drawing.draw(component, inputs, async (piece, drawn) => {
@@ -90,7 +90,7 @@ export class RenderService {
       return { document, extra: piece.extraFile() };
     });
     if (!preview) {
-      const name = page.url === '/' ? 'index' : plainAddress(page.url);
+      const name = page.url === '/' ? 'index' : withoutLeadingSlash(page.url);
       if (name === 'index' && page.url !== '/') throw new Error('website.reason.index');
       await this.renderPartialService.findAndPublish(document, `${name}.ejs`, this.noPartials, extra);
       return undefined;
@@ -111,13 +111,13 @@ export class RenderService {
 
   /** Finds the record of a page. For pages without one, it creates an empty record with the address. */
   private async find(path: string) {
-    const asked = plainAddress(path);
+    const asked = withoutLeadingSlash(path);
     const all = await loaded(this.pages.getViewAllPages(), 'The list of pages');
-    const known = all.find(({ url }) => plainAddress(url) === asked);
+    const known = all.find(({ url }) => withoutLeadingSlash(url) === asked);
     const load = known ? templates[known.template] : addresses.find(([address]) => address.test(asked))?.[1];
     if (!load) throw new Error(known ? 'website.reason.noLook' : 'website.reason.noPage');
 
-    const page: SitePage = known ?? { ...blankPage(), url: asked };
+    const page: SitePage = known ?? { ...createBlankPage(), url: asked };
     return { page, component: await load() };
   }
 
@@ -131,7 +131,7 @@ export class RenderService {
   ): string {
     const { url, previewImage, bannerImageUrl } = piece.page();
     const shared = previewImage && bannerImageUrl !== 'null' ? bannerImageUrl : '';
-    const path = url === '/' ? '' : encodeURI(plainAddress(url));
+    const path = url === '/' ? '' : encodeURI(withoutLeadingSlash(url));
     return asTemplate(
       [
         headStart(club, settings, isHorizontal ? 'horizontal' : 'vertical', this.siteLanguage.current()),

@@ -1,11 +1,11 @@
 import { type PictureSize, toResizedImageUrl, toWebUrl } from '@app/platform/data/urls';
 import { parseUrl } from '@common/parse-url';
-import { plainAddress } from '../data/site-links';
+import { withoutLeadingSlash } from '../data/site-links';
 import { dirRoute } from './template-tags';
 
 /** The address of a page of the website, for links in a template. */
 export function pageAddress(page: string): string {
-  return `${dirRoute}/${page === '/' ? '' : encodeURI(plainAddress(page))}`;
+  return `${dirRoute}/${page === '/' ? '' : encodeURI(withoutLeadingSlash(page))}`;
 }
 
 /** The address of a link, for `[attr.href]`. Returns null if it is invalid or could run code. */

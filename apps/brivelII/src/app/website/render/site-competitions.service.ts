@@ -6,7 +6,7 @@ import { Environment } from '@common/environment';
 import { isPublicPage } from '@common/site-pages';
 import type { EventFixture } from '@common/wire/events';
 import type { PlayCricketClub } from '@common/wire/scorecards';
-import { plainAddress } from '../data/site-links';
+import { withoutLeadingSlash } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { loaded } from './loaded';
 import { SiteEventsService } from './site-events.service';
@@ -51,7 +51,7 @@ export class SiteCompetitionsService {
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const clubs = await loaded(this.cricketClubs.getClubs(), 'The clubs of the competition');
     const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
-    const centres = new Set(pages.filter(isPublicPage).map(({ url }) => plainAddress(url)));
+    const centres = new Set(pages.filter(isPublicPage).map(({ url }) => withoutLeadingSlash(url)));
     const byId = new Map(clubs.map((club) => [String(club.siteId), club]));
     const show = (event: EventFixture): CompMatch => {
       const { platformData, homeFixture, opponent, title, contactLabelIds } = event;

@@ -1,5 +1,5 @@
 import { Component, computed, input } from '@angular/core';
-import { videoOf } from '../data/site-video';
+import { parseVideoFileName } from '../data/site-video';
 import { SiteWordPipe } from './site-word.pipe';
 
 /**
@@ -25,7 +25,7 @@ import { SiteWordPipe } from './site-word.pipe';
 export class SiteFilmComponent {
   readonly fileName = input.required<string>();
   protected readonly film = computed(() => {
-    const { id, player } = videoOf(this.fileName());
+    const { id, player } = parseVideoFileName(this.fileName());
     if (!/^[\w-]+$/.test(id)) return undefined;
     const page = player === 'youtube' ? `https://www.youtube.com/watch?v=${id}` : `https://vimeo.com/${id}`;
     return { id, player, page };

@@ -1,7 +1,7 @@
 import { Pipe, type PipeTransform } from '@angular/core';
 import type { SafeHtml } from '@angular/platform-browser';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { linkPages } from '../data/page-links';
+import { replacePageLinks } from '../data/page-links';
 import { dirRoute } from './template-tags';
 
 /** Formatted text for a published page: `[innerHTML]="block.blockData | siteHtml"`. */
@@ -10,7 +10,9 @@ export class SiteHtmlPipe implements PipeTransform {
   private readonly safe = new SafePipe();
 
   transform(text: string | null | undefined): SafeHtml {
-    const linked = linkPages(text ?? '', (link, page) => link.setAttribute('href', `${dirRoute}/${page}`));
+    const linked = replacePageLinks(text ?? '', (link, page) =>
+      link.setAttribute('href', `${dirRoute}/${page}`),
+    );
     return this.safe.transform(linked, 'html');
   }
 }

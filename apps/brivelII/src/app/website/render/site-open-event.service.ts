@@ -21,7 +21,7 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
-import { plainAddress } from '../data/site-links';
+import { withoutLeadingSlash } from '../data/site-links';
 import { WebPagesService } from '../data/web-pages.service';
 import { agreedToBeNamed, DrawnMembersService } from './drawn-members.service';
 import { loaded } from './loaded';
@@ -127,7 +127,7 @@ export class SiteOpenEventService {
   private async report(eventFixtureId: number): Promise<SitePage | undefined> {
     const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const url = eventReportPath(eventFixtureId);
-    return pages.find((page) => plainAddress(page.url) === url && isPublicPage(page));
+    return pages.find((page) => withoutLeadingSlash(page.url) === url && isPublicPage(page));
   }
 }
 

@@ -4,7 +4,7 @@ import { Environment } from '@common/environment';
 import { siteColours } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
-import { liveAddress } from '../data/site-links';
+import { publicPageUrl } from '../data/site-links';
 import { templateTag } from './template-tags';
 
 /** The folder with the style sheet and scripts of all published pages. */
@@ -56,7 +56,7 @@ export function headEnd(club: ClubRecord, { favicon }: SiteSettings, shared = ''
   const { first, rule } = siteColours(club);
   const { logo } = club.branding;
   const icon = favicon || club.groupIcon || logo;
-  const site = escapeMarkup(liveAddress(club, '/'));
+  const site = escapeMarkup(publicPageUrl(club, '/'));
   return [
     '',
     ...(first ? [`<meta name="theme-color" content="${first}">`] : []),

@@ -4,7 +4,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
-import { arranged, chosenVenues } from '../data/home-page';
+import { savedPageData, shownVenueIds } from '../data/home-page';
 import { unread } from './loaded';
 
 /** A venue with the address of its map. */
@@ -17,14 +17,14 @@ export class SiteVenuesService {
 
   /** The venues of a page, in their order. */
   async of(page: SitePage, club: ClubRecord): Promise<SiteVenue[]> {
-    const data = arranged(page);
+    const data = savedPageData(page);
     // The home page and the contact page have default venues. Other pages only show selected ones.
     const isNew = ['Contact', 'home'].includes(page.template) && !data.locations;
     if (!isNew && !data.locations?.length) return [];
 
     const known = await this.events.getEventFixtureAddresses();
     if (!known) throw unread('The venues');
-    return chosenVenues(data, known).flatMap((id) => {
+    return shownVenueIds(data, known).flatMap((id) => {
       const venue = known.find(({ addressId }) => addressId === id);
       return venue ? [{ ...venue, mapUrl: this.eventUtils.setUpTheMap(venue, true, club) }] : [];
     });

@@ -1,6 +1,6 @@
 import { Component, inject, signal } from '@angular/core';
 import type { SitePage } from '@common/wire/website';
-import { plainAddress } from '../../data/site-links';
+import { withoutLeadingSlash } from '../../data/site-links';
 import { type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
@@ -71,7 +71,7 @@ export class CategoriesIndexComponent extends SitePageComponent {
     const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
     const found: Category[] = [];
     for (const path of categories) {
-      const catPage = pages.find(({ url }) => plainAddress(url) === path);
+      const catPage = pages.find(({ url }) => withoutLeadingSlash(url) === path);
       if (!catPage) continue;
       const newsData = await this.webDataService.renderNews(catPage, true, pages);
       found.push({ catPage, newsData: newsData.slice(0, SHOWN) });

@@ -1,8 +1,8 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { safeColour } from '@common/colours';
 import type { SitePage } from '@common/wire/website';
-import { plainAddress } from '../../data/site-links';
-import { newsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
+import { withoutLeadingSlash } from '../../data/site-links';
+import { createNewsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { NewsCardComponent } from '../news-card.component';
@@ -65,7 +65,9 @@ export class CompetitionPageComponent extends SitePageComponent {
     const [, part] = /\/comp(Calendar|News)$/.exec(this.page().url) ?? [];
     return part === 'Calendar' ? 'calendar' : part === 'News' ? 'news' : undefined;
   });
-  private readonly path = computed(() => plainAddress(this.page().url).replace(/\/comp(Calendar|News)$/, ''));
+  private readonly path = computed(() =>
+    withoutLeadingSlash(this.page().url).replace(/\/comp(Calendar|News)$/, ''),
+  );
   protected readonly data = computed(() => (this.first()?.data ?? {}) as CompetitionData);
   private readonly source = computed(() =>
     headerPicture(this.first() ?? this.page(), this.siteSettings(), this.club()),
@@ -99,7 +101,7 @@ export class CompetitionPageComponent extends SitePageComponent {
 
   override async gather(): Promise<void> {
     const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');
-    const first = pages.find(({ url }) => plainAddress(url) === this.path());
+    const first = pages.find(({ url }) => withoutLeadingSlash(url) === this.path());
     if (!first || !['Competition', 'NVPlay'].includes(first.template))
       throw new Error('website.reason.noPage');
 
@@ -126,6 +128,6 @@ export class CompetitionPageComponent extends SitePageComponent {
     return this.divisions().length ? siteScript('tabs') : '';
   }
   override extraFile() {
-    return this.subPage() === 'news' ? newsFile(this.page().url, this.newsPages()) : undefined;
+    return this.subPage() === 'news' ? createNewsFile(this.page().url, this.newsPages()) : undefined;
   }
 }

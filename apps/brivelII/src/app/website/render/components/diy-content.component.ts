@@ -13,9 +13,9 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import { isBlankBlock } from '../../data/blocks';
-import { isMissing, SiteFilesReader } from '../../data/site-files';
-import { liveAddress, plainAddress } from '../../data/site-links';
-import { videoOf } from '../../data/site-video';
+import { isFileMissingError, SiteFilesReader } from '../../data/site-files';
+import { publicPageUrl, withoutLeadingSlash } from '../../data/site-links';
+import { parseVideoFileName } from '../../data/site-video';
 import { DrawnMembersService } from '../drawn-members.service';
 import { loaded, unread } from '../loaded';
 import { PublishedBlockComponent } from '../published-block.component';
@@ -53,7 +53,7 @@ const fieldsB: LetterField[] = [
  * next one in its place.
  */
 function withoutItself({ url }: SitePage): string {
-  const own = `.news-card[href$="/${encodeURI(plainAddress(url))}"]`;
+  const own = `.news-card[href$="/${encodeURI(withoutLeadingSlash(url))}"]`;
   const last = `.news-card:nth-child(${BESIDE + 1})`;
   const rules = [
     `.article-side .list-news:has(${own}) ${last} { display: grid }`,
@@ -139,7 +139,7 @@ export class DIYContentComponent extends SitePageComponent {
       : undefined;
   });
   protected readonly film = computed(() => {
-    const { id, player } = videoOf(this.templateData()?.videoFileName ?? '_');
+    const { id, player } = parseVideoFileName(this.templateData()?.videoFileName ?? '_');
     const host = player === 'youtube' ? Environment.youtubePlayer : Environment.vimeoPlayer;
     return /^[\w-]+$/.test(id) ? `${host}/${id}` : undefined;
   });
@@ -148,7 +148,7 @@ export class DIYContentComponent extends SitePageComponent {
     const subject = this.page()
       .title.replace(/\S+@\S+/g, '')
       .trim();
-    const link = liveAddress(this.club(), encodeURI(this.page().url));
+    const link = publicPageUrl(this.club(), encodeURI(this.page().url));
     return `mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(link)}`;
   });
   protected readonly address = computed(() => pageAddress(this.page().url));
@@ -208,7 +208,7 @@ export class DIYContentComponent extends SitePageComponent {
     try {
       return JSON.parse(await this.files.readText(this.club(), `${srcUrl}.json`)) as PageLayout;
     } catch (error) {
-      if (isMissing(error)) return undefined;
+      if (isFileMissingError(error)) return undefined;
       throw unread('The text of the page');
     }
   }

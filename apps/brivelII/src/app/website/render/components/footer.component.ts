@@ -124,6 +124,6 @@ export class FooterComponent extends SitePartComponent {
   protected readonly year = new Date().getFullYear();
 
   override async gather(): Promise<void> {
-    this.footer.set(this.draft.menu(await loaded(this.menu.getViewMenu(), 'The menu')).footer);
+    this.footer.set(this.draft.applyToMenu(await loaded(this.menu.getViewMenu(), 'The menu')).footer);
   }
 }

@@ -93,7 +93,7 @@ export class HeaderComponent extends SitePartComponent {
   });
 
   override async gather(): Promise<void> {
-    this.header.set(this.draft.menu(await loaded(this.menu.getViewMenu(), 'The menu')).header);
+    this.header.set(this.draft.applyToMenu(await loaded(this.menu.getViewMenu(), 'The menu')).header);
     if (!this.path().includes('home-header')) return;
 
     const pages = await loaded(this.webPages.getViewAllPages(), 'The list of pages');

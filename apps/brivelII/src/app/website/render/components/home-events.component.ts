@@ -5,7 +5,7 @@ import { isInCurrentSeason, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
-import { arranged, everySection } from '../../data/home-page';
+import { allHomeSections, savedPageData } from '../../data/home-page';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { linkAddress } from '../site-address';
@@ -124,7 +124,7 @@ export class HomeEventsComponent extends SitePartComponent {
     this.home.set(home);
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     const found: Section[] = [];
-    const sections = (home && arranged(home).fixturesResults?.sections) ?? everySection(labels);
+    const sections = (home && savedPageData(home).fixturesResults?.sections) ?? allHomeSections(labels);
     for (const { sectionContactLabelId, teamContactLabelIds } of sections) {
       const contactLabel = labels.find(({ contactLabelId }) => contactLabelId === sectionContactLabelId);
       if (

@@ -2,7 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, signal } from '@angular/core';
 import { EmailService } from '@app/shared/data/email.service';
 import { siteContacts } from '../../data/email-lists';
-import { arranged, type HomePageData } from '../../data/home-page';
+import { savedPageData, type HomePageData } from '../../data/home-page';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
@@ -15,7 +15,7 @@ import { SiteHtmlPipe } from '../site-html.pipe';
 import { messageScripts, SiteMessageFormComponent } from '../site-message-form.component';
 import { siteScript } from '../site-shell';
 import { SiteVenueComponent } from '../site-venue.component';
-import { type SiteVenue, SiteVenuesService } from '../site-venues.service';
+import { SiteVenuesService, type SiteVenue } from '../site-venues.service';
 import { SiteWordPipe } from '../site-word.pipe';
 import { include } from '../template-tags';
 
@@ -129,12 +129,12 @@ export class HomePageComponent extends SitePageComponent {
     news: include('latestHomeNews'),
   };
   protected readonly data = computed((): HomePageData => {
-    const data = arranged(this.page());
+    const data = savedPageData(this.page());
     if (data.fixturesResults) return data;
     // The default settings, until the webmaster configures the page.
     return { showSponsors: false, showFindUs: true, showContactUs: true, ...data };
   });
-  protected readonly showsMatches = computed(() => arranged(this.page()).fixturesResults?.show ?? true);
+  protected readonly showsMatches = computed(() => savedPageData(this.page()).fixturesResults?.show ?? true);
   protected readonly setup = computed(() => this.club().sitesData?.setup);
   protected readonly liveGames = signal<string | null>(null);
   protected readonly locations = signal<SiteVenue[]>([]);

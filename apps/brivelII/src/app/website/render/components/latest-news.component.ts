@@ -2,7 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { Environment } from '@common/environment';
 import { isPublicPage } from '@common/site-pages';
 import type { HomePageData } from '../../data/home-page';
-import { isWebAddress, liveAddress } from '../../data/site-links';
+import { isWebAddress, publicPageUrl } from '../../data/site-links';
 import { SiteWriter } from '../../data/site-writer';
 import { WebDataService, type NewsListItem } from '../../data/web-data.service';
 import { WebPagesService } from '../../data/web-pages.service';
@@ -94,9 +94,9 @@ export class LatestNewsComponent extends SitePartComponent {
   /** Saves the latest articles in a file for other websites of the product. This only happens in a webmaster's app. */
   private async writeSlides(): Promise<void> {
     const club = this.currentClub();
-    if (club.dravoVoucherId !== Environment.brivelDravoVoucherId || !this.writer.mayEdit(club)) return;
+    if (club.dravoVoucherId !== Environment.brivelDravoVoucherId || !this.writer.canEditSite(club)) return;
     const news = await this.webDataService.latestNews(this.siteSettings(), true);
-    const site = Environment.publicSite || liveAddress(club, '').replace(/\/$/, '');
-    await this.writer.write(club, 'homeBlog22.html', blogSlides(news, site));
+    const site = Environment.publicSite || publicPageUrl(club, '').replace(/\/$/, '');
+    await this.writer.writeFile(club, 'homeBlog22.html', blogSlides(news, site));
   }
 }

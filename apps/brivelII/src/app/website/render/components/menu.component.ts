@@ -138,7 +138,7 @@ export class MenuComponent extends SitePartComponent {
   protected readonly address = linkAddress;
 
   override async gather(): Promise<void> {
-    const menu = this.draft.menu(await loaded(this.menus.getViewMenu(), 'The menu'));
+    const menu = this.draft.applyToMenu(await loaded(this.menus.getViewMenu(), 'The menu'));
     const labels = await loaded(this.labels.allContactLabels, 'The teams');
     this.menu.set(menu && { ...menu, mainMenu: withTeamsOfToday(menu.mainMenu, labels) });
   }

@@ -1,5 +1,5 @@
 import { Component, inject, signal } from '@angular/core';
-import { newsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
+import { createNewsFile, type NewsListItem, WebDataService } from '../../data/web-data.service';
 import { NewsFilterComponent } from '../news-filter.component';
 import { SiteBannerComponent } from '../site-banner.component';
 import { SitePageComponent } from '../site-component';
@@ -43,6 +43,6 @@ export class NewsIndexComponent extends SitePageComponent {
   }
 
   override extraFile() {
-    return newsFile(this.page().url, this.newsPages());
+    return createNewsFile(this.page().url, this.newsPages());
   }
 }

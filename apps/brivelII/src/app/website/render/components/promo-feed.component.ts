@@ -3,9 +3,9 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { isCancelled, isPublicEvent } from '@common/events';
 import { isPublicPage } from '@common/site-pages';
 import type { SitePage, WebsiteFeature } from '@common/wire/website';
-import { featurePicture, featuresIn, REEL } from '../../data/featured';
+import { featureImageUrl, featuresWithStatus, MAX_FEATURES } from '../../data/featured';
 import { PromoteService } from '../../data/promote.service';
-import { plainAddress } from '../../data/site-links';
+import { withoutLeadingSlash } from '../../data/site-links';
 import { WebPagesService } from '../../data/web-pages.service';
 import { loaded } from '../loaded';
 import { hasNoRecord } from '../page-types';
@@ -46,7 +46,7 @@ interface Reel {
 })
 export class PromoFeedComponent extends SitePartComponent {
   private readonly addressBook = inject(AddressBookService);
-  private readonly promotes = inject(PromoteService);
+  private readonly websiteFeatures = inject(PromoteService);
   private readonly siteLanguage = inject(SiteLanguageService);
   private readonly webPages = inject(WebPagesService);
 
@@ -60,17 +60,21 @@ export class PromoFeedComponent extends SitePartComponent {
 
   override async gather(): Promise<void> {
     const [all, pages] = await Promise.all([
-      this.promotes.allFeatures(),
+      this.websiteFeatures.loadAllFeatures(),
       loaded(this.webPages.getViewAllPages(), 'The list of pages'),
     ]);
-    const find = (url: string) => pages.find((page) => plainAddress(page.url) === plainAddress(url));
-    const found = await this.promotes.withEvents([...featuresIn('live', all), ...featuresIn('default', all)]);
+    const find = (url: string) =>
+      pages.find((page) => withoutLeadingSlash(page.url) === withoutLeadingSlash(url));
+    const found = await this.websiteFeatures.addEvents([
+      ...featuresWithStatus('live', all),
+      ...featuresWithStatus('default', all),
+    ]);
     const shown = found
       // Leave out deleted, unpublished and cancelled events. If an event can't be loaded, it is still shown.
       .filter(({ content }) => !content || (isPublicEvent(content) && !isCancelled(content)))
       .map((feature) => ({ feature, page: find(feature.pageUrl) }))
       .filter(({ feature, page }) => (page ? isPublicPage(page) : hasNoRecord(feature.pageUrl)))
-      .slice(0, REEL);
+      .slice(0, MAX_FEATURES);
     const reels = shown.map(({ feature, page }) => this.reel(feature, page));
     const texts = await this.addressBook.removeMemberEmails(
       reels.flatMap(({ title, subtext }) => [title, subtext]),
@@ -85,7 +89,7 @@ export class PromoFeedComponent extends SitePartComponent {
   }
 
   private reel(feature: WebsiteFeature, page: SitePage | undefined): Reel {
-    const picture = featurePicture(feature, page, this.siteSettings().defaultHeaderImage);
+    const picture = featureImageUrl(feature, page, this.siteSettings().defaultHeaderImage);
     return {
       title: feature.title || page?.title || '',
       subtext: feature.subtext ?? page?.description ?? '',

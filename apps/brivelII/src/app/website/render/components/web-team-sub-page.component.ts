@@ -2,7 +2,7 @@ import { Component, computed, inject, signal } from '@angular/core';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import type { ContactLabel } from '@common/wire/contacts';
-import { newsFile, type SectionNewsItem, WebDataService } from '../../data/web-data.service';
+import { createNewsFile, type SectionNewsItem, WebDataService } from '../../data/web-data.service';
 import { DrawnMembersService } from '../drawn-members.service';
 import { RecaptchaKeyService } from '../recaptcha-key.service';
 import { calendarScript, SiteCalendarComponent } from '../site-calendar.component';
@@ -145,7 +145,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   }
 
   override extraFile() {
-    if (this.subPage() === 'news') return newsFile(this.page().url, this.newsPages());
+    if (this.subPage() === 'news') return createNewsFile(this.page().url, this.newsPages());
     return this.subPage() === 'calendar'
       ? calendarFile(this.calData(), this.events()?.entries ?? [])
       : undefined;
