@@ -26,9 +26,9 @@ export function moveInvoicesToMember(session: Session, oldUserId: number, newUse
     ledger.findInvoicesEvenIfCancelled(
       (invoice) => invoice.userAccountId === userId || isForMember(invoice, userId),
     );
-  // If a bank has just confirmed a payment, the invoice counts as paid.
   const allInvoices = [...findInvoicesOf(oldUserId), ...findInvoicesOf(newUserId)];
   const invoiceIds = new Set(allInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  // Payments that still wait for a bank are cancelled. If a bank has just confirmed one, the invoice counts as paid.
   ledger.cancelPayments(({ stripeInvoiceId }) => invoiceIds.has(stripeInvoiceId));
   removeDuplicateMemberships(session, oldUserId, newUserId);
 

@@ -34,9 +34,9 @@ function unusablePurchasesOf(
 /** Deletes the open invoices of somebody who isn’t accepted into the club, for things that only members can use. */
 function withdrawOpenInvoices(userAccountId: number, session: Session): void {
   const { world, club } = session;
-  // If their bank has just confirmed a payment, the invoice counts as paid.
   const purchases = unusablePurchasesOf(userAccountId, session);
   const invoiceIds = new Set(purchases.map(({ stripeInvoiceId }) => stripeInvoiceId));
+  // Payments that still wait for a bank are cancelled. If a bank has just confirmed one, the invoice counts as paid.
   ledgerOf(world)(club).cancelPayments(({ stripeInvoiceId }) => invoiceIds.has(stripeInvoiceId));
   for (const invoice of unusablePurchasesOf(userAccountId, session)) {
     if (isOpenInvoice(invoice) && !isCredit(invoice)) {

@@ -10,6 +10,7 @@ export function remindOfOverdueInvoices(world: World, since: number, now: number
   for (const [club, ledger] of loadedLedgers(world)) {
     runInBackground(() => {
       const monthlyRules = monthlyPaymentRules(world, club);
+      // Invoices for a monthly payment are checked each time, because it may not take them any more.
       const isNewlyLate = (invoice: StoredInvoice) => {
         const wasLateBefore = isPastDue(invoice, since);
         return !wasLateBefore || !!invoice.awaitsMonthlyPayment || !!monthlyRules?.willTake(invoice);
