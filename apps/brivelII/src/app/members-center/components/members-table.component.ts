@@ -137,22 +137,28 @@ export class MembersTableComponent implements OnInit {
   protected readonly nameOf = fullName;
 
   protected readonly visibleColumns = computed(() => {
-    const [columns, edited] = [this.table.columns(), this.editor.editedField()];
-    const others = Object.keys(columns).filter((key) => !identityColumns.includes(key));
-    const keys = [...identityColumns, ...others].filter(
-      (key) => (columns[key]?.visible || key === edited) && key !== 'teamsDouble',
-    );
-    return [{ key: 'action', width: 40 }, ...keys.map((key) => ({ key, width: columns[key]?.width ?? 96 }))];
+    const columns = this.table.columns();
+    const editedField = this.editor.editedField();
+    const otherKeys = Object.keys(columns).filter((key) => !identityColumns.includes(key));
+    const visibleKeys = [...identityColumns, ...otherKeys].filter((key) => {
+      const isVisible = !!columns[key]?.visible || key === editedField;
+      // "teamsDouble" is only a setting for the column "teams".
+      return isVisible && key !== 'teamsDouble';
+    });
+    const checkboxColumn = { key: 'action', width: 40 };
+    return [checkboxColumn, ...visibleKeys.map((key) => ({ key, width: columns[key]?.width ?? 96 }))];
   });
   /** The number of columns that stay visible when somebody scrolls to the side: the checkboxes and the names. */
-  protected readonly pinnedColumnCount = computed(
-    () => 1 + this.visibleColumns().filter(({ key }) => identityColumns.includes(key)).length,
-  );
+  protected readonly pinnedColumnCount = computed(() => {
+    const nameColumns = this.visibleColumns().filter(({ key }) => identityColumns.includes(key));
+    return 1 + nameColumns.length;
+  });
   /** The name of the team that an applicant has asked for. Empty if they are already on it. */
   protected requestedTeamName({ address, addressLabels }: Contact): string {
-    const id = Number(address.waitingData?.groupToJoin) || 0;
-    const isThere = addressLabels.some((place) => place.contactLabelId === id && isLive(place));
-    return (!isThere && this.table.contactLabelsById().get(id)?.name) || '';
+    const requestedTeamId = Number(address.waitingData?.groupToJoin) || 0;
+    const isOnTeam = addressLabels.some((role) => role.contactLabelId === requestedTeamId && isLive(role));
+    if (isOnTeam) return '';
+    return this.table.contactLabelsById().get(requestedTeamId)?.name ?? '';
   }
 
   protected readonly isWaitingRoom = computed(() => hasTag(this.table.searchList(), WAITING_TAG));
@@ -160,29 +166,34 @@ export class MembersTableComponent implements OnInit {
   /** Whether keywords for the search are suggested before the person types anything. */
   protected readonly showsSearchHelp = computed(() => {
     const { dravoVoucherId } = this.table.currentClub();
-    return !(this.searchHelpAttributes() || []).some(
-      (mark) => mark.dravoVoucherId === dravoVoucherId && mark.value !== 'true',
+    const attributes = this.searchHelpAttributes() || [];
+    const isHidden = attributes.some(
+      (attribute) => attribute.dravoVoucherId === dravoVoucherId && attribute.value !== 'true',
     );
+    return !isHidden;
   });
-  protected readonly suggestions = computed(() =>
-    !this.showsSearchHelp() && !this.table.searchText().trim()
-      ? []
-      : suggestKeywords(
-          this.table.searchText(),
-          this.table.columns(),
-          this.table.contactLabels().map(({ name }) => name),
-          { inWaitingRoom: this.isWaitingRoom() },
-        ),
-  );
+  protected readonly suggestions = computed(() => {
+    const searchText = this.table.searchText();
+    const hasSuggestions = this.showsSearchHelp() || searchText.trim() !== '';
+    if (!hasSuggestions) return [];
+
+    const groupNames = this.table.contactLabels().map(({ name }) => name);
+    return suggestKeywords(searchText, this.table.columns(), groupNames, {
+      inWaitingRoom: this.isWaitingRoom(),
+    });
+  });
+  /** The number of members in the table. Undefined while this isn't known. */
   protected readonly count = computed(() =>
     this.table.signedFormsProblem() ? undefined : this.table.viewMembers()?.length,
   );
 
   /** The text for an empty table. It depends on whether there are no members, or only none that match the search. */
   protected readonly emptyTableKey = computed(() => {
-    if (this.isWaitingRoom() && !this.table.hasSearchableMembers()) return 'waitingRoom.empty';
-    const isAnybody = this.isWaitingRoom() || this.table.membersInSections()?.length;
-    return isAnybody ? 'paymentCentre.nobody' : 'membersCenter.empty';
+    if (this.isWaitingRoom()) {
+      return this.table.hasSearchableMembers() ? 'paymentCentre.nobody' : 'waitingRoom.empty';
+    }
+    const hasMembers = !!this.table.membersInSections()?.length;
+    return hasMembers ? 'paymentCentre.nobody' : 'membersCenter.empty';
   });
 
   private readonly tableView = viewChild<CentreTableComponent<Contact>>(CentreTableComponent);
@@ -199,34 +210,40 @@ export class MembersTableComponent implements OnInit {
       }
     });
     effect(() => {
-      const mode = this.editor.editedField();
-      if (mode) {
-        untracked(() => setTimeout(() => this.tableView()?.scrollToColumn(mode)));
+      const editedField = this.editor.editedField();
+      if (editedField) {
+        // The column is only drawn after this effect.
+        untracked(() => setTimeout(() => this.tableView()?.scrollToColumn(editedField)));
       }
     });
     effect(() => {
-      if (!this.table.isShirtEditRequested()) return;
-      this.table.isShirtEditRequested.set(false);
-      untracked(() => void this.editor.chooseFieldToEdit());
+      if (this.table.isShirtEditRequested()) {
+        this.table.isShirtEditRequested.set(false);
+        untracked(() => void this.editor.chooseFieldToEdit());
+      }
     });
-    // After a change of section, the open member may no longer be in the table, so their page is closed.
-    const listed = computed(() => {
-      const sections = this.table.currentSections().map(({ contactLabelId }) => contactLabelId);
-      return [this.isWaitingRoom(), ...sections].join();
-    });
-    effect(() => {
-      listed();
-      untracked(() => void this.closeMemberPage());
-    });
+    this.closeMemberPageWhenListChanges();
     this.paneMessages.rightBarMessages.pipe(takeUntilDestroyed()).subscribe((message) => {
       if (this.isPageVisible()) {
         void this.handlePaneMessage(message);
       }
     });
-    this.centre.newUsers.pipe(takeUntilDestroyed()).subscribe((member) => {
-      if (member) {
-        this.table.keepInTable([member.userAccountId]);
+    this.centre.newUsers.pipe(takeUntilDestroyed()).subscribe((newMember) => {
+      if (newMember) {
+        this.table.keepInTable([newMember.userAccountId]);
       }
+    });
+  }
+
+  /** After a change of section, the open member may no longer be in the table. */
+  private closeMemberPageWhenListChanges(): void {
+    const listKey = computed(() => {
+      const sectionIds = this.table.currentSections().map(({ contactLabelId }) => contactLabelId);
+      return [this.isWaitingRoom(), ...sectionIds].join();
+    });
+    effect(() => {
+      listKey();
+      untracked(() => void this.closeMemberPage());
     });
   }
 
@@ -236,9 +253,12 @@ export class MembersTableComponent implements OnInit {
     }
   }
 
+  /** Prepares the page for the club. If the person changes to another club later, the page is closed. */
   private async openClub(club: string): Promise<void> {
     if (this.openedClub === club) return;
-    if (this.openedClub) {
+
+    const hasChangedClub = this.openedClub !== '';
+    if (hasChangedClub) {
       await this.navigation.navigateRoot('/app/dashboard');
       return;
     }
@@ -258,31 +278,42 @@ export class MembersTableComponent implements OnInit {
     );
   }
 
+  /** Opens a member's page beside the table. If it is already open, it is closed. */
   protected async openMember(member: Contact): Promise<void> {
     const { table } = this;
-    if (table.isToolPageOpen() || this.editor.editedField() || !(await table.pane.canLeave())) return;
-    if (table.openMemberId() === member.userAccountId) return table.openMemberId.set(0);
+    const isTableInUse = table.isToolPageOpen() || !!this.editor.editedField();
+    if (isTableInUse) return;
+    const canOpen = await table.pane.canLeave();
+    if (!canOpen) return;
 
+    const wasOpen = table.openMemberId() === member.userAccountId;
+    const isSelected = table.selectedIds().has(member.userAccountId);
     table.openMemberId.set(0);
-    if (table.selectedIds().has(member.userAccountId)) return;
+    if (wasOpen || isSelected) return;
 
     table.openMemberId.set(member.userAccountId);
-    if (this.isWaitingRoom() && member.address.waitingData) return this.openApplicant(member);
+    const isApplicant = this.isWaitingRoom() && !!member.address.waitingData;
+    if (isApplicant) {
+      await this.openApplicant(member);
+      return;
+    }
+
+    const isFormColumnVisible = !!table.columns()['reFormComplete']?.visible;
+    const hasOwnQuestions = (table.currentClub().editedRegistrationOptions ?? 0) > 0;
     await table.pane.openPage(contactDetail, {
       contactId: member.userAccountId,
       contact: member,
       adminView: true,
       adminSource: 'membersCenter',
-      showRegForm:
-        !!table.columns()['reFormComplete']?.visible ||
-        (table.currentClub().editedRegistrationOptions ?? 0) > 0,
+      showRegForm: isFormColumnVisible || hasOwnQuestions,
     });
   }
 
   private openApplicant(contact: Contact): Promise<void> {
-    const updateContact = (changed: Contact) => {
-      if (changed.address.acceptedById > 0) {
-        this.table.keepInTable([changed.userAccountId]);
+    const updateContact = ({ userAccountId, address }: Contact) => {
+      const isAccepted = address.acceptedById > 0;
+      if (isAccepted) {
+        this.table.keepInTable([userAccountId]);
       }
     };
     return this.table.pane.openPage(memberProfile, { contact, isMC: true, updateContact });
@@ -290,8 +321,11 @@ export class MembersTableComponent implements OnInit {
 
   private async closeMemberPage(): Promise<void> {
     const { pane, openMemberId } = this.table;
-    if (!pane.isShowing(contactDetail) && !pane.isShowing(memberProfile)) return;
-    if (!(await pane.canLeave())) return;
+    const isMemberPageOpen = pane.isShowing(contactDetail) || pane.isShowing(memberProfile);
+    if (!isMemberPageOpen) return;
+    const canClose = await pane.canLeave();
+    if (!canClose) return;
+
     openMemberId.set(0);
     await pane.returnToFirstPage();
   }
@@ -306,9 +340,10 @@ export class MembersTableComponent implements OnInit {
   protected focusNextField(event: Event): void {
     event.preventDefault();
     const fields = [...this.host.querySelectorAll<HTMLInputElement>('input.shirt')];
-    const next = fields[fields.indexOf(event.target as HTMLInputElement) + 1];
-    next?.focus();
-    next?.select();
+    const currentIndex = fields.indexOf(event.target as HTMLInputElement);
+    const nextField = fields[currentIndex + 1];
+    nextField?.focus();
+    nextField?.select();
   }
 
   /** Shows the whole text of a note in a popover, because the cell is too small for it. */
@@ -326,29 +361,33 @@ export class MembersTableComponent implements OnInit {
   protected readonly selectedApplicants = computed(() => this.table.selectedUsers().filter(isWaiting));
   protected readonly acceptApplicants = new Task(async () => {
     const applicants = this.selectedApplicants();
-    const count = applicants.length;
-    const question = this.language.text('waitingRoom.acceptText', { count });
-    if (!(await this.alerts.confirm('waitingRoom.acceptAll', question, 'waitingRoom.accept'))) return;
+    const question = this.language.text('waitingRoom.acceptText', { count: applicants.length });
+    const isSure = await this.alerts.confirm('waitingRoom.acceptAll', question, 'waitingRoom.accept');
+    if (!isSure) return;
 
-    const decided = new Set<number>();
+    const acceptedIds = new Set<number>();
     await this.progress.runWithProgress(
       'waitingRoom.accepting',
       applicants,
       async (applicant) => {
         // Guardians are accepted together with their child, so this person may already be accepted.
-        if (decided.has(applicant.userAccountId)) return;
-        for (const { userAccountId } of (await this.decisions.decide(applicant, 'accept')) || []) {
-          decided.add(userAccountId);
+        if (acceptedIds.has(applicant.userAccountId)) return;
+
+        const acceptedPeople = await this.decisions.decide(applicant, 'accept');
+        for (const { userAccountId } of acceptedPeople || []) {
+          acceptedIds.add(userAccountId);
         }
       },
       { canStop: true },
     );
-    this.table.keepInTable([...decided]);
-    this.table.selectOnly(applicants.filter(({ userAccountId }) => !decided.has(userAccountId)));
+    this.table.keepInTable([...acceptedIds]);
+    this.table.selectOnly(applicants.filter(({ userAccountId }) => !acceptedIds.has(userAccountId)));
     const left = this.selectedApplicants().length;
-    void this.toasts.presentToast(this.language.text('waitingRoom.accepted', { count: count - left, left }));
+    const count = applicants.length - left;
+    void this.toasts.presentToast(this.language.text('waitingRoom.accepted', { count, left }));
   });
 
+  /** Opens the page that deletes the selected members and can tell them why. */
   protected massDelete(): Promise<void> {
     return this.table.openToolPage(broadcastPane, {
       sendType: 'broadcast',
@@ -367,61 +406,75 @@ export class MembersTableComponent implements OnInit {
     this.table.setSearchTags([...this.table.searchList(), DECLINED_TAG]);
   }
 
+  /** Explains useful searches. The person can also switch the suggestions on again there. */
   protected async explainSearch(): Promise<void> {
-    const text = (key: string) => this.language.text(`manageClub.membersCenter.${key}`);
-    const columns = this.table.columns();
-    const parts = [
-      'usefulSearchesExplain',
-      ...(columns['ehCovid']?.optional
-        ? ['usefulSearchesExplainEH']
-        : columns['ngbReg']?.optional
-          ? ['usefulSearchesExplainNGB']
-          : []),
-      'explainWaiting',
-      ...(columns['reFormComplete']?.visible ? ['explainRegFormComplete'] : []),
-    ];
-    const message = parts
-      .map((part) => markup`<p>${text(part)}</p>`)
-      .reduce((all, part) => markup`${all}${part}`);
-    const ways = { show: this.showsSearchHelp() ? undefined : 'paymentCentre.search.showHelp', cancel: 'Ok' };
-    const shows = await this.alerts.ask('manageClub.membersCenter.usefulSearches', message, ways);
-    if (!shows) return;
+    const paragraphs = this.searchHelpKeys().map((key) => {
+      const text = this.language.text(`manageClub.membersCenter.${key}`);
+      return markup`<p>${text}</p>`;
+    });
+    const message = paragraphs.reduce((text, paragraph) => markup`${text}${paragraph}`);
+    const choice = await this.alerts.ask('manageClub.membersCenter.usefulSearches', message, {
+      show: this.showsSearchHelp() ? undefined : 'paymentCentre.search.showHelp',
+      cancel: 'Ok',
+    });
+    if (choice !== 'show') return;
 
     this.table.setSearchTags([]);
     this.table.searchText.set('');
     await this.centre.updateSavedSearchHelp(true);
   }
 
+  private searchHelpKeys(): string[] {
+    const columns = this.table.columns();
+    const keys = ['usefulSearchesExplain'];
+    if (columns['ehCovid']?.optional) {
+      keys.push('usefulSearchesExplainEH');
+    } else if (columns['ngbReg']?.optional) {
+      keys.push('usefulSearchesExplainNGB');
+    }
+    keys.push('explainWaiting');
+    if (columns['reFormComplete']?.visible) {
+      keys.push('explainRegFormComplete');
+    }
+    return keys;
+  }
+
   protected hideSearchHelp(): Promise<void> {
     return this.centre.updateSavedSearchHelp(false);
   }
 
-  protected selectMember({ userAccountId }: Contact, isTicked: boolean): void {
-    const others = [...this.table.selectedIds()].filter((id) => id !== userAccountId);
-    this.selectMembers(isTicked ? [...others, userAccountId] : others);
+  protected selectMember({ userAccountId }: Contact, isSelected: boolean): void {
+    const otherIds = [...this.table.selectedIds()].filter((id) => id !== userAccountId);
+    this.selectMembers(isSelected ? [...otherIds, userAccountId] : otherIds);
   }
 
   /** Selects members. If none is selected any more, this also closes the pane beside the table. */
   protected selectMembers(ids: readonly number[]): void {
     this.table.selectOnly(ids.map((userAccountId) => ({ userAccountId })));
-    if (this.table.selectedUsers().length || this.table.isToolPageOpen()) return;
-    this.table.openMemberId.set(0);
-    void this.table.pane.returnToFirstPage();
+    const isPaneNeeded = this.table.selectedUsers().length > 0 || this.table.isToolPageOpen();
+    if (!isPaneNeeded) {
+      this.table.openMemberId.set(0);
+      void this.table.pane.returnToFirstPage();
+    }
   }
 
   protected retry(): Promise<void> {
     return this.table.reloadMembers();
   }
 
+  /** Does what a button in the pane or on a member's page has asked for, such as starting a tool. */
   private async handlePaneMessage(message: RightBarMessage): Promise<void> {
     const { table } = this;
     const tool = memberTools.find(({ action }) => action === message.action);
-    if (tool && !tool.worksWithoutMembers && !table.viewMembers()) {
-      return void this.toasts.presentToast('membersCenter.chase.notReady');
+    const needsMembers = !!tool && !tool.worksWithoutMembers;
+    if (needsMembers && !table.viewMembers()) {
+      void this.toasts.presentToast('membersCenter.chase.notReady');
+      return;
     }
 
     if (tool) {
-      await tool.run?.(table, this.injector, 'contact' in message ? message.contact : undefined);
+      const contact = 'contact' in message ? message.contact : undefined;
+      await tool.run?.(table, this.injector, contact);
     }
     if (message.action === 'clearSelection') {
       table.openMemberId.set(0);
@@ -442,9 +495,9 @@ export class MembersTableComponent implements OnInit {
 
   /** The text of a cell in columns without their own template. */
   protected cellText(member: Contact, column: string): string | number {
-    const say = (key: string, values?: Record<string, unknown>) => this.language.text(key, values);
-    const fields = this.table.tableMemberOf()(member);
-    const day = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
+    const text = (key: string, values?: Record<string, unknown>) => this.language.text(key, values);
+    const formatDay = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
+    const tableMember = this.table.tableMemberOf()(member);
     switch (column) {
       case 'dob': {
         const age = ageOf(member.dob);
@@ -452,64 +505,69 @@ export class MembersTableComponent implements OnInit {
       }
       case 'gender': {
         const gender = parseGender(member.gender);
-        return gender && say(`contactDetail.genders.${gender}`);
+        return gender && text(`contactDetail.genders.${gender}`);
       }
       case 'created':
-        return day(member.address.createdTimestamp, 'd MMM yyyy');
+        return formatDay(member.address.createdTimestamp, 'd MMM yyyy');
       case 'joined':
-        return say('paymentCentre.days', { count: fields.daysSinceJoined ?? 0 });
+        return text('paymentCentre.days', { count: tableMember.daysSinceJoined ?? 0 });
       case 'active':
-        return this.activityText(fields.daysSinceActive);
+        return this.activityText(tableMember.daysSinceActive);
       case 'family':
         return this.familyText(member);
       default:
-        return profileValue(column, fields, {
+        return profileValue(column, tableMember, {
           labels: this.table.contactLabelsById(),
           seasonId: this.table.optInSeasonId(),
-          day,
+          day: formatDay,
           signed: this.table.signedMemberIds(),
-          say,
-          yesOrNo: (is) => say(is ? 'Yes' : 'No'),
+          say: text,
+          yesOrNo: (isYes) => text(isYes ? 'Yes' : 'No'),
         });
     }
   }
 
-  private activityText(days: number): string {
-    if (days >= NEVER_ACTIVE_DAYS) return this.language.text('paymentCentre.never');
-    if (days <= 0) return this.language.text('membersCenter.now');
-    return days < 1
-      ? this.language.text('membersCenter.lastDay')
-      : this.language.text('paymentCentre.days', { count: days });
+  /** When a member last used the app, such as "3 days". */
+  private activityText(daysSinceActive: number): string {
+    if (daysSinceActive >= NEVER_ACTIVE_DAYS) return this.language.text('paymentCentre.never');
+    if (daysSinceActive <= 0) return this.language.text('membersCenter.now');
+    if (daysSinceActive < 1) return this.language.text('membersCenter.lastDay');
+    return this.language.text('paymentCentre.days', { count: daysSinceActive });
   }
 
   /** The names of the member's guardians and dependants. */
   private familyText(member: Contact): string {
     const { guardiansList, dependantsList } = this.table.tableMemberOf()(member);
-    const namesOf = (relatives: Contact[], ids: number[]) =>
-      relatives
-        .filter(({ userAccountId }) => ids.includes(userAccountId))
-        .map(this.nameOf)
-        .join(', ');
-    const guardians = namesOf(guardiansList, guardianIdsOf(member, member.addressBookId));
-    const dependants = namesOf(
-      dependantsList.map(({ contact }) => contact),
-      dependantIdsOf(member, member.addressBookId),
-    );
-    const say = (key: string, names: string) =>
-      names && this.language.text(`membersCenter.family.${key}`, { names });
-    const both = [say('guardians', guardians), say('dependants', dependants)];
-    if (!isAdult(ageOf(member.dob)) && !guardians) return this.language.text('membersCenter.family.none');
-    return both.filter(Boolean).join(' · ');
+    const guardianIds = guardianIdsOf(member, member.addressBookId);
+    const dependantIds = dependantIdsOf(member, member.addressBookId);
+    const guardians = guardiansList.filter(({ userAccountId }) => guardianIds.includes(userAccountId));
+    const dependants = dependantsList
+      .map(({ contact }) => contact)
+      .filter(({ userAccountId }) => dependantIds.includes(userAccountId));
+    const isChild = !isAdult(ageOf(member.dob));
+    if (isChild && !guardians.length) return this.language.text('membersCenter.family.none');
+
+    const texts: string[] = [];
+    if (guardians.length) {
+      const names = guardians.map(fullName).join(', ');
+      texts.push(this.language.text('membersCenter.family.guardians', { names }));
+    }
+    if (dependants.length) {
+      const names = dependants.map(fullName).join(', ');
+      texts.push(this.language.text('membersCenter.family.dependants', { names }));
+    }
+    return texts.join(' · ');
   }
 
   protected readonly markIcons = personMarks;
   protected readonly marksOf = personMarksOf;
 
+  /** Whether a member has said that they stay for the season or leave. Undefined if they haven't answered. */
   protected optInAnswer({ address }: Contact): 'in' | 'out' | undefined {
-    const season = this.table.optInSeasonId();
-    if (!season) return undefined;
-    if (address.requireOptInSeasonId === season) return 'in';
-    return address.optedOutSeasonId === season ? 'out' : undefined;
+    const seasonId = this.table.optInSeasonId();
+    if (!seasonId) return undefined;
+    if (address.requireOptInSeasonId === seasonId) return 'in';
+    return address.optedOutSeasonId === seasonId ? 'out' : undefined;
   }
 
   protected readonly isDeleted = isDeletedMember;

@@ -115,11 +115,11 @@ export class UsageChartsComponent {
 
   constructor() {
     effect(() => {
-      const ring = this.rings()[this.slideIndex()];
+      const chart = this.rings()[this.slideIndex()];
       clearTimeout(this.timer);
-      // Waits until the slide has stopped moving.
-      if (ring) {
-        this.timer = setTimeout(() => untracked(() => ring.highlightLargestSlice()), 1000);
+      if (chart) {
+        const highlight = () => untracked(() => chart.highlightLargestSlice());
+        this.timer = setTimeout(highlight, SLIDE_ANIMATION_MS);
       }
     });
     inject(DestroyRef).onDestroy(() => clearTimeout(this.timer));
@@ -132,8 +132,12 @@ export class UsageChartsComponent {
     }
   }
 
-  protected showSlide(way: 1 | -1): void {
+  protected showSlide(direction: 1 | -1): void {
     const slides = this.slides()?.nativeElement;
-    slides?.scrollTo({ left: (this.slideIndex() + way) * slides.clientWidth, behavior: 'smooth' });
+    const newIndex = this.slideIndex() + direction;
+    slides?.scrollTo({ left: newIndex * slides.clientWidth, behavior: 'smooth' });
   }
 }
+
+/** After this time, a slide has stopped moving. */
+const SLIDE_ANIMATION_MS = 1000;

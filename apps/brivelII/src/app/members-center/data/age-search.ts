@@ -10,17 +10,22 @@ export function filterByAge<Person extends Pick<Contact, 'dob'>>(
   search: string,
   parseDay: (text: string) => number,
 ): Person[] {
-  const words = search.trim().split(' ').filter(Boolean);
-  if (!words.length) return [...people];
+  const searchWords = search.trim().split(' ').filter(Boolean);
+  if (!searchWords.length) return [...people];
 
-  const after = (sign: string) => words.find((word) => word.includes(sign))?.split(sign)[1];
-  const [day, upper, lower] = [after('@'), after('<'), after('>')];
-  const exact = Number(words.find((word) => !/[@<>]/.test(word)));
-  const date = day ? parseDay(day) : 0;
+  const textAfter = (sign: string) => searchWords.find((word) => word.includes(sign))?.split(sign)[1];
+  const dayText = textAfter('@');
+  const date = dayText ? parseDay(dayText) : 0;
+  const maximumAge = textAfter('<');
+  const minimumAge = textAfter('>');
+  const exactAge = Number(searchWords.find((word) => !/[@<>]/.test(word)));
   return people.filter(({ dob }) => {
     const age = ageOf(dob, date);
     if (age === 'Unknown' || age <= 0) return false;
-    if (upper === undefined && lower === undefined) return age === exact;
-    return (upper === undefined || age < Number(upper)) && (lower === undefined || age >= Number(lower));
+    if (maximumAge === undefined && minimumAge === undefined) return age === exactAge;
+
+    const isYoungEnough = maximumAge === undefined || age < Number(maximumAge);
+    const isOldEnough = minimumAge === undefined || age >= Number(minimumAge);
+    return isYoungEnough && isOldEnough;
   });
 }

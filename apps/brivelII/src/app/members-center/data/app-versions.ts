@@ -15,16 +15,22 @@ const MAX_VERSIONS = 2;
 
 /** The latest versions of the app on a member's phones, such as "iOS: 3.1.0, Drd: 3.0.12". */
 export function formatAppVersions(versions: Record<string, string> | undefined, plainText = true): string {
-  const told = Object.entries(versions ?? {})
-    .sort(([, one], [, other]) => other.localeCompare(one))
-    .flatMap(([device, version]) => {
-      if (!version || ignoredDevices.has(device)) return [];
-      if (appleDevice.test(device)) return `iOS: ${version}`;
-      return version.length === 6 ? `Drd: ${version}` : [];
-    });
-  const shown = told.slice(0, MAX_VERSIONS);
-  const text = plainText
-    ? shown.join(', ')
-    : shown.map((one) => `<span>${escapeMarkup(one)}</span>`).join('');
-  return text || 'N/A';
+  const newestFirst = Object.entries(versions ?? {}).sort(([, versionA], [, versionB]) =>
+    versionB.localeCompare(versionA),
+  );
+  const phoneVersions = newestFirst
+    .flatMap(([device, version]) => phoneVersion(device, version) ?? [])
+    .slice(0, MAX_VERSIONS);
+  if (!phoneVersions.length) return 'N/A';
+  if (plainText) return phoneVersions.join(', ');
+  return phoneVersions.map((version) => `<span>${escapeMarkup(version)}</span>`).join('');
+}
+
+/** The version with the phone's system, such as "iOS: 3.1.0". Undefined if the device isn't a phone. */
+function phoneVersion(device: string, version: string): string | undefined {
+  if (!version || ignoredDevices.has(device)) return undefined;
+  if (appleDevice.test(device)) return `iOS: ${version}`;
+
+  const isAndroidVersion = version.length === 6;
+  return isAndroidVersion ? `Drd: ${version}` : undefined;
 }

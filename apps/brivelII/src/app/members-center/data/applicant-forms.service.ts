@@ -9,7 +9,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import { isDeletedQuestion } from './form-questions';
 import { RegistrationLinksService } from './registration-links.service';
-import { signedMemberIds } from './signed-forms.service';
+import { ALL_QUESTIONS, signedMemberIds } from './signed-forms.service';
 
 /**
  * Whether an applicant has signed the declarations in their form. People can also send the form without signing them.
@@ -34,21 +34,26 @@ export class ApplicantFormsService {
   /** Finds out which applicants have signed their form. Returns undefined if a request fails. */
   async loadFormStates(): Promise<ApplicantForms | undefined> {
     const club = this.addressBook.currentClub;
-    if (club.editedRegistrationOptions === 0) return 'unwanted';
+    const usesForm = club.editedRegistrationOptions !== 0;
+    if (!usesForm) return 'unwanted';
 
     const questions = await this.registration.getClubRegistrationOptions(club, true);
     if (!questions) return undefined;
 
-    const live = questions.filter((question) => !isDeletedQuestion(question) && question.clubOption?.isLive);
-    if (!live.length) return 'noQuestions';
-    if (!live.some(isDeclaration)) return 'noDeclarations';
+    const liveQuestions = questions.filter(
+      (question) => !isDeletedQuestion(question) && question.clubOption?.isLive,
+    );
+    if (!liveQuestions.length) return 'noQuestions';
+    if (!liveQuestions.some(isDeclaration)) return 'noDeclarations';
 
-    const answers = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
-    if (!answers) return undefined;
+    const response = await this.registration.clubRegistrationOptionAnswers(ALL_QUESTIONS, 'DECLARATION');
+    if (!response) return undefined;
 
-    const values = answers.registrationOptionValues ?? [];
-    const signed = signedMemberIds(values);
-    return new Map(values.map(({ userAccountId: id }) => [id, signed.has(id) ? 'signed' : 'open']));
+    const answers = response.registrationOptionValues ?? [];
+    const signedIds = signedMemberIds(answers);
+    return new Map(
+      answers.map(({ userAccountId }) => [userAccountId, signedIds.has(userAccountId) ? 'signed' : 'open']),
+    );
   }
 
   /**
@@ -56,44 +61,43 @@ export class ApplicantFormsService {
    * open the email.
    */
   async askWhatToSend(applicant: Contact): Promise<'email' | undefined> {
-    const way = await this.alerts.ask(
+    const isLocalDevelopment = isDevMode() && location.hostname === 'localhost';
+    const choice = await this.alerts.ask(
       'waitingRoom.contact',
       'waitingRoom.contactMsg',
       {
         cancel: 'Cancel',
         chase: 'waitingRoom.chaseForm',
         email: 'waitingRoom.emailApplicant',
-        test: isDevMode() && location.hostname === 'localhost' ? 'Test link' : undefined,
+        test: isLocalDevelopment ? 'Test link' : undefined,
       },
       { backdropDismiss: false },
     );
-    if (way === 'chase') {
+    if (choice === 'chase') {
       await this.remindApplicant(applicant);
     }
-    if (way === 'test') {
+    if (choice === 'test') {
       await this.copyLink(applicant);
     }
-    return way === 'email' ? way : undefined;
+    return choice === 'email' ? choice : undefined;
   }
 
   /** Reminds an applicant of the form by email. If they have a guardian, the email goes to the guardian. */
   private async remindApplicant(applicant: Contact): Promise<void> {
-    const ids = guardianIdsOf(applicant, applicant.addressBookId);
-    const guardians = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    const guardianIds = guardianIdsOf(applicant, applicant.addressBookId);
+    const guardians = guardianIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     const guardian = guardians.find(({ email }) => email) ?? guardians[0];
-    const name = applicant.firstName;
-    const message = this.language.text(guardian ? 'waitingRoom.chaseGuardian' : 'waitingRoom.chaseNow', {
-      name,
-    });
-    const way = await this.alerts.ask('registrationLink.chase.title', message, {
+    const messageKey = guardian ? 'waitingRoom.chaseGuardian' : 'waitingRoom.chaseNow';
+    const message = this.language.text(messageKey, { name: applicant.firstName });
+    const choice = await this.alerts.ask('registrationLink.chase.title', message, {
       cancel: 'Cancel',
       preview: 'paymentDueLink.previewEmail',
       send: 'waitingRoom.sendNow',
     });
-    if (way === 'preview') {
+    if (choice === 'preview') {
       await this.links.sendPreviewToSelf();
     }
-    if (way === 'send') {
+    if (choice === 'send') {
       await this.links.emailLinksTo([guardian ?? applicant]);
     }
   }

@@ -25,23 +25,27 @@ export function groupApplicants(
   waiting: readonly Contact[],
   labels: ReadonlyMap<number, ContactLabel>,
 ): { open: Applicant[]; declined: Applicant[]; sections: ContactLabel[] } {
-  const live = waiting.filter((contact) => !isDeletedMember(contact));
-  const registered = ({ contact }: Applicant) => contact.address.waitingData?.registered ?? -Infinity;
-  const all = live
+  const people = waiting.filter((contact) => !isDeletedMember(contact));
+  const applicants = people
     .map((contact) => ({ contact, groups: groupsOfApplicant(contact, labels).map(({ name }) => name) }))
-    .sort((one, other) => (registered(one) === registered(other) ? 0 : registered(other) - registered(one)));
+    .sort(compareLatestFirst);
   const isDeclined = ({ contact }: Applicant) => !!contact.address.waitingData?.declinedById;
-  const sections = new Map(
-    live
-      .flatMap((contact) => groupsOfApplicant(contact, labels))
-      .flatMap(({ parentSectionContactLabelId: id }) => labels.get(id ?? 0) ?? [])
-      .map((section) => [section.contactLabelId, section]),
-  );
+  const sections = people
+    .flatMap((contact) => groupsOfApplicant(contact, labels))
+    .flatMap((group) => labels.get(group.parentSectionContactLabelId ?? 0) ?? []);
   return {
-    open: all.filter((one) => !isDeclined(one)),
-    declined: all.filter(isDeclined),
-    sections: [...sections.values()],
+    open: applicants.filter((applicant) => !isDeclined(applicant)),
+    declined: applicants.filter(isDeclined),
+    sections: [...new Set(sections)],
   };
+}
+
+/** Sorts applicants by the time of their registration. Those without a time come last. */
+function compareLatestFirst(applicantA: Applicant, applicantB: Applicant): number {
+  const registeredAt = ({ contact }: Applicant) => contact.address.waitingData?.registered ?? -Infinity;
+  const timeA = registeredAt(applicantA);
+  const timeB = registeredAt(applicantB);
+  return timeA === timeB ? 0 : timeB - timeA;
 }
 
 /**
@@ -49,16 +53,18 @@ export function groupApplicants(
  * message, those of the parents are used.
  */
 export function describeFamily(
-  { address, addressBookId, guardians }: Contact,
+  applicant: Contact,
   findMember: (userAccountId: number) => Contact | undefined,
 ): { guardians: string; message: string } {
-  const found = guardianIdsOf({ guardians }, addressBookId).flatMap((id) => findMember(id) ?? []);
-  const words = found.flatMap(({ firstName, address: own }) =>
-    own?.waitingData?.message ? `${firstName}: ${own.waitingData.message}` : [],
-  );
+  const guardianIds = guardianIdsOf(applicant, applicant.addressBookId);
+  const guardians = guardianIds.flatMap((id) => findMember(id) ?? []);
+  const guardianMessages = guardians.flatMap(({ firstName, address }) => {
+    const message = address?.waitingData?.message;
+    return message ? `${firstName}: ${message}` : [];
+  });
   return {
-    guardians: found.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', '),
-    message: address.waitingData?.message || words.join('\n'),
+    guardians: guardians.map(({ firstName, lastName }) => `${firstName} ${lastName}`).join(', '),
+    message: applicant.address.waitingData?.message || guardianMessages.join('\n'),
   };
 }
 
@@ -72,32 +78,39 @@ export function findExistingChild(
   members: readonly Contact[],
   applicants: readonly Contact[] = [],
 ): Contact | undefined {
-  const { userAccountId, addressBookId, dob } = applicant;
-  const isBrought = ageGroupOf(applicant) === 'under18' && guardianIdsOf(applicant, addressBookId).length > 0;
-  const birthday = normalisedBirthday(dob);
-  if (!birthday || !isBrought) return undefined;
+  const { userAccountId, addressBookId } = applicant;
+  const birthday = normalisedBirthday(applicant.dob);
+  const isChild = ageGroupOf(applicant) === 'under18';
+  const hasGuardian = guardianIdsOf(applicant, addressBookId).length > 0;
+  if (!birthday || !isChild || !hasGuardian) return undefined;
 
   const name = normaliseForSearch(fullName(applicant));
-  const isNamesake = (other: Contact) =>
-    other.userAccountId !== userAccountId &&
-    !isDeletedMember(other) &&
-    normaliseForSearch(fullName(other)) === name;
-  const isIt = (other: Contact) => normalisedBirthday(other.dob) === birthday && isNamesake(other);
-  const mayBeIt = (other: Contact) =>
-    hasUnknownBirthday(other) && !relativeIds(other.dependants, addressBookId).length && isNamesake(other);
-  const accepted = members.filter((member) => !isWaiting(member));
+  const hasSameName = (person: Contact) =>
+    person.userAccountId !== userAccountId &&
+    !isDeletedMember(person) &&
+    normaliseForSearch(fullName(person)) === name;
+  const isSameChild = (person: Contact) => normalisedBirthday(person.dob) === birthday && hasSameName(person);
+  // Members without a birthday may also be the child, unless they have children themselves.
+  const mayBeSameChild = (person: Contact) =>
+    hasUnknownBirthday(person) &&
+    !relativeIds(person.dependants, addressBookId).length &&
+    hasSameName(person);
+
+  const acceptedMembers = members.filter((member) => !isWaiting(member));
   return (
-    accepted.find(isIt) ??
-    accepted.find(mayBeIt) ??
-    applicants.find((other) => isIt(other) && hasRegisteredBefore(other, applicant))
+    acceptedMembers.find(isSameChild) ??
+    acceptedMembers.find(mayBeSameChild) ??
+    applicants.find((other) => isSameChild(other) && hasRegisteredBefore(other, applicant))
   );
 }
 
 export const hasUnknownBirthday = (member: Contact): boolean => ageGroupOf(member) === 'unknown';
 
-function hasRegisteredBefore(one: Contact, other: Contact): boolean {
-  const [first, second] = [one, other].map(({ address }) => address.waitingData?.registered ?? 0);
-  return first === second ? one.userAccountId < other.userAccountId : (first ?? 0) < (second ?? 0);
+function hasRegisteredBefore(person: Contact, otherPerson: Contact): boolean {
+  const registeredAt = person.address.waitingData?.registered ?? 0;
+  const otherRegisteredAt = otherPerson.address.waitingData?.registered ?? 0;
+  if (registeredAt === otherRegisteredAt) return person.userAccountId < otherPerson.userAccountId;
+  return registeredAt < otherRegisteredAt;
 }
 
 /** The groups that an applicant has asked for, or to which they were added. */
@@ -105,9 +118,10 @@ function groupsOfApplicant(
   { address, addressLabels }: Contact,
   labels: ReadonlyMap<number, ContactLabel>,
 ): ContactLabel[] {
-  const hoped = Number(address.waitingData?.groupToJoin) || 0;
-  const placed = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
-  return [...new Set([hoped, ...placed])].flatMap((id) => labels.get(id) ?? []);
+  const requestedGroupId = Number(address.waitingData?.groupToJoin) || 0;
+  const currentGroupIds = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
+  const groupIds = new Set([requestedGroupId, ...currentGroupIds]);
+  return [...groupIds].flatMap((id) => labels.get(id) ?? []);
 }
 
 /** Whether an applicant wants to join this section or a group below it. */
@@ -116,16 +130,22 @@ export function isApplicantInSection(
   { contact }: Applicant,
   labels: ReadonlyMap<number, ContactLabel>,
 ): boolean {
-  return groupsOfApplicant(contact, labels).some((place) => {
-    const climbed = new Set<number>();
-    for (
-      let label: ContactLabel | undefined = place;
-      label && !climbed.has(label.contactLabelId);
-      label = labels.get(label.parentContactLabelId)
-    ) {
-      if (label.contactLabelId === sectionId) return true;
-      climbed.add(label.contactLabelId);
-    }
-    return false;
-  });
+  return groupsOfApplicant(contact, labels).some((group) => isGroupInSection(group, sectionId, labels));
+}
+
+/** Whether a group is the section itself, or somewhere below it. */
+function isGroupInSection(
+  group: ContactLabel,
+  sectionId: number,
+  labels: ReadonlyMap<number, ContactLabel>,
+): boolean {
+  // If two groups are below each other by mistake, this stops at the first one that was already checked.
+  const checkedIds = new Set<number>();
+  let label: ContactLabel | undefined = group;
+  while (label && !checkedIds.has(label.contactLabelId)) {
+    if (label.contactLabelId === sectionId) return true;
+    checkedIds.add(label.contactLabelId);
+    label = labels.get(label.parentContactLabelId);
+  }
+  return false;
 }

@@ -17,26 +17,29 @@ export class BirthYearsService {
   private readonly toasts = inject(ToastService);
 
   async fixDobs(table: MembersTableService): Promise<void> {
-    const wrong = (table.viewMembers() ?? []).filter(hasTwoDigitBirthYear);
+    const membersToFix = (table.viewMembers() ?? []).filter(hasTwoDigitBirthYear);
     let count = 0;
-    await this.progress.runWithProgress('membersCenter.fixing', wrong, async (member) => {
-      const { address, userAccountId } = member;
-      const dob = expandBirthYear(member.dob ?? '');
-      const saved = await this.addressBook.updateProfileFields({
-        addressId: address.addressId,
-        addressBookId: address.addressBookId,
-        targetUserAccountId: userAccountId,
-        updateFields: { dob },
-      });
-      if (saved) {
+    await this.progress.runWithProgress('membersCenter.fixing', membersToFix, async (member) => {
+      const isSaved = await this.saveFourDigitBirthYear(member);
+      if (isSaved) {
         count++;
       }
     });
     await this.toasts.presentToast(this.language.text('membersCenter.fixed', { count }));
   }
+
+  private async saveFourDigitBirthYear({ address, userAccountId, dob }: Contact): Promise<boolean> {
+    const savedMembers = await this.addressBook.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { dob: expandBirthYear(dob ?? '') },
+    });
+    return !!savedMembers;
+  }
 }
 
-export const hasTwoDigitBirthYear = ({ dob }: Pick<Contact, 'dob'>): boolean => {
-  const [, , year] = birthdayOrEmpty(dob).split('/');
-  return !!year?.trim() && Number(year) < 100;
-};
+export function hasTwoDigitBirthYear({ dob }: Pick<Contact, 'dob'>): boolean {
+  const [, , year = ''] = birthdayOrEmpty(dob).split('/');
+  return year.trim() !== '' && Number(year) < 100;
+}

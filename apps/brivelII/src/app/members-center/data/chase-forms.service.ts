@@ -19,36 +19,47 @@ export class ChaseFormsService {
   private readonly registration = inject(ClubRegistrationOptionsService);
 
   async chaseRegForms(table: MembersTableService): Promise<void> {
-    if (table.currentClub().editedRegistrationOptions === 0) {
-      return this.say('membersCenter.chase.noForms', 'membersCenter.chase.noFormsText');
+    const usesForm = table.currentClub().editedRegistrationOptions !== 0;
+    if (!usesForm) {
+      void this.alerts.showMessage('membersCenter.chase.noForms', 'membersCenter.chase.noFormsText');
+      return;
     }
 
-    if (!table.columns()['reFormComplete']?.visible) {
-      const isSure = await this.alerts.confirm(
-        'membersCenter.chase.hidden',
-        'membersCenter.chase.hiddenText',
-        'membersCenter.chase.show',
-      );
-      if (!isSure) return;
-      if (!(await table.showSignedFormsColumn())) return;
-    } else if (!(await table.loadSignedForms())) return;
-    const [members, signed] = [table.membersInSections(), table.signedMemberIds()];
-    if (!members || !signed) return this.say('membersCenter.chase.notReady');
+    const isLoaded = await this.loadSignedForms(table);
+    if (!isLoaded) return;
+
+    const members = table.membersInSections();
+    const signedIds = table.signedMemberIds();
+    if (!members || !signedIds) {
+      void this.alerts.showMessage('membersCenter.chase.notReady');
+      return;
+    }
 
     const club = table.currentClub();
     const questions = await this.registration.getClubRegistrationOptions(club);
     if (!questions) return;
 
-    const labels = table.contactLabels();
-    const filter = { labels, club, live: true, noStatements: true };
     const declarations = questions.filter(({ type }) => type === 'DECLARATION');
-    const isAsked = (member: Contact, answering: Contact) =>
-      questionsFor(member, declarations, { ...filter, answering }).questions.length > 0;
-    await this.links.confirmAndRemind(membersToRemind(members, signed, isAsked));
+    const questionFilter = { labels: table.contactLabels(), club, live: true, noStatements: true };
+    const hasToSign = (member: Contact, answering: Contact) =>
+      questionsFor(member, declarations, { ...questionFilter, answering }).questions.length > 0;
+    await this.links.confirmAndRemind(membersToRemind(members, signedIds, hasToSign));
   }
 
-  private async say(header: string, message?: string): Promise<void> {
-    void this.alerts.showMessage(header, message);
+  /**
+   * Loads who has signed the form. If this column is hidden, it asks whether to show it. Returns false if the person says
+   * no, or if loading fails.
+   */
+  private async loadSignedForms(table: MembersTableService): Promise<boolean> {
+    const isColumnVisible = !!table.columns()['reFormComplete']?.visible;
+    if (isColumnVisible) return table.loadSignedForms();
+
+    const wantsColumn = await this.alerts.confirm(
+      'membersCenter.chase.hidden',
+      'membersCenter.chase.hiddenText',
+      'membersCenter.chase.show',
+    );
+    return wantsColumn && table.showSignedFormsColumn();
   }
 }
 
@@ -63,19 +74,20 @@ export function membersToRemind(
   hasToSign: (member: Contact, answering: Contact) => boolean,
   now = Date.now(),
 ): Contact[] {
-  const left = new Map(
+  const unsignedMembers = new Map(
     members
       .filter(({ userAccountId }) => !signedIds.has(userAccountId))
       .map((member) => [member.userAccountId, member]),
   );
-  const signs = (reader: Contact, id: number) => {
-    const member = left.get(id);
+  const hasToSignFor = (reader: Contact, memberId: number) => {
+    const member = unsignedMembers.get(memberId);
     return !!member && hasToSign(member, reader);
   };
-  return members.filter(
-    (member) =>
-      !isWaiting(member) &&
-      daysSince(member.lastActiveTimestamp, now) < RECENTLY_ACTIVE_DAYS &&
-      [member.userAccountId, ...dependantIdsOf(member, member.addressBookId)].some((id) => signs(member, id)),
-  );
+  return members.filter((member) => {
+    const isRecentlyActive = daysSince(member.lastActiveTimestamp, now) < RECENTLY_ACTIVE_DAYS;
+    if (isWaiting(member) || !isRecentlyActive) return false;
+
+    const ownAndChildIds = [member.userAccountId, ...dependantIdsOf(member, member.addressBookId)];
+    return ownAndChildIds.some((id) => hasToSignFor(member, id));
+  });
 }

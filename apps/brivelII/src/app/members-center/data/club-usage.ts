@@ -20,22 +20,25 @@ const isCurrentMember = ({ address }: Contact) => address.deleted === -1;
 
 /** Counts the members in each of the `activityRanges`. Members who have never used the app aren't counted. */
 export function dataFromMembers(members: readonly Contact[], now = Date.now()): UsageBucket[] {
-  const days = members
+  const daysSinceActive = members
     .filter((member) => isCurrentMember(member) && member.lastActiveTimestamp > 0)
     .map(({ lastActiveTimestamp }) => Math.max(0, Math.floor((now - lastActiveTimestamp) / DAY_MS)));
   return activityRanges.map(({ name, min, max }) => ({
     name: `membersCenter.usage.${name}`,
-    value: days.filter((day) => min <= day && day <= max).length,
+    value: daysSinceActive.filter((days) => min <= days && days <= max).length,
   }));
 }
 
+/** Counts the members who have the app on an iPhone, only on an Android phone, or on no phone. */
 export function dataFromMembersAppInstalls(members: readonly Contact[]): UsageBucket[] {
-  const count = (fits: (member: Contact) => boolean) =>
-    members.filter((one) => isCurrentMember(one) && fits(one)).length;
+  const currentMembers = members.filter(isCurrentMember);
+  const iosMembers = currentMembers.filter(({ iosApp }) => iosApp);
+  const androidMembers = currentMembers.filter(({ iosApp, androidApp }) => !iosApp && androidApp);
+  const membersWithoutApp = currentMembers.filter(({ iosApp, androidApp }) => !iosApp && !androidApp);
   return [
-    { name: 'iOS', value: count(({ iosApp }) => !!iosApp) },
-    { name: 'Android', value: count(({ iosApp, androidApp }) => !iosApp && !!androidApp) },
-    { name: 'membersCenter.usage.noApp', value: count(({ iosApp, androidApp }) => !iosApp && !androidApp) },
+    { name: 'iOS', value: iosMembers.length },
+    { name: 'Android', value: androidMembers.length },
+    { name: 'membersCenter.usage.noApp', value: membersWithoutApp.length },
   ];
 }
 
@@ -48,35 +51,59 @@ export interface AppVersionsReport {
 }
 
 /** Compares versions part by part, so that 2.10 comes after 2.9. */
-export function compareVersions(one: string, other: string): number {
-  const [left, right] = [one, other].map((version) => version.split('.').map((part) => Number(part) || 0));
-  for (let at = 0; at < Math.max(left?.length ?? 0, right?.length ?? 0); at++) {
-    const difference = (left?.[at] ?? 0) - (right?.[at] ?? 0);
+export function compareVersions(versionA: string, versionB: string): number {
+  const partsA = versionParts(versionA);
+  const partsB = versionParts(versionB);
+  for (let index = 0; index < Math.max(partsA.length, partsB.length); index++) {
+    const difference = (partsA[index] ?? 0) - (partsB[index] ?? 0);
     if (difference) return difference;
   }
   return 0;
 }
+
+const versionParts = (version: string): number[] => version.split('.').map((part) => Number(part) || 0);
 
 export function appVersionsReport(
   members: readonly Contact[],
   currentVersion: string,
   now = Date.now(),
 ): AppVersionsReport {
-  const byVersion = new Map<string, number[]>();
+  const memberIdsByVersion = new Map<string, number[]>();
   for (const { userAccountId, deleted, address, brivelSettings, lastActiveTimestamp } of members) {
-    if (deleted !== -1 || address.deleted !== -1 || !brivelSettings?.appVersions) continue;
-    if (now - lastActiveTimestamp >= ACTIVE_DAYS * DAY_MS) continue;
-    const newest = Object.values(brivelSettings.appVersions)
-      .filter((version) => version && version.length < 8)
-      .reduce((best, version) => (compareVersions(version, best) > 0 ? version : best), '0');
-    if (compareVersions(newest, '0') > 0) {
-      byVersion.set(newest, [...(byVersion.get(newest) ?? []), userAccountId]);
-    }
+    const hasLeft = deleted !== -1 || address.deleted !== -1;
+    const isInactive = now - lastActiveTimestamp >= ACTIVE_DAYS * DAY_MS;
+    const version = newestVersion(brivelSettings?.appVersions ?? {});
+    if (hasLeft || isInactive || !version) continue;
+
+    const memberIds = memberIdsByVersion.get(version) ?? [];
+    memberIdsByVersion.set(version, [...memberIds, userAccountId]);
   }
-  const data = new Map([...byVersion].sort(([one], [other]) => compareVersions(one, other)));
-  const old = [...data].filter(([version]) => compareVersions(version, currentVersion) < 0);
-  return { currentVersion, usersWithVersionsLess: old.flatMap(([, ids]) => ids).length, data };
+  const oldestFirst = [...memberIdsByVersion].sort(([versionA], [versionB]) =>
+    compareVersions(versionA, versionB),
+  );
+  const outdatedMemberIds = oldestFirst
+    .filter(([version]) => compareVersions(version, currentVersion) < 0)
+    .flatMap(([, memberIds]) => memberIds);
+  return {
+    currentVersion,
+    usersWithVersionsLess: outdatedMemberIds.length,
+    data: new Map(oldestFirst),
+  };
 }
+
+/** The newest version of the app on a member's devices, or an empty text if there is none. */
+function newestVersion(versions: Record<string, string>): string {
+  const appVersions = Object.values(versions).filter(
+    (version) => version && version.length <= MAX_VERSION_LENGTH,
+  );
+  return appVersions.reduce(
+    (newest, version) => (compareVersions(version, newest) > 0 ? version : newest),
+    '',
+  );
+}
+
+/** Longer texts aren't versions of the app. */
+const MAX_VERSION_LENGTH = 7;
 
 /** Members count as active if they have used the app within this number of days. */
 const ACTIVE_DAYS = 21;

@@ -53,6 +53,9 @@ export interface ImportColumn extends ColumnType {
 export const DELETE_COLUMN = 'delete';
 const NOTES_FIELD = 'address.notes';
 
+/** Fields with this prefix belong to the address of the new member. */
+const ADDRESS_PREFIX = 'address.';
+
 export const dataChoices: readonly ColumnType[] = [
   'fullName',
   'firstName',
@@ -147,42 +150,70 @@ export function createImportTable(data: SheetRows): {
   columns: ImportColumn[];
   headingRow: number;
 } {
-  const given = data.filter((row) => row !== undefined);
-  const known = (row: SheetRow) => new Set(row.map(recogniseField).filter(Boolean)).size;
-  const most = Math.max(0, ...given.slice(0, HEADING_SEARCH_ROWS).map(known));
-  const headingRow = most > 1 ? given.findIndex((row) => known(row) === most) : -1;
-  const width = given.reduce((wide, row) => Math.max(wide, row.length), 0);
-  const columns: ImportColumn[] = [];
-  for (let id = 0; id < width; id++) {
-    if (!given.some((row) => row[id]?.trim())) continue;
-    // If the column has no heading, its first cell is used as its name.
-    const heading = given[headingRow]?.[id] ?? given.find((row) => id < row.length)?.[id] ?? '';
-    columns.push({ id, heading, field: recogniseField(heading) });
-  }
-  // "Nombre" usually means the first name. If there is no column for last names, it contains the full name.
-  const hasSurnames = columns.some(({ field }) => field === 'lastName');
-  const names = columns.find(({ heading }) => toSearchText(heading).trim() === 'nombre');
-  if (names && !hasSurnames) {
-    names.field = 'fullName';
-  }
-  const numbers = columns.filter(({ field }) => field === 'mobile');
-  const isMobile = ({ heading }: ImportColumn) => /mobile|movil|cell/.test(toSearchText(heading));
-  // If one column is clearly for mobile numbers, the other phone numbers must be landlines. These aren't imported.
-  if (numbers.some(isMobile)) {
-    for (const one of numbers) {
-      if (!isMobile(one)) {
-        one.field = '';
-      }
-    }
-  }
-  const rows = given.map((row, id) => ({
+  const sheetRows = data.filter((row) => row !== undefined);
+  const headingRow = findHeadingRow(sheetRows);
+  const columns = createColumns(sheetRows, headingRow);
+  recogniseSpanishFullNames(columns);
+  ignoreLandlines(columns);
+
+  const rows = sheetRows.map((row, id) => ({
     id,
     cells: columns.map((column): ImportCell => {
-      const given = row[column.id] ?? '';
-      return { value: given, valid: '', originalText: given };
+      const text = row[column.id] ?? '';
+      return { value: text, valid: '', originalText: text };
     }),
   }));
   return { rows, columns, headingRow };
+}
+
+/** The index of the row with the headings, or -1 if there is none. */
+function findHeadingRow(rows: readonly SheetRow[]): number {
+  const countKnownHeadings = (row: SheetRow) => new Set(row.map(recogniseField).filter(Boolean)).size;
+  const counts = rows.slice(0, HEADING_SEARCH_ROWS).map(countKnownHeadings);
+  const highestCount = Math.max(0, ...counts);
+  // A single known word isn't enough, because it could also be somebody's data.
+  return highestCount > 1 ? counts.indexOf(highestCount) : -1;
+}
+
+/** Creates a column for each column of the spreadsheet that isn't empty. */
+function createColumns(rows: readonly SheetRow[], headingRow: number): ImportColumn[] {
+  const columnCount = rows.reduce((count, row) => Math.max(count, row.length), 0);
+  const columns: ImportColumn[] = [];
+  for (let id = 0; id < columnCount; id++) {
+    const hasText = rows.some((row) => row[id]?.trim());
+    if (!hasText) continue;
+
+    // If the column has no heading, its first cell is used as its name.
+    const firstCell = rows.find((row) => id < row.length)?.[id];
+    const heading = rows[headingRow]?.[id] ?? firstCell ?? '';
+    columns.push({ id, heading, field: recogniseField(heading) });
+  }
+  return columns;
+}
+
+/** "Nombre" usually means the first name. If there is no column for last names, it contains the full name. */
+function recogniseSpanishFullNames(columns: readonly ImportColumn[]): void {
+  const hasLastNames = columns.some(({ field }) => field === 'lastName');
+  const nombreColumn = columns.find(({ heading }) => toSearchText(heading).trim() === 'nombre');
+  if (nombreColumn && !hasLastNames) {
+    nombreColumn.field = 'fullName';
+  }
+}
+
+/**
+ * If one column is clearly for mobile numbers, the other columns with phone numbers must be landlines. These aren't
+ * imported.
+ */
+function ignoreLandlines(columns: readonly ImportColumn[]): void {
+  const phoneColumns = columns.filter(({ field }) => field === 'mobile');
+  const isClearlyMobile = ({ heading }: ImportColumn) => /mobile|movil|cell/.test(toSearchText(heading));
+  if (!phoneColumns.some(isClearlyMobile)) return;
+
+  for (const column of phoneColumns) {
+    if (!isClearlyMobile(column)) {
+      column.field = '';
+    }
+  }
 }
 
 /** Finds a problem with the columns, such as "noEmail". This is a part of a translation key. */
@@ -190,13 +221,17 @@ export function findColumnProblem(columns: readonly ImportColumn[]): string | un
   const fields = columns.map(({ field }) => field);
   if (fields.some((field) => !field)) return 'unset';
 
-  const single = fields.filter((field) => field !== NOTES_FIELD);
-  if (new Set(single).size < single.length) return 'twice';
+  // Only notes can be in several columns.
+  const uniqueFields = fields.filter((field) => field !== NOTES_FIELD);
+  const hasRepeatedField = new Set(uniqueFields).size < uniqueFields.length;
+  if (hasRepeatedField) return 'twice';
 
-  const has = (field: string) => fields.includes(field);
-  if (has('fullName') && (has('firstName') || has('lastName'))) return 'bothNames';
-  if (!has('fullName') && !(has('firstName') && has('lastName'))) return 'noName';
-  return has('email') ? undefined : 'noEmail';
+  const hasFullName = fields.includes('fullName');
+  const hasFirstName = fields.includes('firstName');
+  const hasLastName = fields.includes('lastName');
+  if (hasFullName && (hasFirstName || hasLastName)) return 'bothNames';
+  if (!hasFullName && !(hasFirstName && hasLastName)) return 'noName';
+  return fields.includes('email') ? undefined : 'noEmail';
 }
 
 /** Marks invalid cells, and converts mobile numbers to the form that the server expects. */
@@ -207,30 +242,50 @@ export function checkCells(
   readMobile: (text: string) => string | undefined,
   countryCode?: string,
 ): ImportRow[] {
-  const monthFirst = columns.map(
+  const isMonthFirst = columns.map(
     (column) => column.field === 'dob' && areDatesMonthFirst(columnTexts(sheet, column), countryCode),
   );
-  const check = ({ value: shown, originalText }: ImportCell, at: number): Omit<ImportCell, 'given'> => {
-    const field = columns[at]?.field;
-    const value = originalText ?? shown;
-    if (field === 'email') return { value, valid: isMailAddress(value.trim()) ? '' : 'badEmail' };
-    if (field === 'fullName' || field === 'firstName') {
-      return { value, valid: value.trim() ? '' : 'noName' };
+  const checkCell = ({ value, originalText }: ImportCell, columnIndex: number): CheckedValue => {
+    const text = originalText ?? value;
+    switch (columns[columnIndex]?.field) {
+      case 'email':
+        return { value: text, valid: isMailAddress(text.trim()) ? '' : 'badEmail' };
+      case 'fullName':
+      case 'firstName':
+        return { value: text, valid: text.trim() ? '' : 'noName' };
+      case 'dob': {
+        // In a corrected cell, the day always comes first.
+        const isCorrected = originalText === undefined;
+        return checkBirthday(text, !isCorrected && isMonthFirst[columnIndex]);
+      }
+      case 'mobile':
+        return checkMobileNumber(text, readMobile);
+      default:
+        return { value: text, valid: '' };
     }
-    if (field === 'dob') {
-      const dob = parseBirthday(value, originalText !== undefined && monthFirst[at]);
-      return { value: dob ?? value, valid: dob || !value.trim() ? '' : 'badDate' };
-    }
-    if (field !== 'mobile') return { value, valid: '' };
-
-    const number = value.trim() && readMobile(value.trim());
-    if (number) return { value: number, valid: '' };
-    return { value, valid: value.trim() ? 'badTel' : 'missingTel' };
   };
   return rows.map((row) => ({
     ...row,
-    cells: row.cells.map((cell, at) => ({ ...cell, ...check(cell, at) })),
+    cells: row.cells.map((cell, columnIndex) => ({ ...cell, ...checkCell(cell, columnIndex) })),
   }));
+}
+
+type CheckedValue = Pick<ImportCell, 'value' | 'valid'>;
+
+function checkBirthday(text: string, isMonthFirst: boolean | undefined): CheckedValue {
+  const birthday = parseBirthday(text, isMonthFirst);
+  if (birthday) return { value: birthday, valid: '' };
+
+  const isEmpty = !text.trim();
+  return { value: text, valid: isEmpty ? '' : 'badDate' };
+}
+
+function checkMobileNumber(text: string, readMobile: (text: string) => string | undefined): CheckedValue {
+  const trimmedText = text.trim();
+  if (!trimmedText) return { value: text, valid: 'missingTel' };
+
+  const mobileNumber = readMobile(trimmedText);
+  return mobileNumber ? { value: mobileNumber, valid: '' } : { value: text, valid: 'badTel' };
 }
 
 /**
@@ -241,21 +296,24 @@ export function findRepeatedRowIds(
   rows: readonly ImportRow[],
   columns: readonly ImportColumn[],
 ): Set<number> {
-  const seen = new Set<string>();
-  const repeated = new Set<number>();
-  const keys = columns.flatMap(({ field }, at) => (['email', 'mobile'].includes(field) ? at : []));
+  const contactColumns = columns.flatMap(({ field }, index) =>
+    field === 'email' || field === 'mobile' ? index : [],
+  );
+  const earlierValues = new Set<string>();
+  const repeatedIds = new Set<number>();
   for (const { id, cells } of rows) {
-    const known = keys
-      .map((at) => cells[at])
-      .flatMap((cell) => (cell?.value.trim() && !cell.valid ? cell.value.trim().toLowerCase() : []));
-    if (known.some((key) => seen.has(key))) {
-      repeated.add(id);
+    const values = contactColumns
+      .flatMap((index) => cells[index] ?? [])
+      .filter(({ value, valid }) => value.trim() && !valid)
+      .map(({ value }) => value.trim().toLowerCase());
+    if (values.some((value) => earlierValues.has(value))) {
+      repeatedIds.add(id);
     }
-    for (const key of known) {
-      seen.add(key);
+    for (const value of values) {
+      earlierValues.add(value);
     }
   }
-  return repeated;
+  return repeatedIds;
 }
 
 type ExistingMember = Pick<Contact, 'firstName' | 'lastName' | 'dob'>;
@@ -269,22 +327,26 @@ export function findExistingMemberRowIds(
   columns: readonly ImportColumn[],
   members: readonly ExistingMember[],
 ): Set<number> {
-  const nameOf = (person: Pick<ExistingMember, 'firstName' | 'lastName'>) =>
-    toSearchText(fullName(person)).replace(/\s+/g, ' ');
-  const birthdays = new Map<string, string[]>();
+  const birthdaysByName = new Map<string, string[]>();
   for (const member of members) {
-    const name = nameOf(member);
-    birthdays.set(name, [...(birthdays.get(name) ?? []), normalisedBirthday(member.dob)]);
+    const name = normalisedName(member);
+    const birthdays = birthdaysByName.get(name) ?? [];
+    birthdaysByName.set(name, [...birthdays, normalisedBirthday(member.dob)]);
   }
-  const isKnown = (row: ImportRow) => {
-    const { dob, ...person } = toNewContact(row, columns, { sendsInvite: false, inactive: undefined });
+  const isExistingMember = (row: ImportRow) => {
+    const person = toNewContact(row, columns, { sendsInvite: false, inactive: undefined });
+    const birthday = normalisedBirthday(person.dob);
     // A father and son can have the same name, so the birthday is compared, too.
-    return birthdays
-      .get(nameOf(person))
-      ?.some((known) => !known || !normalisedBirthday(dob) || known === normalisedBirthday(dob));
+    const memberBirthdays = birthdaysByName.get(normalisedName(person)) ?? [];
+    return memberBirthdays.some(
+      (memberBirthday) => !memberBirthday || !birthday || memberBirthday === birthday,
+    );
   };
-  return new Set(rows.filter(isKnown).map(({ id }) => id));
+  return new Set(rows.filter(isExistingMember).map(({ id }) => id));
 }
+
+const normalisedName = (person: Pick<ExistingMember, 'firstName' | 'lastName'>) =>
+  toSearchText(fullName(person)).replace(/\s+/g, ' ');
 
 const maleWords = ['m', 'male', 'masculino', 'hombre', 'varon', 'h', 'nino', 'chico'];
 const femaleWords = ['f', 'female', 'femenino', 'mujer', 'nina', 'chica'];
@@ -294,11 +356,14 @@ const femaleWords = ['f', 'female', 'femenino', 'mujer', 'nina', 'chica'];
  * "masculino" (male). If the column also contains "H" for "hombre", it means female. If the column contains "F" for
  * "femenino", it means male. Otherwise the gender stays unspecified.
  */
-function readGender(text: string, heading: string, column: ReadonlySet<string>): string {
-  const said = toSearchText(text);
-  if (said === 'm' && column.has('h')) return 'female';
-  if (said === 'm' && !column.has('f') && /^(sexo|genero)/.test(toSearchText(heading))) return 'unspecified';
-  return maleWords.includes(said) ? 'male' : femaleWords.includes(said) ? 'female' : 'unspecified';
+function readGender(text: string, heading: string, wordsInColumn: ReadonlySet<string>): string {
+  const word = toSearchText(text);
+  if (word === 'm' && wordsInColumn.has('h')) return 'female';
+
+  const hasSpanishHeading = /^(sexo|genero)/.test(toSearchText(heading));
+  if (word === 'm' && !wordsInColumn.has('f') && hasSpanishHeading) return 'unspecified';
+  if (maleWords.includes(word)) return 'male';
+  return femaleWords.includes(word) ? 'female' : 'unspecified';
 }
 
 /** Converts a row to the data for an invitation. */
@@ -307,47 +372,69 @@ export function toNewContact(
   columns: readonly ImportColumn[],
   { sendsInvite, inactive }: { sendsInvite: boolean; inactive: boolean | undefined },
   sheet: SheetRows = [],
-): NewContact & { firstName: string; lastName: string } {
-  const address: NonNullable<NewContact['address']> = inactive === undefined ? {} : { inactive };
-  const person = {
+): InvitedPerson {
+  const person: InvitedPerson = {
     firstName: '',
     lastName: '',
     mobileNumber: '',
     delayInvite: !sendsInvite,
     emailUser: true,
-    address,
-    registrationOptionValues: [] as NonNullable<NewContact['registrationOptionValues']>,
+    address: inactive === undefined ? {} : { inactive },
+    registrationOptionValues: [],
   };
-  for (const [at, column] of columns.entries()) {
-    const { field, heading, clubOption } = column;
-    const { value, valid } = cells[at] ?? { value: '', valid: '' };
-    const text = value.trim();
-    if (clubOption) {
-      const { clubRegistrationOptionId } = clubOption;
+  for (const [index, column] of columns.entries()) {
+    const cell = cells[index] ?? { value: '', valid: '' };
+    if (column.clubOption) {
       person.registrationOptionValues.push({
-        clubRegistrationOptionId,
-        registrationOptionValue: { ...emptyAnswer, textValue: value },
+        clubRegistrationOptionId: column.clubOption.clubRegistrationOptionId,
+        registrationOptionValue: { ...emptyAnswer, textValue: cell.value },
       });
-    } else if (field === 'fullName') {
-      const space = text.indexOf(' ');
-      person.firstName = space < 0 ? text : text.slice(0, space);
-      person.lastName = space < 0 ? '' : text.slice(space + 1).trim();
-    } else if (field === 'mobile') {
-      person.mobileNumber = valid ? '' : text;
-    } else if (field === 'dob') {
-      Object.assign(person, { dob: valid ? '' : text });
-    } else if (field === 'gender') {
-      const all = new Set(columnTexts(sheet, column).map((other) => toSearchText(other.trim())));
-      Object.assign(person, { gender: readGender(text, heading, all) });
-    } else if (field === NOTES_FIELD) {
-      address.notes = `${address.notes ?? ''}${heading && `${heading}: `}${value}\n `;
-    } else if (field.startsWith('address.')) {
-      Object.assign(address, { [field.slice('address.'.length)]: value });
     } else {
-      Object.assign(person, { [field]: text });
+      setField(person, column, cell, sheet);
     }
   }
   return person;
+}
+
+type InvitedPerson = NewContact &
+  Required<Pick<NewContact, 'firstName' | 'lastName' | 'address' | 'registrationOptionValues'>>;
+
+/** Writes the value of a cell to the field of the person to which its column belongs. */
+function setField(person: InvitedPerson, column: ImportColumn, cell: ImportCell, sheet: SheetRows): void {
+  const { field, heading } = column;
+  const text = cell.value.trim();
+  const validText = cell.valid ? '' : text;
+  switch (field) {
+    case 'fullName': {
+      const [firstName = ''] = text.split(' ');
+      person.firstName = firstName;
+      person.lastName = text.slice(firstName.length).trim();
+      break;
+    }
+    case 'mobile':
+      person.mobileNumber = validText;
+      break;
+    case 'dob':
+      person.dob = validText;
+      break;
+    case 'gender': {
+      const wordsInColumn = columnTexts(sheet, column).map((other) => toSearchText(other.trim()));
+      person.gender = readGender(text, heading, new Set(wordsInColumn));
+      break;
+    }
+    case NOTES_FIELD: {
+      const previousNotes = person.address.notes ?? '';
+      const title = heading && `${heading}: `;
+      person.address.notes = `${previousNotes}${title}${cell.value}\n `;
+      break;
+    }
+    default:
+      if (field.startsWith(ADDRESS_PREFIX)) {
+        Object.assign(person.address, { [field.slice(ADDRESS_PREFIX.length)]: cell.value });
+      } else {
+        Object.assign(person, { [field]: text });
+      }
+  }
 }
 
 const emptyAnswer = {
@@ -367,9 +454,13 @@ const emptyAnswer = {
 export function questionColumnTypes(questions: readonly RegistrationOption[]): ColumnType[] {
   return questions.flatMap(({ title, description, type, tag, clubOption }) => {
     if (!clubOption || clubOption.deleted !== -1 || !clubOption.isLive) return [];
+
     const { ageGroup, clubRegistrationOptionId } = clubOption;
-    const fits = ['ALL', 'ADULTS'].includes(ageGroup) && ['TEXT', 'LONG_TEXT'].includes(type);
-    if (!fits || tag.includes('Privacy')) return [];
+    const isForAdults = ageGroup === 'ALL' || ageGroup === 'ADULTS';
+    const hasTextAnswer = type === 'TEXT' || type === 'LONG_TEXT';
+    const isPrivacyNotice = tag.includes('Privacy');
+    if (!isForAdults || !hasTextAnswer || isPrivacyNotice) return [];
+
     return {
       field: `clubOption>>${clubRegistrationOptionId}>>${type}`,
       label: `${title || markupToLine(description)} (${ageGroup})`,

@@ -27,27 +27,33 @@ export class DeclinedPaymentsService {
    * context.
    */
   refundablePaymentsOf(declined: () => readonly Contact[]): Signal<ReadonlyMap<number, string>> {
-    const people = shallowEqualComputed(() => declined().map(({ userAccountId }) => userAccountId));
-    const told = toObservable(people).pipe(switchMap((ids) => this.loadRefundablePayments(ids)));
-    return toSignal(told, { initialValue: new Map<number, string>() });
+    const declinedIds = shallowEqualComputed(() => declined().map(({ userAccountId }) => userAccountId));
+    const payments = toObservable(declinedIds).pipe(switchMap((ids) => this.loadRefundablePayments(ids)));
+    return toSignal(payments, { initialValue: new Map<number, string>() });
   }
 
   private async loadRefundablePayments(userAccountIds: number[]): Promise<ReadonlyMap<number, string>> {
-    if (!userAccountIds.length || !(await this.rights.hasAnyRight('canManagePayments'))) return new Map();
-    const history = this.wss.request('getPaymentHistory', { userAccountIds, productTypeKeys: [] });
-    const [answer, seasons] = await Promise.all([
-      this.requests.falseOnError(history),
+    const payments = new Map<number, string>();
+    if (!userAccountIds.length) return payments;
+
+    const canManagePayments = await this.rights.hasAnyRight('canManagePayments');
+    if (!canManagePayments) return payments;
+
+    const historyRequest = this.wss.request('getPaymentHistory', { userAccountIds, productTypeKeys: [] });
+    const [history, seasons] = await Promise.all([
+      this.requests.falseOnError(historyRequest),
       this.products.getAllClubSeasons({ remembered: true }),
     ]);
-    if (!answer || !seasons) return new Map();
-    return new Map(
-      userAccountIds.flatMap((id) => {
-        const paid = unusablePurchases(answer.stripeInvoices, id, seasons).filter(isRefundable);
-        const [first] = paid;
-        if (!first) return [];
-        const amount = this.money.format(sumAmounts(paid.map(chargedAmount)), first.currency);
-        return [[id, this.language.text('waitingRoom.paid', { amount })] as const];
-      }),
-    );
+    if (!history || !seasons) return payments;
+
+    for (const id of userAccountIds) {
+      const refundable = unusablePurchases(history.stripeInvoices, id, seasons).filter(isRefundable);
+      const [firstInvoice] = refundable;
+      if (!firstInvoice) continue;
+
+      const amount = this.money.format(sumAmounts(refundable.map(chargedAmount)), firstInvoice.currency);
+      payments.set(id, this.language.text('waitingRoom.paid', { amount }));
+    }
+    return payments;
   }
 }

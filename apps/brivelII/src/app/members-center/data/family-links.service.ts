@@ -23,10 +23,11 @@ export class FamilyLinksService {
   async removeLink(guardianUserId: number, dependantUserId: number): Promise<boolean> {
     const request = this.wss.request('deleteUserRelation', { guardianUserId, dependantUserId });
     const answer = await toastOnError(this.toasts, request);
-    if (answer && !answer.deleted) {
+    if (!answer) return false;
+    if (!answer.deleted) {
       void this.toasts.presentToast('familyLinks.notRemoved');
+      return false;
     }
-    if (!answer || !answer.deleted) return false;
 
     await this.reloadMembers(guardianUserId, dependantUserId);
     return true;

@@ -22,35 +22,38 @@ export class FormPreviewService {
   private readonly toasts = inject(ToastService);
 
   /** Asks which questions to show, and for which group of members. */
-  async choosePreview(at: Event, isPrivacy: boolean): Promise<void> {
-    const which = await this.modals.open(
-      optionMenu,
-      { options: ['live', 'all'].map((value) => ({ value, label: `regForms.previewOf.${value}` })) },
-      { openedBy: at },
-    );
-    // If the person closes the menu without a choice, all privacy notices are shown, because there are only a few.
-    if (isPrivacy) return this.previewForm({ viewAs: 'PRIVACY', justLive: which === 'live' });
-    if (which) {
-      await this.chooseAgeGroup(which === 'live', at);
+  async choosePreview(tap: Event, isPrivacy: boolean): Promise<void> {
+    const options = ['live', 'all'].map((value) => ({ value, label: `regForms.previewOf.${value}` }));
+    const choice = await this.modals.open(optionMenu, { options }, { openedBy: tap });
+    const justLive = choice === 'live';
+    if (isPrivacy) {
+      // If the person closes the menu without a choice, all privacy notices are shown, because there are only a few.
+      await this.previewForm({ viewAs: 'PRIVACY', justLive });
+    } else if (choice) {
+      await this.chooseAgeGroup(justLive, tap);
     }
   }
 
-  async chooseAgeGroup(justLive: boolean, at: Event): Promise<void> {
+  /** Asks for a group of members, and shows the questions that they get. */
+  async chooseAgeGroup(justLive: boolean, tap: Event): Promise<void> {
     const options = ageGroups.map((value) => ({ value, label: `regForms.groups.${value}` }));
-    const viewAs = await this.modals.open(optionMenu, { options }, { openedBy: at });
-    if (viewAs) {
-      await this.previewForm({ viewAs: viewAs as RegistrationAgeGroup, justLive });
+    const ageGroup = await this.modals.open(optionMenu, { options }, { openedBy: tap });
+    if (ageGroup) {
+      await this.previewForm({ viewAs: ageGroup as RegistrationAgeGroup, justLive });
     }
   }
 
   async previewForm(data: PreviewData): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
     const userHash = await this.addressBook.createSignInCredential(userAccountId, 'registration');
-    if (!userHash) return this.toasts.presentToast('regForms.noPreview');
+    if (!userHash) {
+      await this.toasts.presentToast('regForms.noPreview');
+      return;
+    }
 
     const { club } = this.account.clubService.getCurrentClub();
-    const prefix = location.href.includes('dedOrUD') ? '/dedOrUD' : '';
-    const url = prefix + registrationLinkFor({ club, userAccountId, userHash });
+    const baseFolder = location.href.includes('dedOrUD') ? '/dedOrUD' : '';
+    const url = baseFolder + registrationLinkFor({ club, userAccountId, userHash });
     await this.modals.open(regFormPreview, { data, url }, { cssClass: 'modal-fullscreen' });
   }
 }

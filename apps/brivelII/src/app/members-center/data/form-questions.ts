@@ -15,25 +15,28 @@ export function filterRegistarOptions(
   segment: FormSegment,
   activeFilter: RegistrationAgeGroup,
 ): RegistrationOption[] {
-  const standing = options.filter((option) => !isDeletedQuestion(option));
-  if (segment === 'Privacy notice') return standing.filter(isPrivacyNotice);
-  return standing.filter((option) => {
-    if (isPrivacyNotice(option)) return false;
-    const { ageGroup, requiresGuardian } = option.clubOption ?? {};
-    if (activeFilter === 'ALL') return true;
-    if (activeFilter === 'GUARDIANS') return ageGroup === 'GUARDIANS' || !!requiresGuardian;
-    return ageGroup === 'ALL' || ageGroup === activeFilter;
-  });
+  const questions = options.filter((option) => !isDeletedQuestion(option));
+  if (segment === 'Privacy notice') return questions.filter(isPrivacyNotice);
+  return questions.filter((question) => !isPrivacyNotice(question) && isForAgeGroup(question, activeFilter));
+}
+
+/** Whether these members are asked the question. */
+function isForAgeGroup({ clubOption }: RegistrationOption, members: RegistrationAgeGroup): boolean {
+  if (members === 'ALL') return true;
+
+  const { ageGroup, requiresGuardian } = clubOption ?? {};
+  if (members === 'GUARDIANS') return ageGroup === 'GUARDIANS' || !!requiresGuardian;
+  return ageGroup === 'ALL' || ageGroup === members;
 }
 
 /** Counts the club's questions, and how many of them are switched on. */
 export function countQuestions(options: readonly RegistrationOption[]) {
-  const standing = options.filter((option) => !isDeletedQuestion(option));
-  const live = standing.filter(({ clubOption }) => clubOption?.isLive).length;
+  const questions = options.filter((option) => !isDeletedQuestion(option));
+  const liveQuestions = questions.filter(({ clubOption }) => clubOption?.isLive);
   return {
-    questionCount: standing.length,
-    liveQuestionCount: live,
-    notLiveQuestionCount: standing.length - live,
+    questionCount: questions.length,
+    liveQuestionCount: liveQuestions.length,
+    notLiveQuestionCount: questions.length - liveQuestions.length,
   };
 }
 
@@ -47,21 +50,24 @@ export interface ReorderedQuestions {
  * the request for the server.
  */
 export function moveDroppedQuestion(
-  options: readonly RegistrationOption[],
-  shown: readonly RegistrationOption[],
-  from: number,
-  to: number,
+  questions: readonly RegistrationOption[],
+  visibleQuestions: readonly RegistrationOption[],
+  fromIndex: number,
+  toIndex: number,
 ): ReorderedQuestions | undefined {
-  const [moved, target] = [shown[from], shown[to]];
-  if (!moved || !target || moved === target) return undefined;
+  const movedQuestion = visibleQuestions[fromIndex];
+  const targetQuestion = visibleQuestions[toIndex];
+  if (!movedQuestion || !targetQuestion || movedQuestion === targetQuestion) return undefined;
 
-  const others = options.filter((option) => option !== moved);
-  const place = others.indexOf(target) + (from < to ? 1 : 0);
-  const id = moved.clubOption?.clubRegistrationOptionId;
-  const orderIndex = target.clubOption?.orderIndex;
-  const isPlaced = id !== undefined && orderIndex !== undefined;
+  const otherQuestions = questions.filter((question) => question !== movedQuestion);
+  const targetIndex = otherQuestions.indexOf(targetQuestion);
+  // A question that was moved down comes after the target, and otherwise before it.
+  const newIndex = fromIndex < toIndex ? targetIndex + 1 : targetIndex;
+  const clubRegistrationOptionId = movedQuestion.clubOption?.clubRegistrationOptionId;
+  const orderIndex = targetQuestion.clubOption?.orderIndex;
+  const canSavePosition = clubRegistrationOptionId !== undefined && orderIndex !== undefined;
   return {
-    options: [...others.slice(0, place), moved, ...others.slice(place)],
-    request: isPlaced ? { clubRegistrationOptionId: id, orderIndex } : {},
+    options: [...otherQuestions.slice(0, newIndex), movedQuestion, ...otherQuestions.slice(newIndex)],
+    request: canSavePosition ? { clubRegistrationOptionId, orderIndex } : {},
   };
 }

@@ -1,11 +1,11 @@
 import {
   ageOf,
+  dependantIdsOf,
   isDeletedMember,
   isInCurrentSeason,
   isLive,
   isWaiting,
   lacksGuardian,
-  relativeIds,
 } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 
@@ -38,53 +38,73 @@ export function reviewGuardians(
   labels: readonly ContactLabel[],
   addressBookId: number,
 ): GuardianReview {
-  const present = members.filter((member) => !isDeletedMember(member) && !isWaiting(member));
-  const byId = new Map(present.map((member) => [member.userAccountId, member]));
-  const teams = new Map(
-    labels
-      .filter((label) => label.displayTeam && isLive(label) && isInCurrentSeason(label))
-      .map((label) => [label.contactLabelId, label]),
-  );
-  const placesOf = ({ addressLabels }: Contact) =>
-    addressLabels.filter((place) => isLive(place) && teams.has(place.contactLabelId));
-  const dependantsOf = ({ dependants }: Contact) =>
-    relativeIds(dependants, addressBookId)
-      .filter((id) => dependants[addressBookId]?.[id]?.guardian !== false)
-      .flatMap((id) => byId.get(id) ?? []);
+  const currentMembers = members.filter((member) => !isDeletedMember(member) && !isWaiting(member));
+  const membersById = new Map(currentMembers.map((member) => [member.userAccountId, member]));
+  const teams = labels.filter((label) => label.displayTeam && isLive(label) && isInCurrentSeason(label));
+  const teamsById = new Map(teams.map((team) => [team.contactLabelId, team]));
 
-  const found: GuardianReview = {
+  const review: GuardianReview = {
     guardians: [],
     guardiansNotLinked: [],
     guardiansLinksNoDep: [],
-    depWithNoGuardian: present.filter((member) => lacksGuardian(member, addressBookId)),
+    depWithNoGuardian: currentMembers.filter((member) => lacksGuardian(member, addressBookId)),
   };
-  for (const guardian of present) {
-    const dependants = dependantsOf(guardian);
+  for (const guardian of currentMembers) {
+    const dependantIds = dependantIdsOf(guardian, addressBookId);
+    const dependants = dependantIds.flatMap((id) => membersById.get(id) ?? []);
     if (!dependants.length) continue;
-    found.guardians.push(guardian);
-    const own = placesOf(guardian);
-    const theirs = new Map<number, ContactLabel>();
+
+    review.guardians.push(guardian);
+    const guardianRoles = teamRolesOf(guardian, teamsById);
+    const guardianTeams = guardianRoles.map(({ team }) => team);
+    const childTeams: ContactLabel[] = [];
     for (const dependant of dependants) {
-      for (const { contactLabelId, clubRole } of placesOf(dependant)) {
-        const contactLabel = teams.get(contactLabelId);
-        if (!contactLabel) continue;
-        theirs.set(contactLabelId, contactLabel);
-        // Guardians only have to be on a team if their child is one of its players and under 18.
-        const isPlayer = clubRole.isPlayer && isJunior(dependant);
-        if (!isPlayer || own.some((place) => place.contactLabelId === contactLabelId)) continue;
-        found.guardiansNotLinked.push({ guardian, dependant, contactLabel });
-      }
+      const dependantRoles = teamRolesOf(dependant, teamsById);
+      childTeams.push(...dependantRoles.map(({ team }) => team));
+      review.guardiansNotLinked.push(...findMissingRoles(guardian, guardianTeams, dependant, dependantRoles));
     }
-    const [better] = theirs.values();
-    for (const place of own) {
-      const contactLabel = teams.get(place.contactLabelId);
-      // People with another role, such as a player or physio, are on the team for themselves.
-      const isGuardian = place.clubRole.name === 'Guardian';
-      if (!contactLabel || !isGuardian || theirs.has(place.contactLabelId)) continue;
-      found.guardiansLinksNoDep.push({ guardian, contactLabel, role: place, childTeam: better });
-    }
+    review.guardiansLinksNoDep.push(...findUnneededRoles(guardian, guardianRoles, childTeams));
   }
-  return found;
+  return review;
+}
+
+interface TeamRole {
+  team: ContactLabel;
+  role: AddressLabel;
+}
+
+/** The roles of a member in the teams of this season. */
+function teamRolesOf({ addressLabels }: Contact, teamsById: ReadonlyMap<number, ContactLabel>): TeamRole[] {
+  return addressLabels.filter(isLive).flatMap((role) => {
+    const team = teamsById.get(role.contactLabelId);
+    return team ? { team, role } : [];
+  });
+}
+
+function findMissingRoles(
+  guardian: Contact,
+  guardianTeams: readonly ContactLabel[],
+  dependant: Contact,
+  dependantRoles: readonly TeamRole[],
+): MissingGuardianRole[] {
+  // Guardians only have to be on a team if their child is one of its players and under 18.
+  if (!isJunior(dependant)) return [];
+  return dependantRoles
+    .filter(({ team, role }) => role.clubRole.isPlayer && !guardianTeams.includes(team))
+    .map(({ team }) => ({ guardian, dependant, contactLabel: team }));
+}
+
+function findUnneededRoles(
+  guardian: Contact,
+  guardianRoles: readonly TeamRole[],
+  childTeams: readonly ContactLabel[],
+): UnneededGuardianRole[] {
+  // People with another role, such as a player or physio, are on the team for themselves.
+  const isUnneeded = ({ team, role }: TeamRole) =>
+    role.clubRole.name === 'Guardian' && !childTeams.includes(team);
+  return guardianRoles
+    .filter(isUnneeded)
+    .map(({ team, role }) => ({ guardian, contactLabel: team, role, childTeam: childTeams[0] }));
 }
 
 function isJunior({ dob }: Contact): boolean {

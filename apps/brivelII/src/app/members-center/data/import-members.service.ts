@@ -27,6 +27,7 @@ export class ImportMembersService {
   async importContacts(): Promise<boolean> {
     const sheet = await this.chooseSheet(false);
     if (!sheet) return false;
+
     const result = await this.modals.open(
       contactsImport,
       {
@@ -37,40 +38,46 @@ export class ImportMembersService {
       },
       { cssClass: 'modal-fullscreen', backdropDismiss: false },
     );
-    return result === 'otherFile' ? this.importContacts() : result === 'complete';
+    if (result === 'otherFile') return this.importContacts();
+    return result === 'complete';
   }
 
   /** Assigns membership numbers from a spreadsheet. Returns true if any number has changed. */
   async importMembershipNumbers(members: readonly Contact[]): Promise<boolean> {
     const sheet = await this.chooseSheet(true);
-    return !!sheet && this.openMatchingPage(members, sheet.rows, true);
+    if (!sheet) return false;
+    return this.openMatchingPage({ members, playerData: sheet.rows, forMemNum: true });
   }
 
   /** Assigns the ids of the club's players on Play-Cricket to its members. Returns true if any id has changed. */
   async importPlayCricketIds(members: readonly Contact[]): Promise<boolean> {
     const players = await this.playCricket.askAndLoadPlayers();
-    return !!players && this.openMatchingPage(members, players, false);
+    if (!players) return false;
+    return this.openMatchingPage({ members, playerData: players, forMemNum: false });
   }
 
-  private async openMatchingPage(
-    members: readonly Contact[],
-    playerData: string[][] | PlayCricketPlayer[],
-    forMemNum: boolean,
-  ): Promise<boolean> {
+  /** Opens the page that assigns numbers to members. Returns true if any number has changed. */
+  private async openMatchingPage(numbers: {
+    members: readonly Contact[];
+    playerData: string[][] | PlayCricketPlayer[];
+    /** True for membership numbers, and false for ids on Play-Cricket. */
+    forMemNum: boolean;
+  }): Promise<boolean> {
     const contactLabels = await firstDefinedValue(this.labels.currentContactLabels);
-    const currentClub = this.clubs.getCurrentClub();
-    const inputs = { members, playerData, forMemNum, currentClub, contactLabels };
-    return !!(await this.modals.open(memberMatching, inputs, { cssClass: 'modal-wide' }));
+    const inputs = { ...numbers, currentClub: this.clubs.getCurrentClub(), contactLabels };
+    const hasChanged = await this.modals.open(memberMatching, inputs, { cssClass: 'modal-wide' });
+    return !!hasChanged;
   }
 
+  /** Asks for a file. If it contains several sheets, it also asks for one of these. */
   private async chooseSheet(memNumbers: boolean): Promise<Sheet | undefined> {
-    const sheets = await this.modals.open(importFile, { memNumbers }, { cssClass: 'importStep1' });
-    if (!sheets || sheets.length < 2) return sheets?.[0];
+    const sheets = (await this.modals.open(importFile, { memNumbers }, { cssClass: 'importStep1' })) ?? [];
+    if (sheets.length < 2) return sheets[0];
 
     const alert = await this.alerts.create({
       header: 'importFile.sheets',
       message: 'importFile.sheetsText',
-      inputs: sheets.map(({ name }, value) => ({ type: 'radio', label: name, value })),
+      inputs: sheets.map(({ name }, index) => ({ type: 'radio', label: name, value: index })),
       buttons: [
         { text: 'Cancel', role: 'cancel' },
         { text: 'contactsImport.continue', role: 'ok' },
@@ -80,7 +87,8 @@ export class ImportMembersService {
     const { role, data } = await alert.onDidDismiss<{ values?: number }>();
     if (role !== 'ok') return undefined;
 
-    const sheet = sheets[data?.values ?? -1];
+    const selectedIndex = data?.values ?? -1;
+    const sheet = sheets[selectedIndex];
     if (!sheet) {
       void this.toasts.presentToast('importFile.cancelled', 'importFile.noSheet');
     }

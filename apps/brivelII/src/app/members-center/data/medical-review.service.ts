@@ -6,6 +6,8 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import { hasMedicalInfo } from '@common/registration-questions';
+import type { Contact } from '@common/wire/contacts';
+import type { RegistrationOption } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { isDeletedQuestion } from '../data/form-questions';
 
@@ -23,40 +25,59 @@ export class MedicalReviewService {
   private readonly toasts = inject(ToastService);
 
   async markMembersWithMedicalData(club: ClubRecord): Promise<void> {
-    const options = await this.ros.getClubRegistrationOptions(club, true);
-    if (!options) return;
+    const questions = await this.ros.getClubRegistrationOptions(club, true);
+    if (!questions) return;
 
-    const told = new Set<number>();
-    for (const question of options.filter((one) => one.medicalData && !isDeletedQuestion(one))) {
+    const medicalQuestions = questions.filter(
+      (question) => question.medicalData && !isDeletedQuestion(question),
+    );
+    const memberIds = await this.findMembersWithMedicalInfo(medicalQuestions);
+    if (!memberIds) return;
+
+    // Shortly after the app has started, not all members are loaded yet.
+    await this.loader.withLoader(() => this.addressBook.waitForAllMembers());
+    const unmarkedMembers = this.addressBook
+      .getViewAddressBook()
+      .filter(({ userAccountId, address }) => memberIds.has(userAccountId) && !address.hasMedicalData);
+    let count = 0;
+    await this.progress.runWithProgress('regForms.review.working', unmarkedMembers, async (member) => {
+      const isSaved = await this.markMember(member);
+      if (isSaved) {
+        count++;
+      }
+    });
+    void this.toasts.presentToast(this.language.text('regForms.review.done', { count }));
+  }
+
+  /** The ids of members whose answers contain medical information. Undefined if a request fails. */
+  private async findMembersWithMedicalInfo(
+    medicalQuestions: readonly RegistrationOption[],
+  ): Promise<Set<number> | undefined> {
+    const memberIds = new Set<number>();
+    for (const question of medicalQuestions) {
       // Suggested questions haven't been asked yet, so they have no answers.
       if (!question.clubOption) continue;
-      const { clubRegistrationOptionId: id } = question.clubOption;
-      const answers = await this.ros.clubRegistrationOptionAnswers(id, question.type);
-      if (!answers) return;
+
+      const { clubRegistrationOptionId } = question.clubOption;
+      const answers = await this.ros.clubRegistrationOptionAnswers(clubRegistrationOptionId, question.type);
+      if (!answers) return undefined;
+
       for (const answer of answers.registrationOptionValues) {
         if (hasMedicalInfo(question, answer)) {
-          told.add(answer.userAccountId);
+          memberIds.add(answer.userAccountId);
         }
       }
     }
-    // Shortly after the app has started, not all members are loaded yet.
-    await this.loader.withLoader(() => this.addressBook.waitForAllMembers());
-    const unmarked = this.addressBook
-      .getViewAddressBook()
-      .filter(({ userAccountId, address }) => told.has(userAccountId) && !address.hasMedicalData);
-    let count = 0;
-    await this.progress.runWithProgress(
-      'regForms.review.working',
-      unmarked,
-      async ({ userAccountId, address }) => {
-        const { addressId, addressBookId } = address;
-        const updateFields = { address: { hasMedicalData: true } };
-        const wish = { addressId, addressBookId, targetUserAccountId: userAccountId, updateFields };
-        if (await this.addressBook.updateProfileFields(wish)) {
-          count++;
-        }
-      },
-    );
-    void this.toasts.presentToast(this.language.text('regForms.review.done', { count }));
+    return memberIds;
+  }
+
+  private async markMember({ userAccountId, address }: Contact): Promise<boolean> {
+    const savedMembers = await this.addressBook.updateProfileFields({
+      addressId: address.addressId,
+      addressBookId: address.addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields: { address: { hasMedicalData: true } },
+    });
+    return !!savedMembers;
   }
 }

@@ -23,10 +23,10 @@ export interface MatchRow {
   isRenewed?: boolean;
 }
 
-const createMatchRow = (id: number, name: string, number: string, expiry = ''): MatchRow => {
-  const [first = '', ...others] = name.trim().split(/\s+/);
-  return { id, name: name.trim(), firstName: first, lastName: others.join(' '), number, expiry };
-};
+function createMatchRow(id: number, name: string, number: string, expiry = ''): MatchRow {
+  const [firstName = '', ...otherNames] = name.trim().split(/\s+/);
+  return { id, name: name.trim(), firstName, lastName: otherNames.join(' '), number, expiry };
+}
 
 export const createPlayerRows = (players: readonly PlayCricketPlayer[]): MatchRow[] =>
   players.map(({ name, member_id }, id) => createMatchRow(id, name, String(member_id)));
@@ -39,34 +39,39 @@ export const createMembershipRows = (rows: readonly string[][]): MatchRow[] =>
 
 /** The first line with an invalid number. Lines are counted from 1. */
 export function findInvalidNumber(rows: readonly string[][]): { line: number; value: string } | undefined {
-  const at = rows.findIndex(([, number = '']) => Number.isNaN(Number(number)));
-  return at < 0 ? undefined : { line: at + 1, value: rows[at]?.[1] ?? '' };
+  const index = rows.findIndex(([, number = '']) => Number.isNaN(Number(number)));
+  const invalidRow = rows[index];
+  return invalidRow && { line: index + 1, value: invalidRow[1] ?? '' };
 }
 
 /** The members who can get a number. They need a role in this season, and for Play-Cricket they have to be players. */
 export function membersToMatch(
   members: readonly Contact[],
   labels: readonly ContactLabel[],
-  forMemNum: boolean,
+  forMembershipNumbers: boolean,
 ): Contact[] {
-  const current = new Set(
-    labels
-      .filter((label) => isLive(label) && isInCurrentSeason(label))
-      .map(({ contactLabelId }) => contactLabelId),
+  const currentLabels = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
+  const currentLabelIds = new Set(currentLabels.map(({ contactLabelId }) => contactLabelId));
+  const hasSuitableRole = ({ addressLabels }: Contact) =>
+    addressLabels.some((role) => {
+      const isCurrent = isLive(role) && currentLabelIds.has(role.contactLabelId);
+      return isCurrent && (forMembershipNumbers || role.clubRole.isPlayer);
+    });
+  return members.filter(
+    (member) => !isDeletedMember(member) && !isWaiting(member) && hasSuitableRole(member),
   );
-  return members.filter((member) => {
-    const isPlaced = member.addressLabels.some(
-      (place) => isLive(place) && current.has(place.contactLabelId) && (forMemNum || place.clubRole.isPlayer),
-    );
-    return !isDeletedMember(member) && !isWaiting(member) && isPlaced;
-  });
 }
 
-export function storedNumberOf({ address }: Contact, forMemNum: boolean): string {
+/** The member's membership number, or their id on Play-Cricket. Empty if they have none. */
+export function storedNumberOf({ address }: Contact, forMembershipNumbers: boolean): string {
   const { clubMembership, playCricket } = address.clubData ?? {};
-  const stored = forMemNum ? clubMembership?.number : playCricket?.memberId;
-  return stored === undefined || Number(stored) === -1 ? '' : String(stored);
+  const number = forMembershipNumbers ? clubMembership?.number : playCricket?.memberId;
+  const isMissing = number === undefined || Number(number) === NO_NUMBER;
+  return isMissing ? '' : String(number);
 }
+
+/** The server stores this if a number was removed. */
+const NO_NUMBER = -1;
 
 /**
  * Finds the member for each row: first by the number that they already have, and then by name. Each member is used only
@@ -75,74 +80,83 @@ export function storedNumberOf({ address }: Contact, forMemNum: boolean): string
 export function matchNames(
   rows: readonly MatchRow[],
   candidates: readonly Contact[],
-  forMemNum: boolean,
+  forMembershipNumbers: boolean,
 ): MatchRow[] {
-  const free = new Set(candidates);
-  const take = (fits: (member: Contact) => boolean) => {
-    for (const member of free) {
-      if (!fits(member)) continue;
-      free.delete(member);
-      return member;
+  const freeMembers = new Set(candidates);
+  /** Finds a member who doesn't belong to another row yet, and reserves them. */
+  const takeMember = (matches: (member: Contact) => boolean) => {
+    for (const member of freeMembers) {
+      if (matches(member)) {
+        freeMembers.delete(member);
+        return member;
+      }
     }
     return undefined;
   };
-  const isOwner = (row: MatchRow) => (member: Contact) => storedNumberOf(member, forMemNum) === row.number;
+  const hasNumberOf = (row: MatchRow, member: Contact) =>
+    storedNumberOf(member, forMembershipNumbers) === row.number;
+
   const owners = new Map<MatchRow, Contact | undefined>();
   // Several members of a family can have the same number. So it is first assigned to the member who also has the same
   // name.
   for (const row of rows) {
-    owners.set(
-      row,
-      take((one) => isOwner(row)(one) && isSameName(one, row)),
-    );
+    const owner = takeMember((member) => hasNumberOf(row, member) && isSameName(member, row));
+    owners.set(row, owner);
   }
   for (const row of rows) {
-    owners.set(row, owners.get(row) ?? take(isOwner(row)));
+    const owner = owners.get(row) ?? takeMember((member) => hasNumberOf(row, member));
+    owners.set(row, owner);
   }
-  return rows
-    .map((row): MatchRow => {
-      const owner = owners.get(row);
-      if (owner) return { ...row, member: owner, alreadyMatched: true, isRenewed: isRenewed(row, owner) };
-      return { ...row, member: row.firstName ? take((member) => isSameName(member, row)) : undefined };
-    })
-    .sort(sortByAttentionFirst);
+  const matchedRows = rows.map((row): MatchRow => {
+    const owner = owners.get(row);
+    if (owner) {
+      return { ...row, member: owner, alreadyMatched: true, isRenewed: hasNewExpiryDate(row, owner) };
+    }
+    const namesake = row.firstName ? takeMember((member) => isSameName(member, row)) : undefined;
+    return { ...row, member: namesake };
+  });
+  return matchedRows.sort(sortByAttentionFirst);
 }
 
-const isRenewed = ({ expiry }: MatchRow, { address }: Contact) =>
+const hasNewExpiryDate = ({ expiry }: MatchRow, { address }: Contact) =>
   !!expiry.trim() && expiry !== address.clubData?.clubMembership?.expiry;
 
 const nameStart = (name: string) => normaliseForSearch(name.trim()).slice(0, 3);
 
-function isSameName(
-  { firstName, lastName }: Contact,
-  { firstName: first, lastName: last }: MatchRow,
-): boolean {
-  const isSameLast = normaliseForSearch(lastName.trim()) === normaliseForSearch(last.trim());
-  return isSameLast && nameStart(firstName) === nameStart(first);
+/** Compares the last name, and only the beginning of the first name, which may be shortened. */
+function isSameName(member: Contact, row: MatchRow): boolean {
+  const isSameLastName =
+    normaliseForSearch(member.lastName.trim()) === normaliseForSearch(row.lastName.trim());
+  return isSameLastName && nameStart(member.firstName) === nameStart(row.firstName);
 }
 
 /**
  * Sorts the rows: first those without a member, then those that somebody has to check, and finally those that are
  * already correct.
  */
-export function sortByAttentionFirst(a: MatchRow, b: MatchRow): number {
-  const rank = ({ member, alreadyMatched, isRenewed: renewed }: MatchRow) =>
-    alreadyMatched && !renewed ? 2 : member ? 1 : 0;
-  return rank(a) - rank(b) || a.lastName.localeCompare(b.lastName);
+export function sortByAttentionFirst(rowA: MatchRow, rowB: MatchRow): number {
+  const difference = attentionRank(rowA) - attentionRank(rowB);
+  return difference === 0 ? rowA.lastName.localeCompare(rowB.lastName) : difference;
+}
+
+/** Rows with a low rank need the person's attention most. */
+function attentionRank({ member, alreadyMatched, isRenewed }: MatchRow): number {
+  const isCorrect = alreadyMatched && !isRenewed;
+  if (isCorrect) return 2;
+  return member ? 1 : 0;
 }
 
 /** Adds the number from the row to the member's other club data. Without a row, it removes the number. */
 export function clubDataWithNumber(
   clubData: ClubData | undefined,
-  forMemNum: boolean,
+  forMembershipNumbers: boolean,
   row?: MatchRow,
 ): ClubData {
-  if (!forMemNum) {
-    const playCricket = { ...clubData?.playCricket, memberId: row ? Number(row.number) : -1 };
-    return { ...clubData, playCricket };
+  if (forMembershipNumbers) {
+    const number = row?.number ?? NO_NUMBER;
+    const expiry = row?.expiry || NO_NUMBER;
+    return { ...clubData, clubMembership: { ...clubData?.clubMembership, number, expiry } };
   }
-  return {
-    ...clubData,
-    clubMembership: { ...clubData?.clubMembership, number: row?.number ?? -1, expiry: row?.expiry || -1 },
-  };
+  const memberId = row ? Number(row.number) : NO_NUMBER;
+  return { ...clubData, playCricket: { ...clubData?.playCricket, memberId } };
 }

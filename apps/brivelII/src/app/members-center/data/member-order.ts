@@ -14,6 +14,7 @@ export const sortsByColumn: Partial<Record<string, MemberSort>> = {
 };
 
 const collator = new Intl.Collator();
+/** Members without a last name come last. */
 const nameForSorting = ({ lastName, firstName }: Contact) =>
   lastName ? `${lastName}${firstName || ''}`.toLowerCase() : 'zzz';
 
@@ -27,7 +28,7 @@ export function sortMembers(
   direction: 1 | -1,
   now = Date.now(),
 ): Contact[] {
-  const values: Record<MemberSort, (member: Contact) => string | number> = {
+  const sortValues: Record<MemberSort, (member: Contact) => string | number> = {
     lastNameFirstName: nameForSorting,
     brivelmail: (member) => `${hasStoppedEmails(member)}${nameForSorting(member)}`,
     joined: ({ address }) => daysSince(address.createdTimestamp, now),
@@ -35,13 +36,17 @@ export function sortMembers(
     active: ({ lastActiveTimestamp }) => daysSince(lastActiveTimestamp, now) || 0,
   };
   // Members who get no emails should be at the top at first, so the direction is reversed.
-  const way = sort === 'brivelmail' ? -direction : direction;
+  const sign = sort === 'brivelmail' ? -direction : direction;
+  const sortValueOf = sortValues[sort];
   return members
-    .map((member) => ({ member, value: values[sort](member) }))
-    .sort(({ value: one }, { value: other }) =>
-      typeof one === 'number' ? way * (one - Number(other)) : way * collator.compare(one, String(other)),
-    )
+    .map((member) => ({ member, sortValue: sortValueOf(member) }))
+    .sort((entryA, entryB) => sign * compareValues(entryA.sortValue, entryB.sortValue))
     .map(({ member }) => member);
+}
+
+function compareValues(valueA: string | number, valueB: string | number): number {
+  if (typeof valueA === 'number') return valueA - Number(valueB);
+  return collator.compare(valueA, String(valueB));
 }
 
 /** The value for unknown birthdays, which sorts them before all others. */

@@ -20,7 +20,7 @@ export interface SearchContext {
   searchTextOf: (member: Contact) => string;
 }
 
-type MemberValue<Value> = (member: Contact, facts: SearchContext) => Value;
+type MemberValue<Value> = (member: Contact, context: SearchContext) => Value;
 
 /** Keywords for yes or no, such as "isFirstAider" and "!isFirstAider". */
 const yesNoKeywords: Record<string, MemberValue<boolean>> = {
@@ -64,8 +64,9 @@ const textKeywords: Record<string, MemberValue<string | undefined>> = {
   notes: ({ address }) => address.notes,
 };
 
-const findKeyword = (names: object, word: string) =>
-  Object.keys(names).find((name) => name.toLowerCase() === word.trim().toLowerCase());
+/** The keyword with the right capital letters, as people may write it differently. */
+const findKeyword = (keywords: object, word: string) =>
+  Object.keys(keywords).find((keyword) => keyword.toLowerCase() === word.trim().toLowerCase());
 
 /** Recognises a phone number in different formats, such as "+44 7700 900 008" and "07700-900008". */
 const phoneNumberPattern = /^(\+|00?)?[\d\s()./-]{5,}$/;
@@ -77,51 +78,73 @@ const significantDigits = (text: string) => text.replace('(0)', '').replace(/\D/
  * Creates a function that checks whether a member matches a keyword, such as "age: >8". Returns undefined if the text
  * isn't a keyword.
  */
-function createKeywordTest(part: string, facts: SearchContext): ((member: Contact) => boolean) | undefined {
-  const mark = yesNoKeywords[findKeyword(yesNoKeywords, part) ?? ''];
-  if (mark) return (member) => mark(member, facts);
-  if (phoneNumberPattern.test(part) && significantDigits(part).length > 3) {
-    const [text, digits] = [toSearchText(part), significantDigits(part)];
-    return (member) =>
-      facts.searchTextOf(member).includes(text) ||
-      member.mobiles.some(({ number }) => significantDigits(String(number)).includes(digits));
-  }
+function createKeywordTest(text: string, context: SearchContext): ((member: Contact) => boolean) | undefined {
+  const hasProperty = yesNoKeywords[findKeyword(yesNoKeywords, text) ?? ''];
+  if (hasProperty) return (member) => hasProperty(member, context);
 
-  const colon = part.indexOf(':');
-  if (colon < 0) return undefined;
+  const isPhoneNumber = phoneNumberPattern.test(text) && significantDigits(text).length > 3;
+  if (isPhoneNumber) return createPhoneNumberTest(text, context);
 
-  const [field, wanted] = [part.slice(0, colon), part.slice(colon + 1).trim()];
-  const number = numberKeywords[findKeyword(numberKeywords, field) ?? ''];
-  if (number) return (member) => matchesLimits(number(member, facts), wanted);
+  const colonIndex = text.indexOf(':');
+  if (colonIndex < 0) return undefined;
 
-  const name = findKeyword(textKeywords, field) ?? '';
-  const text = textKeywords[name];
-  if (!text) return undefined;
+  const keyword = text.slice(0, colonIndex);
+  const searchedValue = text.slice(colonIndex + 1).trim();
+  const numberOf = numberKeywords[findKeyword(numberKeywords, keyword) ?? ''];
+  if (numberOf) return (member) => matchesLimits(numberOf(member, context), searchedValue);
 
-  const looked = toSearchText(wanted);
-  const fits = (found: string) => {
-    // A group has to match completely, so that "Under 12" doesn't find "Under 12 Otters". A gender has to match from
-    // the beginning, because "female" contains "male".
-    if (name === 'ingroup') return !looked || found.split('\n').includes(looked);
-    return name === 'gender' ? found.startsWith(looked) : found.includes(looked);
+  const textKeyword = findKeyword(textKeywords, keyword) ?? '';
+  const textOf = textKeywords[textKeyword];
+  if (!textOf) return undefined;
+
+  const searchedText = toSearchText(searchedValue);
+  return (member) => {
+    const memberText = toSearchText(textOf(member, context) ?? '');
+    return matchesTextKeyword(textKeyword, memberText, searchedText);
   };
-  return (member) => fits(toSearchText(text(member, facts) ?? ''));
+}
+
+/** Finds phone numbers in every format. The digits may also be in another text, such as the notes. */
+function createPhoneNumberTest(text: string, context: SearchContext): (member: Contact) => boolean {
+  const searchedText = toSearchText(text);
+  const searchedDigits = significantDigits(text);
+  return (member) =>
+    context.searchTextOf(member).includes(searchedText) ||
+    member.mobiles.some(({ number }) => significantDigits(String(number)).includes(searchedDigits));
+}
+
+function matchesTextKeyword(keyword: string, memberText: string, searchedText: string): boolean {
+  switch (keyword) {
+    case 'ingroup': {
+      // A group has to match completely, so that "Under 12" doesn't find "Under 12 Otters".
+      const groups = memberText.split('\n');
+      return !searchedText || groups.includes(searchedText);
+    }
+    case 'gender':
+      // "female" contains "male", so only the beginning is compared.
+      return memberText.startsWith(searchedText);
+    default:
+      return memberText.includes(searchedText);
+  }
 }
 
 /**
  * Whether a value is within the limits of a search, such as ">8 <12". All members match as long as the search contains
  * no number, for example because somebody is still typing.
  */
-function matchesLimits(value: number | undefined, wanted: string): boolean {
-  const limits = [...wanted.matchAll(/([<>]?)=?\s*(\d+(?:\.\d+)?)/g)];
+function matchesLimits(value: number | undefined, search: string): boolean {
+  const limits = [...search.matchAll(/([<>]?)=?\s*(\d+(?:\.\d+)?)/g)];
   if (!limits.length) return true;
   if (value === undefined) return false;
+
   return limits.every(([, sign, limit]) => {
     if (sign === '<') return value < Number(limit);
-    return sign === '>' ? value > Number(limit) : Math.round(value) === Number(limit);
+    if (sign === '>') return value > Number(limit);
+    return Math.round(value) === Number(limit);
   });
 }
 
+/** The parts of a tag such as "!admin|isFirstAider", of which one has to match. */
 const alternativesOf = (tag: string) =>
   tag
     .trim()
@@ -130,31 +153,33 @@ const alternativesOf = (tag: string) =>
     .map((part) => part.trim())
     .filter(Boolean);
 
-const isListTag = (tag: string) =>
-  [WAITING_TAG, DECLINED_TAG].some((word) => word.toLowerCase() === tag.trim().toLowerCase());
+/** Whether a tag chooses which people are searched. */
+const isListTag = (tag: string) => hasTag([WAITING_TAG, DECLINED_TAG], tag.trim());
 
 /** Whether a tag contains a keyword, and not only text to search for. */
-export const isKeyword = (tag: string): boolean =>
-  isListTag(tag) ||
-  alternativesOf(tag).some(
-    (part) =>
-      findKeyword(yesNoKeywords, part) ||
-      findKeyword({ ...numberKeywords, ...textKeywords }, part.split(':')[0] ?? ''),
-  );
+export function isKeyword(tag: string): boolean {
+  const keywordsWithValue = { ...numberKeywords, ...textKeywords };
+  const startsWithKeyword = (text: string) => {
+    const [beforeColon = ''] = text.split(':');
+    return !!findKeyword(yesNoKeywords, text) || !!findKeyword(keywordsWithValue, beforeColon);
+  };
+  return isListTag(tag) || alternativesOf(tag).some(startsWithKeyword);
+}
 
-export const hasTag = (tags: readonly string[], word: string): boolean =>
-  tags.some((tag) => tag.trim().toLowerCase() === word.toLowerCase());
+/** Whether a tag is in the list, also with other capital letters. */
+export const hasTag = (tags: readonly string[], searchedTag: string): boolean =>
+  tags.some((tag) => tag.trim().toLowerCase() === searchedTag.toLowerCase());
 
 /** For each keyword in the tags, creates a function that checks whether a member matches it. */
-export function createKeywordTests(tags: readonly string[], facts: SearchContext): SearchKeywords<Contact> {
-  const words: SearchKeywords<Contact> = {};
-  for (const part of tags.flatMap(alternativesOf)) {
-    const test = createKeywordTest(part, facts);
+export function createKeywordTests(tags: readonly string[], context: SearchContext): SearchKeywords<Contact> {
+  const keywordTests: SearchKeywords<Contact> = {};
+  for (const text of tags.flatMap(alternativesOf)) {
+    const test = createKeywordTest(text, context);
     if (test) {
-      words[part] = test;
+      keywordTests[text] = test;
     }
   }
-  return words;
+  return keywordTests;
 }
 
 /** Whether the search needs to know who has signed the registration form. */
@@ -165,10 +190,10 @@ export const searchesForSignedForms = (tags: readonly string[]): boolean =>
 export function searchMembers(
   members: readonly Contact[],
   tags: readonly string[],
-  facts: SearchContext,
+  context: SearchContext,
 ): Contact[] {
-  const looked = tags.filter((tag) => !isListTag(tag));
-  return searchRows(members, looked, facts.searchTextOf, createKeywordTests(looked, facts));
+  const filterTags = tags.filter((tag) => !isListTag(tag));
+  return searchRows(members, filterTags, context.searchTextOf, createKeywordTests(filterTags, context));
 }
 
 export const sortKeywordsFirst = (tags: readonly string[]): string[] => [
@@ -210,26 +235,38 @@ const suggestedKeywords: [keyword: string, column?: string][] = [
 ];
 
 export function suggestKeywords(
-  typed: string,
+  typedText: string,
   columns: TableColumns,
   groups: readonly string[],
   { inWaitingRoom = false } = {},
 ): SearchSuggestion[] {
-  if (/ingr/i.test(typed)) {
-    const begun = toSearchText(typed.split(':')[1]?.trim() ?? '');
-    // Groups in different sections can have the same name, such as "Under 12", which is suggested only once.
-    return [...new Set(groups)]
-      .filter((name) => toSearchText(name).startsWith(begun))
-      .map((name) => ({ value: `${typed.trim().startsWith('!') ? '!' : ''}ingroup: ${name}` }));
+  // A keyword can begin with "!", which finds all members who don't match it.
+  const negation = typedText.trim().startsWith('!') ? '!' : '';
+  const isGroupSearch = /ingr/i.test(typedText);
+  if (isGroupSearch) {
+    const [, groupStart = ''] = typedText.split(':');
+    return suggestGroups(groupStart, groups).map((name) => ({ value: `${negation}ingroup: ${name}` }));
   }
-  const word = toSearchText(typed.replace('!', '').trim());
-  const offered = suggestedKeywords
+
+  const typedKeyword = toSearchText(typedText.replace('!', '').trim());
+  const keywords = suggestedKeywords
     .filter(([, column]) => !column || columns[column]?.visible)
-    .map(([value]) => value);
-  return [...offered, ...(inWaitingRoom ? [DECLINED_TAG] : [])]
-    .filter((value) => toSearchText(value).startsWith(word))
-    .map((value) => ({
-      value: typed.trim().startsWith('!') ? `!${value}` : value,
-      explain: `membersCenter.search.words.${value.replace(':', '')}`,
+    .map(([keyword]) => keyword);
+  if (inWaitingRoom) {
+    keywords.push(DECLINED_TAG);
+  }
+  return keywords
+    .filter((keyword) => toSearchText(keyword).startsWith(typedKeyword))
+    .map((keyword) => ({
+      value: negation + keyword,
+      explain: `membersCenter.search.words.${keyword.replace(':', '')}`,
     }));
+}
+
+/** The names of groups that begin with this text. */
+function suggestGroups(groupStart: string, groups: readonly string[]): string[] {
+  const searchedStart = toSearchText(groupStart.trim());
+  // Groups in different sections can have the same name, such as "Under 12", which is suggested only once.
+  const names = [...new Set(groups)];
+  return names.filter((name) => toSearchText(name).startsWith(searchedStart));
 }

@@ -246,17 +246,20 @@ export const memberTools: MemberTool[] = [
  */
 async function openInvitationPage(table: MembersTableService, isSeasonOptIn: boolean) {
   const { inviteEmail } = await import('../members-center.screens');
-  const season = table.currentClub().requireOptInSeasonId;
-  table.selectOnly(
-    (table.viewMembers() ?? []).filter(({ address }) =>
-      // Members who have already said that they stay or leave don't have to be asked again.
-      isSeasonOptIn
-        ? ![address.requireOptInSeasonId, address.optedOutSeasonId].includes(season)
-        : address.contactAccount,
-    ),
-  );
-  const [currentClub, currentUser] = [table.currentClub(), table.currentUser()];
-  await table.openToolPage(inviteEmail, { isSeasonOptIn, currentClub, currentUser });
+  const seasonId = table.currentClub().requireOptInSeasonId;
+  const shouldGetEmail = ({ address }: Contact) => {
+    if (!isSeasonOptIn) return address.contactAccount;
+
+    const hasAnswered = address.requireOptInSeasonId === seasonId || address.optedOutSeasonId === seasonId;
+    return !hasAnswered;
+  };
+  const members = table.viewMembers() ?? [];
+  table.selectOnly(members.filter(shouldGetEmail));
+  await table.openToolPage(inviteEmail, {
+    isSeasonOptIn,
+    currentClub: table.currentClub(),
+    currentUser: table.currentUser(),
+  });
 }
 
 async function openFamilyLinks(table: MembersTableService, app: Injector, { userAccountId }: Contact) {
@@ -277,13 +280,15 @@ async function openFamilyLinks(table: MembersTableService, app: Injector, { user
   );
 }
 
+/** Opens the upload of the members' registrations with the governing body, and then loads the members again. */
 async function uploadRegistrations(app: Injector, notEH: boolean) {
   const [{ ModalService, sidePanel }, { ngbUpload }, { PaymentCenterService }] = await Promise.all([
     import('@app/shared/modal.service'),
     import('@app/check-in/check-in.screens'),
     import('@app/payments/invoices/data/payment-center.service'),
   ]);
-  if (await app.get(ModalService).open(ngbUpload, { notEH }, sidePanel)) {
+  const hasChanged = await app.get(ModalService).open(ngbUpload, { notEH }, sidePanel);
+  if (hasChanged) {
     await app.get(PaymentCenterService).loadMembers();
   }
 }
@@ -305,5 +310,9 @@ const toolConditions: Partial<Record<MemberTool['action'], (table: MembersTableS
   fixDobs: ({ viewMembers }) => !!viewMembers()?.some(hasTwoDigitBirthYear),
 };
 
-export const availableToolsFor = (table: MembersTableService): MemberTool[] =>
-  memberTools.filter(({ action, group, run }) => group && run && (toolConditions[action]?.(table) ?? true));
+export function availableToolsFor(table: MembersTableService): MemberTool[] {
+  return memberTools.filter(({ action, group, run }) => {
+    const isInMenu = !!group && !!run;
+    return isInMenu && (toolConditions[action]?.(table) ?? true);
+  });
+}

@@ -19,31 +19,30 @@ export interface MembersScope {
 
 /** The members with a role in the selected sections, and their guardians. */
 export function membersInScope(members: readonly Contact[], scope: MembersScope): Contact[] {
-  const candidates = members.filter(({ address }) => address.deleted === -1);
-  const byId = new Map(candidates.map((member) => [member.userAccountId, member]));
-  const known = new Map<Contact, boolean>();
-  const belongs = (member: Contact) => {
-    const before = known.get(member);
-    if (before !== undefined) return before;
-    const answer = isInManagedSection(member, scope) && belongsToSelectedSections(member, scope);
-    known.set(member, answer);
-    return answer;
+  const currentMembers = members.filter(({ address }) => address.deleted === -1);
+  const membersById = new Map(currentMembers.map((member) => [member.userAccountId, member]));
+  // Children are checked again for each of their guardians, so the results are cached.
+  const cachedResults = new Map<Contact, boolean>();
+  const isInScope = (member: Contact) => {
+    const cachedResult = cachedResults.get(member);
+    if (cachedResult !== undefined) return cachedResult;
+
+    const result = isInManagedSection(member, scope) && belongsToSelectedSections(member, scope);
+    cachedResults.set(member, result);
+    return result;
   };
-  return candidates.filter(
-    (member) =>
-      belongs(member) ||
-      relativeIds(member.dependants, scope.addressBookId).some((id) => {
-        const dependant = byId.get(id);
-        return !!dependant && belongs(dependant);
-      }),
-  );
+  const hasDependantInScope = ({ dependants }: Contact) =>
+    relativeIds(dependants, scope.addressBookId).some((id) => {
+      const dependant = membersById.get(id);
+      return !!dependant && isInScope(dependant);
+    });
+  return currentMembers.filter((member) => isInScope(member) || hasDependantInScope(member));
 }
 
+/** Whether the signed-in person may see a member. */
 function isInManagedSection({ addressLabels }: Contact, { labels, managedIds }: MembersScope): boolean {
-  return (
-    !managedIds ||
-    currentRoles(addressLabels, labels).some((place) => isRoleInSections(place, managedIds, labels))
-  );
+  if (!managedIds) return true;
+  return currentRoles(addressLabels, labels).some((role) => isRoleInSections(role, managedIds, labels));
 }
 
 /**
@@ -54,28 +53,33 @@ function belongsToSelectedSections(
   member: Contact,
   { labels, sectionIds, excludedIds }: MembersScope,
 ): boolean {
-  const places = currentRoles(member.addressLabels, labels);
-  const plays = places.filter(({ clubRole }) => clubRole.isPlayer);
-  if (excludedIds?.size && plays.some((place) => isRoleInSections(place, excludedIds, labels))) return false;
-  if (!sectionIds.size) return places.length > 0;
+  const roles = currentRoles(member.addressLabels, labels);
+  const playerRoles = roles.filter(({ clubRole }) => clubRole.isPlayer);
+  const isExcluded =
+    !!excludedIds?.size && playerRoles.some((role) => isRoleInSections(role, excludedIds, labels));
+  if (isExcluded) return false;
 
-  const playsElsewhere = plays.some((place) => !isRoleInSections(place, sectionIds, labels));
-  return places.some(
-    (place) => isRoleInSections(place, sectionIds, labels) && (place.clubRole.isPlayer || !playsElsewhere),
-  );
+  const isWholeClubSelected = !sectionIds.size;
+  if (isWholeClubSelected) return roles.length > 0;
+
+  const isInSelectedSection = (role: AddressLabel) => isRoleInSections(role, sectionIds, labels);
+  const playsElsewhere = !playerRoles.every(isInSelectedSection);
+  const rolesThatCount = playsElsewhere ? playerRoles : roles;
+  return rolesThatCount.some(isInSelectedSection);
 }
 
-const currentRoles = (places: readonly AddressLabel[], labels: MembersScope['labels']) =>
-  places.filter((place) => isLive(place) && labels.has(place.contactLabelId));
+/** The roles that a member has in this season. */
+const currentRoles = (roles: readonly AddressLabel[], labels: MembersScope['labels']) =>
+  roles.filter((role) => isLive(role) && labels.has(role.contactLabelId));
 
 /** Whether this role is in one of the sections, or in one of their teams. */
 function isRoleInSections(
   { contactLabelId }: AddressLabel,
-  ids: ReadonlySet<number>,
+  sectionIds: ReadonlySet<number>,
   labels: MembersScope['labels'],
-) {
-  const section = labels.get(contactLabelId)?.parentSectionContactLabelId ?? 0;
-  return ids.has(section) || ids.has(contactLabelId);
+): boolean {
+  const parentSectionId = labels.get(contactLabelId)?.parentSectionContactLabelId ?? 0;
+  return sectionIds.has(parentSectionId) || sectionIds.has(contactLabelId);
 }
 
 const independentRoles = ['Player', 'Manager', 'Supporter', 'Coach', 'Captain'];
@@ -88,11 +92,11 @@ export function hasIndependentRole(
   { addressLabels }: Contact,
   { labels, sectionIds }: MembersScope,
 ): boolean {
-  return currentRoles(addressLabels, labels).some(
-    ({ contactLabelId, clubRole }) =>
-      (clubRole.isPlayer || clubRole.isManager || independentRoles.includes(clubRole.name)) &&
-      (!sectionIds.size || sectionIds.has(contactLabelId)),
-  );
+  return currentRoles(addressLabels, labels).some(({ contactLabelId, clubRole }) => {
+    const isIndependent = clubRole.isPlayer || clubRole.isManager || independentRoles.includes(clubRole.name);
+    const isSelected = !sectionIds.size || sectionIds.has(contactLabelId);
+    return isIndependent && isSelected;
+  });
 }
 
 /**
@@ -103,5 +107,7 @@ export function isListedByDefault(
   member: Contact,
   { registrationSettings }: Pick<ClubRecord, 'registrationSettings'>,
 ): boolean {
-  return !isWaiting(member) && (!registrationSettings?.newMembersInactive || member.address.inactive === -1);
+  const hidesInactiveMembers = !!registrationSettings?.newMembersInactive;
+  const isActive = member.address.inactive === -1;
+  return !isWaiting(member) && (isActive || !hidesInactiveMembers);
 }

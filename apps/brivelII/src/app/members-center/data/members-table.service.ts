@@ -5,6 +5,7 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { governingBodies } from '@app/contacts/data/governing-bodies';
 import {
   membersCenterColumns,
+  type TableColumn,
   type TableColumns,
   withStoredVisibility,
 } from '@app/payments/invoices/data/centre-columns';
@@ -22,6 +23,7 @@ import type { PageLoader } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { fullName, isDeletedMember, isLive, labelsById, withDescendantLabels } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRecord } from '@common/wire/session';
 import { hasStoppedEmails, type MemberSort, sortMembers } from './member-order';
 import {
   DECLINED_TAG,
@@ -68,8 +70,9 @@ export class MembersTableService {
   readonly managedSections = signal<ContactLabel[] | undefined>(undefined);
 
   readonly canChooseSections = computed(() => {
-    const own = this.rights().clubAdmin ? this.contactLabels() : (this.managedSections() ?? []);
-    return own.filter(({ displayAddressBook }) => displayAddressBook).length > 1;
+    const visibleLabels = this.rights().clubAdmin ? this.contactLabels() : (this.managedSections() ?? []);
+    const sections = visibleLabels.filter(({ displayAddressBook }) => displayAddressBook);
+    return sections.length > 1;
   });
 
   /** All members of the club, including those who have left. Undefined until they are loaded. */
@@ -83,53 +86,59 @@ export class MembersTableService {
   private readonly newMemberIds = signal<ReadonlySet<number>>(new Set());
 
   private readonly scope = computed<MembersScope | undefined>(() => {
-    const [labels, managed] = [this.contactLabelsById(), this.managedSections()];
-    if (!this.allLabels() || !managed) return undefined;
-    const below = (sections: readonly ContactLabel[]) =>
-      withDescendantLabels(
-        sections.map(({ contactLabelId }) => contactLabelId),
-        labels,
-      );
+    const labels = this.contactLabelsById();
+    const managedSections = this.managedSections();
+    if (!this.allLabels() || !managedSections) return undefined;
+
+    const idsWithDescendants = (sections: readonly ContactLabel[]) => {
+      const sectionIds = sections.map(({ contactLabelId }) => contactLabelId);
+      return withDescendantLabels(sectionIds, labels);
+    };
     return {
       labels,
       addressBookId: this.currentClub().addressBookId,
-      sectionIds: below(this.currentSections()),
-      excludedIds: below(this.centre.regExclusionGroups),
-      managedIds: this.rights().clubAdmin ? undefined : below(managed),
+      sectionIds: idsWithDescendants(this.currentSections()),
+      excludedIds: idsWithDescendants(this.centre.regExclusionGroups),
+      managedIds: this.rights().clubAdmin ? undefined : idsWithDescendants(managedSections),
     };
   });
   /** The members of the selected sections, and their guardians. */
   readonly membersInSections = computed<Contact[] | undefined>(() => {
-    const [all, scope] = [this.allMembers(), this.scope()];
-    if (!all || !scope) return undefined;
+    const allMembers = this.allMembers();
+    const scope = this.scope();
+    if (!allMembers || !scope) return undefined;
 
-    const found = membersInScope(all, scope);
-    const arrived = this.newMemberIds();
-    if (!arrived.size) return found;
+    const members = membersInScope(allMembers, scope);
+    const newMemberIds = this.newMemberIds();
+    if (!newMemberIds.size) return members;
 
-    const ids = new Set(found.map(({ userAccountId }) => userAccountId));
-    return [
-      ...found,
-      ...all.filter(
-        (one) => arrived.has(one.userAccountId) && !ids.has(one.userAccountId) && !isDeletedMember(one),
-      ),
-    ];
+    const listedIds = new Set(members.map(({ userAccountId }) => userAccountId));
+    const missingNewMembers = allMembers.filter((member) => {
+      const isNew = newMemberIds.has(member.userAccountId);
+      return isNew && !listedIds.has(member.userAccountId) && !isDeletedMember(member);
+    });
+    return [...members, ...missingNewMembers];
   });
   /** The members of all sections that the person can see. */
   readonly membersInAllSections = computed(() => {
-    const [all, scope] = [this.allMembers(), this.scope()];
-    return all && scope && membersInScope(all, { ...scope, sectionIds: new Set(), excludedIds: undefined });
+    const allMembers = this.allMembers();
+    const scope = this.scope();
+    if (!allMembers || !scope) return undefined;
+    return membersInScope(allMembers, { ...scope, sectionIds: new Set(), excludedIds: undefined });
   });
   /**
    * All members with a role in this season, and their guardians. Phones show these members, because no sections can be
    * selected there.
    */
   readonly membersWithRole = computed(() => {
-    const all = this.allLabels() && this.allMembers();
     const { addressBookId } = this.currentClub();
-    return (
-      all && membersInScope(all, { labels: this.contactLabelsById(), addressBookId, sectionIds: new Set() })
-    );
+    const allMembers = this.allMembers();
+    if (!this.allLabels() || !allMembers) return undefined;
+    return membersInScope(allMembers, {
+      labels: this.contactLabelsById(),
+      addressBookId,
+      sectionIds: new Set(),
+    });
   });
   /** Whether the table includes people who are in the club only as guardians. */
   readonly showsGuardians = signal(true);
@@ -161,38 +170,44 @@ export class MembersTableService {
     return this.hasFormsError() ? 'untold' : undefined;
   });
 
+  /** The members whom the search filters. With the tag "Waiting", these are the people who wait to be accepted. */
   private readonly searchableMembers = computed<Contact[] | undefined>(() => {
-    const [members, scope, club, tags] = [
-      this.membersInSections(),
-      this.scope(),
-      this.currentClub(),
-      this.searchList(),
-    ];
+    const members = this.membersInSections();
+    const scope = this.scope();
+    const club = this.currentClub();
+    const tags = this.searchList();
     if (!members || !scope) return undefined;
-    if (!hasTag(tags, WAITING_TAG)) {
-      const listed = members.filter((member) => isListedByDefault(member, club));
-      return this.showsGuardians() ? listed : listed.filter((member) => hasIndependentRole(member, scope));
+
+    if (hasTag(tags, WAITING_TAG)) {
+      const showsDeclined = hasTag(tags, DECLINED_TAG);
+      const isDeclined = ({ address }: Contact) => !!address.waitingData?.declinedById;
+      return (this.allMembers() ?? []).filter((member) => {
+        const isWaitingOrInactive = !isDeletedMember(member) && !isListedByDefault(member, club);
+        return isWaitingOrInactive && (showsDeclined || !isDeclined(member));
+      });
     }
-    const isDeclined = ({ address }: Contact) => !!address.waitingData?.declinedById;
-    return (this.allMembers() ?? []).filter(
-      (member) =>
-        !isDeletedMember(member) &&
-        !isListedByDefault(member, club) &&
-        (hasTag(tags, DECLINED_TAG) || !isDeclined(member)),
-    );
+
+    const listedMembers = members.filter((member) => isListedByDefault(member, club));
+    if (this.showsGuardians()) return listedMembers;
+    return listedMembers.filter((member) => hasIndependentRole(member, scope));
   });
   readonly hasSearchableMembers = computed(() => !!this.searchableMembers()?.length);
   private readonly sortedMembers = computed(() => {
-    const candidates = this.searchableMembers();
-    return candidates && sortMembers(candidates, this.sortKey(), this.sortDirection());
+    const members = this.searchableMembers();
+    return members && sortMembers(members, this.sortKey(), this.sortDirection());
   });
   /** The members in the table. Undefined while they are loaded. */
   readonly viewMembers = computed(() => {
-    const [sorted, tags, typed] = [this.sortedMembers(), this.searchList(), this.searchText()];
-    if (!sorted?.length || (!tags.length && !typed.trim())) return sorted;
-    if (this.searchesForSignedForms() && !this.signedMemberIds())
-      return this.signedFormsProblem() ? [] : undefined;
-    return searchMembers(sorted, [...tags, typed], {
+    const members = this.sortedMembers();
+    const tags = this.searchList();
+    const searchText = this.searchText();
+    const isSearching = tags.length > 0 || searchText.trim() !== '';
+    if (!members?.length || !isSearching) return members;
+
+    const needsSignedForms = this.searchesForSignedForms() && !this.signedMemberIds();
+    if (needsSignedForms) return this.signedFormsProblem() ? [] : undefined;
+
+    return searchMembers(members, [...tags, searchText], {
       labels: this.contactLabelsById(),
       addressBookId: this.currentClub().addressBookId,
       seasonId: this.optInSeasonId(),
@@ -206,23 +221,31 @@ export class MembersTableService {
   /** A function that calculates the contents of a member's row. It is only called for visible rows. */
   readonly tableMemberOf = computed(() => {
     const { addressBookId } = this.currentClub();
-    const byId = this.membersById();
-    const teams = this.contactUtils.createTeamsFormatter(this.contactLabels(), addressBookId);
-    const known = new WeakMap<Contact, TableMember>();
+    const membersById = this.membersById();
+    const findMember = (id: number) => membersById.get(id);
+    const formatTeams = this.contactUtils.createTeamsFormatter(this.contactLabels(), addressBookId);
+    const cachedRows = new WeakMap<Contact, TableMember>();
     return (member: Contact) => {
-      const fields =
-        known.get(member) ?? createTableMember(member, addressBookId, (id) => byId.get(id), teams);
-      known.set(member, fields);
-      return fields;
+      const cachedRow = cachedRows.get(member);
+      if (cachedRow) return cachedRow;
+
+      const row = createTableMember(member, addressBookId, findMember, formatTeams);
+      cachedRows.set(member, row);
+      return row;
     };
   });
+  /** A function that returns the text of a member's row, in the form in which it is searched. */
   private readonly searchTextOf = computed(() => {
-    const [labels, byId] = [this.contactLabelsById(), this.membersById()];
+    const labels = this.contactLabelsById();
+    const membersById = this.membersById();
     const { addressBookId } = this.currentClub();
-    const known = new WeakMap<Contact, string>();
+    const cachedTexts = new WeakMap<Contact, string>();
     return (member: Contact) => {
-      const text = known.get(member) ?? toSearchText(memberSearchText(member, labels, byId, addressBookId));
-      known.set(member, text);
+      const cachedText = cachedTexts.get(member);
+      if (cachedText !== undefined) return cachedText;
+
+      const text = toSearchText(memberSearchText(member, labels, membersById, addressBookId));
+      cachedTexts.set(member, text);
       return text;
     };
   });
@@ -235,12 +258,15 @@ export class MembersTableService {
   readonly columns = signal<TableColumns>(membersCenterColumns());
   readonly selectedIds = signal<ReadonlySet<number>>(new Set());
   readonly selectedUsers = computed(() => {
-    const ids = this.selectedIds();
-    return ids.size ? [...(this.allMembers() ?? [])].filter((one) => this.isSelected(one, ids)) : [];
+    const selectedIds = this.selectedIds();
+    if (!selectedIds.size) return [];
+    return (this.allMembers() ?? []).filter(
+      ({ userAccountId }) => selectedIds.has(userAccountId) && this.selectableIds().has(userAccountId),
+    );
   });
   private readonly selectableIds = computed(() => {
-    const listed = [...(this.membersInSections() ?? []), ...(this.searchableMembers() ?? [])];
-    return new Set(listed.map(({ userAccountId }) => userAccountId));
+    const members = [...(this.membersInSections() ?? []), ...(this.searchableMembers() ?? [])];
+    return new Set(members.map(({ userAccountId }) => userAccountId));
   });
   /** The id of the member whose page is open beside the table, or 0. */
   readonly openMemberId = signal(0);
@@ -253,27 +279,29 @@ export class MembersTableService {
     effect(() => this.products.setSelectedUsers(this.selectedUsers()));
     inject(DestroyRef).onDestroy(() => this.products.setSelectedUsers([]));
     effect(() => {
-      const wantsForms = this.columns()['reFormComplete']?.visible || this.searchesForSignedForms();
-      // The server tells only administrators who has signed the form.
-      const maySee = this.rights().clubAdmin;
-      // If the table is empty, the signed forms aren't needed.
-      if (
-        wantsForms &&
-        maySee &&
-        this.searchableMembers()?.length &&
-        !this.signedMemberIds() &&
-        !this.hasFormsError()
-      ) {
+      if (this.needsSignedForms()) {
         untracked(() => void this.loadSignedForms());
       }
     });
     const isLoaded = computed(() => !!this.allMembers());
     effect(() => {
+      // Each change of the sections is recorded, too.
       this.currentSections();
       if (isLoaded()) {
         untracked(() => this.userActions.record('viewedMembersCenterDesktop'));
       }
     });
+  }
+
+  /** Whether the table or the search shows who has signed the form, and this isn't loaded yet. */
+  private needsSignedForms(): boolean {
+    const isColumnVisible = !!this.columns()['reFormComplete']?.visible;
+    const isShown = isColumnVisible || this.searchesForSignedForms();
+    // The server tells only administrators who has signed the form.
+    const isAllowed = this.rights().clubAdmin;
+    const isTableEmpty = !this.searchableMembers()?.length;
+    const isLoaded = !!this.signedMemberIds() || this.hasFormsError();
+    return isShown && isAllowed && !isTableEmpty && !isLoaded;
   }
 
   /**
@@ -282,31 +310,57 @@ export class MembersTableService {
    */
   async prepareForClub(): Promise<void> {
     const club = this.currentClub();
-    const { hockey, cricket } = this.governingBodies();
-    const asked = hockey ? 'ehCovid' : cricket ? 'pcMatch' : 'ngbReg';
-    const isJoinedShown = Environment.joinedColumnClubs.includes(club.club);
+    const registrationColumn = this.registrationColumn();
     const isAdministrator = await this.access.hasAnyRight('clubAdmin');
-    const columns = Object.entries(this.columns()).map(([key, column]) => {
-      // The server tells only administrators who has signed the form.
-      if (key === 'reFormComplete' && !isAdministrator)
-        return [key, { ...column, optional: false, visible: false }];
-      if (key === asked) return [key, { ...column, optional: true, visible: key !== 'ngbReg' }];
-      if (isJoinedShown && ['joined', 'created'].includes(key)) return [key, { ...column, visible: true }];
-      return [key, column];
-    });
-    const stored = await this.centre.getStoredColumns(TABLE_NAME, club);
-    this.columns.set(withStoredVisibility(Object.fromEntries(columns) as TableColumns, stored));
+    const columns = this.columnsForClub(club, registrationColumn, isAdministrator);
+    const storedColumns = await this.centre.getStoredColumns(TABLE_NAME, club);
+    this.columns.set(withStoredVisibility(columns, storedColumns));
     // Administrators see all sections. `getLabelsIManage()` would wait for the first section, and a new club may have
     // none.
-    if (isAdministrator) return this.managedSections.set([]);
+    if (isAdministrator) {
+      this.managedSections.set([]);
+      return;
+    }
 
     // This includes teams, because in a new club a coach's team may not belong to any section.
-    this.managedSections.set(await this.centre.getLabelsIManage());
+    const managedLabels = await this.centre.getLabelsIManage();
+    this.managedSections.set(managedLabels);
     if (this.currentSections().length) {
       void this.toasts.presentToast('membersCenter.limited');
     } else {
       await this.chooseSections();
     }
+  }
+
+  /** The column that shows whether members are registered with the governing body of the club's sport. */
+  private registrationColumn(): string {
+    const { hockey, cricket } = this.governingBodies();
+    if (hockey) return 'ehCovid';
+    return cricket ? 'pcMatch' : 'ngbReg';
+  }
+
+  private columnsForClub(
+    club: ClubRecord,
+    registrationColumn: string,
+    isAdministrator: boolean,
+  ): TableColumns {
+    const columns = { ...this.columns() };
+    const changeColumn = (key: string, changes: Partial<TableColumn>) => {
+      const column = columns[key];
+      if (column) {
+        columns[key] = { ...column, ...changes };
+      }
+    };
+    // The server tells only administrators who has signed the form.
+    if (!isAdministrator) {
+      changeColumn('reFormComplete', { optional: false, visible: false });
+    }
+    changeColumn(registrationColumn, { optional: true, visible: registrationColumn !== 'ngbReg' });
+    if (Environment.joinedColumnClubs.includes(club.club)) {
+      changeColumn('joined', { visible: true });
+      changeColumn('created', { visible: true });
+    }
+    return columns;
   }
 
   /** Asks which sections to show. People who manage only some sections can choose only these. */
@@ -320,8 +374,9 @@ export class MembersTableService {
   /** Switches between the members and the people who wait to be accepted. */
   toggleWaitingRoom(): void {
     const tags = this.searchList();
-    const others = tags.filter((tag) => !hasTag([tag], WAITING_TAG) && !hasTag([tag], DECLINED_TAG));
-    this.setSearchTags(hasTag(tags, WAITING_TAG) ? others : [WAITING_TAG, ...others]);
+    const isWaitingRoom = hasTag(tags, WAITING_TAG);
+    const otherTags = tags.filter((tag) => !hasTag([tag], WAITING_TAG) && !hasTag([tag], DECLINED_TAG));
+    this.setSearchTags(isWaitingRoom ? otherTags : [WAITING_TAG, ...otherTags]);
   }
 
   setSearchTags(tags: readonly string[]): void {
@@ -333,15 +388,14 @@ export class MembersTableService {
   startInWaitingRoom(): void {
     this.searchList.set([WAITING_TAG]);
     this.showsGuardians.set(false);
-    const shown = ['joined', 'reFormComplete'];
-    this.columns.update((columns) =>
-      Object.fromEntries(
-        Object.entries(columns).map(([key, column]) => [
-          key,
-          shown.includes(key) ? { ...column, visible: true } : column,
-        ]),
-      ),
-    );
+    const columns = { ...this.columns() };
+    for (const key of ['joined', 'reFormComplete']) {
+      const column = columns[key];
+      if (column) {
+        columns[key] = { ...column, visible: true };
+      }
+    }
+    this.columns.set(columns);
   }
 
   setColumns(columns: TableColumns): void {
@@ -349,11 +403,12 @@ export class MembersTableService {
     void this.centre.setStoredColumns(TABLE_NAME, columns, this.currentClub());
   }
 
-  sortBy(sort: MemberSort): void {
-    if (this.sortKey() === sort) {
+  /** Sorts the table by a column. If it is already sorted by this column, the direction changes. */
+  sortBy(sortKey: MemberSort): void {
+    if (this.sortKey() === sortKey) {
       this.sortDirection.update((direction) => (direction === 1 ? -1 : 1));
     }
-    this.sortKey.set(sort);
+    this.sortKey.set(sortKey);
   }
 
   selectOnly(members: readonly Pick<Contact, 'userAccountId'>[]): void {
@@ -368,7 +423,9 @@ export class MembersTableService {
     page: PageLoader<Inputs>,
     inputs: NoInfer<Omit<Inputs, 'callBack'>>,
   ): Promise<void> {
-    if (!(await this.pane.canLeave())) return;
+    const canOpen = await this.pane.canLeave();
+    if (!canOpen) return;
+
     this.openMemberId.set(0);
     this.isToolPageOpen.set(true);
     const callBack = () => this.closeToolPage();
@@ -383,7 +440,9 @@ export class MembersTableService {
 
   /** Updates the table when a page in the pane was closed with its own button. */
   async handlePaneChange(): Promise<void> {
-    if (!(await this.pane.isFirstPageOnly())) return;
+    const isPageClosed = await this.pane.isFirstPageOnly();
+    if (!isPageClosed) return;
+
     this.pane.isOpen.set(false);
     this.openMemberId.set(0);
     if (this.isToolPageOpen()) {
@@ -393,7 +452,8 @@ export class MembersTableService {
 
   /** Selects the members who don't want emails from the club, so that they can be contacted in another way. */
   selectMembersWithoutEmails(): void {
-    this.selectOnly((this.viewMembers() ?? []).filter(hasStoppedEmails));
+    const members = this.viewMembers() ?? [];
+    this.selectOnly(members.filter(hasStoppedEmails));
   }
 
   async reloadMembers(): Promise<void> {
@@ -403,9 +463,9 @@ export class MembersTableService {
   }
 
   /** Keeps people who have just joined or were accepted in the table, even if they have no team. */
-  keepInTable(ids: number[]): void {
-    if (ids.length) {
-      this.newMemberIds.update((arrived) => new Set([...arrived, ...ids]));
+  keepInTable(memberIds: number[]): void {
+    if (memberIds.length) {
+      this.newMemberIds.update((newMemberIds) => new Set([...newMemberIds, ...memberIds]));
     }
   }
 
@@ -415,15 +475,15 @@ export class MembersTableService {
    */
   async loadSignedForms(): Promise<boolean> {
     this.signedFormsRequest ??= this.forms.loadSignedMemberIds();
-    const signed = await this.signedFormsRequest;
+    const signedIds = await this.signedFormsRequest;
     this.signedFormsRequest = undefined;
-    this.hasFormsError.set(signed === undefined);
+    this.hasFormsError.set(signedIds === undefined);
     // If the request has failed, the signed forms stay unknown. With an empty list, it would seem that nobody has
     // signed.
-    if (signed !== undefined) {
-      this.signedMemberIds.set(signed || new Set());
+    if (signedIds !== undefined) {
+      this.signedMemberIds.set(signedIds || new Set());
     }
-    return !!signed;
+    return !!signedIds;
   }
 
   /** Shows the column with signed forms. If they couldn't be loaded, it shows the reason and returns false. */
@@ -431,15 +491,13 @@ export class MembersTableService {
     const columns = this.columns();
     const column = columns['reFormComplete'];
     // The data is loaded first, so that the column isn't empty.
-    if (!(await this.loadSignedForms())) return false;
+    const isLoaded = await this.loadSignedForms();
+    if (!isLoaded) return false;
+
     if (column) {
       this.setColumns({ ...columns, reFormComplete: { ...column, visible: true } });
     }
     return true;
-  }
-
-  private isSelected({ userAccountId }: Contact, ids: ReadonlySet<number>): boolean {
-    return ids.has(userAccountId) && this.selectableIds().has(userAccountId);
   }
 }
 
@@ -447,17 +505,15 @@ export class MembersTableService {
 function memberSearchText(
   member: Contact,
   labels: ReadonlyMap<number, ContactLabel>,
-  byId: ReadonlyMap<number, Contact>,
+  membersById: ReadonlyMap<number, Contact>,
   addressBookId: number,
 ): string {
-  const { firstName, lastName, email, mobiles, address, addressLabels, occupation, userAccountId } = member;
-  const family = [member.guardians, member.dependants].flatMap((links) =>
-    Object.keys(links?.[addressBookId] ?? {}).flatMap((id) => {
-      const relative = byId.get(Number(id));
-      return relative ? fullName(relative) : [];
-    }),
+  const { firstName, lastName, email, mobiles, address, occupation, userAccountId } = member;
+  const relativeIds = [member.guardians, member.dependants].flatMap((relations) =>
+    Object.keys(relations?.[addressBookId] ?? {}),
   );
-  return [
+  const relatives = relativeIds.flatMap((id) => membersById.get(Number(id)) ?? []);
+  const texts = [
     fullName({ firstName, lastName }),
     // The last name may also come first, and some languages write both names as one word.
     `${lastName} ${firstName}`,
@@ -467,20 +523,25 @@ function memberSearchText(
     String(userAccountId),
     address.notes,
     ...mobiles.map(({ number }) => String(number)),
-    ...addressLabels.flatMap((place) => {
-      const label = isLive(place) && labels.get(place.contactLabelId);
-      if (!label) return [];
-      const { isPlayer, name } = place.clubRole;
-      // The same text as in the member's row, such as "Under 12 (Guardian)".
-      return isPlayer || name === 'Member' ? label.name : `${label.name} (${name})`;
-    }),
+    ...teamTexts(member, labels),
     address.address1,
     address.address2,
     address.city,
     address.postCode,
     address.country,
-    ...family,
-  ]
-    .filter(Boolean)
-    .join('\n');
+    ...relatives.map(fullName),
+  ];
+  return texts.filter(Boolean).join('\n');
+}
+
+/** The names of a member's teams as in the table, such as "Under 12 (Guardian)". */
+function teamTexts({ addressLabels }: Contact, labels: ReadonlyMap<number, ContactLabel>): string[] {
+  return addressLabels.filter(isLive).flatMap((role) => {
+    const label = labels.get(role.contactLabelId);
+    if (!label) return [];
+
+    const { isPlayer, name: roleName } = role.clubRole;
+    const isOrdinaryMember = isPlayer || roleName === 'Member';
+    return isOrdinaryMember ? label.name : `${label.name} (${roleName})`;
+  });
 }

@@ -11,26 +11,30 @@ export async function createMobileReader(
 ): Promise<(text: string) => string | undefined> {
   const { parsePhoneNumberFromString: parse, isSupportedCountry } = await import('libphonenumber-js/max');
   const { default: examples } = await import('libphonenumber-js/examples.mobile.json');
-  const home = userNumber
-    ? parse(`${userNumber}`.startsWith('+') ? `${userNumber}` : `+${userNumber}`)
-    : undefined;
-  const homes = [
-    ...(home ? [{ defaultCallingCode: home.countryCallingCode }] : []),
-    ...(isSupportedCountry(countryCode) ? [{ defaultCountry: countryCode }] : []),
-  ];
-  /**
-   * Whether this is a mobile number. New ranges of numbers aren't in the library yet, so their length is compared with
-   * that of an example.
-   */
-  const isMobile = (read: PhoneNumber) => {
-    const type = read.getType();
+  const defaultCountries: Parameters<typeof parse>[1][] = [];
+  const parsedUserNumber = userNumber ? parse(withPlus(`${userNumber}`)) : undefined;
+  if (parsedUserNumber) {
+    defaultCountries.push({ defaultCallingCode: parsedUserNumber.countryCallingCode });
+  }
+  if (isSupportedCountry(countryCode)) {
+    defaultCountries.push({ defaultCountry: countryCode });
+  }
+  const isMobile = (phoneNumber: PhoneNumber) => {
+    const type = phoneNumber.getType();
     if (type) return ['MOBILE', 'FIXED_LINE_OR_MOBILE', 'PAGER'].includes(type);
-    const lengths = read.getPossibleCountries().map((country) => examples[country]?.length);
-    return read.isPossible() && lengths.includes(read.nationalNumber.length);
+
+    // The library doesn't know new ranges of numbers yet, so the length is compared with that of an example.
+    const countries = phoneNumber.getPossibleCountries();
+    const mobileLengths = countries.map((country) => examples[country]?.length);
+    return phoneNumber.isPossible() && mobileLengths.includes(phoneNumber.nationalNumber.length);
   };
   return (text) => {
-    const whole = parse(text);
-    const read = whole ? [whole] : homes.flatMap((country) => parse(text, country) ?? []);
-    return read.find(isMobile)?.number;
+    const internationalNumber = parse(text);
+    const possibleNumbers = internationalNumber
+      ? [internationalNumber]
+      : defaultCountries.flatMap((country) => parse(text, country) ?? []);
+    return possibleNumbers.find(isMobile)?.number;
   };
 }
+
+const withPlus = (number: string) => (number.startsWith('+') ? number : `+${number}`);

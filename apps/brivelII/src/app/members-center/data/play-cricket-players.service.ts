@@ -32,25 +32,29 @@ export class PlayCricketPlayersService {
     );
     if (!siteId) return undefined;
 
-    const players = /^\d+$/.test(siteId) ? await this.loadPlayers(siteId) : [];
+    const isValidId = /^\d+$/.test(siteId);
+    const players = isValidId ? await this.loadPlayers(siteId) : [];
     if (players.length) return players;
 
     await this.toasts.presentToast('membersCenter.playCricket.failed');
     return undefined;
   }
 
+  /** Loads the players of a club. The list is empty if the request fails. */
   private async loadPlayers(siteId: string): Promise<PlayCricketPlayer[]> {
-    const address = `${Environment.webHost}/brivel/data/play-cricket/players.jsp?siteId=${siteId}`;
+    const url = `${Environment.webHost}/brivel/data/play-cricket/players.jsp?siteId=${siteId}`;
     const { userHash } = this.account.getCurrentUser();
     try {
-      const text = await this.loader.withLoader(() =>
-        firstValueFrom(this.http.absoluteGetText(address, userHash)),
+      const response = await this.loader.withLoader(() =>
+        firstValueFrom(this.http.absoluteGetText(url, userHash)),
       );
-      const { players } = JSON.parse(text) as { players?: PlayCricketPlayer[] };
+      const { players } = JSON.parse(response) as { players?: PlayCricketPlayer[] };
       return Array.isArray(players) ? players : [];
     } catch (error) {
-      if (error instanceof TimeOutError) return [];
-      console.warn('No players', error);
+      const isTimeout = error instanceof TimeOutError;
+      if (!isTimeout) {
+        console.warn('No players', error);
+      }
       return [];
     }
   }

@@ -52,6 +52,26 @@ const createEmptyQuestion = (): RegistrationOption => ({
   value: null,
 });
 
+/** Adds the ids that the server has given to a new question. */
+function withIdsFrom(
+  savedQuestion: RegistrationOption,
+  question: RegistrationOption,
+  dravoVoucherId: number,
+): RegistrationOption {
+  const { clubRegistrationOptionId = 0, orderIndex = 0 } = savedQuestion.clubOption ?? {};
+  return {
+    ...question,
+    registrationOptionId: savedQuestion.registrationOptionId,
+    dravoVoucherId: savedQuestion.dravoVoucherId,
+    clubOption: {
+      ...(question.clubOption ?? defaultClubOption),
+      clubRegistrationOptionId,
+      orderIndex,
+      dravoVoucherId,
+    },
+  };
+}
+
 /**
  * The common base of the pages that edit a question. They close with "changes" if something was saved, and otherwise
  * with "cancel". After the browser's back button there is no result.
@@ -103,21 +123,21 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   readonly hasText = computed(() => !!(this.question().title.trim() || this.question().description));
   /** A choice that appears twice. It isn't allowed, because nobody could tell which of the two was chosen. */
   readonly repeatedChoice = computed(() => {
+    if (!this.hasChoices()) return undefined;
     const choices = this.localOptions().map((choice) => choice.trim());
-    return this.hasChoices()
-      ? choices.find((choice, at) => choice && choices.indexOf(choice) !== at)
-      : undefined;
+    return choices.find((choice, index) => choice && choices.indexOf(choice) !== index);
   });
   readonly canBeSaved = computed(() => {
     const hasChoice = this.localOptions().some((choice) => choice.trim());
-    return this.hasText() && !this.repeatedChoice() && (!this.hasChoices() || hasChoice);
+    const lacksChoices = this.hasChoices() && !hasChoice;
+    return this.hasText() && !lacksChoices && !this.repeatedChoice();
   });
   readonly isSaved = signal(false);
 
   ngOnInit(): void {
-    const given = this.theRegOption();
-    if (given) {
-      this.openQuestion(given);
+    const question = this.theRegOption();
+    if (question) {
+      this.openQuestion(question);
     } else {
       this.startNewQuestion(this.tag());
     }
@@ -125,38 +145,39 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
 
   /** Starts a new question. A privacy notice begins as a statement, which has no answer. */
   private startNewQuestion(tag = 'General'): void {
-    const isNotice = tag.includes('Privacy');
-    const type = isNotice ? 'STATEMENT' : 'TEXT';
+    const isPrivacyNotice = tag.includes('Privacy');
+    const type = isPrivacyNotice ? 'STATEMENT' : 'TEXT';
     this.question.set({ ...createEmptyQuestion(), tag, type });
     this.localType.set(type);
-    this.addDescription.set(isNotice);
+    this.addDescription.set(isPrivacyNotice);
   }
 
-  private openQuestion(given: RegistrationOption): void {
-    const clubOption = { ...defaultClubOption, ...given.clubOption };
-    this.question.set({ ...structuredClone(given), clubOption, value: null });
-    this.localOptions.set(choicesOf(given));
-    this.localDescription.set(markupToText(given.description ?? ''));
-    this.addDescription.set(!!given.description);
-    this.localType.set(given.type === 'BOOLEAN' && given.photoPermission ? 'booleanPhoto' : given.type);
+  /** Fills the fields of the page with a stored question. */
+  private openQuestion(question: RegistrationOption): void {
+    const clubOption = { ...defaultClubOption, ...question.clubOption };
+    this.question.set({ ...structuredClone(question), clubOption, value: null });
+    this.localOptions.set(choicesOf(question));
+    this.localDescription.set(markupToText(question.description ?? ''));
+    this.addDescription.set(!!question.description);
+    const isPhotoQuestion = question.type === 'BOOLEAN' && question.photoPermission;
+    this.localType.set(isPhotoQuestion ? 'booleanPhoto' : question.type);
     this.savedQuestion = this.questionToSave();
   }
 
+  /** The question with the choices that the person has typed. */
   private questionToSave(): RegistrationOption {
     const optionValues = joinChoices(this.localOptions());
     const options = optionValues ? optionValues.split('\n,') : [];
     return { ...this.question(), options, optionValues };
   }
 
-  private createAnswerTypes() {
-    const list = (key: string) => this.language.text(`regForms.registrationOptions.${key}`).split(', ');
-    const names = list('typeChoices');
-    const known = list('typeValues').map((type, index) => ({
-      type: type as AnswerType,
-      readableType: names[index] ?? type,
-    }));
-    const photo = this.language.text('regForms.registrationOptions.photo');
-    return [...known, { type: 'booleanPhoto' as const, readableType: photo }];
+  /** The types of answers with their names in the person's language. */
+  private createAnswerTypes(): { type: AnswerType; readableType: string }[] {
+    const text = (key: string) => this.language.text(`regForms.registrationOptions.${key}`);
+    const types = text('typeValues').split(', ') as AnswerType[];
+    const names = text('typeChoices').split(', ');
+    const answerTypes = types.map((type, index) => ({ type, readableType: names[index] ?? type }));
+    return [...answerTypes, { type: 'booleanPhoto', readableType: text('photo') }];
   }
 
   private countChange(): void {
@@ -172,65 +193,79 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     this.changeQuestion({ clubOption: { ...this.clubSettings(), ...fields } });
   }
 
+  /** Moves the question to another section. For declarations, the type "DECLARATION" becomes the first in the list. */
   changeTag(tag: string): void {
     if (tag === this.question().tag) return;
+
     this.changeQuestion({ tag });
-    if (tag !== 'Declarations') return;
-    const first = ({ type }: { type: string }) => (type === 'DECLARATION' ? 0 : 1);
-    this.answerTypes.update((types) =>
-      [...types].sort((a, b) => first(a) - first(b) || b.type.localeCompare(a.type)),
-    );
+    if (tag === 'Declarations') {
+      const rank = (type: AnswerType) => (type === 'DECLARATION' ? 0 : 1);
+      this.answerTypes.update((answerTypes) =>
+        [...answerTypes].sort((a, b) => rank(a.type) - rank(b.type) || b.type.localeCompare(a.type)),
+      );
+    }
   }
 
-  changeAnswerType(localType: AnswerType): void {
-    if (localType === this.localType()) return;
+  changeAnswerType(answerType: AnswerType): void {
+    if (answerType === this.localType()) return;
 
-    this.localType.set(localType);
-    const photoPermission = localType === 'booleanPhoto';
-    const type = localType === 'booleanPhoto' ? 'BOOLEAN' : localType;
+    this.localType.set(answerType);
+    const photoPermission = answerType === 'booleanPhoto';
+    const type = answerType === 'booleanPhoto' ? 'BOOLEAN' : answerType;
+    const clubOption = { ...this.clubSettings() };
     // Statements can't be required, because they have no answer. Yes-or-no questions are always required.
-    const isFixed = type === 'BOOLEAN' || type === 'STATEMENT';
-    const clubOption = { ...this.clubSettings(), ...(isFixed && { required: type === 'BOOLEAN' }) };
+    if (type === 'STATEMENT') {
+      clubOption.required = false;
+    } else if (type === 'BOOLEAN') {
+      clubOption.required = true;
+    }
     this.changeQuestion({ type, photoPermission, clubOption });
     if (this.hasChoices() && !this.localOptions().length) {
-      this.localOptions.set(['', '']);
+      const emptyChoices = ['', ''];
+      this.localOptions.set(emptyChoices);
     }
   }
 
   changeText(text: string, field: 'title' | 'description'): void {
-    if (field === 'title') return this.changeQuestion({ title: text });
-    this.localDescription.set(text);
-    this.changeQuestion({ description: textToMarkup(text) });
+    if (field === 'title') {
+      this.changeQuestion({ title: text });
+    } else {
+      this.localDescription.set(text);
+      this.changeQuestion({ description: textToMarkup(text) });
+    }
   }
 
-  changeChoice(index: number, text: string): void {
-    if (this.localOptions()[index] === text) return;
-    this.localOptions.update((options) => options.map((option, at) => (at === index ? text : option)));
+  changeChoice(changedIndex: number, text: string): void {
+    if (this.localOptions()[changedIndex] === text) return;
+
+    this.localOptions.update((choices) =>
+      choices.map((choice, index) => (index === changedIndex ? text : choice)),
+    );
     this.countChange();
   }
 
   addChoice(): void {
-    this.localOptions.update((options) => [...options, '']);
+    this.localOptions.update((choices) => [...choices, '']);
     this.countChange();
-    afterNextRender(
-      () => {
-        const fields = this.element.nativeElement.querySelectorAll<HTMLIonInputElement>('.choice ion-input');
-        void focusField(fields[fields.length - 1]);
-      },
-      { injector: this.injector },
-    );
+    afterNextRender(() => this.focusLastChoice(), { injector: this.injector });
   }
 
-  removeChoice(index: number): void {
-    this.localOptions.update((options) => options.filter((_, at) => at !== index));
+  private focusLastChoice(): void {
+    const fields = this.element.nativeElement.querySelectorAll<HTMLIonInputElement>('.choice ion-input');
+    void focusField(fields[fields.length - 1]);
+  }
+
+  removeChoice(removedIndex: number): void {
+    this.localOptions.update((choices) => choices.filter((_, index) => index !== removedIndex));
     this.countChange();
   }
 
   moveChoice({ previousIndex, currentIndex }: CdkDragDrop<unknown>): void {
     if (previousIndex === currentIndex) return;
-    const options = [...this.localOptions()];
-    moveItemInArray(options, previousIndex, currentIndex);
-    this.localOptions.set(options);
+
+    const choices = [...this.localOptions()];
+    moveItemInArray(choices, previousIndex, currentIndex);
+    this.localOptions.set(choices);
     this.countChange();
   }
 
@@ -240,40 +275,33 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
 
   readonly save = new Task(async () => {
     const { dravoVoucherId, title } = this.currentClub();
-    const owner = this.isTemplate() ? await this.chooseOwner(dravoVoucherId, title) : dravoVoucherId;
-    if (owner === undefined) return;
+    const ownerId = this.isTemplate() ? await this.chooseOwner(dravoVoucherId, title) : dravoVoucherId;
+    if (ownerId === undefined) return;
 
-    const [edits, mine] = [this.unsavedChanges(), this.questionToSave()];
-    const wish = await this.mergeWithServerVersion(mine);
-    if (!wish) return;
+    const savedChangeCount = this.unsavedChanges();
+    const editedQuestion = this.questionToSave();
+    const mergedQuestion = await this.mergeWithServerVersion(editedQuestion);
+    if (!mergedQuestion) return;
 
-    const saved = await this.ros.saveRegistrationOption({ ...wish, dravoVoucherId: owner });
-    if (!saved) return;
+    const answer = await this.ros.saveRegistrationOption({ ...mergedQuestion, dravoVoucherId: ownerId });
+    if (!answer) return;
 
     this.changesCount++;
     this.isSaved.set(true);
     // Changes that were made during the request still have to be saved.
-    this.unsavedChanges.update((count) => count - edits);
-    if (saved.registrationOptionId === -1) return this.close('changes');
+    this.unsavedChanges.update((count) => count - savedChangeCount);
+    const hasNoId = answer.registrationOptionId === -1;
+    if (hasNoId) {
+      await this.close('changes');
+      return;
+    }
 
-    const { registrationOptionId, clubOption } = saved;
-    const { clubRegistrationOptionId = 0, orderIndex = 0 } = clubOption ?? {};
-    const withIds = (question: RegistrationOption): RegistrationOption => ({
-      ...question,
-      registrationOptionId,
-      dravoVoucherId: saved.dravoVoucherId,
-      clubOption: {
-        ...(question.clubOption ?? defaultClubOption),
-        clubRegistrationOptionId,
-        orderIndex,
-        dravoVoucherId,
-      },
-    });
+    const withNewIds = (question: RegistrationOption) => withIdsFrom(answer, question, dravoVoucherId);
     if (this.unsavedChanges()) {
-      this.question.update(withIds);
-      this.savedQuestion = withIds(mine);
+      this.question.update(withNewIds);
+      this.savedQuestion = withNewIds(editedQuestion);
     } else {
-      this.openQuestion(withIds(wish));
+      this.openQuestion(withNewIds(mergedQuestion));
     }
     void this.toasts.presentToast('regForms.questionSaved');
   });
@@ -282,18 +310,27 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
    * Combines the person's changes with the current version from the server. If this fails, it shows the error and
    * returns undefined.
    */
-  private async mergeWithServerVersion(mine: RegistrationOption): Promise<RegistrationOption | undefined> {
-    const { registrationOptionId } = mine;
-    if (!this.savedQuestion || this.isNew()) return mine;
+  private async mergeWithServerVersion(
+    editedQuestion: RegistrationOption,
+  ): Promise<RegistrationOption | undefined> {
+    if (!this.savedQuestion || this.isNew()) return editedQuestion;
 
-    const asked = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
-    if (!asked) return undefined;
+    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    if (!questions) return undefined;
 
-    const theirs = asked.find((question) => question.registrationOptionId === registrationOptionId);
-    if (theirs && (theirs.clubOption?.deleted ?? -1) < 0)
-      return mergeChanges(this.savedQuestion, mine, theirs);
-    if (!this.isClubQuestion()) return mine;
+    const serverVersion = questions.find(
+      ({ registrationOptionId }) => registrationOptionId === editedQuestion.registrationOptionId,
+    );
+    const isDeleted = !serverVersion || (serverVersion.clubOption?.deleted ?? -1) >= 0;
+    if (!isDeleted) return mergeChanges(this.savedQuestion, editedQuestion, serverVersion);
+    if (!this.isClubQuestion()) return editedQuestion;
 
+    await this.explainDeletion();
+    return undefined;
+  }
+
+  /** Somebody else has deleted the question. It stays on the page, and can be saved as a new one. */
+  private async explainDeletion(): Promise<void> {
     this.savedQuestion = undefined;
     this.question.update((question) => ({
       ...question,
@@ -301,7 +338,6 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
       clubOption: { ...this.clubSettings(), clubRegistrationOptionId: 0 },
     }));
     await this.alerts.showMessage('regForms.deletedMeanwhile.header', 'regForms.deletedMeanwhile.message');
-    return undefined;
   }
 
   startAnotherQuestion(): void {
@@ -312,37 +348,45 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     this.isSaved.set(false);
   }
 
-  private chooseOwner(club: number, title: string): Promise<number | undefined> {
+  /** Asks whether a question is for all clubs or only for this one. Returns the id of the club, or -1 for all clubs. */
+  private chooseOwner(clubId: number, title: string): Promise<number | undefined> {
     const text = (key: string) => this.language.text(`regForms.owner.${key}`, { title });
     return this.sheets.choose(text('header'), [
       { label: text('everybody'), value: -1 },
-      { label: text('club'), value: club },
+      { label: text('club'), value: clubId },
     ]);
   }
 
   readonly delete = new Task(async () => {
-    const yes = 'regForms.delete';
-    if (!(await this.alerts.confirm(yes, 'regForms.areYouSureDelete', yes))) return;
+    const isSure = await this.alerts.confirm(
+      'regForms.delete',
+      'regForms.areYouSureDelete',
+      'regForms.delete',
+    );
+    if (!isSure) return;
 
-    const { registrationOptionId, clubOption } = this.question();
-    const isClubs = this.isClubQuestion() || !!clubOption?.clubRegistrationOptionId;
-    if (!isClubs) {
-      void this.toasts.presentToast('regForms.deleteBrivelSuggestion');
-    }
-    const isDeleted = isClubs
-      ? await this.ros.doDelete('deleteClubRegistrationOption', clubOption?.clubRegistrationOptionId ?? 0)
-      : await this.ros.doDelete('deleteRegistrationOption', registrationOptionId);
+    const isDeleted = await this.deleteQuestion();
     if (!isDeleted) return;
 
     void this.toasts.presentToast('regForms.deleted');
     await this.close('changes');
   });
 
+  private async deleteQuestion(): Promise<boolean> {
+    const { registrationOptionId, clubOption } = this.question();
+    const clubRegistrationOptionId = clubOption?.clubRegistrationOptionId ?? 0;
+    const isUsedByClub = this.isClubQuestion() || clubRegistrationOptionId !== 0;
+    if (isUsedByClub) {
+      return this.ros.doDelete('deleteClubRegistrationOption', clubRegistrationOptionId);
+    }
+    void this.toasts.presentToast('regForms.deleteBrivelSuggestion');
+    return this.ros.doDelete('deleteRegistrationOption', registrationOptionId);
+  }
+
   protected readonly hasChanges = () => this.unsavedChanges() > 0;
 
   protected override confirmDiscard(): Promise<boolean> {
-    const text = 'regForms.unsaved';
-    return this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`);
+    return this.alerts.confirm('regForms.unsaved.header', 'regForms.unsaved.message', 'regForms.unsaved.yes');
   }
 
   protected override resultOnDismiss(): 'changes' | 'cancel' {

@@ -33,66 +33,80 @@ export class QuestionListService {
   /**
    * Switches a question on or off. The list shows this immediately, and returns to the old state if the server refuses.
    */
-  async switchQuestion(question: RegistrationOption, isLive: boolean, show: ShowChange): Promise<void> {
-    if (!question.clubOption) {
+  async switchQuestion(question: RegistrationOption, isLive: boolean, showChange: ShowChange): Promise<void> {
+    const isSuggestion = !question.clubOption;
+    if (isSuggestion) {
       void this.toasts.presentToast('regForms.toggleSuggestion');
     }
-    await this.saveLiveState(question, isLive, show);
+    await this.saveLiveState(question, isLive, showChange);
   }
 
   /** Switches several questions on. If some of them fail, one message shows their names and the reasons. */
   async switchAllOn(
     questions: readonly RegistrationOption[],
-    show: (id: number, changed: Partial<RegistrationOption>) => void,
+    showChange: (id: number, changed: Partial<RegistrationOption>) => void,
   ): Promise<void> {
-    const reasons = new Set<string>();
-    const toasts = { presentToast: async (reason: string) => void reasons.add(reason) };
-    const done = await Promise.all(
-      questions.map((question) =>
-        this.saveLiveState(question, true, (changed) => show(question.registrationOptionId, changed), toasts),
-      ),
-    );
-    const left = questions.filter((_, at) => !done[at]);
-    if (!left.length) return;
+    const errors = new Set<string>();
+    // Collects the errors, which would otherwise be shown one after another.
+    const errorCollector = {
+      presentToast: async (error: string) => {
+        errors.add(error);
+      },
+    };
+    const switchOn = (question: RegistrationOption) => {
+      const { registrationOptionId } = question;
+      const showQuestion: ShowChange = (changed) => showChange(registrationOptionId, changed);
+      return this.saveLiveState(question, true, showQuestion, errorCollector);
+    };
+    const results = await Promise.all(questions.map(switchOn));
+    const failedQuestions = questions.filter((_, index) => !results[index]);
+    if (!failedQuestions.length) return;
 
-    const titles = left.map(({ title, description }) => title || markupToLine(description)).join(', ');
-    const said = this.language.text('regForms.stillOff', { titles });
-    void this.toasts.presentToastWithOptions(said, [...reasons].join(' '));
+    const titles = failedQuestions.map(({ title, description }) => title || markupToLine(description));
+    const message = this.language.text('regForms.stillOff', { titles: titles.join(', ') });
+    void this.toasts.presentToastWithOptions(message, [...errors].join(' '));
   }
 
   /** Saves whether a question is switched on. Returns false if the server refuses the change. */
   private async saveLiveState(
     { clubOption, registrationOptionId }: RegistrationOption,
     isLive: boolean,
-    show: ShowChange,
+    showChange: ShowChange,
     toasts?: Pick<ToastService, 'presentToast'>,
   ): Promise<boolean> {
-    if (!clubOption) {
-      show({ isLive });
-      const fields = { registrationOptionId, isLive };
-      const answer = await this.ros.toggleLive('registrationOptionLive', fields, toasts);
-      if (answer === false) {
-        show({ isLive: !isLive });
-      }
-      return answer !== false;
+    if (clubOption) {
+      showChange({ clubOption: { ...clubOption, isLive } });
+      const { clubRegistrationOptionId } = clubOption;
+      const request = { clubRegistrationOptionId, isLive };
+      const savedOption = await this.ros.toggleLive('clubRegistrationOptionLive', request, toasts);
+      showChange({ clubOption: savedOption || { ...clubOption } });
+      return !!savedOption;
     }
 
-    show({ clubOption: { ...clubOption, isLive } });
-    const fields = { clubRegistrationOptionId: clubOption.clubRegistrationOptionId, isLive };
-    const saved = await this.ros.toggleLive('clubRegistrationOptionLive', fields, toasts);
-    show({ clubOption: saved || { ...clubOption } });
-    return !!saved;
+    showChange({ isLive });
+    const request = { registrationOptionId, isLive };
+    const answer = await this.ros.toggleLive('registrationOptionLive', request, toasts);
+    const isSaved = answer !== false;
+    if (!isSaved) {
+      showChange({ isLive: !isLive });
+    }
+    return isSaved;
   }
 
-  /** Saves the new position of a question. `place` repeats the move in the list that the server returns. */
+  /** Saves the new position of a question. `repeatMove` repeats the move in the list that the server returns. */
   async saveOrder(
     { request }: ReorderedQuestions,
-    place: (options: readonly RegistrationOption[]) => ReorderedQuestions | undefined,
+    repeatMove: (questions: readonly RegistrationOption[]) => ReorderedQuestions | undefined,
   ): Promise<RegistrationOption[] | false> {
-    const saved = await this.ros.reorder(request);
-    // If the question was only a suggestion, the first request has added it to those of the club. A second one has to
-    // move it.
-    const again = saved && request.orderIndex === undefined ? place(saved) : undefined;
-    return again ? (await this.ros.reorder(again.request)) || saved : saved;
+    const savedQuestions = await this.ros.reorder(request);
+    const wasSuggestion = request.orderIndex === undefined;
+    if (!savedQuestions || !wasSuggestion) return savedQuestions;
+
+    // The first request has only added the suggestion to the questions of the club. A second one has to move it.
+    const secondMove = repeatMove(savedQuestions);
+    if (!secondMove) return savedQuestions;
+
+    const movedQuestions = await this.ros.reorder(secondMove.request);
+    return movedQuestions || savedQuestions;
   }
 }

@@ -7,16 +7,20 @@ export function textToMarkup(text: string): string {
     .replace(/\r\n?/g, '\n')
     .split('\n')
     .map((line) => line.trim().replace(/\s+/g, ' '));
-  const plain = lines.join('\n').replace(/^\n+|\n+$/g, '');
-  const marked = escapeMarkup(plain)
+  const plainText = lines.join('\n').replace(/^\n+|\n+$/g, '');
+  if (!plainText) return '';
+
+  const markup = escapeMarkup(plainText)
     .replace(/\n{2,}/g, '</p><p>')
     .replaceAll('\n', '<br />');
-  return marked && `<p>${marked}</p>`;
+  return `<p>${markup}</p>`;
 }
 
 /** Converts HTML to a single line of text for lists. */
-export const markupToLine = (markup = '') =>
-  markupToText(markup.replace(/<\/?a\b[^>]*>/gi, '')).replace(/\s+/g, ' ');
+export function markupToLine(markup = ''): string {
+  const withoutLinks = markup.replace(/<\/?a\b[^>]*>/gi, '');
+  return markupToText(withoutLinks).replace(/\s+/g, ' ');
+}
 
 /** Joins the choices of a question to the text in which they are stored. Empty choices are removed. */
 export const joinChoices = (choices: readonly string[]) =>

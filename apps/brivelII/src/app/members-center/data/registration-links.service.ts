@@ -44,17 +44,21 @@ export class RegistrationLinksService {
   /** Asks whether to copy a member's link or to send it. */
   async askAndShareLink(member: Contact): Promise<void> {
     const header = this.language.text('registrationLink.header', { fullName: fullName(member) });
-    const way = await this.alerts.ask(header, 'registrationLink.msg', {
+    const choice = await this.alerts.ask(header, 'registrationLink.msg', {
       copy: 'registrationLink.copyLink',
       send: 'registrationLink.sendLink',
       preview: 'paymentDueLink.previewEmail',
     });
-    if (way === 'preview') return this.sendPreviewToSelf();
-    if (!way) return;
+    if (!choice) return;
+    if (choice === 'preview') {
+      await this.sendPreviewToSelf();
+      return;
+    }
 
     const link = await this.createLink(member.userAccountId);
-    if (!link) return this.toasts.presentToast('registrationLink.noLink');
-    if (way === 'copy') {
+    if (!link) {
+      await this.toasts.presentToast('registrationLink.noLink');
+    } else if (choice === 'copy') {
       await this.clipboard.write({ string: link }, 'Link');
     } else {
       await this.sendToMemberOrGuardians(member, link);
@@ -66,15 +70,19 @@ export class RegistrationLinksService {
    * get it.
    */
   private async sendToMemberOrGuardians(member: Contact, link: string): Promise<void> {
-    const ids = guardianIdsOf(member, member.addressBookId);
-    const guardians = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
-    const hasNobody = !relativeIds(member.guardians, member.addressBookId).length;
-    const isAlone = !ids.length && (isAdultMember(member) || hasNobody);
-    const readers = (isAlone ? [member] : guardians).filter(({ email }) => email);
-    if (!readers.length) return this.toasts.presentToast('registrationLink.nobody');
+    const guardianIds = guardianIdsOf(member, member.addressBookId);
+    const guardians = guardianIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    const hasRelatives = relativeIds(member.guardians, member.addressBookId).length > 0;
+    const getsOwnEmail = !guardianIds.length && (isAdultMember(member) || !hasRelatives);
+    const recipients = (getsOwnEmail ? [member] : guardians).filter(({ email }) => email);
+    if (!recipients.length) {
+      await this.toasts.presentToast('registrationLink.nobody');
+      return;
+    }
 
-    for (const reader of readers) {
-      if (!(await this.sendLinkEmail(reader, link, member.userAccountId))) return;
+    for (const recipient of recipients) {
+      const isSent = await this.sendLinkEmail(recipient, link, member.userAccountId);
+      if (!isSent) return;
     }
     await this.alerts.showMessage('registrationLink.linkSent');
   }
@@ -83,73 +91,84 @@ export class RegistrationLinksService {
   async sendPreviewToSelf(): Promise<void> {
     const user = this.account.getCurrentUser();
     const link = await this.createLink(user.userAccountId);
-    if (!link) return this.toasts.presentToast('registrationLink.noLink');
-    if (!(await this.sendLinkEmail(user, link))) return;
-    await this.alerts.showMessage('registrationLink.previewSent', 'registrationLink.previewText');
+    if (!link) {
+      await this.toasts.presentToast('registrationLink.noLink');
+      return;
+    }
+
+    const isSent = await this.sendLinkEmail(user, link);
+    if (isSent) {
+      await this.alerts.showMessage('registrationLink.previewSent', 'registrationLink.previewText');
+    }
   }
 
   /** Sends a link by email. If this fails, it shows the error and returns false. */
   async sendLinkEmail(
-    reader: Person,
+    recipient: Person,
     theLink: string,
-    targetUserAccountId = reader.userAccountId,
+    targetUserAccountId = recipient.userAccountId,
   ): Promise<boolean> {
     const sender = this.account.getCurrentUser();
-    const sent = await this.invoices.sendEmail({
+    const result = await this.invoices.sendEmail({
       templateId: Environment.registrationLinkTemplate,
-      name: fullName(reader),
-      email: reader.email,
+      name: fullName(recipient),
+      email: recipient.email,
       targetUserAccountId,
       dataMap: {
         ...emailBranding(this.addressBook.currentClub),
         theLink,
-        firstName: reader.firstName,
-        lastName: reader.lastName,
+        firstName: recipient.firstName,
+        lastName: recipient.lastName,
         fromName: fullName(sender),
         fromEmail: sender.email,
         note: this.language.text('registrationLink.overdueNote'),
       },
     });
-    return sent === 'success';
+    return result === 'success';
   }
 
   /** Asks for confirmation, and then reminds these members to sign the registration form. */
-  async confirmAndRemind(unsigned: readonly Contact[]): Promise<void> {
-    const count = unsigned.length;
-    if (!count)
-      return this.alerts.showMessage('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
+  async confirmAndRemind(unsignedMembers: readonly Contact[]): Promise<void> {
+    const count = unsignedMembers.length;
+    if (!count) {
+      await this.alerts.showMessage('registrationLink.chase.nobody', 'registrationLink.chase.nobodyText');
+      return;
+    }
 
     const text = (key: string) => this.language.text(`registrationLink.chase.${key}`, { count });
-    const way = await this.alerts.ask(
+    const choice = await this.alerts.ask(
       'registrationLink.chase.title',
       markup`${text('found')}<br><br>${text('orPreview')} '<em>!regFormComplete, lastActive: &lt;31</em>'`,
       { cancel: 'Cancel', preview: 'paymentDueLink.previewEmail', send: text('send') },
     );
-    if (way === 'preview') {
+    if (choice === 'preview') {
       await this.sendPreviewToSelf();
     }
-    if (way === 'send') {
-      await this.emailLinksTo(unsigned);
+    if (choice === 'send') {
+      await this.emailLinksTo(unsignedMembers);
     }
   }
 
   /** Sends the emails one after another, and stops at the first error. */
   async emailLinksTo(members: readonly Contact[]): Promise<void> {
-    const reached = members.filter(({ email }) => email);
-    let count = 0;
+    const text = (key: string, values: Record<string, unknown>) =>
+      this.language.text(`registrationLink.chase.${key}`, values);
+    const recipients = members.filter(({ email }) => email);
+    let sentCount = 0;
     try {
-      await this.progress.runWithProgress('registrationLink.chase.working', reached, async (member) => {
+      await this.progress.runWithProgress('registrationLink.chase.working', recipients, async (member) => {
         const link = await this.createLink(member.userAccountId);
-        if (!link || !(await this.sendLinkEmail(member, link))) throw new EmailRefusedError(member.email);
-        count++;
+        const isSent = !!link && (await this.sendLinkEmail(member, link));
+        if (!isSent) throw new EmailRefusedError(member.email);
+        sentCount++;
       });
     } catch (error) {
       if (!(error instanceof EmailRefusedError)) throw error;
-      const where = this.language.text('registrationLink.chase.stoppedAt', { email: error.message });
-      await this.alerts.showMessage('registrationLink.chase.stopped', where);
+      const explanation = text('stoppedAt', { email: error.message });
+      await this.alerts.showMessage('registrationLink.chase.stopped', explanation);
     }
-    const without = members.length - reached.length;
-    const left = without ? this.language.text('registrationLink.chase.without', { without }) : undefined;
-    await this.alerts.showMessage(this.language.text('registrationLink.chase.sent', { count }), left);
+    const without = members.length - recipients.length;
+    const note = without ? text('without', { without }) : undefined;
+    await this.alerts.showMessage(text('sent', { count: sentCount }), note);
   }
 }

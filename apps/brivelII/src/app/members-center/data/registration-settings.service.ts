@@ -23,22 +23,28 @@ export class RegistrationSettingsService {
   /** Changes that are shown but not saved yet, by club. */
   private readonly unsavedSettings = signal<Readonly<Record<string, Partial<Settings>>>>({});
 
+  /** A club's settings, with defaults for those that it has never changed. */
   settingsOf({ club, registrationSettings }: ClubRecord): Settings {
-    const known = Object.entries(registrationSettings ?? {}).filter(
+    const storedSettings = Object.entries(registrationSettings ?? {}).filter(
       ([, value]) => value !== undefined && value !== null,
     );
-    return { ...defaultSettings, ...Object.fromEntries(known), ...this.unsavedSettings()[club] };
+    return {
+      ...defaultSettings,
+      ...Object.fromEntries(storedSettings),
+      ...this.unsavedSettings()[club],
+    };
   }
 
-  saveSetting(club: string, name: SettingName, value: unknown, told?: ToastPlace): Promise<boolean> {
-    const show = (shown: Partial<Settings>) =>
-      this.unsavedSettings.update((all) => ({ ...all, [club]: shown }));
-    show({ ...this.unsavedSettings()[club], [name]: value });
-    return this.sendSetting(club, name, value, told).finally(() => {
-      const { [name]: latest, ...others } = this.unsavedSettings()[club] ?? {};
+  /** Shows a changed setting immediately, and saves it. `errorPlace` says where an error is shown. */
+  saveSetting(club: string, name: SettingName, value: unknown, errorPlace?: ToastPlace): Promise<boolean> {
+    const setUnsaved = (settings: Partial<Settings>) =>
+      this.unsavedSettings.update((settingsByClub) => ({ ...settingsByClub, [club]: settings }));
+    setUnsaved({ ...this.unsavedSettings()[club], [name]: value });
+    return this.sendSetting(club, name, value, errorPlace).finally(() => {
+      const { [name]: unsavedValue, ...otherSettings } = this.unsavedSettings()[club] ?? {};
       // If the setting was changed again in the meantime, the newer change is still being saved.
-      if (latest === value) {
-        show(others);
+      if (unsavedValue === value) {
+        setUnsaved(otherSettings);
       }
     });
   }
@@ -47,12 +53,14 @@ export class RegistrationSettingsService {
     club: string,
     name: SettingName,
     value: unknown,
-    told?: ToastPlace,
+    errorPlace?: ToastPlace,
   ): Promise<boolean> {
-    const change = ({ registrationSettings: before }: ClubRecord) =>
-      before?.[name] === value
-        ? undefined
-        : { registrationSettings: { ...before, [name]: value } as RegistrationSettings };
-    return !!(await this.account.editClub(club, change, told));
+    const createChange = ({ registrationSettings }: ClubRecord) => {
+      const isUnchanged = registrationSettings?.[name] === value;
+      if (isUnchanged) return undefined;
+      return { registrationSettings: { ...registrationSettings, [name]: value } as RegistrationSettings };
+    };
+    const savedClub = await this.account.editClub(club, createChange, errorPlace);
+    return !!savedClub;
   }
 }

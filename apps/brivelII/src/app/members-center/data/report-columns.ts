@@ -35,11 +35,13 @@ const extraProfileColumns: Record<string, string[]> = {
 };
 const screenOnlyColumns = ['profile', 'teamsDouble', 'action'];
 
+/** The profile columns that a report can have: those of the table, and some that are only useful in a spreadsheet. */
 export function profileFields(columns: TableColumns, asksHockeyConsent: boolean): OrderedField[] {
-  return Object.keys(columns)
-    .filter((key) => !screenOnlyColumns.includes(key) && (key !== 'ehCovid' || asksHockeyConsent))
-    .flatMap((key) => [key, ...(extraProfileColumns[key] ?? [])])
-    .map((label) => ({ type: 'profile', label, data: { label } }));
+  const tableKeys = Object.keys(columns).filter((key) => !screenOnlyColumns.includes(key));
+  const keys = tableKeys
+    .filter((key) => key !== 'ehCovid' || asksHockeyConsent)
+    .flatMap((key) => [key, ...(extraProfileColumns[key] ?? [])]);
+  return keys.map((key) => ({ type: 'profile', label: key, data: { label: key } }));
 }
 
 const invoiceColumns = [
@@ -59,27 +61,25 @@ const memberPaymentColumns = [
 ];
 
 /** The columns for payments. With `hasInvoices`, each line of the report is an invoice. Otherwise it is a member. */
-export const paymentFields = (hasInvoices: boolean): OrderedField[] =>
-  (hasInvoices ? invoiceColumns : memberPaymentColumns).map((label) => ({
-    type: 'payments',
-    label,
-    data: { label },
-  }));
+export function paymentFields(hasInvoices: boolean): OrderedField[] {
+  const keys = hasInvoices ? invoiceColumns : memberPaymentColumns;
+  return keys.map((key) => ({ type: 'payments', label: key, data: { label: key } }));
+}
 
+/** A column for each live question of the club that has an answer. */
 export function questionFields(
   questions: readonly RegistrationOption[],
-  type: 'registration' | 'registrationPayee',
+  columnType: 'registration' | 'registrationPayee',
 ): OrderedField[] {
-  return questions
-    .filter(
-      ({ clubOption, tag, type: answer }) =>
-        clubOption?.deleted === -1 && clubOption.isLive && !tag.includes('Privacy') && answer !== 'STATEMENT',
-    )
-    .map(({ title, description, registrationOptionId }) => ({
-      type,
-      label: title || markupToLine(description),
-      data: { registrationOptionId },
-    }));
+  const hasAnswers = ({ clubOption, tag, type }: RegistrationOption) => {
+    const isLive = clubOption?.deleted === -1 && clubOption.isLive;
+    return isLive && !tag.includes('Privacy') && type !== 'STATEMENT';
+  };
+  return questions.filter(hasAnswers).map(({ title, description, registrationOptionId }) => ({
+    type: columnType,
+    label: title || markupToLine(description),
+    data: { registrationOptionId },
+  }));
 }
 
 /** A unique key for a column. It uses the id of a question, because two questions can have the same text. */
@@ -89,8 +89,8 @@ export const fieldKey = ({ type, label, data }: OrderedField): string =>
 /** The columns of a template that still exist, with the current texts of the questions. */
 export function availableTemplateFields(
   { orderedFields }: ReportTemplate,
-  offered: readonly OrderedField[],
+  availableFields: readonly OrderedField[],
 ): OrderedField[] {
-  const known = new Map(offered.map((field) => [fieldKey(field), field]));
-  return orderedFields.flatMap((field) => known.get(fieldKey(field)) ?? []);
+  const fieldsByKey = new Map(availableFields.map((field) => [fieldKey(field), field]));
+  return orderedFields.flatMap((field) => fieldsByKey.get(fieldKey(field)) ?? []);
 }

@@ -18,6 +18,7 @@ import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts'
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { formatAppVersions } from './app-versions';
+import { hasStoppedEmails } from './member-order';
 
 type FormatDay = (time: number, format: string) => string;
 
@@ -30,33 +31,32 @@ export interface MembershipSummary {
   paymentMethod: string;
 }
 
-export function membershipData(invoices: readonly Invoice[], day: FormatDay): MembershipSummary {
-  const [first] = invoices;
-  if (!first) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
+export function membershipData(invoices: readonly Invoice[], formatDay: FormatDay): MembershipSummary {
+  const [firstInvoice] = invoices;
+  if (!firstInvoice) return { status: '', requested: '', amountPaid: 0, amountDue: 0, paymentMethod: '' };
 
-  const paid = invoices.filter(isPaid);
-  const parts = invoices.map(({ partPaid = 0 }) => partPaid);
+  const paidInvoices = invoices.filter(isPaid);
+  const partPayments = invoices.map(({ partPaid = 0 }) => partPaid);
+  const receivedAmounts = paidInvoices.filter(isPaymentReceived).map(chargedAmount);
+  const requestedAmounts = invoices
+    .filter((invoice) => invoice.refundedTimestamp < 1 && !isSettledByCredit(invoice))
+    .map(chargedAmount);
   const isPending = invoices.some((invoice) => invoice.paidTimestamp === -1 && hasBankPayment(invoice));
-  const isDebit = isPending || first.paymentType === 'GOCARDLESS';
+  const isDirectDebit = isPending || firstInvoice.paymentType === 'GOCARDLESS';
+  const unpaidStatus = isPending ? 'Pending' : 'Assigned';
   return {
-    status: paid.length ? 'Paid' : isPending ? 'Pending' : 'Assigned',
-    requested: day(first.createdTimestamp, 'dd/LL/yy'),
-    amountPaid: sumAmounts([...paid.filter(isPaymentReceived).map(chargedAmount), ...parts]),
-    amountDue: sumAmounts([
-      ...invoices
-        .filter((invoice) => invoice.refundedTimestamp < 1 && !isSettledByCredit(invoice))
-        .map(chargedAmount),
-      ...parts,
-    ]),
-    paymentMethod: paid.at(-1)?.paymentType ?? (isDebit ? 'GOCARDLESS' : ''),
+    status: paidInvoices.length ? 'Paid' : unpaidStatus,
+    requested: formatDay(firstInvoice.createdTimestamp, 'dd/LL/yy'),
+    amountPaid: sumAmounts([...receivedAmounts, ...partPayments]),
+    amountDue: sumAmounts([...requestedAmounts, ...partPayments]),
+    paymentMethod: paidInvoices.at(-1)?.paymentType ?? (isDirectDebit ? 'GOCARDLESS' : ''),
   };
 }
 
 /** The total of a member's overdue payments. */
 export function overdueAmount(invoices: readonly Invoice[], now = Date.now()): number {
-  return sumAmounts(
-    invoices.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp < now).map(amountDue),
-  );
+  const overdueInvoices = invoices.filter((invoice) => isOwed(invoice) && invoice.paymentDueTimestamp < now);
+  return sumAmounts(overdueInvoices.map(amountDue));
 }
 
 /** Returns "Yes" or "No" in the reader's language. */
@@ -74,24 +74,36 @@ export interface AnswerFormatters {
 export function printedAnswer(
   question: RegistrationOption,
   answer: RegistrationAnswer | undefined,
-  { userAccountId }: Pick<Contact, 'userAccountId'>,
-  { addressBookId, find, day, yesOrNo }: AnswerFormatters,
+  member: Pick<Contact, 'userAccountId'>,
+  formatters: AnswerFormatters,
 ): string {
   if (!answer) return '';
-  if (question.type === 'BOOLEAN' || hasOutdatedAnswer({ ...question, value: answer }))
-    return answerText(question, answer, yesOrNo);
-  if (question.type === 'DECLARATION') {
-    // The form was sent without signing this declaration.
-    if (!answer.booleanValue) return '';
-    const by = find(answer.userValue ?? 0);
-    const relation = by?.dependants?.[addressBookId]?.[userAccountId]?.relationshipType;
-    const isOther = !!by && by.userAccountId !== userAccountId;
-    const name = by ? `${fullName(by)}${isOther && relation ? ` (${relation})` : ''}` : '';
-    const when = answer.answered ? day(answer.answered, 'dd/MM/yyyy, HH:mm') : '';
-    return [name, when].filter(Boolean).join(', ');
-  }
+
+  const isYesOrNo = question.type === 'BOOLEAN' || hasOutdatedAnswer({ ...question, value: answer });
+  if (isYesOrNo) return answerText(question, answer, formatters.yesOrNo);
+  if (question.type === 'DECLARATION') return signatureText(answer, member, formatters);
+
   const text = answer.textValue ?? '';
-  return question.type === 'MULTInMULTIANSWER' ? splitAnswer(text, choicesOf(question)).join(', ') : text;
+  const allowsSeveralChoices = question.type === 'MULTInMULTIANSWER';
+  return allowsSeveralChoices ? splitAnswer(text, choicesOf(question)).join(', ') : text;
+}
+
+/** The name of the person who has signed a declaration, such as "Ana Ruiz (Mother), 12/05/2026, 18:30". */
+function signatureText(
+  answer: RegistrationAnswer,
+  { userAccountId }: Pick<Contact, 'userAccountId'>,
+  { addressBookId, find, day }: AnswerFormatters,
+): string {
+  const isSigned = !!answer.booleanValue;
+  if (!isSigned) return '';
+
+  const signer = find(answer.userValue ?? 0);
+  const relationship = signer?.dependants?.[addressBookId]?.[userAccountId]?.relationshipType;
+  const isRelative = signer?.userAccountId !== userAccountId && !!relationship;
+  const signerName = signer ? fullName(signer) : '';
+  const signerText = isRelative ? `${signerName} (${relationship})` : signerName;
+  const signedAt = answer.answered ? day(answer.answered, 'dd/MM/yyyy, HH:mm') : '';
+  return [signerText, signedAt].filter(Boolean).join(', ');
 }
 
 export type LabelKind = 'registrationGroup' | 'trainingGroups' | 'clubSection' | 'actualTeam';
@@ -108,21 +120,27 @@ export function groupNames(
   kind: LabelKind,
   labels: ReadonlyMap<number, ContactLabel>,
 ): string {
-  const found = addressLabels.filter(isLive).flatMap((place: AddressLabel) => {
-    const label = labels.get(place.contactLabelId);
-    if (!label) return [];
-    if (!place.clubRole.isPlayer && !place.clubRole.isManager) {
-      return kind === 'trainingGroups' && isTrainingGroup(label) ? label : [];
-    }
-    const fitting: Record<LabelKind, () => ContactLabel | undefined | false> = {
-      registrationGroup: () => label.displayRegistration && label,
-      trainingGroups: () => isTrainingGroup(label) && label,
-      clubSection: () => labels.get(label.parentSectionContactLabelId),
-      actualTeam: () => label.displayTeam && label,
-    };
-    return fitting[kind]() || [];
-  });
-  return [...new Set(found.map(({ name }) => name))].join(', ');
+  const groups = addressLabels.filter(isLive).flatMap((role) => findGroupOfKind(role, kind, labels) ?? []);
+  const names = new Set(groups.map(({ name }) => name));
+  return [...names].join(', ');
+}
+
+/** The group in which a member has this role, if it is of this kind. For "clubSection", it is the section above it. */
+function findGroupOfKind(
+  { contactLabelId, clubRole }: AddressLabel,
+  kind: LabelKind,
+  labels: ReadonlyMap<number, ContactLabel>,
+): ContactLabel | undefined {
+  const group = labels.get(contactLabelId);
+  if (!group) return undefined;
+  if (kind === 'trainingGroups') return isTrainingGroup(group) ? group : undefined;
+
+  const isPlayerOrManager = clubRole.isPlayer || clubRole.isManager;
+  if (!isPlayerOrManager) return undefined;
+  if (kind === 'clubSection') return labels.get(group.parentSectionContactLabelId);
+
+  const isOfKind = kind === 'registrationGroup' ? group.displayRegistration : group.displayTeam;
+  return isOfKind ? group : undefined;
 }
 
 export interface ProfileFormatters {
@@ -138,37 +156,35 @@ export interface ProfileFormatters {
 const firstMobileNumber = ({ mobiles }: Contact) => String(mobiles[0]?.number ?? '');
 
 /** The value of a profile column for a member. */
-export function profileValue(key: string, member: TableMember, tools: ProfileFormatters): string | number {
-  const { labels, seasonId, signed, day, yesOrNo, say } = tools;
-  const gender = parseGender(member.gender);
-  const yes = (is: unknown) => yesOrNo(!!is);
-  const { address, guardiansList, dependantsList, position } = member;
-  const guardian = /^guardian([12])(Name|Number|Email)$/.exec(key);
-  if (guardian) {
-    // Only guardians are included, and not other relatives or parents without rights.
-    const ids = guardianIdsOf(member, member.addressBookId);
-    const answering = guardiansList.filter(({ userAccountId }) => ids.includes(userAccountId));
-    const one = answering[Number(guardian[1]) - 1];
-    if (!one) return '';
-    return guardian[2] === 'Name'
-      ? fullName(one)
-      : guardian[2] === 'Number'
-        ? firstMobileNumber(one)
-        : one.email;
+export function profileValue(
+  key: string,
+  member: TableMember,
+  formatters: ProfileFormatters,
+): string | number {
+  const { labels, seasonId, signed, day, yesOrNo, say } = formatters;
+  if (key in labelKinds) return groupNames(member, key as LabelKind, labels);
+
+  const guardianColumn = guardianColumnPattern.exec(key);
+  if (guardianColumn) {
+    const [, number, detail] = guardianColumn;
+    return guardianValue(member, Number(number), detail);
   }
 
+  const gender = parseGender(member.gender);
+  const formatYesOrNo = (value: unknown) => yesOrNo(!!value);
+  const { address, guardiansList, dependantsList, position, brivelSettings } = member;
   const values: Record<string, () => string | number | null | undefined> = {
     membershipId: () => member.userAccountId,
     gender: () => (gender ? say(`contactDetail.genders.${gender}`) : member.gender),
     // This includes teams where the member is a parent or helper, followed by this role.
     teams: () => unescapeMarkup(member.teams ?? ''),
-    admin: () => yes(member.voucherAdministrator),
-    reFormComplete: () => signed && yes(signed.has(member.userAccountId)),
-    seasonOptIn: () => yes(seasonId > 0 && address.requireOptInSeasonId === seasonId),
-    ehCovid: () => yes(member.brivelSettings?.ehParticipation),
+    admin: () => formatYesOrNo(member.voucherAdministrator),
+    reFormComplete: () => signed && formatYesOrNo(signed.has(member.userAccountId)),
+    seasonOptIn: () => formatYesOrNo(seasonId > 0 && address.requireOptInSeasonId === seasonId),
+    ehCovid: () => formatYesOrNo(brivelSettings?.ehParticipation),
     // The id is -1 if it was removed.
     pcMatch: () => Math.max(0, address.clubData?.playCricket?.memberId ?? 0) || '',
-    ngbReg: () => member.brivelSettings?.ngbMembershipId || yes(member.brivelSettings?.ngbRegistration),
+    ngbReg: () => brivelSettings?.ngbMembershipId || formatYesOrNo(brivelSettings?.ngbRegistration),
     mobile: () => firstMobileNumber(member),
     shirtNo: () => position && position.shirtNo,
     position: () => position && position.position,
@@ -176,10 +192,7 @@ export function profileValue(key: string, member: TableMember, tools: ProfileFor
     created: () => day(address.createdTimestamp, 'dd/MM/yyyy'),
     active: () => (member.lastActiveTimestamp > 0 ? member.daysSinceActive : ''),
     apps: () => [member.iosApp ? 'iOS' : '', member.androidApp ? 'Android' : ''].filter(Boolean).join(', '),
-    appVersion: () =>
-      formatAppVersions(
-        (member.brivelSettings as { appVersions?: Record<string, string> } | null)?.appVersions,
-      ),
+    appVersion: () => formatAppVersions(brivelSettings?.appVersions),
     address: () => [address.address1, address.address2, address.address3].filter(Boolean).join(', '),
     city: () => address.city,
     country: () => address.country || member.countryName,
@@ -188,12 +201,27 @@ export function profileValue(key: string, member: TableMember, tools: ProfileFor
       [...guardiansList, ...dependantsList.map(({ contact }) => contact)].map(fullName).join(', '),
     notes: () => address.notes,
     dob: () => birthdayOrEmpty(member.dob),
-    brivelmail: () => yes((address.stopBrivelMailTimestamp ?? -1) < 1),
+    brivelmail: () => formatYesOrNo(!hasStoppedEmails(member)),
   };
-  if (key in labelKinds) return groupNames(member, key as LabelKind, labels);
+  const getValue = Object.hasOwn(values, key) ? values[key] : undefined;
+  if (getValue) return getValue() ?? '';
 
-  const plain = member[key as 'firstName' | 'lastName' | 'email' | 'occupation'];
-  return (Object.hasOwn(values, key) ? values[key]?.() : plain) ?? '';
+  // All other columns have the name of the member's field.
+  return member[key as 'firstName' | 'lastName' | 'email' | 'occupation'] ?? '';
+}
+
+/** Columns such as "guardian1Name" and "guardian2Email". */
+const guardianColumnPattern = /^guardian([12])(Name|Number|Email)$/;
+
+/** The name, phone number or email address of a member's first or second guardian. */
+function guardianValue(member: TableMember, number: number, detail = ''): string {
+  // Other relatives, and parents without rights, aren't included.
+  const guardianIds = guardianIdsOf(member, member.addressBookId);
+  const guardians = member.guardiansList.filter(({ userAccountId }) => guardianIds.includes(userAccountId));
+  const guardian = guardians[number - 1];
+  if (!guardian) return '';
+  if (detail === 'Name') return fullName(guardian);
+  return detail === 'Number' ? firstMobileNumber(guardian) : guardian.email;
 }
 
 const labelKinds: Record<LabelKind, true> = {
@@ -210,17 +238,23 @@ export function invoiceValue(
   { find, day, say }: Pick<AnswerFormatters, 'find' | 'day'> & { say: Translate },
 ): string {
   if (!invoice) return '';
-  const { paidTimestamp, paymentType, partPaid = 0, invoiceProducts, userAccountId, paidById = 0 } = invoice;
-  const payer = find(paidById > 1 ? paidById : userAccountId);
+
+  const { paidTimestamp, paymentType, partPaid = 0, userAccountId, paidById = 0 } = invoice;
+  const isPayerKnown = paidById > 1;
+  const payer = find(isPayerKnown ? paidById : userAccountId);
   const values: Record<string, () => string> = {
     paymentDate: () => (paidTimestamp > 0 ? day(paidTimestamp, 'dd/MM/yyyy') : ''),
     amount: () => sumAmounts([chargedAmount(invoice), partPaid]).toFixed(2),
     productTitle: () => invoiceTitle(invoice),
-    productDescription: () =>
-      [...new Set(invoiceProducts.flatMap(({ description }) => description || []))].join(', '),
+    productDescription: () => productDescriptions(invoice),
     paymentMethod: () => (paymentType ? say(`payments.types.${paymentType}`) : ''),
     paidBy: () => (payer ? fullName(payer) : ''),
     reference: () => invoice.reference,
   };
   return values[key]?.() ?? '';
+}
+
+function productDescriptions({ invoiceProducts }: Invoice): string {
+  const descriptions = new Set(invoiceProducts.flatMap(({ description }) => description || []));
+  return [...descriptions].join(', ');
 }

@@ -10,16 +10,19 @@ export function createSampleDetails(
   mailDomain: string,
 ) {
   const id = String(userAccountId);
+  const phonePrefix = '0977777777'.slice(0, Math.max(0, PHONE_NUMBER_LENGTH - id.length));
   return {
     firstName: `first${id}`,
     lastName: `last${id}`,
-    primaryMob: '0977777777'.slice(0, Math.max(0, 11 - id.length)) + id,
+    primaryMob: phonePrefix + id,
     primaryEmail: `${id}.${club}@${mailDomain}`,
     relation: gender?.toLowerCase() === 'male' ? 'Father' : 'Mother',
     occupation: occupation || 'sample occupation',
     postCode: address?.postCode ?? '',
   };
 }
+
+const PHONE_NUMBER_LENGTH = 11;
 
 export type PreviewStep =
   | ''
@@ -51,15 +54,17 @@ const stepPatterns: [text: RegExp, step: PreviewStep][] = [
  * message is about something else.
  */
 export function parsePreviewStep(message: string): PreviewStep | undefined {
-  const colon = message.indexOf(':');
-  if (colon < 0) return undefined;
+  const colonIndex = message.indexOf(':');
+  if (colonIndex < 0) return undefined;
 
-  const text = message.slice(colon + 1);
-  if (text.startsWith('/club/register')) {
-    if (text.includes('privacy')) return 'clubPrivacy';
-    if (text.includes('page1')) return 'clubPage1';
-    return text.includes('profile') ? 'adultProfile' : 'clubRegPage';
+  const stepText = message.slice(colonIndex + 1);
+  if (stepText.startsWith('/club/register')) {
+    if (stepText.includes('privacy')) return 'clubPrivacy';
+    if (stepText.includes('page1')) return 'clubPage1';
+    return stepText.includes('profile') ? 'adultProfile' : 'clubRegPage';
   }
-  if (text.includes('/welcome/joinTeam/')) return 'joinTeamLandingPage';
-  return stepPatterns.find(([known]) => known.test(text))?.[1] ?? '';
+  if (stepText.includes('/welcome/joinTeam/')) return 'joinTeamLandingPage';
+
+  const matchingStep = stepPatterns.find(([pattern]) => pattern.test(stepText));
+  return matchingStep?.[1] ?? '';
 }

@@ -22,9 +22,8 @@ export class SampleMemberService {
   /** Finds the test member. If the members can't be loaded, it shows the error and returns false. */
   async findSampleMember(email: string): Promise<Contact | undefined | false> {
     const members = await this.members.getMembers();
-    return (
-      members && members.find((member) => !isDeletedMember(member) && member.email.toLowerCase() === email)
-    );
+    if (!members) return false;
+    return members.find((member) => !isDeletedMember(member) && member.email.toLowerCase() === email);
   }
 
   /**
@@ -32,21 +31,42 @@ export class SampleMemberService {
    * any question with no.
    */
   async deleteMember(member: Contact): Promise<boolean> {
-    for (const id of dependantIdsOf(member, member.addressBookId)) {
-      const [child] = await this.addressBook.getMissingContact(id, true);
-      if (!child || isDeletedMember(child)) continue;
-      const isAlone = guardianIdsOf(child, child.addressBookId).length === 1;
-      if (isAlone && !(await this.deleteMember(child))) return false;
-    }
+    const areChildrenDeleted = await this.deleteChildrenWithoutOtherGuardian(member);
+    if (!areChildrenDeleted) return false;
+
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const { hasMembership } = await this.memberships.checkMembershipStatusNow(member, labels);
-    const ask = (header: string, text: string) =>
-      this.alerts.confirm(`contactDetail.deleteMem.${header}`, `contactDetail.deleteMem.${text}`, 'Yes');
-    if (hasMembership && !(await ask('hasMembership', 'hasMembershipQuestion'))) return false;
+    if (hasMembership) {
+      const isSure = await this.confirmDeletion('hasMembership', 'hasMembershipQuestion');
+      if (!isSure) return false;
+    }
 
     // If the unpaid invoices can't be loaded, the member isn't deleted.
-    const due = await this.invoices.getPaymentsDueBeforeDeletion(member.userAccountId);
-    if (!due || (due.length && !(await ask('unpaid', 'unpaidQuestion')))) return false;
+    const unpaidInvoices = await this.invoices.getPaymentsDueBeforeDeletion(member.userAccountId);
+    if (!unpaidInvoices) return false;
+    if (unpaidInvoices.length) {
+      const isSure = await this.confirmDeletion('unpaid', 'unpaidQuestion');
+      if (!isSure) return false;
+    }
     return !!(await this.addressBook.markAsDeleted(member.userAccountId));
+  }
+
+  private async deleteChildrenWithoutOtherGuardian(member: Contact): Promise<boolean> {
+    for (const childId of dependantIdsOf(member, member.addressBookId)) {
+      const [child] = await this.addressBook.getMissingContact(childId, true);
+      if (!child || isDeletedMember(child)) continue;
+
+      const isOnlyGuardian = guardianIdsOf(child, child.addressBookId).length === 1;
+      if (!isOnlyGuardian) continue;
+
+      const isDeleted = await this.deleteMember(child);
+      if (!isDeleted) return false;
+    }
+    return true;
+  }
+
+  private confirmDeletion(header: string, question: string): Promise<boolean> {
+    const keyPrefix = 'contactDetail.deleteMem.';
+    return this.alerts.confirm(keyPrefix + header, keyPrefix + question, 'Yes');
   }
 }

@@ -26,26 +26,32 @@ export class ShirtEditorService {
 
   /** Asks whether to edit shirt numbers or positions. */
   async chooseFieldToEdit(): Promise<void> {
-    const mode = await this.alerts.ask('membersCenter.shirts.title', 'membersCenter.shirts.question', {
+    const field = await this.alerts.ask('membersCenter.shirts.title', 'membersCenter.shirts.question', {
       cancel: 'Cancel',
       position: 'membersCenter.shirts.positions',
       shirtNo: 'membersCenter.shirts.numbers',
     });
-    if (!mode) return;
+    if (!field) return;
+
     this.changedValues.set(new Map());
-    this.editedField.set(mode);
+    this.editedField.set(field);
   }
 
+  /** The value that the person has typed, or otherwise the stored one. */
   valueOf(member: Contact, field: ShirtField): string {
-    const typed = field === this.editedField() ? this.changedValues().get(member.userAccountId) : undefined;
-    return typed ?? this.storedValue(member, field);
+    const isEdited = field === this.editedField();
+    const changedValue = isEdited ? this.changedValues().get(member.userAccountId) : undefined;
+    return changedValue ?? this.storedValue(member, field);
   }
 
   changeValue(member: Contact, value: string): void {
-    const { userAccountId } = member;
-    const others = [...this.changedValues()].filter(([id]) => id !== userAccountId);
-    const isSame = value === this.storedValue(member, this.editedField() ?? 'shirtNo');
-    this.changedValues.set(new Map(isSame ? others : [...others, [userAccountId, value]]));
+    const changedValues = new Map(this.changedValues());
+    changedValues.delete(member.userAccountId);
+    const isChanged = value !== this.storedValue(member, this.editedField() ?? 'shirtNo');
+    if (isChanged) {
+      changedValues.set(member.userAccountId, value);
+    }
+    this.changedValues.set(changedValues);
   }
 
   /**
@@ -53,26 +59,33 @@ export class ShirtEditorService {
    * attempt.
    */
   readonly saveShirtNumbers = new Task(async () => {
-    const mode = this.editedField();
-    if (!mode) return;
+    const field = this.editedField();
+    if (!field) return;
 
     // This includes people who wait to be accepted, because the table can show them.
-    const edited = (this.table.allMembers() ?? []).filter(({ userAccountId }) =>
-      this.changedValues().has(userAccountId),
-    );
+    const allMembers = this.table.allMembers() ?? [];
+    const changedMembers = allMembers.filter(({ userAccountId }) => this.changedValues().has(userAccountId));
     // Members who are no longer in the table have no row to try again, so their changes are dropped.
-    const ids = new Set(edited.map(({ userAccountId }) => userAccountId));
-    this.changedValues.update((typed) => new Map([...typed].filter(([id]) => ids.has(id))));
-    const work = async () => {
-      for (const member of edited) {
-        await this.saveMember(member, mode);
+    const changedIds = new Set(changedMembers.map(({ userAccountId }) => userAccountId));
+    this.keepChangedValues((id) => changedIds.has(id));
+
+    const saveAll = async () => {
+      for (const member of changedMembers) {
+        await this.saveMember(member, field);
       }
     };
-    await this.loader.withLoader(work, SAVE_TIMEOUT_MS, { message: `membersCenter.shirts.saving.${mode}` });
-    if (!this.changedValues().size) {
+    await this.loader.withLoader(saveAll, SAVE_TIMEOUT_MS, {
+      message: `membersCenter.shirts.saving.${field}`,
+    });
+    const isComplete = !this.changedValues().size;
+    if (isComplete) {
       this.editedField.set(undefined);
     }
   });
+
+  private keepChangedValues(shouldKeep: (userAccountId: number) => boolean): void {
+    this.changedValues.update((values) => new Map([...values].filter(([id]) => shouldKeep(id))));
+  }
 
   async cancelEditing(): Promise<void> {
     if (this.changeCount()) {
@@ -93,21 +106,25 @@ export class ShirtEditorService {
     return String((position && position[field]) || '');
   }
 
-  private async saveMember(known: Contact, mode: ShirtField): Promise<void> {
+  private async saveMember(listedMember: Contact, editedField: ShirtField): Promise<void> {
     // Shirt number and position are saved together, so the other value has to be up to date. If the member has left the
     // club, the server refuses the request below.
-    const member = (await this.addressBook.requestContact(known.userAccountId)) ?? known;
+    const currentMember = await this.addressBook.requestContact(listedMember.userAccountId);
+    const member = currentMember ?? listedMember;
     const { userAccountId, address } = member;
-    const value = (field: ShirtField) =>
-      field === mode ? (this.changedValues().get(userAccountId) ?? '') : this.storedValue(member, field);
-    const position = { shirtNo: value('shirtNo'), position: value('position') };
-    const saved = await this.addressBook.updateProfileFields({
+    const position = {
+      shirtNo: this.storedValue(member, 'shirtNo'),
+      position: this.storedValue(member, 'position'),
+    };
+    position[editedField] = this.changedValues().get(userAccountId) ?? '';
+    const savedMembers = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,
       updateFields: { address: { position: JSON.stringify(position) } },
     });
-    if (!saved) return;
-    this.changedValues.update((typed) => new Map([...typed].filter(([id]) => id !== userAccountId)));
+    if (savedMembers) {
+      this.keepChangedValues((id) => id !== userAccountId);
+    }
   }
 }

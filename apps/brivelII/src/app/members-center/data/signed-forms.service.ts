@@ -20,25 +20,34 @@ export class SignedFormsService {
    * nothing to sign. In both cases the person sees the reason.
    */
   async loadSignedMemberIds(): Promise<ReadonlySet<number> | false | undefined> {
-    const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
-    if (!answer) return undefined;
+    const answers = await this.registration.clubRegistrationOptionAnswers(ALL_QUESTIONS, 'DECLARATION');
+    if (!answers) return undefined;
 
-    const signed = signedMemberIds(answer.registrationOptionValues);
-    if (signed.size) return signed;
+    const signedIds = signedMemberIds(answers.registrationOptionValues);
+    if (signedIds.size) return signedIds;
 
     const questions = await this.registration.getClubRegistrationOptions(this.clubs.getCurrentClub());
     if (!questions) return undefined;
-    // The club has declarations, but nobody has signed them yet.
-    if (filterQuestions(questions, { live: true }).some(({ type }) => type === 'DECLARATION')) return signed;
 
+    const liveQuestions = filterQuestions(questions, { live: true });
+    const hasDeclarations = liveQuestions.some(({ type }) => type === 'DECLARATION');
+    if (hasDeclarations) return signedIds;
+
+    this.explainMissingDeclarations();
+    return false;
+  }
+
+  private explainMissingDeclarations(): void {
     const text = (key: string) => this.language.text(`membersCenter.forms.${key}`);
     void this.alerts.showMessage(
       'membersCenter.forms.none',
       markup`${text('noneBefore')} <b>${text('declarations')}</b> ${text('noneAfter')}`,
     );
-    return false;
   }
 }
+
+/** Requests the answers to all questions of a type, in place of a question's id. */
+export const ALL_QUESTIONS = -1;
 
 /** The ids of members who have signed a declaration. The form can also be saved without signing it. */
 export const signedMemberIds = (answers: readonly RegistrationAnswer[]): Set<number> =>

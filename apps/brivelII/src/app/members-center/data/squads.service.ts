@@ -18,47 +18,45 @@ export interface SquadLabel {
 }
 
 const isOnTeam = ({ addressLabels }: Contact, { contactLabelId }: ContactLabel) =>
-  addressLabels.some((place) => isLive(place) && place.contactLabelId === contactLabelId);
+  addressLabels.some((role) => isLive(role) && role.contactLabelId === contactLabelId);
 
 const isGuardianOnTeam = (
   { addressLabels }: Contact,
   { contactLabelId }: Pick<ContactLabel, 'contactLabelId'>,
 ) =>
-  addressLabels.some(
-    (place) => place.contactLabelId === contactLabelId && place.clubRole.name === 'Guardian',
-  );
+  addressLabels.some((role) => role.contactLabelId === contactLabelId && role.clubRole.name === 'Guardian');
 
 /**
  * Whether a parent is only on the team because of a selected child. They are then moved together with the child, and
  * don't become a player.
  */
-function movesWithChild(parent: Contact, ticked: readonly Contact[]): boolean {
-  const childIds = new Set(dependantIdsOf(parent, parent.addressBookId));
-  return ticked.some(
-    ({ userAccountId, addressLabels }) =>
-      childIds.has(userAccountId) &&
-      addressLabels.some((place) => isLive(place) && isGuardianOnTeam(parent, place)),
+function movesWithChild(parent: Contact, selectedMembers: readonly Contact[]): boolean {
+  const childIds = dependantIdsOf(parent, parent.addressBookId);
+  const selectedChildren = selectedMembers.filter(({ userAccountId }) => childIds.includes(userAccountId));
+  return selectedChildren.some(({ addressLabels }) =>
+    addressLabels.some((childRole) => isLive(childRole) && isGuardianOnTeam(parent, childRole)),
   );
 }
 
 /** Whether a member only manages the team that is being moved. They must not become a player of the new one. */
 function onlyManagesTheirTeam(
   member: Contact,
-  ticked: readonly Contact[],
-  current: ReadonlyMap<number, ContactLabel>,
+  selectedMembers: readonly Contact[],
+  currentLabels: ReadonlyMap<number, ContactLabel>,
 ): boolean {
-  const playsThere = ({ addressLabels }: Contact, { contactLabelId: id }: AddressLabel) =>
-    addressLabels.some((one) => isLive(one) && one.contactLabelId === id && one.clubRole.isPlayer);
-  // Only roles from this season count.
-  const shared = member.addressLabels.filter(
-    (place) =>
-      isLive(place) &&
-      current.has(place.contactLabelId) &&
-      ticked.some((other) => other !== member && playsThere(other, place)),
-  );
-  return (
-    shared.some(({ clubRole }) => clubRole.isManager) && !shared.some((place) => playsThere(member, place))
-  );
+  const isPlayerOn = ({ addressLabels }: Contact, teamId: number) =>
+    addressLabels.some((role) => isLive(role) && role.contactLabelId === teamId && role.clubRole.isPlayer);
+  // The teams of this season in which other selected members play.
+  const rolesInMovedTeams = member.addressLabels.filter((role) => {
+    const isCurrent = isLive(role) && currentLabels.has(role.contactLabelId);
+    const hasOtherPlayers = selectedMembers.some(
+      (other) => other !== member && isPlayerOn(other, role.contactLabelId),
+    );
+    return isCurrent && hasOtherPlayers;
+  });
+  const isManager = rolesInMovedTeams.some(({ clubRole }) => clubRole.isManager);
+  const isPlayer = rolesInMovedTeams.some(({ contactLabelId }) => isPlayerOn(member, contactLabelId));
+  return isManager && !isPlayer;
 }
 
 /** Adds the members who are selected in the table to a team, or removes them from it. */
@@ -75,124 +73,162 @@ export class SquadsService {
   readonly selectedUsers = this.table.selectedUsers;
   /** The teams and groups of the selected sections, in the club's order. */
   readonly viewContactLabels = computed<SquadLabel[]>(() => {
-    const byId = this.table.contactLabelsById();
+    const labelsById = this.table.contactLabelsById();
+    const selectedSections = this.table.currentSections();
     // People who only manage some sections can't add members to others.
-    const [chosen, managed] = [this.table.currentSections(), this.table.managedSections() ?? []];
-    const sections = (chosen.length ? chosen : managed).map(({ contactLabelId }) => contactLabelId);
-    const within = sections.length ? withDescendantLabels(sections, byId) : undefined;
+    const managedSections = this.table.managedSections() ?? [];
+    const sections = selectedSections.length ? selectedSections : managedSections;
+    const sectionIds = sections.map(({ contactLabelId }) => contactLabelId);
+    const visibleIds = sectionIds.length ? withDescendantLabels(sectionIds, labelsById) : undefined;
     const depths = new Map<number, number>();
     return this.labels
       .flattenLabelTree(false, false, this.table.contactLabels())
-      .filter(({ contactLabelId }) => !within || within.has(contactLabelId))
+      .filter(({ contactLabelId }) => !visibleIds || visibleIds.has(contactLabelId))
       .map((contactLabel) => {
-        const { contactLabelId, parentContactLabelId } = contactLabel;
-        const depthIndex = (depths.get(parentContactLabelId) ?? -1) + 1;
-        depths.set(contactLabelId, depthIndex);
+        const parentDepth = depths.get(contactLabel.parentContactLabelId) ?? -1;
+        const depthIndex = parentDepth + 1;
+        depths.set(contactLabel.contactLabelId, depthIndex);
         const count = this.selectedUsers().filter((member) => isOnTeam(member, contactLabel)).length;
         return { contactLabel, depthIndex, count };
       });
   });
 
-  unselect({ userAccountId }: Contact): void {
-    this.table.selectOnly(this.selectedUsers().filter((member) => member.userAccountId !== userAccountId));
+  unselect(unselectedMember: Contact): void {
+    const otherMembers = this.selectedUsers().filter(
+      ({ userAccountId }) => userAccountId !== unselectedMember.userAccountId,
+    );
+    this.table.selectOnly(otherMembers);
   }
 
   /** Adds the selected members to a team. Those who are already on it keep their role. */
-  async addSelectedToTeam(label: ContactLabel, sendNotifications: boolean): Promise<void> {
-    const ticked = this.selectedUsers();
-    const newcomers = ticked.filter((member) => !isOnTeam(member, label));
-    const others = newcomers.filter((member) => !movesWithChild(member, ticked));
-    const leaders = others.filter((member) =>
-      onlyManagesTheirTeam(member, ticked, this.table.contactLabelsById()),
+  async addSelectedToTeam(team: ContactLabel, sendNotifications: boolean): Promise<void> {
+    const selectedMembers = this.selectedUsers();
+    const newMembers = selectedMembers.filter((member) => !isOnTeam(member, team));
+    const membersWithoutParents = newMembers.filter((member) => !movesWithChild(member, selectedMembers));
+    const managers = membersWithoutParents.filter((member) =>
+      onlyManagesTheirTeam(member, selectedMembers, this.table.contactLabelsById()),
     );
-    const members = others.filter((member) => !leaders.includes(member));
-    const [along, leading] = [newcomers.length - others.length, leaders.length];
-    const { name, contactLabelId } = label;
-    const names = leaders.map(fullName).join(', ');
-    if (!members.length) {
-      const why = leading ? 'leading' : ticked.length ? 'allThere' : 'nobody';
-      const told = { name, names, count: leading };
-      return void this.toasts.presentToast(this.language.text(`squads.${why}`, told));
+    const players = membersWithoutParents.filter((member) => !managers.includes(member));
+    const managerNames = managers.map(fullName).join(', ');
+    if (!players.length) {
+      this.explainWhyNobodyIsAdded(team, managers, managerNames);
+      return;
     }
-    if (!(await this.confirmChange('add', members.length, name, { along, leading }, names))) return;
 
-    const player = await this.roles.getPlayerRole();
-    if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
-    await this.changeMembers('add', members, name, async ({ userAccountId }) => {
-      const place = [userAccountId, contactLabelId, player.clubRoleId, sendNotifications] as const;
-      return !!(await this.roles.addMember(...place));
+    const notes = { along: newMembers.length - membersWithoutParents.length, leading: managers.length };
+    const isSure = await this.confirmChange('add', players.length, team.name, notes, managerNames);
+    if (!isSure) return;
+
+    const playerRole = await this.roles.getPlayerRole();
+    if (!playerRole) {
+      void this.toasts.presentToast('contactsImport.noPlayer');
+      return;
+    }
+    await this.changeMembers('add', players, team.name, async ({ userAccountId }) => {
+      const { contactLabelId } = team;
+      const { clubRoleId } = playerRole;
+      return !!(await this.roles.addMember(userAccountId, contactLabelId, clubRoleId, sendNotifications));
     });
   }
 
-  async removeSelectedFromTeam(label: ContactLabel): Promise<void> {
-    const { name, contactLabelId } = label;
-    const here = this.selectedUsers().filter((member) => isOnTeam(member, label));
+  private explainWhyNobodyIsAdded(
+    { name }: ContactLabel,
+    managers: readonly Contact[],
+    managerNames: string,
+  ): void {
+    let reason = this.selectedUsers().length ? 'allThere' : 'nobody';
+    if (managers.length) {
+      reason = 'leading';
+    }
+    const values = { name, names: managerNames, count: managers.length };
+    void this.toasts.presentToast(this.language.text(`squads.${reason}`, values));
+  }
+
+  async removeSelectedFromTeam(team: ContactLabel): Promise<void> {
+    const teamMembers = this.selectedUsers().filter((member) => isOnTeam(member, team));
     // Guardians are removed first. When their last child leaves the team, they are removed automatically, and a later
     // request for them would fail.
-    const members = [
-      ...here.filter((member) => isGuardianOnTeam(member, label)),
-      ...here.filter((member) => !isGuardianOnTeam(member, label)),
+    const guardiansFirst = [
+      ...teamMembers.filter((member) => isGuardianOnTeam(member, team)),
+      ...teamMembers.filter((member) => !isGuardianOnTeam(member, team)),
     ];
-    // Roles from previous seasons don't count, because they give no access to the club.
-    const current = this.table.contactLabelsById();
-    const others = members.filter(({ addressLabels }) =>
-      addressLabels.some(
-        (place) =>
-          isLive(place) && place.contactLabelId !== contactLabelId && current.has(place.contactLabelId),
-      ),
-    );
-    const alone = members.length - others.length;
-    if (!(await this.confirmChange('remove', members.length, name, { alone }))) return;
+    const membersWithoutOtherTeam = teamMembers.filter((member) => !this.isOnOtherTeam(member, team));
+    const notes = { alone: membersWithoutOtherTeam.length };
+    const isSure = await this.confirmChange('remove', teamMembers.length, team.name, notes);
+    if (!isSure) return;
 
     // Keeps members without a team in the table, so that they can be added to another one.
-    this.table.keepInTable(members.map(({ userAccountId }) => userAccountId));
-    await this.changeMembers('remove', members, name, async ({ userAccountId, addressLabels }) => {
-      const isHere = (place: AddressLabel) => isLive(place) && place.contactLabelId === contactLabelId;
-      for (const { addressLabelId } of addressLabels.filter(isHere)) {
-        if (!(await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId))) return false;
-      }
-      return true;
+    this.table.keepInTable(guardiansFirst.map(({ userAccountId }) => userAccountId));
+    await this.changeMembers('remove', guardiansFirst, team.name, (member) => this.removeRoles(member, team));
+  }
+
+  /** Whether a member has a role in another team of this season. Older roles give no access to the club. */
+  private isOnOtherTeam({ addressLabels }: Contact, team: ContactLabel): boolean {
+    const currentLabels = this.table.contactLabelsById();
+    return addressLabels.some((role) => {
+      const isCurrent = isLive(role) && currentLabels.has(role.contactLabelId);
+      return isCurrent && role.contactLabelId !== team.contactLabelId;
     });
   }
 
-  private confirmChange(
-    what: 'add' | 'remove',
-    count: number,
-    name: string,
-    noted: Partial<Record<'along' | 'leading' | 'alone', number>>,
-    names = '',
+  private async removeRoles(
+    { userAccountId, addressLabels }: Contact,
+    { contactLabelId }: ContactLabel,
   ): Promise<boolean> {
-    const question = this.language.text(`squads.${what}.question`, { count, name });
-    const notes = Object.entries(noted).flatMap(([note, some]) =>
-      some ? this.language.text(`squads.${note}`, { count: some, names }) : [],
-    );
-    return this.alerts.confirm(`squads.${what}.title`, [question, ...notes].join(' '), 'Yes');
+    const roles = addressLabels.filter((role) => isLive(role) && role.contactLabelId === contactLabelId);
+    for (const { addressLabelId } of roles) {
+      const isRemoved = await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
+      if (!isRemoved) return false;
+    }
+    return true;
   }
 
+  /** Asks for confirmation. `noteCounts` has the number of members to whom each additional note applies. */
+  private confirmChange(
+    change: 'add' | 'remove',
+    count: number,
+    teamName: string,
+    noteCounts: Partial<Record<'along' | 'leading' | 'alone', number>>,
+    managerNames = '',
+  ): Promise<boolean> {
+    const question = this.language.text(`squads.${change}.question`, { count, name: teamName });
+    const notes = Object.entries(noteCounts)
+      .filter(([, noteCount]) => noteCount)
+      .map(([note, noteCount]) =>
+        this.language.text(`squads.${note}`, { count: noteCount, names: managerNames }),
+      );
+    return this.alerts.confirm(`squads.${change}.title`, [question, ...notes].join(' '), 'Yes');
+  }
+
+  /** Changes the members one after another, and then shows the result. */
   private async changeMembers(
-    what: 'add' | 'remove',
+    change: 'add' | 'remove',
     members: Contact[],
-    name: string,
-    work: (member: Contact) => Promise<boolean>,
+    teamName: string,
+    changeMember: (member: Contact) => Promise<boolean>,
   ): Promise<void> {
-    const done = new Set<number>();
+    const changedIds = new Set<number>();
     await this.progress.runWithProgress(
-      `squads.${what}.title`,
+      `squads.${change}.title`,
       members,
       async (member) => {
-        if (await work(member)) {
-          done.add(member.userAccountId);
+        const isChanged = await changeMember(member);
+        if (isChanged) {
+          changedIds.add(member.userAccountId);
         }
       },
       { canStop: true },
     );
-    const left = members.filter(({ userAccountId }) => !done.has(userAccountId));
     // Members for whom this has failed stay selected, for another attempt.
-    this.table.selectOnly(left);
-    const result = this.language.text(`squads.${what}.done`, { count: done.size, name });
-    if (!left.length) return void this.toasts.presentToast(result);
+    const failedMembers = members.filter(({ userAccountId }) => !changedIds.has(userAccountId));
+    this.table.selectOnly(failedMembers);
+    const result = this.language.text(`squads.${change}.done`, { count: changedIds.size, name: teamName });
+    if (!failedMembers.length) {
+      void this.toasts.presentToast(result);
+      return;
+    }
 
-    const names = left.map(fullName).join(', ');
+    const names = failedMembers.map(fullName).join(', ');
     void this.toasts.presentToastWithOptions(this.language.text('squads.left', { names }), result);
   }
 }

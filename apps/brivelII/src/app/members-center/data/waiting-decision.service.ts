@@ -13,7 +13,7 @@ import {
   isWaiting,
 } from '@common/members';
 import { withTimeout } from '@common/wait';
-import type { Contact, WaitingData } from '@common/wire/contacts';
+import type { Contact, ProfileFieldsUpdate, WaitingData } from '@common/wire/contacts';
 import { findExistingChild, hasUnknownBirthday } from './applicants';
 import { FamilyLinksService } from './family-links.service';
 
@@ -36,27 +36,38 @@ export class WaitingDecisionService {
    * saving fails, it shows the error and returns false.
    */
   async decide(applicant: Contact, decision: WaitingDecision): Promise<[Contact, ...Contact[]] | false> {
-    if (decision === 'accept' && !(await this.confirmIfMaybeMember(applicant))) return false;
-
-    const first = await this.saveDecision(applicant, applicant, decision);
-    if (!first) return false;
-
-    const decided: [Contact, ...Contact[]] = [first];
-    for (const id of guardianIdsOf(applicant, applicant.addressBookId)) {
-      const guardian =
-        this.addressBook.getContactSync(id) ?? (await this.addressBook.getMissingContact(id))[0];
-      if (!guardian || !isWaiting(guardian)) continue;
-      if (
-        decision === 'decline' &&
-        (wantsToPlay(guardian) || this.hasOtherUndeclinedChild(guardian, applicant))
-      )
-        continue;
-      const saved = await this.saveDecision(guardian, applicant, decision);
-      // If this has failed, only the guardian is still waiting. The decision about the applicant is already saved.
-      if (!saved) break;
-      decided.push(saved);
+    if (decision === 'accept') {
+      const isSure = await this.confirmIfMaybeMember(applicant);
+      if (!isSure) return false;
     }
-    return decided;
+
+    const savedApplicant = await this.saveDecision(applicant, applicant, decision);
+    if (!savedApplicant) return false;
+
+    const savedPeople: [Contact, ...Contact[]] = [savedApplicant];
+    for (const guardianId of guardianIdsOf(applicant, applicant.addressBookId)) {
+      const guardian = await this.findGuardian(guardianId);
+      if (!guardian || !isWaiting(guardian)) continue;
+
+      const needsOwnDecision =
+        decision === 'decline' &&
+        (wantsToPlay(guardian) || this.hasOtherUndeclinedChild(guardian, applicant));
+      if (needsOwnDecision) continue;
+
+      const savedGuardian = await this.saveDecision(guardian, applicant, decision);
+      // If this has failed, only the guardian is still waiting. The decision about the applicant is already saved.
+      if (!savedGuardian) break;
+      savedPeople.push(savedGuardian);
+    }
+    return savedPeople;
+  }
+
+  private async findGuardian(id: number): Promise<Contact | undefined> {
+    const knownGuardian = this.addressBook.getContactSync(id);
+    if (knownGuardian) return knownGuardian;
+
+    const [loadedGuardian] = await this.addressBook.getMissingContact(id);
+    return loadedGuardian;
   }
 
   /**
@@ -65,22 +76,35 @@ export class WaitingDecisionService {
    * fails, it shows the error and returns false.
    */
   async mergeDuplicateChild(applicant: Contact, member: Contact): Promise<Contact[] | false> {
-    const { addressBookId, guardians, userAccountId } = applicant;
-    const ids = guardianIdsOf(applicant, addressBookId);
-    for (const guardianUserId of ids) {
-      const { relationshipType } = guardians[addressBookId]?.[guardianUserId] ?? {};
-      const link = { guardianUserId, dependantUserId: member.userAccountId, guardian: true };
-      const words = relationshipType || this.language.text('waitingRoom.same.guardian');
-      if (!(await this.families.saveLink({ ...link, relationshipType: words }))) return false;
+    const guardianIds = guardianIdsOf(applicant, applicant.addressBookId);
+    for (const guardianId of guardianIds) {
+      const isLinked = await this.linkGuardian(guardianId, applicant, member);
+      if (!isLinked) return false;
     }
-    if (!(await this.addressBook.markAsDeleted(userAccountId, member.userAccountId))) return false;
+    const isRemoved = await this.addressBook.markAsDeleted(applicant.userAccountId, member.userAccountId);
+    if (!isRemoved) return false;
 
-    const parents = ids.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
-    for (const parent of isWaiting(member) ? [] : parents.filter(isWaiting)) {
-      if (!(await this.saveDecision(parent, parent, 'accept'))) return false;
+    const parents = guardianIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    const isChildAccepted = !isWaiting(member);
+    if (isChildAccepted) {
+      for (const parent of parents.filter(isWaiting)) {
+        const isAccepted = await this.saveDecision(parent, parent, 'accept');
+        if (!isAccepted) return false;
+      }
     }
     this.labels.reloadWaitingList();
     return parents;
+  }
+
+  /** Makes a guardian of the applicant also a guardian of the existing member. */
+  private linkGuardian(guardianUserId: number, applicant: Contact, member: Contact): Promise<boolean> {
+    const relation = applicant.guardians[applicant.addressBookId]?.[guardianUserId];
+    return this.families.saveLink({
+      guardianUserId,
+      dependantUserId: member.userAccountId,
+      guardian: true,
+      relationshipType: relation?.relationshipType || this.language.text('waitingRoom.same.guardian'),
+    });
   }
 
   /**
@@ -101,44 +125,63 @@ export class WaitingDecisionService {
   }
 
   /** Whether the guardian has another child who may still be accepted. */
-  private hasOtherUndeclinedChild(guardian: Contact, { userAccountId }: Contact): boolean {
-    return dependantIdsOf(guardian, guardian.addressBookId).some((id) => {
-      const child = id === userAccountId ? undefined : this.addressBook.getContactSync(id, true);
+  private hasOtherUndeclinedChild(guardian: Contact, applicant: Contact): boolean {
+    const childIds = dependantIdsOf(guardian, guardian.addressBookId);
+    const otherChildIds = childIds.filter((id) => id !== applicant.userAccountId);
+    return otherChildIds.some((id) => {
+      const child = this.addressBook.getContactSync(id, true);
       return !!child && !isDeletedMember(child) && !child.address.waitingData?.declinedById;
     });
   }
 
+  /** Saves the decision about one person, who is the applicant or one of their guardians. */
   private async saveDecision(
     person: Contact,
     applicant: Contact,
     decision: WaitingDecision,
   ): Promise<Contact | false> {
+    const { userAccountId: deciderId } = this.account.getCurrentUser();
     const { address, userAccountId } = person;
-    const { userAccountId: me } = this.account.getCurrentUser();
-    const waitingData: WaitingData = { ...address.waitingData };
-    delete waitingData.declinedById;
-    delete waitingData.declined;
-    if (decision === 'decline') {
-      Object.assign(waitingData, { declinedById: me, declined: Date.now() });
-    }
-    if (decision === 'return') {
-      waitingData.message ||= applicant.address.waitingData?.message ?? '';
-      waitingData.registered ??= applicant.address.waitingData?.registered;
-    }
-    const saved = await this.addressBook.updateProfileFields({
+    const waitingData = createWaitingData(person, applicant, decision, deciderId);
+    const update: ProfileFieldsUpdate = {
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,
-      updateFields: {
-        address: { waitingData, ...(decision === 'accept' && { acceptedById: me, inactive: -1 }) },
-      },
-      ...(decision === 'accept' && { sendConfirmationEmail: person === applicant }),
-    });
+      updateFields: { address: { waitingData } },
+    };
+    if (decision === 'accept') {
+      update.updateFields.address = { waitingData, acceptedById: deciderId, inactive: -1 };
+      update.sendConfirmationEmail = person === applicant;
+    }
+    const savedMembers = await this.addressBook.updateProfileFields(update);
     this.labels.reloadWaitingList();
-    return saved && (saved.find((one) => one.userAccountId === userAccountId) ?? person);
+    if (!savedMembers) return false;
+    return savedMembers.find((member) => member.userAccountId === userAccountId) ?? person;
   }
+}
+
+/** The data about a person's registration, with the decision. */
+function createWaitingData(
+  person: Contact,
+  applicant: Contact,
+  decision: WaitingDecision,
+  deciderId: number,
+): WaitingData {
+  const waitingData: WaitingData = { ...person.address.waitingData };
+  delete waitingData.declinedById;
+  delete waitingData.declined;
+  if (decision === 'decline') {
+    waitingData.declinedById = deciderId;
+    waitingData.declined = Date.now();
+  }
+  if (decision === 'return') {
+    const applicantData = applicant.address.waitingData;
+    waitingData.message ||= applicantData?.message ?? '';
+    waitingData.registered ??= applicantData?.registered;
+  }
+  return waitingData;
 }
 
 /** Whether a guardian wants to play, too. They then need a decision of their own. */
 const wantsToPlay = ({ addressLabels }: Contact) =>
-  addressLabels.some((place) => isLive(place) && place.clubRole.isPlayer);
+  addressLabels.some((role) => isLive(role) && role.clubRole.isPlayer);

@@ -9,6 +9,13 @@ import { firstValueFrom } from 'rxjs';
 
 const TEMPLATE_PATH = '/vel/templates/brivel/registration/newUser/userConfirmation';
 
+/** The element of the template that contains the club's own text. */
+const userContentPattern = /(<(\w+)[^>]*id="userContent"[^>]*>)[^]*?(<\/\2>)/;
+
+/** Replaces the placeholders in a text that the club has written. */
+const insertNames = (text: string, firstName: string, lastName: string) =>
+  text.replaceAll('!{firstName}', () => firstName).replaceAll('!{lastName}', () => lastName);
+
 /** Creates a preview of the email for new members. */
 @Injectable({ providedIn: 'root' })
 export class WelcomeMailService {
@@ -21,25 +28,21 @@ export class WelcomeMailService {
    * undefined.
    */
   async createPreview(subject: string, text: string): Promise<{ subject: string; html: string } | undefined> {
-    const answer = this.http.absoluteGetText(`${Environment.webHost}${TEMPLATE_PATH}`);
-    const page = await firstValueFrom(answer).catch(() => undefined);
-    if (page === undefined) {
+    const request = this.http.absoluteGetText(`${Environment.webHost}${TEMPLATE_PATH}`);
+    const template = await firstValueFrom(request).catch(() => undefined);
+    if (template === undefined) {
       void this.toasts.presentToast('regForms.noPreview');
       return undefined;
     }
 
-    const reader = this.account.getCurrentUser();
-    const { firstName, lastName } = reader;
-    const merge = (written: string, named: (name: string) => string) =>
-      written
-        .replaceAll('!{firstName}', () => named(firstName))
-        .replaceAll('!{lastName}', () => named(lastName));
-    const [, body = ''] = /<body[^>]*>([^]*)<\/body>/.exec(page) ?? [];
-    const html = body
-      .replace(/(<(\w+)[^>]*id="userContent"[^>]*>)[^]*?(<\/\2>)/, (_, start: string, _name, end: string) =>
-        [start, merge(text, escapeMarkup), end].join(''),
+    const user = this.account.getCurrentUser();
+    const [, templateBody = ''] = /<body[^>]*>([^]*)<\/body>/.exec(template) ?? [];
+    const emailText = insertNames(text, escapeMarkup(user.firstName), escapeMarkup(user.lastName));
+    const html = templateBody
+      .replace(userContentPattern, (_, startTag: string, _tagName, endTag: string) =>
+        [startTag, emailText, endTag].join(''),
       )
-      .replaceAll('!portraitSrc', () => escapeMarkup(emailPortraitUrl(reader)));
-    return { subject: merge(subject, (name) => name), html };
+      .replaceAll('!portraitSrc', () => escapeMarkup(emailPortraitUrl(user)));
+    return { subject: insertNames(subject, user.firstName, user.lastName), html };
   }
 }

@@ -81,8 +81,13 @@ export class AppVersionReportComponent extends ModalScreen<number[]> {
     this.rows().flatMap(({ version, ids }) => (this.selectedVersions().has(version) ? ids : [])),
   );
 
-  protected selectVersion(version: string, isTicked: boolean): void {
-    const others = [...this.selectedVersions()].filter((one) => one !== version);
-    this.selectedVersions.set(new Set(isTicked ? [...others, version] : others));
+  protected selectVersion(version: string, isSelected: boolean): void {
+    const selectedVersions = new Set(this.selectedVersions());
+    if (isSelected) {
+      selectedVersions.add(version);
+    } else {
+      selectedVersions.delete(version);
+    }
+    this.selectedVersions.set(selectedVersions);
   }
 }

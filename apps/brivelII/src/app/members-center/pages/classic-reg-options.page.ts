@@ -62,38 +62,41 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   );
   /** True in Brivel's own club, where the suggestions for all clubs are edited. */
   protected readonly adminView = computed(() => this.brivelQuestions() && isTemplateClub(this.currentClub()));
-  protected readonly lists = computed(() => [
-    { list: 'main' as const, questions: this.regOptionsNotPrivacy() },
-    ...(this.brivelQuestions() ? [] : [{ list: 'privacy' as const, questions: this.privacyOptions() }]),
-  ]);
+  protected readonly lists = computed(() => {
+    const mainList = { list: 'main' as const, questions: this.regOptionsNotPrivacy() };
+    const privacyList = { list: 'privacy' as const, questions: this.privacyOptions() };
+    return this.brivelQuestions() ? [mainList] : [mainList, privacyList];
+  });
   /** Whether each list shows the switches for its questions. */
   protected readonly showsSwitches = signal<Record<ListName, boolean>>({ main: false, privacy: false });
 
   protected readonly sectionOf = ({ tag }: RegistrationOption) => translateSectionTitle(tag, this.language);
 
+  /** The settings of a question as text, such as "3: Required · Adults · On". */
   protected questionDetails({ clubOption }: RegistrationOption, index: number): string {
     if (!clubOption) return '';
-    const text = (key: string) => this.language.text(`regForms.${key}`);
+
     const { required, ageGroup, requiresGuardian, isLive, contactLabelIds } = clubOption;
-    const marks = [
-      ...(required ? [text('marks.required')] : []),
-      text(`groups.${ageGroup}`),
-      ...(requiresGuardian ? [text('marks.guardian')] : []),
-      text(`marks.${isLive ? 'live' : 'notLive'}`),
-      ...(contactLabelIds?.length ? [text('marks.sections')] : []),
+    const keys = [
+      required ? 'marks.required' : '',
+      `groups.${ageGroup}`,
+      requiresGuardian ? 'marks.guardian' : '',
+      isLive ? 'marks.live' : 'marks.notLive',
+      contactLabelIds?.length ? 'marks.sections' : '',
     ];
-    return `${index + 1}: ${marks.join(' · ')}`;
+    const details = keys.filter(Boolean).map((key) => this.language.text(`regForms.${key}`));
+    return `${index + 1}: ${details.join(' · ')}`;
   }
 
   protected toggleMakeLive(list: ListName): void {
-    this.showsSwitches.update((switching) => ({ ...switching, [list]: !switching[list] }));
+    this.showsSwitches.update((showsSwitches) => ({ ...showsSwitches, [list]: !showsSwitches[list] }));
   }
 
   protected readonly makeAllLive = new Task(async () => {
-    const isOff = (question: RegistrationOption) => this.liveState(question) === false;
-    await this.list.switchAllOn(this.regOptionsNotPrivacy().filter(isOff), (id, changed) =>
-      this.updateQuestion(id, changed),
+    const switchedOffQuestions = this.regOptionsNotPrivacy().filter(
+      (question) => this.liveState(question) === false,
     );
+    await this.list.switchAllOn(switchedOffQuestions, (id, changes) => this.updateQuestion(id, changes));
   });
 
   protected readonly liveState = (question: RegistrationOption) =>
@@ -101,52 +104,59 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
 
   protected async makeLive(question: RegistrationOption, isLive: boolean): Promise<void> {
     if (this.liveState(question) === isLive) return;
-    await this.list.switchQuestion(question, isLive, (changed) =>
-      this.updateQuestion(question.registrationOptionId, changed),
+
+    const { registrationOptionId } = question;
+    await this.list.switchQuestion(question, isLive, (changes) =>
+      this.updateQuestion(registrationOptionId, changes),
     );
   }
 
-  private updateQuestion(id: number, changed: Partial<RegistrationOption>): void {
-    this.questions.update((options) =>
-      options.map((one) => (one.registrationOptionId === id ? { ...one, ...changed } : one)),
+  private updateQuestion(id: number, changes: Partial<RegistrationOption>): void {
+    this.questions.update((questions) =>
+      questions.map((question) =>
+        question.registrationOptionId === id ? { ...question, ...changes } : question,
+      ),
     );
   }
 
+  /** Shows the new order of a list immediately, and returns to the previous one if it can't be saved. */
   protected async doMainListReorder(drop: CdkDragDrop<unknown>, list: ListName): Promise<void> {
     const segment = list === 'main' ? 'Registration Form' : 'Privacy notice';
-    const place = (options: readonly RegistrationOption[]) =>
-      moveDroppedQuestion(
-        options,
-        filterRegistarOptions(options, segment, 'ALL'),
-        drop.previousIndex,
-        drop.currentIndex,
-      );
-    const before = this.questions();
-    const placed = place(before);
-    if (!placed) return;
+    const moveQuestion = (questions: readonly RegistrationOption[]) => {
+      const visibleQuestions = filterRegistarOptions(questions, segment, 'ALL');
+      return moveDroppedQuestion(questions, visibleQuestions, drop.previousIndex, drop.currentIndex);
+    };
+    const previousQuestions = this.questions();
+    const reordered = moveQuestion(previousQuestions);
+    if (!reordered) return;
 
-    this.questions.set(placed.options);
-    this.questions.set((await this.list.saveOrder(placed, place)) || before);
+    this.questions.set(reordered.options);
+    const savedQuestions = await this.list.saveOrder(reordered, moveQuestion);
+    this.questions.set(savedQuestions || previousQuestions);
   }
 
   /** Edits a question, or creates a new one if there is none. */
   protected async editQuestion(theRegOption?: RegistrationOption): Promise<void> {
     const currentClub = this.currentClub();
-    const isProduct = this.adminView();
     const inputs = { theRegOption, currentClub };
+    const modalOptions = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
     const clubRegistrationOptionsLength = this.questions().length;
-    const look = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
     // Only the new editor can save questions for all clubs.
-    const closed = isProduct
-      ? await this.modals.open(regQuestionEditor, inputs, look)
-      : await this.modals.open(regQuestionBuilder, { ...inputs, clubRegistrationOptionsLength }, look);
-    if (closed === 'cancel') return;
+    const editsAllClubs = this.adminView();
+    const result = editsAllClubs
+      ? await this.modals.open(regQuestionEditor, inputs, modalOptions)
+      : await this.modals.open(
+          regQuestionBuilder,
+          { ...inputs, clubRegistrationOptionsLength },
+          modalOptions,
+        );
+    if (result === 'cancel') return;
 
-    const options = isProduct
+    const questions = editsAllClubs
       ? await this.ros.getBrivelOptions(true)
       : await this.ros.getClubRegistrationOptions(currentClub, true);
-    if (options) {
-      this.questions.set(options);
+    if (questions) {
+      this.questions.set(questions);
     }
   }
 

@@ -42,6 +42,7 @@ import {
   findColumnProblem,
   findExistingMemberRowIds,
   findRepeatedRowIds,
+  type ImportCell,
   type ImportColumn,
   type ImportRow,
   lacksNameOrEmail,
@@ -102,17 +103,19 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     (this.allMembers() ?? []).filter((member) => !isDeletedMember(member)),
   );
   private readonly numberedRows = computed<NumberedRow[]>(() => {
-    const [rows, columns] = [this.rows(), this.columns()];
-    const isReady = this.minimumFieldsReady();
-    const repeated = isReady ? findRepeatedRowIds(rows, columns) : new Set<number>();
-    const known = isReady
-      ? findExistingMemberRowIds(rows, columns, this.currentMembers())
-      : new Set<number>();
-    return rows.map((row, at) => ({
+    const rows = this.rows();
+    const columns = this.columns();
+    let repeatedIds = new Set<number>();
+    let existingMemberIds = new Set<number>();
+    if (this.minimumFieldsReady()) {
+      repeatedIds = findRepeatedRowIds(rows, columns);
+      existingMemberIds = findExistingMemberRowIds(rows, columns, this.currentMembers());
+    }
+    return rows.map((row, index) => ({
       ...row,
-      number: at + 1,
-      isRepeated: repeated.has(row.id),
-      isKnown: known.has(row.id),
+      number: index + 1,
+      isRepeated: repeatedIds.has(row.id),
+      isKnown: existingMemberIds.has(row.id),
     }));
   });
   protected readonly problemRows = computed(() =>
@@ -133,9 +136,10 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
    * none, they are the rows of people who seem to be members already.
    */
   protected readonly removableRows = computed(() => {
-    const unfit = this.rows().filter(lacksNameOrEmail);
-    const rows = unfit.length ? unfit : this.numberedRows().filter(({ isKnown }) => isKnown);
-    return { ids: new Set(rows.map(({ id }) => id)), areKnown: !unfit.length };
+    const incompleteRows = this.rows().filter(lacksNameOrEmail);
+    const areKnown = !incompleteRows.length;
+    const rows = areKnown ? this.numberedRows().filter(({ isKnown }) => isKnown) : incompleteRows;
+    return { ids: new Set(rows.map(({ id }) => id)), areKnown };
   });
 
   private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
@@ -151,31 +155,36 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   protected readonly preview = new Task(async () => {
     const { title = '' } = this.currentClub();
-    const html = await this.members.createInvitationPreview(title, this.currentUser().firstName);
     const subject = this.language.text('contactsImport.subject', { club: title });
+    const html = await this.members.createInvitationPreview(title, this.currentUser().firstName);
     if (html) {
       await this.modals.open(mailPreview, { subject, html });
     }
   });
 
   protected readonly startImport = new Task(async () => {
-    const chosen = await this.teamChooser.chooseTeam(this.currentUser(), 'event', {
+    const teams = await this.teamChooser.chooseTeam(this.currentUser(), 'event', {
       allSections: true,
       notMultiple: true,
     });
-    const [label] = chosen ?? [];
-    if (!label) return;
+    const [team] = teams ?? [];
+    if (!team) return;
 
-    const player = (await this.roles.getRoles()).find(({ name }) => name === 'Player');
-    if (!player) return void this.toasts.presentToast('contactsImport.noPlayer');
+    const clubRoles = await this.roles.getRoles();
+    const playerRole = clubRoles.find(({ name }) => name === 'Player');
+    if (!playerRole) {
+      void this.toasts.presentToast('contactsImport.noPlayer');
+      return;
+    }
 
-    const question = this.language.text(
-      `contactsImport.${this.sendImmediately() ? 'questionInvite' : 'question'}`,
-      { count: this.rows().length, name: label.name },
-    );
-    const isMeant = await this.alerts.confirm('contactsImport.header', question, 'contactsImport.continue');
-    if (isMeant) {
-      await this.importRows(label.contactLabelId, player.clubRoleId);
+    const questionKey = this.sendImmediately() ? 'questionInvite' : 'question';
+    const question = this.language.text(`contactsImport.${questionKey}`, {
+      count: this.rows().length,
+      name: team.name,
+    });
+    const isSure = await this.alerts.confirm('contactsImport.header', question, 'contactsImport.continue');
+    if (isSure) {
+      await this.importRows(team.contactLabelId, playerRole.clubRoleId);
     }
   });
 
@@ -184,22 +193,13 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     this.rows.set(rows);
     this.columns.set(columns);
     this.headingRow = headingRow;
-    if ((this.currentClub().editedRegistrationOptions ?? 0) > 0) {
-      const asked = await this.questions.getClubRegistrationOptions(this.currentClub(), true);
-      const [others, last] = [dataChoices.slice(0, -1), dataChoices.slice(-1)];
-      this.columnTypes.set([...others, ...questionColumnTypes(asked || []), ...last]);
+    const hasQuestions = (this.currentClub().editedRegistrationOptions ?? 0) > 0;
+    if (hasQuestions) {
+      await this.addQuestionsToColumnTypes();
     }
     this.viewReady.set(true);
     if (headingRow >= 0) {
-      const text = (key: string) => this.language.text(`contactsImport.${key}`, { count: headingRow + 1 });
-      const isHeading = await this.alerts.confirm(
-        text('headingRow'),
-        text('headingRowText'),
-        text('headingRowYes'),
-      );
-      if (isHeading) {
-        this.rows.update((all) => all.slice(headingRow + 1));
-      }
+      await this.offerToRemoveHeadings();
     }
     // On a new device, the members may not be loaded yet. They are needed to recognise people who are already in the
     // club.
@@ -207,35 +207,57 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     await this.checkValid();
   }
 
-  protected columnTypeName({ field, label }: ColumnType): string {
-    return label ?? this.language.text(`contactsImport.columns.${field.split('.').at(-1) || 'unset'}`);
+  private async addQuestionsToColumnTypes(): Promise<void> {
+    const questions = await this.questions.getClubRegistrationOptions(this.currentClub(), true);
+    // "Delete" stays the last choice.
+    const standardTypes = dataChoices.slice(0, -1);
+    const deleteChoice = dataChoices.slice(-1);
+    this.columnTypes.set([...standardTypes, ...questionColumnTypes(questions || []), ...deleteChoice]);
   }
 
-  protected async setColumn(at: number): Promise<void> {
-    const column = this.columns()[at];
+  /** Asks whether the recognised row really contains headings, and removes it together with the rows above it. */
+  private async offerToRemoveHeadings(): Promise<void> {
+    const rowNumber = this.headingRow + 1;
+    const text = (key: string) => this.language.text(`contactsImport.${key}`, { count: rowNumber });
+    const isHeadingRow = await this.alerts.confirm(
+      text('headingRow'),
+      text('headingRowText'),
+      text('headingRowYes'),
+    );
+    if (isHeadingRow) {
+      this.rows.update((rows) => rows.slice(rowNumber));
+    }
+  }
+
+  protected columnTypeName({ field, label }: ColumnType): string {
+    const fieldName = field.split('.').at(-1) || 'unset';
+    return label ?? this.language.text(`contactsImport.columns.${fieldName}`);
+  }
+
+  /** Asks what a column contains, or whether to delete it. */
+  protected async setColumn(columnIndex: number): Promise<void> {
+    const column = this.columns()[columnIndex];
     if (!column) return;
 
-    const choice = await this.alerts.choose(
-      'contactsImport.setColumn',
-      // The heading may be empty if its row was deleted.
-      column.heading.trim() || undefined,
-      this.columnTypes().map((value) => ({
-        label: this.columnTypeName(value),
-        value,
-        checked: value.field === column.field,
-      })),
-      'Ok',
-      { subHeader: 'contactsImport.setColumnText' },
-    );
-    if (!choice) return;
+    const choices = this.columnTypes().map((columnType) => ({
+      label: this.columnTypeName(columnType),
+      value: columnType,
+      checked: columnType.field === column.field,
+    }));
+    // The heading may be empty if its row was deleted.
+    const heading = column.heading.trim() || undefined;
+    const columnType = await this.alerts.choose('contactsImport.setColumn', heading, choices, 'Ok', {
+      subHeader: 'contactsImport.setColumnText',
+    });
+    if (!columnType) return;
 
     this.hasEdits.set(true);
-    if (choice.field === DELETE_COLUMN) {
-      this.columns.update((columns) => withoutItem(columns, at));
-      this.rows.update((rows) => rows.map((row) => ({ ...row, cells: withoutItem(row.cells, at) })));
+    if (columnType.field === DELETE_COLUMN) {
+      this.columns.update((columns) => withoutItem(columns, columnIndex));
+      this.rows.update((rows) => rows.map((row) => ({ ...row, cells: withoutItem(row.cells, columnIndex) })));
     } else {
-      const { id, heading } = column;
-      this.columns.update((columns) => withReplacedItem(columns, at, { id, heading, ...choice }));
+      const changedColumn = { id: column.id, heading: column.heading, ...columnType };
+      this.columns.update((columns) => withReplacedItem(columns, columnIndex, changedColumn));
     }
     await this.checkValid();
   }
@@ -243,9 +265,11 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   /** Removes all columns without a known kind of data, because most lists contain more than the club needs here. */
   protected async deleteUnknownColumns(): Promise<void> {
     this.hasEdits.set(true);
-    const kept = this.columns().map(({ field }) => !!field);
-    this.columns.update((columns) => columns.filter((_, at) => kept[at]));
-    this.rows.update((rows) => rows.map((row) => ({ ...row, cells: row.cells.filter((_, at) => kept[at]) })));
+    const isKnownColumn = this.columns().map(({ field }) => !!field);
+    this.columns.update((columns) => columns.filter((_, index) => isKnownColumn[index]));
+    this.rows.update((rows) =>
+      rows.map((row) => ({ ...row, cells: row.cells.filter((_, index) => isKnownColumn[index]) })),
+    );
     await this.checkValid();
   }
 
@@ -253,77 +277,90 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   protected async leaveOutRows(): Promise<void> {
     this.hasEdits.set(true);
     const { ids, areKnown } = this.removableRows();
-    const why = ({ cells }: ImportRow) =>
-      areKnown ? 'known' : cells.some(({ valid }) => valid === 'noName') ? 'noName' : 'badEmail';
-    const left = this.rows()
+    const findReason = ({ cells }: ImportRow) => {
+      if (areKnown) return 'known';
+      const hasNoName = cells.some(({ valid }) => valid === 'noName');
+      return hasNoName ? 'noName' : 'badEmail';
+    };
+    const removedRows = this.rows()
       .filter(({ id }) => ids.has(id))
-      .map((row) => ({ ...row, refusal: this.language.text(`contactsImport.marks.${why(row)}`) }));
-    this.rowsLeftOut.update((rows) => [...rows, ...left]);
+      .map((row) => ({ ...row, refusal: this.language.text(`contactsImport.marks.${findReason(row)}`) }));
+    this.rowsLeftOut.update((rows) => [...rows, ...removedRows]);
     this.rows.update((rows) => rows.filter(({ id }) => !ids.has(id)));
     await this.checkValid(areKnown);
   }
 
-  protected async deleteRow({ id }: ImportRow): Promise<void> {
+  protected async deleteRow(deletedRow: ImportRow): Promise<void> {
     this.hasEdits.set(true);
-    this.rows.update((rows) => rows.filter((row) => row.id !== id));
+    this.rows.update((rows) => rows.filter(({ id }) => id !== deletedRow.id));
     await this.checkValid(true);
   }
 
-  protected async editCell(row: NumberedRow, at: number): Promise<void> {
-    const column = this.columns()[at];
-    const cell = row.cells[at];
+  protected async editCell(editedRow: NumberedRow, columnIndex: number): Promise<void> {
+    const column = this.columns()[columnIndex];
+    const cell = editedRow.cells[columnIndex];
     if (!column || !cell) return;
 
     const value = await this.alerts.prompt(
       this.columnTypeName(column),
-      row.refusal,
+      editedRow.refusal,
       { value: cell.value },
       'Ok',
-      {
-        subHeader: this.language.text('contactsImport.row', { number: row.number }),
-      },
+      { subHeader: this.language.text('contactsImport.row', { number: editedRow.number }) },
     );
     if (value === undefined || value === cell.value) return;
 
     this.hasEdits.set(true);
+    const correctedCell: ImportCell = { value, valid: '' };
     this.rows.update((rows) =>
-      rows.map((one) =>
-        one.id === row.id
-          ? { ...one, refusal: undefined, cells: withReplacedItem(one.cells, at, { value, valid: '' }) }
-          : one,
-      ),
+      rows.map((row) => {
+        if (row.id !== editedRow.id) return row;
+        const cells = withReplacedItem(row.cells, columnIndex, correctedCell);
+        return { ...row, refusal: undefined, cells };
+      }),
     );
     await this.checkValid(true);
   }
 
-  protected describeCell(row: NumberedRow, at: number): string {
-    const cell = row.cells[at];
-    const column = this.columns()[at];
-    const mark = cell?.valid || (row.isKnown && this.isNameColumn(at) && 'known');
-    const words = mark && this.language.text(`contactsImport.marks.${mark}`);
-    const refusal = at ? '' : row.refusal;
-    return [column && this.columnTypeName(column), cell?.value, words, refusal].filter(Boolean).join(', ');
+  /** The column, value and problem of a cell, for people who can't see the table. */
+  protected describeCell(row: NumberedRow, columnIndex: number): string {
+    const cell = row.cells[columnIndex];
+    const column = this.columns()[columnIndex];
+    const isExistingMember = row.isKnown && this.isNameColumn(columnIndex);
+    const problem = cell?.valid || (isExistingMember ? 'known' : '');
+    const isFirstColumn = columnIndex === 0;
+    const texts = [
+      column && this.columnTypeName(column),
+      cell?.value,
+      problem && this.language.text(`contactsImport.marks.${problem}`),
+      isFirstColumn ? row.refusal : '',
+    ];
+    return texts.filter(Boolean).join(', ');
   }
 
-  protected isNameColumn(at: number): boolean {
-    return ['fullName', 'lastName'].includes(this.columns()[at]?.field ?? '');
+  protected isNameColumn(columnIndex: number): boolean {
+    const field = this.columns()[columnIndex]?.field;
+    return field === 'fullName' || field === 'lastName';
   }
 
+  /** Scrolls to the next row with a problem. After the last one, it begins again at the top. */
   protected async showNextProblem(): Promise<void> {
-    const problems = this.problemRows();
-    const next = problems.find(({ id }) => id > this.lastShownProblemId) ?? problems[0];
-    if (!next) return;
-    this.lastShownProblemId = next.id;
-    await this.list.scrollToRow(next.id, { margin: ROW_HEIGHT });
+    const problemRows = this.problemRows();
+    const nextRow = problemRows.find(({ id }) => id > this.lastShownProblemId) ?? problemRows[0];
+    if (!nextRow) return;
+
+    this.lastShownProblemId = nextRow.id;
+    await this.list.scrollToRow(nextRow.id, { margin: ROW_HEIGHT });
   }
 
-  protected explain(event: Event, what: 'customise' | 'send'): void {
-    const heading = `contactsImport.${what}`;
+  protected explain(event: Event, topic: 'customise' | 'send'): void {
+    const heading = `contactsImport.${topic}`;
     void this.moreInfo.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
   protected async chooseOtherFile(): Promise<void> {
-    if (await this.canLeave()) {
+    const canLeave = await this.canLeave();
+    if (canLeave) {
       await this.close('otherFile');
     }
   }
@@ -345,58 +382,67 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
 
   /** Checks all cells. `isQuiet` leaves out the message about phone numbers, which the person has already seen. */
   private async checkValid(isQuiet = false): Promise<void> {
-    const say = (name: string, type: 'inst' | 'error') =>
-      this.errorMessage.set({ message: `contactsImport.checks.${name}`, type });
     this.minimumFieldsReady.set(false);
-    const fault = findColumnProblem(this.columns());
-    if (fault) return say(fault, fault === 'unset' ? 'inst' : 'error');
+    const columnProblem = findColumnProblem(this.columns());
+    if (columnProblem) {
+      this.showCheckResult(columnProblem, columnProblem === 'unset' ? 'inst' : 'error');
+      return;
+    }
 
-    const hasMobiles = this.columns().some(({ field }) => field === 'mobile');
-    const readMobile = hasMobiles
-      ? await createMobileReader(this.currentUser().mobiles?.[0]?.number, this.currentClub().countryCode)
-      : () => undefined;
+    let readMobile: (text: string) => string | undefined = () => undefined;
+    const hasMobileNumbers = this.columns().some(({ field }) => field === 'mobile');
+    if (hasMobileNumbers) {
+      const userNumber = this.currentUser().mobiles?.[0]?.number;
+      readMobile = await createMobileReader(userNumber, this.currentClub().countryCode);
+    }
     const { countryCode } = this.currentClub();
     const rows = checkCells(this.rows(), this.columns(), this.data(), readMobile, countryCode);
     this.rows.set(rows);
-    const marks = new Set(rows.flatMap(({ cells }) => cells.map(({ valid }) => valid)));
-    if (marks.has('badEmail')) return say('badEmail', 'error');
-    if (marks.has('noName')) return say('nameless', 'error');
+    const cellProblems = new Set(rows.flatMap(({ cells }) => cells.map(({ valid }) => valid)));
+    if (cellProblems.has('badEmail')) {
+      this.showCheckResult('badEmail', 'error');
+      return;
+    }
+    if (cellProblems.has('noName')) {
+      this.showCheckResult('nameless', 'error');
+      return;
+    }
 
-    if (!isQuiet && (marks.has('badTel') || marks.has('missingTel'))) {
+    const hasBadMobileNumbers = cellProblems.has('badTel') || cellProblems.has('missingTel');
+    if (hasBadMobileNumbers && !isQuiet) {
       void this.toasts.presentToast('contactsImport.badMobiles', 'contactsImport.mobiles');
     }
     this.minimumFieldsReady.set(true);
-    if (marks.has('badDate')) return say('badDate', 'error');
+    if (cellProblems.has('badDate')) {
+      this.showCheckResult('badDate', 'error');
+    } else {
+      this.showCheckResult(this.resultOfCompleteTable(rows), 'inst');
+    }
+  }
+
+  private showCheckResult(result: string, type: 'inst' | 'error'): void {
+    this.errorMessage.set({ message: `contactsImport.checks.${result}`, type });
+  }
+
+  private resultOfCompleteTable(rows: readonly ImportRow[]): 'known' | 'repeated' | 'done' {
+    const columns = this.columns();
     // People who import the same list again have to know that this doesn't update existing members. So this message is
     // more important than the next one.
-    if (findExistingMemberRowIds(rows, this.columns(), this.currentMembers()).size)
-      return say('known', 'inst');
-    say(findRepeatedRowIds(rows, this.columns()).size ? 'repeated' : 'done', 'inst');
+    const hasExistingMembers = findExistingMemberRowIds(rows, columns, this.currentMembers()).size > 0;
+    if (hasExistingMembers) return 'known';
+
+    const hasRepeatedRows = findRepeatedRowIds(rows, columns).size > 0;
+    return hasRepeatedRows ? 'repeated' : 'done';
   }
 
   private async importRows(contactLabelId: number, clubRoleId: number): Promise<void> {
-    // Without a heading row, the first person's data is used as headings. It has to disappear when this person is
-    // added.
-    const rows = this.rows();
-    this.columns.update((columns) =>
-      columns.map((column, at) =>
-        rows.some(
-          ({ id, cells }) => id === Math.max(0, this.headingRow) || cells[at]?.value === column.heading,
-        )
-          ? { ...column, heading: '' }
-          : column,
-      ),
-    );
+    this.removePersonalHeadings();
     const options = {
       sendsInvite: this.sendImmediately(),
       inactive: this.currentClub().registrationSettings?.newMembersInactive,
     };
-    const added = new Set<number>();
+    const addedIds = new Set<number>();
     const refusals = new Map<number, string>();
-    const nameOf = (row: ImportRow) => {
-      const { firstName, lastName } = toNewContact(row, this.columns(), options);
-      return fullName({ firstName, lastName });
-    };
     const isComplete = await this.progress.runWithProgress(
       'contactsImport.importing',
       this.rows(),
@@ -405,51 +451,73 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
         this.minimumFieldsReady.set(false);
         // This reason is shown if the person stops the import before the answer arrives.
         refusals.set(row.id, this.language.text('contactsImport.unanswered'));
-        let reason = '';
+        let refusal = '';
         const person = toNewContact(row, this.columns(), options, this.data());
-        const contact = await this.addressBook.inviteUser(person, contactLabelId, clubRoleId, (message) => {
-          reason = message;
+        const newMember = await this.addressBook.inviteUser(person, contactLabelId, clubRoleId, (error) => {
+          refusal = error;
         });
-        refusals.set(row.id, reason);
-        if (contact) {
-          added.add(row.id);
+        refusals.set(row.id, refusal);
+        if (newMember) {
+          addedIds.add(row.id);
         }
         await wait(REQUEST_PAUSE_MS);
       },
       { canStop: true },
     );
-    if (added.size) {
+    if (addedIds.size) {
       this.hasImported.set(true);
     }
     this.hasEdits.set(false);
-    for (const row of this.rowsLeftOut()) {
-      refusals.set(row.id, row.refusal ?? '');
-    }
-    const left = [...this.rows().filter(({ id }) => !added.has(id)), ...this.rowsLeftOut()].sort(
-      (one, other) => one.id - other.id,
-    );
+    const remainingRows = this.collectRemainingRows(addedIds, refusals);
     this.rowsLeftOut.set([]);
-    if (isComplete && !left.length) {
+    if (isComplete && !remainingRows.length) {
       void this.toasts.presentToast('contactsImport.success');
-      return this.close('complete');
+      await this.close('complete');
+    } else {
+      await this.showRemainingRows(remainingRows, addedIds.size);
     }
+  }
 
-    this.rows.set(left.map((row) => ({ ...row, refusal: refusals.get(row.id) })));
+  /**
+   * Without a heading row, the first person's data is used as headings. It has to disappear when this person is added.
+   */
+  private removePersonalHeadings(): void {
+    const rows = this.rows();
+    const firstPersonId = Math.max(0, this.headingRow);
+    const isPersonal = (heading: string, columnIndex: number) =>
+      rows.some(({ id, cells }) => id === firstPersonId || cells[columnIndex]?.value === heading);
+    this.columns.update((columns) =>
+      columns.map((column, index) =>
+        isPersonal(column.heading, index) ? { ...column, heading: '' } : column,
+      ),
+    );
+  }
+
+  /** The rows that weren't added, with the reasons. This includes the rows that the person has left out. */
+  private collectRemainingRows(
+    addedIds: ReadonlySet<number>,
+    refusals: ReadonlyMap<number, string>,
+  ): ImportRow[] {
+    const failedRows = this.rows()
+      .filter(({ id }) => !addedIds.has(id))
+      .map((row) => ({ ...row, refusal: refusals.get(row.id) }));
+    const rowsLeftOut = this.rowsLeftOut().map((row) => ({ ...row, refusal: row.refusal ?? '' }));
+    return [...failedRows, ...rowsLeftOut].sort((rowA, rowB) => rowA.id - rowB.id);
+  }
+
+  /** Shows only the rows that weren't added, and asks whether to correct or download them. */
+  private async showRemainingRows(remainingRows: ImportRow[], addedCount: number): Promise<void> {
+    this.rows.set(remainingRows);
     this.lastShownProblemId = -1;
-    this.minimumFieldsReady.set(!left.some(lacksNameOrEmail));
-    const result = this.language.text('contactsImport.result', { added: added.size, left: left.length });
+    this.minimumFieldsReady.set(!remainingRows.some(lacksNameOrEmail));
+    const result = this.language.text('contactsImport.result', {
+      added: addedCount,
+      left: remainingRows.length,
+    });
     this.errorMessage.set({ message: result, type: 'inst' });
-    const refused = left.filter(({ id }) => refusals.has(id));
-    const lines = refused
-      .slice(0, MAX_LISTED_NAMES)
-      .map((row) => markup`<p><strong>${nameOf(row)}</strong><br>${refusals.get(row.id) ?? ''}</p>`);
-    const others = refused.length - lines.length;
-    const more = others
-      ? markup`<p>${this.language.text('contactsImport.others', { count: others })}</p>`
-      : '';
-    const way = await this.alerts.ask(
+    const choice = await this.alerts.ask(
       'contactsImport.finished',
-      [...lines, more].reduce<ReturnType<typeof markup>>((all, line) => markup`${all}${line}`, markup``),
+      this.listRefusals(remainingRows),
       {
         cancel: '',
         correct: 'contactsImport.correct',
@@ -458,24 +526,45 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       },
       { subHeader: result, backdropDismiss: false },
     );
-    if (way === 'download') {
+    if (choice === 'download') {
       await this.downloadRemainingRows();
     }
-    if (way === 'ok') {
+    if (choice === 'ok') {
       await this.close('complete');
     }
   }
 
+  /** The names of people who weren't added, with the reasons. */
+  private listRefusals(remainingRows: readonly ImportRow[]): ReturnType<typeof markup> {
+    // After the person has stopped the import, some rows have no reason, because they weren't tried.
+    const refusedRows = remainingRows.filter(({ refusal }) => refusal !== undefined);
+    const listedRows = refusedRows.slice(0, MAX_LISTED_NAMES);
+    const paragraphs = listedRows.map(
+      (row) => markup`<p><strong>${this.personName(row)}</strong><br>${row.refusal ?? ''}</p>`,
+    );
+    const otherCount = refusedRows.length - listedRows.length;
+    if (otherCount) {
+      paragraphs.push(markup`<p>${this.language.text('contactsImport.others', { count: otherCount })}</p>`);
+    }
+    return paragraphs.reduce((text, paragraph) => markup`${text}${paragraph}`, markup``);
+  }
+
+  private personName(row: ImportRow): string {
+    const options = { sendsInvite: false, inactive: undefined };
+    const { firstName, lastName } = toNewContact(row, this.columns(), options);
+    return fullName({ firstName, lastName });
+  }
+
   /** Downloads a list of the people who weren't added, with the reasons, so that it can be corrected. */
   private async downloadRemainingRows(): Promise<void> {
-    await this.downloads.makeCVS(
-      [...this.columns().map((column) => column.heading || this.columnTypeName(column)), ''],
-      this.rows().map(({ cells, refusal = '' }) => [...cells.map(({ value }) => value), refusal]),
-      'not_imported',
-    );
+    const headings = this.columns().map((column) => column.heading || this.columnTypeName(column));
+    const rows = this.rows().map(({ cells, refusal = '' }) => [...cells.map(({ value }) => value), refusal]);
+    const refusalHeading = '';
+    await this.downloads.makeCVS([...headings, refusalHeading], rows, 'not_imported');
   }
 }
 
-const withoutItem = <T>(list: readonly T[], at: number) => list.filter((_, index) => index !== at);
-const withReplacedItem = <T>(list: readonly T[], at: number, item: T) =>
-  list.map((one, index) => (index === at ? item : one));
+const withoutItem = <Item>(list: readonly Item[], removedIndex: number) =>
+  list.filter((_, index) => index !== removedIndex);
+const withReplacedItem = <Item>(list: readonly Item[], replacedIndex: number, newItem: Item) =>
+  list.map((item, index) => (index === replacedIndex ? newItem : item));

@@ -50,20 +50,34 @@ import {
   type ReportTemplate,
 } from '../data/report-columns';
 import {
+  type AnswerFormatters,
   invoiceValue,
   membershipData,
   type MembershipSummary,
   overdueAmount,
   printedAnswer,
+  type ProfileFormatters,
   profileValue,
 } from '../data/report-values';
-import { signedMemberIds } from '../data/signed-forms.service';
+import { ALL_QUESTIONS, signedMemberIds } from '../data/signed-forms.service';
 
 /** The pause between requests, so that the server isn't overloaded. */
 const REQUEST_PAUSE_MS = 200;
 const MANY_MEMBERS = 50;
 
 type AnswersByMember = ReadonlyMap<number, RegistrationAnswer>;
+
+/** Returns a member's payment as text, or undefined if the payments couldn't be loaded. */
+type FormatPayment = (columnKey: string, userAccountId: number) => string | undefined;
+
+/** Everything that was loaded for the report. */
+interface ReportData {
+  /** The answers to each question, by its id. Questions whose answers couldn't be loaded are missing. */
+  answers: ReadonlyMap<number, AnswersByMember>;
+  signed: ReadonlySet<number> | undefined;
+  formatPayment: FormatPayment;
+  formatters: AnswerFormatters & ProfileFormatters;
+}
 
 /** Creates a spreadsheet of members. The person chooses its columns and their order. */
 @Component({
@@ -123,83 +137,130 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     loader: () => this.registration.getClubRegistrationOptions(untracked(this.club), true),
   });
   private readonly areQuestionsLoading = toObservable(this.questionsResource.isLoading);
-  protected readonly hasFailed = computed(
-    () =>
-      this.fieldSelect().startsWith('registration') &&
-      !this.questionsResource.isLoading() &&
-      !(this.questionsResource.hasValue() && this.questionsResource.value()),
+  protected readonly hasFailed = computed(() => {
+    const showsQuestions = this.fieldSelect().startsWith('registration');
+    const isLoaded = this.questionsResource.hasValue() && !!this.questionsResource.value();
+    return showsQuestions && !this.questionsResource.isLoading() && !isLoaded;
+  });
+  private readonly questions = computed<RegistrationOption[]>(() => {
+    const questions = this.questionsResource.hasValue() ? this.questionsResource.value() : undefined;
+    return questions || [];
+  });
+  private readonly questionsById = computed(
+    () => new Map(this.questions().map((question) => [question.registrationOptionId, question])),
   );
-  private readonly questions = computed(
-    () => (this.questionsResource.hasValue() && this.questionsResource.value()) || [],
-  );
+  /** All columns that the person can choose. Those for answers are undefined until the questions are loaded. */
   private readonly fieldsByKind = computed<Record<ColumnKind, OrderedField[] | undefined>>(() => {
-    const ofQuestions = (kind: 'registration' | 'registrationPayee') =>
+    const asksHockeyConsent = needsHockeyConsent(this.club(), this.user());
+    const mayShow = ({ label }: OrderedField) => label !== 'reFormComplete' || this.rights().clubAdmin;
+    const createQuestionFields = (kind: 'registration' | 'registrationPayee') =>
       this.questionsResource.isLoading() ? undefined : questionFields(this.questions(), kind);
     return {
-      profile: profileFields(this.columns(), needsHockeyConsent(this.club(), this.user())).filter(
-        ({ label }) => label !== 'reFormComplete' || this.rights().clubAdmin,
-      ),
-      registration: ofQuestions('registration'),
-      registrationPayee: ofQuestions('registrationPayee'),
+      profile: profileFields(this.columns(), asksHockeyConsent).filter(mayShow),
+      registration: createQuestionFields('registration'),
+      registrationPayee: createQuestionFields('registrationPayee'),
       payments: paymentFields(!!this.viewMembershipInvoices()),
     };
   });
   protected readonly fieldsOfSelectedKind = computed(() => this.fieldsByKind()[this.fieldSelect()]);
   protected readonly ordered = signal<OrderedField[]>([]);
   private readonly selectedFieldKeys = computed(() => new Set(this.ordered().map(fieldKey)));
-  protected readonly selectAll = computed(
-    () =>
-      !!this.fieldsOfSelectedKind()?.length &&
-      !!this.fieldsOfSelectedKind()?.every((field) => this.isSelected(field)),
-  );
+  /** Whether all columns of the current kind are selected. */
+  protected readonly selectAll = computed(() => {
+    const fields = this.fieldsOfSelectedKind() ?? [];
+    return fields.length > 0 && fields.every((field) => this.isSelected(field));
+  });
   protected readonly templates = computed(() => templatesOf(this.club()));
 
   protected readonly download = new Task(async () => {
     const answers = await this.loadAnswers();
     const signed = await this.loadSignedMemberIds();
-    const money = await this.loadPayments();
-    const { addressBookId, requireOptInSeasonId: seasonId = 0 } = this.club();
-    const members = new Map(this.allMembers().map((member) => [member.userAccountId, member]));
-    const find = (id: number) => members.get(id);
-    const day = (time: number, format: string) => (time > 0 ? this.dates.toFormat(time, format) : '');
-    const say = (key: string) => this.language.text(key);
-    const yesOrNo = (is: boolean) => say(is ? 'Yes' : 'No');
-    const tools = { addressBookId, find, day, say, yesOrNo, seasonId, signed, labels: this.labels() };
-    const questions = new Map(this.questions().map((one) => [one.registrationOptionId, one]));
-
-    const cell = (field: OrderedField, contact: TableMember, invoice?: Invoice) => {
-      const key = field.data?.label ?? field.label;
-      if (field.type === 'profile') return profileValue(key, contact, tools);
-      if (field.type === 'payments') {
-        return this.viewMembershipInvoices()
-          ? invoiceValue(key, invoice, tools)
-          : (money(key, contact.userAccountId) ?? '');
-      }
-
-      const id = field.data?.registrationOptionId ?? 0;
-      const by = field.type === 'registration' ? contact : find(invoice?.userAccountId ?? 0);
-      const question = questions.get(id);
-      return question && by ? printedAnswer(question, answers.get(id)?.get(by.userAccountId), by, tools) : '';
-    };
-    // If a column couldn't be loaded, its heading says so. An empty column of allergies could be misunderstood.
-    const heading = (field: OrderedField) => {
-      const { registrationOptionId: id = 0, label = '' } = field.data ?? {};
-      const isMissing = {
-        profile: () => field.label === 'reFormComplete' && !signed,
-        registration: () => questions.has(id) && !answers.has(id),
-        registrationPayee: () => questions.has(id) && !answers.has(id),
-        payments: () => !this.viewMembershipInvoices() && money(label, 0) === undefined,
-      }[field.type]();
-      const name = this.fieldName(field);
-      return isMissing ? `${name} (${this.language.text('downloadWizard.notLoaded')})` : name;
-    };
+    const formatPayment = await this.loadPayments();
+    const { addressBookId } = this.club();
+    const membersById = new Map(this.allMembers().map((member) => [member.userAccountId, member]));
+    const formatters = this.createFormatters(membersById, signed);
+    const data: ReportData = { answers, signed, formatPayment, formatters };
+    const headings = this.ordered().map((field) => this.createHeading(field, data));
     const rows = this.createReportLines().map(({ contact, invoice }) => {
       // This is calculated only once for each line, because it is slow in a large club.
-      const known = this.centre.calcFields(contact, { addressBookId }, members);
-      return this.ordered().map((field) => cell(field, known, invoice));
+      const member = this.centre.calcFields(contact, { addressBookId }, membersById);
+      return this.ordered().map((field) => this.createCell(field, member, invoice, data));
     });
-    await this.downloads.makeCVS(this.ordered().map(heading), rows, 'members_report');
+    await this.downloads.makeCVS(headings, rows, 'members_report');
   });
+
+  private createFormatters(
+    membersById: ReadonlyMap<number, Contact>,
+    signed: ReadonlySet<number> | undefined,
+  ): AnswerFormatters & ProfileFormatters {
+    const { addressBookId, requireOptInSeasonId = 0 } = this.club();
+    return {
+      addressBookId,
+      seasonId: requireOptInSeasonId,
+      labels: this.labels(),
+      signed,
+      find: (userAccountId) => membersById.get(userAccountId),
+      day: (time, format) => (time > 0 ? this.dates.toFormat(time, format) : ''),
+      say: (key) => this.language.text(key),
+      yesOrNo: (isYes) => this.language.text(isYes ? 'Yes' : 'No'),
+    };
+  }
+
+  /** The name of a column. If its data couldn't be loaded, the heading says so. */
+  private createHeading(field: OrderedField, data: ReportData): string {
+    const name = this.fieldName(field);
+    if (!this.isMissing(field, data)) return name;
+    // An empty column of allergies could be misunderstood.
+    return `${name} (${this.language.text('downloadWizard.notLoaded')})`;
+  }
+
+  private isMissing(field: OrderedField, { answers, signed, formatPayment }: ReportData): boolean {
+    switch (field.type) {
+      case 'profile':
+        return field.label === 'reFormComplete' && !signed;
+      case 'payments': {
+        const hasInvoices = !!this.viewMembershipInvoices();
+        return !hasInvoices && formatPayment(field.data?.label ?? '', 0) === undefined;
+      }
+      default: {
+        const questionId = field.data?.registrationOptionId ?? 0;
+        return this.questionsById().has(questionId) && !answers.has(questionId);
+      }
+    }
+  }
+
+  private createCell(
+    field: OrderedField,
+    member: TableMember,
+    invoice: Invoice | undefined,
+    data: ReportData,
+  ): string | number {
+    const key = field.data?.label ?? field.label;
+    switch (field.type) {
+      case 'profile':
+        return profileValue(key, member, data.formatters);
+      case 'payments': {
+        const hasInvoices = !!this.viewMembershipInvoices();
+        if (hasInvoices) return invoiceValue(key, invoice, data.formatters);
+        return data.formatPayment(key, member.userAccountId) ?? '';
+      }
+      case 'registration':
+        return this.createAnswerCell(field, member, data);
+      case 'registrationPayee': {
+        const payer = data.formatters.find(invoice?.userAccountId ?? 0);
+        return payer ? this.createAnswerCell(field, payer, data) : '';
+      }
+    }
+  }
+
+  private createAnswerCell(field: OrderedField, member: Contact, data: ReportData): string {
+    const questionId = field.data?.registrationOptionId ?? 0;
+    const question = this.questionsById().get(questionId);
+    if (!question) return '';
+
+    const answer = data.answers.get(questionId)?.get(member.userAccountId);
+    return printedAnswer(question, answer, member, data.formatters);
+  }
 
   protected fieldName({ type, label, data }: OrderedField): string {
     if (type === 'profile') return this.language.text(`manageClub.membersCenter.columnHeading.${label}`);
@@ -208,9 +269,8 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   }
 
   protected questionSectionName({ data }: OrderedField): string {
-    const id = data?.registrationOptionId;
-    const tag = this.questions().find(({ registrationOptionId }) => registrationOptionId === id)?.tag;
-    return tag ? translateSectionTitle(tag, this.language) : '';
+    const question = this.questionsById().get(data?.registrationOptionId ?? 0);
+    return question?.tag ? translateSectionTitle(question.tag, this.language) : '';
   }
 
   protected keyOf(field: OrderedField): string {
@@ -221,25 +281,29 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     return this.selectedFieldKeys().has(fieldKey(field));
   }
 
+  /** Adds a column to the report, or removes it. */
   protected checkOrdered(field: OrderedField): void {
     if (this.isSelected(field)) {
       this.pluckOrdered(field);
     } else {
-      this.ordered.update((fields) => [...fields, field]);
+      this.ordered.update((selectedFields) => [...selectedFields, field]);
     }
   }
 
-  protected pluckOrdered(field: OrderedField): void {
-    this.ordered.update((fields) => fields.filter((one) => fieldKey(one) !== fieldKey(field)));
+  /** Removes a column from the report. */
+  protected pluckOrdered(removedField: OrderedField): void {
+    const removedKey = fieldKey(removedField);
+    this.ordered.update((selectedFields) => selectedFields.filter((field) => fieldKey(field) !== removedKey));
   }
 
   protected toggleSelectAll(): void {
-    const kind = this.fieldSelect();
-    const fields = this.fieldsOfSelectedKind() ?? [];
     if (this.selectAll()) {
-      this.ordered.update((all) => all.filter(({ type }) => type !== kind));
+      const kind = this.fieldSelect();
+      this.ordered.update((selectedFields) => selectedFields.filter(({ type }) => type !== kind));
     } else {
-      this.ordered.update((all) => [...all, ...fields.filter((field) => !this.isSelected(field))]);
+      const fields = this.fieldsOfSelectedKind() ?? [];
+      const missingFields = fields.filter((field) => !this.isSelected(field));
+      this.ordered.update((selectedFields) => [...selectedFields, ...missingFields]);
     }
   }
 
@@ -247,13 +311,14 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     this.ordered.set(detail.complete([...this.ordered()]));
   }
 
+  /** Asks for a template of the club, and selects its columns. */
   protected async loadTemplate(): Promise<void> {
-    const [known] = await Promise.all([
+    const questionsLoaded = this.areQuestionsLoading.pipe(filter((areLoading) => !areLoading));
+    const [latestClub] = await Promise.all([
       this.account.getLatestDravoVoucher(this.club().club),
-      firstValueFrom(this.areQuestionsLoading.pipe(filter((isAsking) => !isAsking))),
+      firstValueFrom(questionsLoaded),
     ]);
-    const latest = known || this.club();
-    const templates = templatesOf(latest);
+    const templates = templatesOf(latestClub || this.club());
     const template = await this.alerts.choose(
       'downloadWizard.loadTemplate',
       'downloadWizard.selectTemplate',
@@ -262,8 +327,8 @@ export class DownloadWizardComponent extends ModalScreen<void> {
     );
     if (!template) return;
 
-    const offered = this.availableKinds().flatMap((kind) => this.fieldsByKind()[kind] ?? []);
-    this.ordered.set(availableTemplateFields(template, offered));
+    const availableFields = this.availableKinds().flatMap((kind) => this.fieldsByKind()[kind] ?? []);
+    this.ordered.set(availableTemplateFields(template, availableFields));
   }
 
   /**
@@ -271,41 +336,40 @@ export class DownloadWizardComponent extends ModalScreen<void> {
    * template.
    */
   protected readonly saveTemplate = new Task(async () => {
-    const field = { placeholder: 'downloadWizard.templateName' };
     const title = await this.alerts.prompt(
       'downloadWizard.saveTemplate',
       'downloadWizard.saveText',
-      field,
+      { placeholder: 'downloadWizard.templateName' },
       'Save',
     );
     if (!title) return;
 
     const { club } = this.club();
-    const latest = (await this.account.getLatestDravoVoucher(club)) || this.club();
-    const isThere = templatesOf(latest).some((template) => template.title === title);
-    const question = this.language.text('downloadWizard.replace', { title });
-    if (isThere && !(await this.alerts.confirm('downloadWizard.saveTemplate', question, 'Save'))) return;
+    const latestClub = await this.account.getLatestDravoVoucher(club);
+    const templates = templatesOf(latestClub || this.club());
+    const isTitleUsed = templates.some((template) => template.title === title);
+    if (isTitleUsed) {
+      const question = this.language.text('downloadWizard.replace', { title });
+      const isSure = await this.alerts.confirm('downloadWizard.saveTemplate', question, 'Save');
+      if (!isSure) return;
+    }
 
-    const saved = await this.account.editClub(club, ({ clientSettings = {} }) => {
-      const known = templatesOf({ clientSettings });
-      const reportTemplates = [
-        ...known.filter((template) => template.title !== title),
-        { title, orderedFields: this.ordered() },
-      ];
+    const savedClub = await this.account.editClub(club, ({ clientSettings = {} }) => {
+      const otherTemplates = templatesOf({ clientSettings }).filter((template) => template.title !== title);
+      const reportTemplates = [...otherTemplates, { title, orderedFields: this.ordered() }];
       return { clientSettings: { ...clientSettings, reportTemplates } };
     });
     // If saving has failed, the person has already seen the error.
-    if (saved) {
+    if (savedClub) {
       await this.toasts.presentToast('downloadWizard.saved');
     }
   });
 
   /** The translation key of the group of members who are asked this question. */
   protected questionAgeGroupKey({ data }: OrderedField): string {
-    const id = data?.registrationOptionId;
-    const { clubOption } =
-      this.questions().find(({ registrationOptionId }) => registrationOptionId === id) ?? {};
-    return clubOption ? `downloadWizard.ageGroups.${clubOption.ageGroup}` : '';
+    const question = this.questionsById().get(data?.registrationOptionId ?? 0);
+    const ageGroup = question?.clubOption?.ageGroup;
+    return ageGroup ? `downloadWizard.ageGroups.${ageGroup}` : '';
   }
 
   /**
@@ -313,123 +377,161 @@ export class DownloadWizardComponent extends ModalScreen<void> {
    * divided among the members.
    */
   private createReportLines(): { contact: Contact; invoice?: Invoice }[] {
-    const rows = this.viewMembershipInvoices();
-    const tellsInvoices = this.ordered().some(
+    const membersWithInvoices = this.viewMembershipInvoices();
+    const needsInvoices = this.ordered().some(
       ({ type }) => type === 'payments' || type === 'registrationPayee',
     );
-    if (!rows || !tellsInvoices) return this.viewMembers().map((contact) => ({ contact }));
-    return rows.flatMap(({ contact, invoices }) =>
-      invoices.length
-        ? invoices.map((invoice) => ({ contact, invoice: memberShareOf(invoice, contact.userAccountId) }))
-        : [{ contact }],
-    );
+    if (!membersWithInvoices || !needsInvoices) return this.viewMembers().map((contact) => ({ contact }));
+
+    return membersWithInvoices.flatMap(({ contact, invoices }) => {
+      if (!invoices.length) return { contact };
+      return invoices.map((invoice) => ({
+        contact,
+        invoice: memberShareOf(invoice, contact.userAccountId),
+      }));
+    });
   }
 
+  /** Loads the answers for the selected columns, by the id of the question. */
   private async loadAnswers(): Promise<Map<number, AnswersByMember>> {
-    const ids = new Set(
-      this.ordered().flatMap(({ type, data }) =>
-        type.startsWith('registration') ? (data?.registrationOptionId ?? []) : [],
-      ),
+    const answerFields = this.ordered().filter(({ type }) => type.startsWith('registration'));
+    const questionIds = new Set(answerFields.map(({ data }) => data?.registrationOptionId));
+    const questions = this.questions().filter(({ registrationOptionId }) =>
+      questionIds.has(registrationOptionId),
     );
-    const questions = this.questions().filter(({ registrationOptionId: id }) => ids.has(id));
-    const answers = new Map<number, AnswersByMember>();
+    const answersByQuestion = new Map<number, AnswersByMember>();
     await this.progress.runWithProgress('downloadWizard.registrationData', questions, async (question) => {
-      const found = await this.loadAnswersTo(question);
-      if (found) {
-        answers.set(question.registrationOptionId, found);
+      const answers = await this.loadAnswersTo(question);
+      if (answers) {
+        answersByQuestion.set(question.registrationOptionId, answers);
       }
       await wait(REQUEST_PAUSE_MS);
     });
-    return answers;
+    return answersByQuestion;
   }
 
   private async loadAnswersTo({
     clubOption,
     type,
   }: RegistrationOption): Promise<AnswersByMember | undefined> {
-    const id = clubOption?.clubRegistrationOptionId;
-    const answer = id && (await this.registration.clubRegistrationOptionAnswers(id, type));
-    if (!answer) return undefined;
-    // If there are several answers, the first one counts. So the list is reversed, because a map keeps the last one.
-    const values = answer.registrationOptionValues.map((one): [number, RegistrationAnswer] => [
-      one.userAccountId,
-      one,
-    ]);
-    return new Map(values.reverse());
+    if (!clubOption?.clubRegistrationOptionId) return undefined;
+
+    const response = await this.registration.clubRegistrationOptionAnswers(
+      clubOption.clubRegistrationOptionId,
+      type,
+    );
+    if (!response) return undefined;
+
+    const answersByMember = new Map<number, RegistrationAnswer>();
+    for (const answer of response.registrationOptionValues) {
+      // If there are several answers, the first one counts.
+      if (!answersByMember.has(answer.userAccountId)) {
+        answersByMember.set(answer.userAccountId, answer);
+      }
+    }
+    return answersByMember;
   }
 
   /** The ids of members who have completed the form, which means that they have signed a declaration. */
   private async loadSignedMemberIds(): Promise<Set<number> | undefined> {
-    if (!this.ordered().some(({ label }) => label === 'reFormComplete')) return undefined;
-    const answer = await this.registration.clubRegistrationOptionAnswers(-1, 'DECLARATION');
-    if (answer) return signedMemberIds(answer.registrationOptionValues ?? []);
+    const isNeeded = this.ordered().some(({ label }) => label === 'reFormComplete');
+    if (!isNeeded) return undefined;
+
+    const response = await this.registration.clubRegistrationOptionAnswers(ALL_QUESTIONS, 'DECLARATION');
+    if (response) return signedMemberIds(response.registrationOptionValues ?? []);
+
     void this.toasts.presentToast('downloadWizard.skipped');
     return undefined;
   }
 
-  private async loadPayments(): Promise<(key: string, userAccountId: number) => string | undefined> {
-    const keys = this.ordered().flatMap(({ type, data }) => (type === 'payments' ? (data?.label ?? []) : []));
-    const memberships = new Map<number, MembershipSummary>();
-    const late = new Map<number, number>();
-    /**
-     * Whether each kind of payment was loaded. Otherwise the column stays empty, so that nobody thinks that there is
-     * nothing to pay.
-     */
-    const isKnown = { memInvoice: false, outstandingPayments: false };
-    const kinds = [
-      ...(keys.some((key) => key.startsWith('memInvoice')) ? (['memInvoice'] as const) : []),
-      ...(keys.includes('outstandingPayments') ? (['outstandingPayments'] as const) : []),
-    ];
-    const ids = this.viewMembers().map(({ userAccountId }) => userAccountId);
-    if (kinds.length && ids.length > MANY_MEMBERS) {
-      void this.toasts.presentToast(this.language.text('downloadWizard.many', { count: ids.length }));
+  /** Loads the payments for the selected columns, and returns a function that formats them. */
+  private async loadPayments(): Promise<FormatPayment> {
+    const paymentKeys = this.ordered()
+      .filter(({ type }) => type === 'payments')
+      .map(({ data }) => data?.label ?? '');
+    const requests: ('memberships' | 'overdue')[] = [];
+    if (paymentKeys.some((key) => key.startsWith('memInvoice'))) {
+      requests.push('memberships');
     }
-    await this.progress.runWithProgress('downloadWizard.paymentData', kinds, async (kind) => {
-      const found =
-        kind === 'memInvoice' ? await this.loadMembershipInvoices() : await this.loadUnpaidInvoices(ids);
-      if (!found) return;
+    if (paymentKeys.includes('outstandingPayments')) {
+      requests.push('overdue');
+    }
+    const memberIds = this.viewMembers().map(({ userAccountId }) => userAccountId);
+    if (requests.length && memberIds.length > MANY_MEMBERS) {
+      void this.toasts.presentToast(this.language.text('downloadWizard.many', { count: memberIds.length }));
+    }
 
-      isKnown[kind] = true;
-      const byMember = invoicesByMember(found);
-      for (const [id, all] of byMember) {
-        // If a family has a shared invoice, each member gets only their own part.
-        const invoices = all.map((invoice) => memberShareOf(invoice, id));
-        if (kind === 'outstandingPayments') {
-          late.set(id, overdueAmount(invoices));
-        } else {
-          memberships.set(
-            id,
-            membershipData(invoices, (time, format) => this.dates.toFormat(time, format)),
-          );
-        }
+    // If a request fails, its column stays empty, so that nobody thinks that there is nothing to pay.
+    let memberships: Map<number, MembershipSummary> | undefined;
+    let overdueAmounts: Map<number, number> | undefined;
+    await this.progress.runWithProgress('downloadWizard.paymentData', requests, async (request) => {
+      if (request === 'memberships') {
+        memberships = await this.loadMemberships();
+      } else {
+        overdueAmounts = await this.loadOverdueAmounts(memberIds);
       }
       await wait(REQUEST_PAUSE_MS);
     });
-    return (key, id) => {
-      if (!isKnown[key === 'outstandingPayments' ? key : 'memInvoice']) return undefined;
-      if (key === 'outstandingPayments') return (late.get(id) ?? 0).toFixed(2);
-      const { requested = '', amountPaid = 0, amountDue = 0 } = memberships.get(id) ?? {};
-      if (key === 'memInvoiceIssued') return requested;
-      return (key === 'memInvoicePaidAmount' ? amountPaid : amountDue).toFixed(2);
+    return (columnKey, userAccountId) => {
+      if (columnKey === 'outstandingPayments') {
+        return overdueAmounts ? (overdueAmounts.get(userAccountId) ?? 0).toFixed(2) : undefined;
+      }
+      return memberships ? formatMembership(columnKey, memberships.get(userAccountId)) : undefined;
     };
+  }
+
+  private async loadMemberships(): Promise<Map<number, MembershipSummary> | undefined> {
+    const invoices = await this.loadMembershipInvoices();
+    if (!invoices) return undefined;
+
+    const formatDay = (time: number, format: string) => this.dates.toFormat(time, format);
+    return new Map(
+      sharesByMember(invoices).map(([memberId, shares]) => [memberId, membershipData(shares, formatDay)]),
+    );
+  }
+
+  private async loadOverdueAmounts(memberIds: number[]): Promise<Map<number, number> | undefined> {
+    const invoices = await this.loadUnpaidInvoices(memberIds);
+    if (!invoices) return undefined;
+    return new Map(sharesByMember(invoices).map(([memberId, shares]) => [memberId, overdueAmount(shares)]));
   }
 
   /**
    * The unpaid invoices of these members. Payments that are in progress or will be taken automatically aren't included.
    */
-  private async loadUnpaidInvoices(ids: number[]): Promise<Invoice[] | false> {
+  private async loadUnpaidInvoices(memberIds: number[]): Promise<Invoice[] | false> {
     const club = this.club();
-    const due = await this.invoices.getPaymentsDue(ids);
-    if (!due) return false;
-    await this.settlement.loadAutoPayData(club, due);
-    return due.filter((one) => !hasBankPayment(one) && !this.settlement.isAutoPayable(one, club));
+    const invoices = await this.invoices.getPaymentsDue(memberIds);
+    if (!invoices) return false;
+
+    await this.settlement.loadAutoPayData(club, invoices);
+    return invoices.filter(
+      (invoice) => !hasBankPayment(invoice) && !this.settlement.isAutoPayable(invoice, club),
+    );
   }
 
+  /** The membership invoices of the season in the report, or otherwise of the current season. */
   private async loadMembershipInvoices(): Promise<Invoice[] | false> {
     const season = this.clubSeason() ?? (await this.cps.getCurrentClubSeason());
     const clubSeasonId = season ? season.clubSeasonId : -1;
     return this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }, true);
   }
+}
+
+/** The invoices of each member. If a family has a shared invoice, each member gets only their own part. */
+function sharesByMember(invoices: readonly Invoice[]): [memberId: number, shares: Invoice[]][] {
+  return [...invoicesByMember(invoices)].map(([memberId, memberInvoices]) => [
+    memberId,
+    memberInvoices.map((invoice) => memberShareOf(invoice, memberId)),
+  ]);
+}
+
+function formatMembership(columnKey: string, membership: MembershipSummary | undefined): string {
+  const { requested = '', amountPaid = 0, amountDue = 0 } = membership ?? {};
+  if (columnKey === 'memInvoiceIssued') return requested;
+
+  const amount = columnKey === 'memInvoicePaidAmount' ? amountPaid : amountDue;
+  return amount.toFixed(2);
 }
 
 const templatesOf = ({ clientSettings }: Pick<ClubRecord, 'clientSettings'>) =>

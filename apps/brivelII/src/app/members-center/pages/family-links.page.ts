@@ -108,6 +108,7 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     });
   }
 
+  /** Links the member with another guardian or dependant. */
   protected async connect(side: Side): Promise<void> {
     const member = this.contact();
     if (side === 'guardian') {
@@ -117,12 +118,15 @@ export class FamilyLinksComponent extends ModalScreen<void> {
     }
   }
 
+  /** Opens the menu of a link, and does what the person has chosen there. */
   protected async lineClicked(event: Event, link: FamilyLink): Promise<void> {
     const member = this.contact();
     const choice = await this.modals.open(familyLinkOptions, {}, { openedBy: event });
     if (!choice || !member) return;
-    const [guardian, dependant] =
-      link.side === 'guardian' ? [link.relative, member] : [member, link.relative];
+
+    const isGuardianLink = link.side === 'guardian';
+    const guardian = isGuardianLink ? link.relative : member;
+    const dependant = isGuardianLink ? member : link.relative;
     if (choice === 'remove') {
       await this.removeLink(guardian, dependant);
     } else {
@@ -143,22 +147,22 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   }
 
   private async removeLink(guardian: Contact, dependant: Contact): Promise<void> {
-    if (
-      !this.staysInClubWithout(guardian, dependant) &&
-      !(await this.alerts.confirm(
+    const losesAccess = !this.staysInClubWithout(guardian, dependant);
+    if (losesAccess) {
+      const isSure = await this.alerts.confirm(
         'familyLinks.noGroups',
         'familyLinks.noGroupsText',
         'contactsImport.continue',
-      ))
-    ) {
-      return;
+      );
+      if (!isSure) return;
     }
+
     const question = this.language.text('familyLinks.removeText', {
       guardian: fullName(guardian),
       dependant: fullName(dependant),
     });
-    const isMeant = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes', 'No');
-    if (isMeant) {
+    const isSure = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes', 'No');
+    if (isSure) {
       await this.families.removeLink(guardian.userAccountId, dependant.userAccountId);
     }
   }
@@ -168,14 +172,17 @@ export class FamilyLinksComponent extends ModalScreen<void> {
    * office don't.
    */
   private staysInClubWithout(guardian: Contact, dependant: Contact): boolean {
-    const labels = labelsById(this.contactLabels().filter(isInCurrentSeason));
-    const { addressLabels, dependants } = guardian;
-    const hasOthers = relativeIds(dependants, this.currentClub().addressBookId).some((id) => {
-      const other = this.membersById().get(id);
-      return id !== dependant.userAccountId && !(other && isDeletedMember(other));
+    const currentLabels = labelsById(this.contactLabels().filter(isInCurrentSeason));
+    const isOnTeam = guardian.addressLabels.some(
+      (role) => isLive(role) && currentLabels.has(role.contactLabelId),
+    );
+    const dependantIds = relativeIds(guardian.dependants, this.currentClub().addressBookId);
+    const hasOtherDependant = dependantIds.some((id) => {
+      const member = this.membersById().get(id);
+      const isDeleted = !!member && isDeletedMember(member);
+      return id !== dependant.userAccountId && !isDeleted;
     });
-    const isOnTeam = addressLabels.some((place) => isLive(place) && labels.has(place.contactLabelId));
-    return isOnTeam || hasOthers || isOfficer(guardian);
+    return isOnTeam || hasOtherDependant || isOfficer(guardian);
   }
 
   private familyLinksOn(side: Side): FamilyLink[] {
@@ -193,27 +200,39 @@ export class FamilyLinksComponent extends ModalScreen<void> {
   /** Draws a line from each relative to the member's card. */
   private drawLines(): void {
     const family = this.family()?.nativeElement;
-    const own = this.memberCard()?.nativeElement;
-    if (!family || !own || !family.clientWidth) return;
+    const memberCard = this.memberCard()?.nativeElement;
+    if (!family || !memberCard || !family.clientWidth) return;
 
-    const frame = family.getBoundingClientRect();
-    const card = own.getBoundingClientRect();
-    const middle = card.left + card.width / 2 - frame.left;
-    const lines = [...this.guardians(), ...this.dependants()].flatMap((link) => {
-      const chip = family.querySelector(`#${link.id}`)?.getBoundingClientRect();
-      if (!chip) return [];
-
-      const isAbove = link.side === 'guardian';
-      const x = chip.left + chip.width / 2 - frame.left;
-      const from = (isAbove ? chip.bottom : chip.top) - frame.top;
-      const to = (isAbove ? card.top : card.bottom) - frame.top;
-      const bend = (from + to) / 2;
-      return { id: link.id, link, path: `M${x} ${from}C${x} ${bend} ${middle} ${bend} ${middle} ${to}` };
+    const links = [...this.guardians(), ...this.dependants()];
+    const lines = links.flatMap((link) => {
+      const linkButton = family.querySelector(`#${link.id}`);
+      if (!linkButton) return [];
+      return { id: link.id, link, path: createLinePath(link.side, linkButton, memberCard, family) };
     });
-    const isSame =
-      JSON.stringify(lines.map(({ path }) => path)) === JSON.stringify(this.lines().map(({ path }) => path));
-    if (!isSame || lines.some(({ link }, at) => link !== this.lines()[at]?.link)) {
+    const previousLines = this.lines();
+    const hasChanged =
+      lines.length !== previousLines.length ||
+      lines.some(({ path, link }, index) => {
+        const previousLine = previousLines[index];
+        return path !== previousLine?.path || link !== previousLine.link;
+      });
+    if (hasChanged) {
       this.lines.set(lines);
     }
   }
+}
+
+/** The path of a curved line from the button of a link to the member's card, for an SVG that covers `container`. */
+function createLinePath(side: Side, linkButton: Element, memberCard: Element, container: Element): string {
+  const button = linkButton.getBoundingClientRect();
+  const card = memberCard.getBoundingClientRect();
+  const { left, top } = container.getBoundingClientRect();
+  // Guardians are above the member, and dependants below.
+  const isAbove = side === 'guardian';
+  const startX = button.left + button.width / 2 - left;
+  const startY = (isAbove ? button.bottom : button.top) - top;
+  const endX = card.left + card.width / 2 - left;
+  const endY = (isAbove ? card.top : card.bottom) - top;
+  const middleY = (startY + endY) / 2;
+  return `M${startX} ${startY}C${startX} ${middleY} ${endX} ${middleY} ${endX} ${endY}`;
 }

@@ -16,6 +16,8 @@ type Side = (typeof sides)[number];
 /** The maximum number of names in the list. If there are more, the person has to type more of the name. */
 const MAX_RESULTS = 20;
 
+const MIN_SEARCH_LENGTH = 3;
+
 /** Chooses a guardian, a dependant and their relationship. */
 @Component({
   selector: 'app-family-relation-editor',
@@ -136,16 +138,18 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   protected readonly isGuardian = linkedSignal(() => this.relationship().guardian ?? true);
   private readonly hasChanged = signal(false);
 
-  protected readonly title = computed(
-    () => `familyLinks.${this.guardian() && this.dependant() ? 'editTitle' : 'newTitle'}`,
-  );
+  protected readonly title = computed(() => {
+    const isExistingLink = !!this.guardian() && !!this.dependant();
+    return isExistingLink ? 'familyLinks.editTitle' : 'familyLinks.newTitle';
+  });
   protected readonly people = computed<Partial<Record<Side, Contact>>>(() => ({
     guardian: this.selectedPeople().guardian ?? this.guardian(),
     dependant: this.selectedPeople().dependant ?? this.dependant(),
   }));
   protected readonly firstNames = computed(() => {
     const { guardian, dependant } = this.people();
-    return guardian && dependant && { guardian: guardian.firstName, dependant: dependant.firstName };
+    if (!guardian || !dependant) return undefined;
+    return { guardian: guardian.firstName, dependant: dependant.firstName };
   });
   protected readonly searchResults = computed<Record<Side, Contact[]>>(() => ({
     guardian: this.findMembers(this.searchTexts().guardian),
@@ -157,14 +161,14 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
    */
   protected readonly linkedIds = computed(() => {
     const { guardian, dependant } = this.people();
-    return new Set(
-      [guardian, dependant].flatMap((person) =>
-        [person?.guardians, person?.dependants].flatMap((links) =>
-          relativeIds(links, person?.addressBookId ?? 0),
-        ),
-      ),
-    );
+    const relativesOf = (person: Contact | undefined) => {
+      if (!person) return [];
+      const { guardians, dependants, addressBookId } = person;
+      return [...relativeIds(guardians, addressBookId), ...relativeIds(dependants, addressBookId)];
+    };
+    return new Set([...relativesOf(guardian), ...relativesOf(dependant)]);
   });
+  /** The changed link. Undefined if it isn't complete yet. */
   protected readonly link = computed(() => {
     const { guardian, dependant } = this.people();
     const relationshipType = this.relationshipType().trim();
@@ -178,17 +182,19 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   });
 
   protected typingName(text: string, side: Side): void {
-    this.searchTexts.update((typed) => ({ ...typed, [side]: text }));
+    this.searchTexts.update((searchTexts) => ({ ...searchTexts, [side]: text }));
   }
 
   protected contactSelected(member: Contact, side: Side): void {
-    this.selectedPeople.update((picked) => ({ ...picked, [side]: member }));
-    this.typingName('', side);
+    this.selectedPeople.update((people) => ({ ...people, [side]: member }));
+    const emptySearch = '';
+    this.typingName(emptySearch, side);
     this.hasChanged.set(true);
   }
 
+  /** Removes the selected person, so that another one can be searched. */
   protected clear(side: Side): void {
-    this.selectedPeople.update((picked) => ({ ...picked, [side]: undefined }));
+    this.selectedPeople.update((people) => ({ ...people, [side]: undefined }));
   }
 
   protected updateRelationName(text: string): void {
@@ -202,25 +208,25 @@ export class FamilyRelationEditorComponent extends ModalScreen<Request<'addUserR
   }
 
   protected async save(): Promise<void> {
-    if (this.link()) {
-      await this.close(this.link());
+    const link = this.link();
+    if (link) {
+      await this.close(link);
     }
   }
 
   private findMembers(text: string): Contact[] {
-    const wanted = normaliseForSearch(text.trim());
-    if (wanted.length < 3) return [];
+    const searchText = normaliseForSearch(text.trim());
+    if (searchText.length < MIN_SEARCH_LENGTH) return [];
+
     const { guardian, dependant } = this.people();
-    return this.members()
-      .filter((member) => {
-        const { firstName, lastName } = member;
-        const isFound = [`${firstName}${lastName}`, fullName({ firstName, lastName })].some((name) =>
-          normaliseForSearch(name).includes(wanted),
-        );
-        const { userAccountId: id } = member;
-        const isTaken = id === guardian?.userAccountId || id === dependant?.userAccountId;
-        return isFound && !isTaken && !isDeletedMember(member);
-      })
-      .slice(0, MAX_RESULTS);
+    const matchingMembers = this.members().filter((member) => {
+      const { firstName, lastName, userAccountId } = member;
+      const isSelected =
+        userAccountId === guardian?.userAccountId || userAccountId === dependant?.userAccountId;
+      const names = [`${firstName}${lastName}`, fullName({ firstName, lastName })];
+      const matchesName = names.some((name) => normaliseForSearch(name).includes(searchText));
+      return matchesName && !isSelected && !isDeletedMember(member);
+    });
+    return matchingMembers.slice(0, MAX_RESULTS);
   }
 }

@@ -43,6 +43,24 @@ interface SampleRow {
   command?: { action: string; data: object };
 }
 
+/** A row that is written to an input field of the previewed page. */
+const createInputRow = (label: string, text: string, inputIndex: number): SampleRow => ({
+  label,
+  text,
+  command: { action: 'INSERT', data: { theString: text, formSelector: '.brivelForm', inputIndex } },
+});
+
+/** A row that is written to a control of the form with the guardian's details. */
+const createFormRow = (label: string, text: string, theControl: string): SampleRow => ({
+  label,
+  text,
+  command: { action: 'PARENTWRITE', data: { theString: text, theForm: 'myDetailsForm', theControl } },
+});
+
+const SEARCH_TIMEOUT_MS = 30_000;
+/** How long the frame shows an empty page before the next one. */
+const EMPTY_PAGE_MS = 100;
+
 /** A preview of the whole registration in a frame, with the data of a test member. */
 @Component({
   selector: 'app-full-preview',
@@ -82,59 +100,54 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   );
   private hasEntered = false;
 
+  /** The data that the person can enter in the current step. */
   protected readonly rows = computed<SampleRow[]>(() => {
     const { firstName, lastName, primaryMob, primaryEmail, relation, occupation, postCode } =
       this.sampleDetails();
-    const type = (label: string, theString: string, inputIndex: number): SampleRow => ({
-      label,
-      text: theString,
-      command: { action: 'INSERT', data: { theString, formSelector: '.brivelForm', inputIndex } },
-    });
-    const write = (label: string, theString: string, theControl: string): SampleRow => ({
-      label,
-      text: theString,
-      command: { action: 'PARENTWRITE', data: { theString, theForm: 'myDetailsForm', theControl } },
-    });
-    if (this.childPage() === 'adultProfile') {
-      return [
-        type('firstName', firstName, 0),
-        type('lastName', lastName, 1),
-        {
-          label: 'mobile',
-          text: primaryMob,
-          command: { action: 'INSERTMOB', data: { theString: primaryMob } },
-        },
-        type('email', primaryEmail, 2),
-      ];
+    switch (this.childPage()) {
+      case 'adultProfile':
+        return [
+          createInputRow('firstName', firstName, 0),
+          createInputRow('lastName', lastName, 1),
+          {
+            label: 'mobile',
+            text: primaryMob,
+            command: { action: 'INSERTMOB', data: { theString: primaryMob } },
+          },
+          createInputRow('email', primaryEmail, 2),
+        ];
+      case 'joinTeamLandingPage':
+        return [{ label: 'teamCode', text: this.teamCode() }];
+      case 'GuardianDetails':
+        return [
+          createFormRow('relation', relation, 'relationshipToPlayer'),
+          createFormRow('occupation', occupation, 'occupation'),
+          createFormRow('postCode', postCode, 'postCode'),
+          { label: 'country', text: this.language.text('regForms.sample.sameCountry'), isFilledIn: true },
+        ];
+      case 'DependantDetails':
+        return [this.createBirthdayRow()];
+      default:
+        return [];
     }
-    if (this.childPage() === 'joinTeamLandingPage') return [{ label: 'teamCode', text: this.teamCode() }];
-    if (this.childPage() === 'DependantDetails') {
-      const under18DOB = this.dates.getLocal().minus({ years: 12 }).toFormat('dd/MM/yyyy');
-      const data = {
-        theString: birthdayToIsoDate(under18DOB),
-        theForm: 'dependantDetailsForm',
-        theControl: 'dob',
-      };
-      return [{ label: 'dob', text: under18DOB, command: { action: 'PARENTWRITE', data } }];
-    }
-    if (this.childPage() !== 'GuardianDetails') return [];
-    return [
-      write('relation', relation, 'relationshipToPlayer'),
-      write('occupation', occupation, 'occupation'),
-      write('postCode', postCode, 'postCode'),
-      { label: 'country', text: this.language.text('regForms.sample.sameCountry'), isFilledIn: true },
-    ];
   });
 
+  /** The birthday of a child, because the step is only for members under 18. */
+  private createBirthdayRow(): SampleRow {
+    const birthday = this.dates.getLocal().minus({ years: 12 }).toFormat('dd/MM/yyyy');
+    const data = {
+      theString: birthdayToIsoDate(birthday),
+      theForm: 'dependantDetailsForm',
+      theControl: 'dob',
+    };
+    return { label: 'dob', text: birthday, command: { action: 'PARENTWRITE', data } };
+  }
+
   constructor() {
+    const isFromFrame = ({ origin, source }: MessageEvent) =>
+      origin === this.host && source === this.theFrame()?.nativeElement.contentWindow;
     fromEvent<MessageEvent>(window, 'message')
-      .pipe(
-        filter(
-          ({ origin, source }) =>
-            origin === this.host && source === this.theFrame()?.nativeElement.contentWindow,
-        ),
-        takeUntilDestroyed(inject(DestroyRef)),
-      )
+      .pipe(filter(isFromFrame), takeUntilDestroyed(inject(DestroyRef)))
       .subscribe(({ data }) => this.receiveMessage(data));
     // After a change of size, the preview starts again, because pages only check the size when they open.
     effect(() => {
@@ -166,61 +179,76 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     await this.navigation.navigateBack('/app/manage/md/regForms');
   }
 
-  private receiveMessage(data: unknown): void {
-    if (typeof data !== 'string') return;
-    const step = parsePreviewStep(data);
+  /** Notes which step of the registration the previewed page shows. */
+  private receiveMessage(message: unknown): void {
+    if (typeof message !== 'string') return;
+
+    const step = parsePreviewStep(message);
     if (step !== undefined) {
       this.childPage.set(step);
     }
-    const [, code] = /\/welcome\/joinTeam\/([^/?]+)/.exec(data) ?? [];
-    if (code) {
-      this.teamCode.set(code);
+    const [, teamCode] = /\/welcome\/joinTeam\/([^/?]+)/.exec(message) ?? [];
+    if (teamCode) {
+      this.teamCode.set(teamCode);
     }
   }
 
   /** Starts the preview. If an earlier preview has left a test member, it first asks what to do with them. */
   private async resized(): Promise<void> {
-    const look = { message: 'regForms.test.checking' };
-    const known = await this.loader.withLoader(
+    const sampleMember = await this.loader.withLoader(
       () => this.samples.findSampleMember(this.sampleDetails().primaryEmail),
-      30_000,
-      look,
+      SEARCH_TIMEOUT_MS,
+      { message: 'regForms.test.checking' },
     );
-    if (known === false) {
+    const hasFailed = sampleMember === false;
+    if (hasFailed) {
       await this.back();
-    } else if (known) {
-      await this.askAboutSampleMember(known);
+    } else if (sampleMember) {
+      await this.askAboutSampleMember(sampleMember);
     } else {
       this.openInFrame(this.firstPagePath());
     }
   }
 
   private firstPagePath(): string {
-    const type = this.previewType();
-    return type === 'club'
-      ? `/club/register/${encodeURIComponent(this.currentClub().club)}`
-      : `/welcome/joinTeam/${this.clubRegister.convertBase(type, 10, 29)}`;
+    const previewType = this.previewType();
+    if (previewType === 'club') {
+      return `/club/register/${encodeURIComponent(this.currentClub().club)}`;
+    }
+    const teamCode = this.clubRegister.convertBase(previewType, 10, 29);
+    return `/welcome/joinTeam/${teamCode}`;
   }
 
   private async askAboutSampleMember(member: Contact): Promise<void> {
-    const way = await this.alerts.ask(
+    const choice = await this.alerts.ask(
       'regForms.test.found',
       'regForms.test.foundText',
       { cancel: 'regForms.test.exit', login: 'regForms.test.simulate', delete: 'regForms.test.delete' },
       { backdropDismiss: false },
     );
-    if (way === 'login') {
+    if (choice === 'login') {
       await this.simulateLogin(member);
-    } else if (way === 'delete' && (await this.samples.deleteMember(member))) {
-      this.openInFrame(this.firstPagePath());
-    } else {
-      await this.back();
+      return;
     }
+
+    if (choice === 'delete') {
+      const isDeleted = await this.samples.deleteMember(member);
+      if (isDeleted) {
+        this.openInFrame(this.firstPagePath());
+        return;
+      }
+    }
+    await this.back();
   }
 
+  /** Opens the app in the frame as the test member would see it. */
   private async simulateLogin({ userAccountId }: Contact): Promise<void> {
     const userHash = await this.addressBook.createSignInCredential(userAccountId, 'assume');
-    if (!userHash) return this.toasts.presentToast('regForms.noPreview');
+    if (!userHash) {
+      await this.toasts.presentToast('regForms.noPreview');
+      return;
+    }
+
     const { club } = this.currentClub();
     this.openInFrame(createAssumedLoginLink({ userAccountId, userHash, lastClubCode: club }));
   }
@@ -232,9 +260,13 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
   private openInFrame(path: string): void {
     const frame = this.theFrame()?.nativeElement;
     if (!frame || !this.host) return;
+
     this.childPage.set('');
     frame.src = 'about:blank';
-    requestAnimationFrame(() => setTimeout(() => (frame.src = this.host + path), 100));
+    const openPage = () => {
+      frame.src = this.host + path;
+    };
+    requestAnimationFrame(() => setTimeout(openPage, EMPTY_PAGE_MS));
   }
 
   protected async copy(text: string): Promise<void> {
@@ -242,9 +274,11 @@ export class FullPreviewComponent implements ViewWillEnter, ViewDidEnter, ViewWi
     await this.toasts.presentToast(this.language.text('regForms.sample.copied', { text }));
   }
 
+  /** Enters a text on the previewed page. */
   protected postMessage(command: NonNullable<SampleRow['command']>): void {
+    const previewWindow = this.theFrame()?.nativeElement.contentWindow;
     if (this.host) {
-      this.theFrame()?.nativeElement.contentWindow?.postMessage(JSON.stringify(command), this.host);
+      previewWindow?.postMessage(JSON.stringify(command), this.host);
     }
   }
 }

@@ -99,11 +99,17 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
   });
 
   protected readonly readFile = new Task(async (file: File | undefined) => {
-    const sheets = file && (await this.spreadsheets.readSheets(file));
+    if (!file) return;
+    const sheets = await this.spreadsheets.readSheets(file);
     if (!sheets) return;
+
     // Errors in membership numbers name the line of the spreadsheet, so empty lines have to stay.
-    const tidy = this.memNumbers() ? (rows: string[][]) => rows : removeEmptyRowsAndColumns;
-    await this.close(sheets.map(({ name, rows }) => ({ name, rows: tidy(rows) })));
+    const keepsEmptyRows = this.memNumbers();
+    const result = sheets.map(({ name, rows }) => ({
+      name,
+      rows: keepsEmptyRows ? rows : removeEmptyRowsAndColumns(rows),
+    }));
+    await this.close(result);
   });
 
   protected textKey(name: string): string {
@@ -116,7 +122,8 @@ export class ImportFileComponent extends ModalScreen<Sheet[]> {
   }
 
   protected downloadExample(): void {
-    const [first = [], ...others] = this.exampleRows();
-    void this.downloads.makeCVS(first, others, this.memNumbers() ? 'member_numbers' : 'members');
+    const [firstRow = [], ...otherRows] = this.exampleRows();
+    const fileName = this.memNumbers() ? 'member_numbers' : 'members';
+    void this.downloads.makeCVS(firstRow, otherRows, fileName);
   }
 }

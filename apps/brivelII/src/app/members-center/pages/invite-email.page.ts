@@ -126,9 +126,10 @@ export class InviteEmailComponent implements OnInit {
   private hasChangedText = false;
 
   protected readonly preview = new Task(async () => {
+    const [firstMember] = this.selectedUsers();
     const html = await this.members.createInvitationPreview(
       this.currentClub().title ?? '',
-      this.selectedUsers()[0]?.firstName ?? this.currentUser().firstName,
+      firstMember?.firstName ?? this.currentUser().firstName,
       {
         first: this.stParagraph(),
         second: this.ndParagraph(),
@@ -140,29 +141,44 @@ export class InviteEmailComponent implements OnInit {
     }
   });
 
+  /** Sends the email. If no members are selected, the person gets it as a test. */
   protected readonly sendEmail = new Task(async () => {
     const userAccountIds = this.selectedUsers().map(({ userAccountId }) => userAccountId);
-    const count = userAccountIds.length;
-    const question = this.language.text('inviteEmail.question', { count });
-    if (count && !(await this.alerts.confirm(this.textKey('title'), question, 'inviteEmail.send'))) return;
+    const isTest = !userAccountIds.length;
+    if (!isTest) {
+      const question = this.language.text('inviteEmail.question', { count: userAccountIds.length });
+      const isSure = await this.alerts.confirm(this.textKey('title'), question, 'inviteEmail.send');
+      if (!isSure) return;
+    }
 
-    const mail = {
+    const paragraphs = [this.stParagraph(), this.ndParagraph()].map((text) => text.trim()).filter(Boolean);
+    const email = {
       isSeasonOptIn: this.isSeasonOptIn(),
       userAccountIds,
       subject: this.emailSubject().trim(),
-      paragraphs: [this.stParagraph(), this.ndParagraph()].map((text) => text.trim()).filter(Boolean),
+      paragraphs,
     };
-    const { sent } = await this.wss.request('inviteEmails', mail, { club: this.currentClub().club });
-    const left = count - sent;
-    if (!count) return void this.toasts.presentToast('inviteEmail.testSent');
+    const { sent } = await this.wss.request('inviteEmails', email, { club: this.currentClub().club });
+    if (isTest) {
+      void this.toasts.presentToast('inviteEmail.testSent');
+      return;
+    }
 
-    // People who have never opened the club can only get an invitation, so some of the selected members may be left
-    // out.
-    const some = this.isSeasonOptIn() ? 'optIn.sentSome' : 'sentSome';
-    const result = this.language.text(`inviteEmail.${left ? some : 'sent'}`, { count: sent, left });
-    void this.toasts.presentToast(result);
+    this.showResult(sent, userAccountIds.length - sent);
     await this.closePage();
   });
+
+  /**
+   * People who have never opened the club can only get an invitation, so some of the selected members may be left out.
+   */
+  private showResult(sentCount: number, unsentCount: number): void {
+    let resultKey = 'inviteEmail.sent';
+    if (unsentCount) {
+      resultKey = this.isSeasonOptIn() ? 'inviteEmail.optIn.sentSome' : 'inviteEmail.sentSome';
+    }
+    const result = this.language.text(resultKey, { count: sentCount, left: unsentCount });
+    void this.toasts.presentToast(result);
+  }
 
   constructor() {
     inject(RightPaneService).confirmBeforeReplacing(() => this.onCancel());
@@ -170,14 +186,16 @@ export class InviteEmailComponent implements OnInit {
 
   ngOnInit(): void {
     const club = this.currentClub().title ?? '';
-    const begin = (name: string) => this.language.text(this.textKey(name), { club });
-    this.emailSubject.set(begin('beginSubject'));
-    this.stParagraph.set(begin('beginFirst'));
-    this.ndParagraph.set(begin('beginSecond'));
+    const defaultText = (name: string) => this.language.text(this.textKey(name), { club });
+    this.emailSubject.set(defaultText('beginSubject'));
+    this.stParagraph.set(defaultText('beginFirst'));
+    this.ndParagraph.set(defaultText('beginSecond'));
   }
 
   protected isComplete(): boolean {
-    return !!this.emailSubject().trim() && !!(this.stParagraph().trim() || this.ndParagraph().trim());
+    const hasSubject = !!this.emailSubject().trim();
+    const hasText = !!this.stParagraph().trim() || !!this.ndParagraph().trim();
+    return hasSubject && hasText;
   }
 
   protected textKey(name: string): string {
@@ -191,16 +209,20 @@ export class InviteEmailComponent implements OnInit {
 
   /** Closes the page. If there is unsent text, it asks for confirmation first. */
   protected async onCancel(): Promise<void> {
-    const text = 'sendNotifications.leave';
-    const isSure =
-      !this.hasChangedText || (await this.alerts.confirm(`${text}.header`, `${text}.message`, `${text}.yes`));
-    if (isSure) {
-      await this.closePage();
+    if (this.hasChangedText) {
+      const isSure = await this.alerts.confirm(
+        'sendNotifications.leave.header',
+        'sendNotifications.leave.message',
+        'sendNotifications.leave.yes',
+      );
+      if (!isSure) return;
     }
+    await this.closePage();
   }
 
   private async closePage(): Promise<void> {
     await this.stack?.popToRoot();
-    this.callBack()?.();
+    const notifyTable = this.callBack();
+    notifyTable?.();
   }
 }

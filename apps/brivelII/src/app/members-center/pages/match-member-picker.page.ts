@@ -75,9 +75,11 @@ export class MatchMemberPickerComponent extends ModalScreen<Contact> {
 
   protected readonly searchText = signal('');
   protected readonly foundMembers = computed(() => {
-    const wanted = normaliseForSearch(this.searchText().trim());
-    return this.listMembers().filter((member) =>
-      [fullName(member), this.teams()(member)].some((text) => normaliseForSearch(text).includes(wanted)),
-    );
+    const searchText = normaliseForSearch(this.searchText().trim());
+    const formatTeams = this.teams();
+    return this.listMembers().filter((member) => {
+      const memberTexts = [fullName(member), formatTeams(member)];
+      return memberTexts.some((text) => normaliseForSearch(text).includes(searchText));
+    });
   });
 }

@@ -53,11 +53,18 @@ export class MemberToolsPage extends ModalScreen<ToolChoice> {
   readonly hasVersions = input(false);
 
   protected readonly mainTools = computed(() => this.tools().filter(({ group }) => group === 'main'));
-  protected readonly toolGroups = computed(() =>
-    (['season', 'general'] as const)
-      .map((name) => ({ name, tools: this.tools().filter(({ group }) => group === name) }))
-      .filter(({ name, tools }) => tools.length || (name === 'general' && this.hasVersions())),
-  );
+  /** The groups below the main tools. Empty groups aren't shown. */
+  protected readonly toolGroups = computed(() => {
+    const groupNames = ['season', 'general'] as const;
+    const groups = groupNames.map((name) => ({
+      name,
+      tools: this.tools().filter(({ group }) => group === name),
+    }));
+    return groups.filter(({ name, tools }) => {
+      const hasVersionReport = name === 'general' && this.hasVersions();
+      return tools.length > 0 || hasVersionReport;
+    });
+  });
 
   constructor() {
     super();

@@ -93,18 +93,20 @@ export class MembersCenterSidePage {
   protected readonly currentClub = this.table.currentClub;
 
   /** The members in the charts. These are the same as in the table without a search. */
-  protected readonly countedMembers = computed(() =>
-    (this.mobile() ? this.table.membersWithRole() : this.table.membersInAllSections())?.filter((member) =>
-      isListedByDefault(member, this.currentClub()),
-    ),
-  );
+  protected readonly countedMembers = computed(() => {
+    const members = this.mobile() ? this.table.membersWithRole() : this.table.membersInAllSections();
+    return members?.filter((member) => isListedByDefault(member, this.currentClub()));
+  });
+  /** The club's seasons. Undefined if they couldn't be loaded, so that the page doesn't say that there are none. */
   protected readonly seasons = resource({
     params: shallowEqualComputed(() => (this.mobile() ? undefined : this.currentClub().club || undefined)),
     loader: async () => {
-      const all = await this.cps.getAllClubSeasons({ force: true });
-      const latest = all && (await this.cps.getLatestClubSeason(true));
-      // If the seasons couldn't be loaded, the page must not say that there are none.
-      return all && latest !== false ? { all, latest: latest ?? undefined } : undefined;
+      const allSeasons = await this.cps.getAllClubSeasons({ force: true });
+      if (!allSeasons) return undefined;
+
+      const latestSeason = await this.cps.getLatestClubSeason(true);
+      if (latestSeason === false) return undefined;
+      return { all: allSeasons, latest: latestSeason ?? undefined };
     },
   });
   protected readonly latestSeason = computed(() => this.seasons.hasValue() && this.seasons.value().latest);
@@ -114,10 +116,12 @@ export class MembersCenterSidePage {
    */
   protected readonly notMultipleLive = computed(() => {
     if (!this.seasons.hasValue()) return false;
-    const live = this.seasons.value().all.filter((season) => season.live && !isArchivedSeason(season));
-    const running = live.filter(({ startTimestamp }) => startTimestamp <= Date.now());
-    return live.length > 0 && running.length <= 1;
+
+    const liveSeasons = this.seasons.value().all.filter((season) => season.live && !isArchivedSeason(season));
+    const startedSeasons = liveSeasons.filter(({ startTimestamp }) => startTimestamp <= Date.now());
+    return liveSeasons.length > 0 && startedSeasons.length <= 1;
   });
+  /** Whether members have to confirm that they stay for the latest season. */
   protected readonly isOptInRequired = computed(() => {
     const season = this.latestSeason();
     return !!season && this.table.optInSeasonId() === season.clubSeasonId;
@@ -132,12 +136,15 @@ export class MembersCenterSidePage {
   });
   protected readonly juniorCutOffDate = computed(() => {
     const { juniorCutOffDate = 0 } = this.currentClub().registrationSettings ?? {};
-    return juniorCutOffDate > 1 ? juniorCutOffDate : undefined;
+    const isSet = juniorCutOffDate > 1;
+    return isSet ? juniorCutOffDate : undefined;
   });
+  /** Only administrators get this report, and only beside the table. */
   private readonly appVersionsReport = computed(() => {
     const members = this.table.allMembers();
-    const isAdministrator = !this.mobile() && this.rights().clubAdmin;
-    return isAdministrator && members ? appVersionsReport(members, Environment.appVersion.ios) : undefined;
+    const isAllowed = !this.mobile() && this.rights().clubAdmin;
+    if (!isAllowed || !members) return undefined;
+    return appVersionsReport(members, Environment.appVersion.ios);
   });
 
   protected startTool(action: 'addMember' | 'importContacts'): void {
@@ -151,11 +158,20 @@ export class MembersCenterSidePage {
   protected async openTools(): Promise<void> {
     const inputs = { tools: this.table.availableTools(), hasVersions: !!this.appVersionsReport() };
     const choice = await this.modals.open(memberToolsMenu, inputs, sidePanel);
-    if (choice === 'support') return this.contactSupport();
-    if (choice === 'versions') return this.showAppVersionReports();
-    if (choice === 'downloadViewMC') return this.downloadView();
-    if (choice) {
-      this.paneMessages.rightBarMessages.next({ action: choice });
+    switch (choice) {
+      case undefined:
+        break;
+      case 'support':
+        await this.contactSupport();
+        break;
+      case 'versions':
+        await this.showAppVersionReports();
+        break;
+      case 'downloadViewMC':
+        await this.downloadView();
+        break;
+      default:
+        this.paneMessages.rightBarMessages.next({ action: choice });
     }
   }
 
@@ -165,6 +181,13 @@ export class MembersCenterSidePage {
 
   /** Asks the person to protect the data before the file is created. */
   private async downloadView(): Promise<void> {
+    const confirmDownload = (selectedValues: string[]) => {
+      const hasAgreed = selectedValues.length > 0;
+      if (!hasAgreed) {
+        void this.alerts.showMessage(undefined, 'manageClub.membersCenter.downloadDatabaseRemind');
+      }
+      return hasAgreed;
+    };
     const alert = await this.alerts.create({
       header: 'manageClub.membersCenter.downloadWarningHeading',
       message: 'manageClub.membersCenter.downloadWarningText',
@@ -179,15 +202,7 @@ export class MembersCenterSidePage {
       ],
       buttons: [
         { text: 'Cancel', role: 'cancel' },
-        {
-          text: 'membersCenter.tools.downloadViewMC',
-          role: 'download',
-          handler: (ticked: string[]) => {
-            if (ticked.length) return true;
-            void this.alerts.showMessage(undefined, 'manageClub.membersCenter.downloadDatabaseRemind');
-            return false;
-          },
-        },
+        { text: 'membersCenter.tools.downloadViewMC', role: 'download', handler: confirmDownload },
       ],
     });
     await alert.present();
@@ -197,12 +212,16 @@ export class MembersCenterSidePage {
     }
   }
 
+  /** Shows the report, and opens a message to the members who should update the app. */
   private async showAppVersionReports(): Promise<void> {
     const report = this.appVersionsReport();
-    const ids = report && (await this.modals.open(appVersionReport, { appVersionsReport: report }));
-    if (!ids?.length) return;
+    if (!report) return;
+
+    const memberIds = await this.modals.open(appVersionReport, { appVersionsReport: report });
+    if (!memberIds?.length) return;
+
     await this.table.openToolPage(broadcastPane, {
-      recipientUserAccounts: ids.flatMap((id) => this.table.membersById().get(id) ?? []),
+      recipientUserAccounts: memberIds.flatMap((id) => this.table.membersById().get(id) ?? []),
       sendType: 'notification',
       showChoice: true,
       isModal: false,
@@ -235,15 +254,18 @@ export class MembersCenterSidePage {
   }
 
   protected async createSeason(): Promise<void> {
-    const season = await this.seasonSettings.createEditClubSeason();
-    if (!season) return;
+    const newSeason = await this.seasonSettings.createEditClubSeason();
+    if (!newSeason) return;
+
     this.seasons.reload();
-    await this.toasts.presentToast(this.language.text('membersCenter.season.saved', { title: season.title }));
+    const { title } = newSeason;
+    await this.toasts.presentToast(this.language.text('membersCenter.season.saved', { title }));
   }
 
   /** Waits for a change of the seasons, and loads them again if it was made. */
   private async reloadSeasonsAfter(change: Promise<unknown>): Promise<void> {
-    if (await change) {
+    const hasChanged = await change;
+    if (hasChanged) {
       this.seasons.reload();
     }
   }

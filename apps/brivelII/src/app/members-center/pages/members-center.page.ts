@@ -59,9 +59,15 @@ export class MembersCenterPage implements AsksBeforeLeaving {
    * open, so they don't need a confirmation.
    */
   async canDeactivate(): Promise<boolean> {
-    const next = this.router.currentNavigation()?.finalUrl?.toString() ?? '';
-    if (!/^\/app\/manage\/?$/.test(next)) return true;
-    return (await this.pane.canLeave()) && ((await this.list()?.confirmLeaving()) ?? true);
+    const nextUrl = this.router.currentNavigation()?.finalUrl?.toString() ?? '';
+    const opensFirstPage = /^\/app\/manage\/?$/.test(nextUrl);
+    if (!opensFirstPage) return true;
+
+    const canLeavePane = await this.pane.canLeave();
+    if (!canLeavePane) return false;
+
+    const membersTable = this.list();
+    return !membersTable || membersTable.confirmLeaving();
   }
 
   ionViewWillEnter(): void {

@@ -79,25 +79,30 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
   protected readonly hasChanges = signal(false);
 
   protected readonly hasExpiry = computed(() => !!this.rows()?.some(({ expiry }) => expiry));
+  /** How many rows belong to a member, by how this member was found. */
   protected readonly counts = computed(() => {
     const rows = this.rows() ?? [];
+    const matchedCount = rows.filter(({ member }) => member).length;
     const pcMatched = rows.filter(({ alreadyMatched }) => alreadyMatched).length;
-    const matched = rows.filter(({ member }) => member).length;
-    return { pcMatched, nameMatched: matched - pcMatched, unmatched: rows.length - matched };
+    return { pcMatched, nameMatched: matchedCount - pcMatched, unmatched: rows.length - matchedCount };
   });
-  private readonly rowsToSave = computed(() =>
-    (this.rows() ?? []).filter(
-      ({ member, alreadyMatched, isRenewed }) => !!member && (!alreadyMatched || isRenewed),
-    ),
-  );
+  private readonly rowsToSave = computed(() => {
+    const rows = this.rows() ?? [];
+    return rows.filter(({ member, alreadyMatched, isRenewed }) => {
+      const isNew = !alreadyMatched || isRenewed;
+      return !!member && isNew;
+    });
+  });
   protected readonly canSave = computed(() => this.rowsToSave().length > 0 || !this.saveDisabled());
   private readonly foundRows = computed(() => {
-    const wanted = normaliseForSearch(this.searchText().trim());
+    const searchText = normaliseForSearch(this.searchText().trim());
     const rows = this.rows() ?? [];
-    if (!wanted) return rows;
-    return rows.filter(({ name, member }) =>
-      [name, member ? this.teamsOf(member) : ''].some((text) => normaliseForSearch(text).includes(wanted)),
-    );
+    if (!searchText) return rows;
+
+    return rows.filter(({ name, member }) => {
+      const rowTexts = [name, member ? this.teamsOf(member) : ''];
+      return rowTexts.some((text) => normaliseForSearch(text).includes(searchText));
+    });
   });
   private readonly teams = computed(() =>
     this.contactUtils.createTeamsFormatter(this.contactLabels(), this.currentClub().addressBookId),
@@ -116,133 +121,163 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
   protected readonly save = new Task(async () => {
     this.searchText.set('');
-    const changed = this.rowsToSave();
-    if (!changed.length) return this.close(true);
+    const changedRows = this.rowsToSave();
+    if (!changedRows.length) {
+      await this.close(true);
+      return;
+    }
 
-    const question = this.language.text('memberMatching.saveText', { count: changed.length });
-    if (!(await this.alerts.confirm('memberMatching.saveTitle', question, 'Yes', 'No'))) return;
+    const question = this.language.text('memberMatching.saveText', { count: changedRows.length });
+    const isSure = await this.alerts.confirm('memberMatching.saveTitle', question, 'Yes', 'No');
+    if (!isSure) return;
 
-    const saved = new Set<number>();
-    const isComplete = await this.progress.runWithProgress(
+    const savedIds = await this.saveRows(changedRows);
+    if (savedIds.size === changedRows.length) {
+      await this.close(true);
+    } else {
+      this.showUnsavedRows(changedRows, savedIds);
+    }
+  });
+
+  /** Saves the numbers one after another. Returns the ids of the rows for which this was successful. */
+  private async saveRows(rows: readonly MatchRow[]): Promise<Set<number>> {
+    const savedIds = new Set<number>();
+    await this.progress.runWithProgress(
       'memberMatching.saving',
-      changed,
+      rows,
       async (row) => {
-        if (row.member && (await this.saveNumber(row.member, row))) {
-          saved.add(row.id);
+        const savedMember = row.member && (await this.saveNumber(row.member, row));
+        if (savedMember) {
+          savedIds.add(row.id);
         }
         await wait(REQUEST_PAUSE_MS);
       },
       { canStop: true },
     );
-    if (isComplete && saved.size === changed.length) return this.close(true);
-
-    this.rows.update((rows) =>
-      rows
-        ?.map((row) => (saved.has(row.id) ? { ...row, alreadyMatched: true, isRenewed: false } : row))
-        .sort(sortByAttentionFirst),
-    );
-    if (saved.size) {
-      this.saveDisabled.set(false);
-    }
-    const left = changed.filter(({ id }) => !saved.has(id)).map(({ name }) => name);
-    void this.toasts.presentToastWithOptions(left.join(', '), 'memberMatching.notSaved');
-  });
-
-  ngOnInit(): void {
-    const data = this.playerData();
-    const sheet = this.forMemNum() ? (data as string[][]) : [];
-    const fault = findInvalidNumber(sheet);
-    if (fault) return void this.showInvalidNumber(fault);
-
-    const candidates = membersToMatch(this.members(), this.contactLabels(), this.forMemNum());
-    const rows = this.forMemNum()
-      ? createMembershipRows(sheet)
-      : createPlayerRows(data as PlayCricketPlayer[]);
-    const matched = matchNames(rows, candidates, this.forMemNum());
-    const taken = new Set(matched.map(({ member }) => member));
-    this.freeMembers.set(candidates.filter((member) => !taken.has(member)));
-    this.rows.set(matched);
+    return savedIds;
   }
 
+  private showUnsavedRows(changedRows: readonly MatchRow[], savedIds: ReadonlySet<number>): void {
+    const rows = (this.rows() ?? []).map((row) =>
+      savedIds.has(row.id) ? { ...row, alreadyMatched: true, isRenewed: false } : row,
+    );
+    this.rows.set(rows.sort(sortByAttentionFirst));
+    if (savedIds.size) {
+      this.saveDisabled.set(false);
+    }
+    const unsavedNames = changedRows.filter(({ id }) => !savedIds.has(id)).map(({ name }) => name);
+    void this.toasts.presentToastWithOptions(unsavedNames.join(', '), 'memberMatching.notSaved');
+  }
+
+  ngOnInit(): void {
+    const forMembershipNumbers = this.forMemNum();
+    let importedRows: MatchRow[];
+    if (forMembershipNumbers) {
+      const sheet = this.playerData() as string[][];
+      const invalidNumber = findInvalidNumber(sheet);
+      if (invalidNumber) {
+        void this.showInvalidNumber(invalidNumber);
+        return;
+      }
+      importedRows = createMembershipRows(sheet);
+    } else {
+      importedRows = createPlayerRows(this.playerData() as PlayCricketPlayer[]);
+    }
+
+    const members = membersToMatch(this.members(), this.contactLabels(), forMembershipNumbers);
+    const matchedRows = matchNames(importedRows, members, forMembershipNumbers);
+    const matchedMembers = new Set(matchedRows.map(({ member }) => member));
+    this.freeMembers.set(members.filter((member) => !matchedMembers.has(member)));
+    this.rows.set(matchedRows);
+  }
+
+  /** How the table shows whether a row belongs to a member: a CSS class, an icon and the key of its explanation. */
   protected matchStatus({ member, alreadyMatched, isRenewed }: MatchRow) {
-    if (!member) return { look: 'no', icon: 'close', says: 'nobody' };
-    if (isRenewed) return { look: 'maybe', icon: 'refresh', says: 'renewed' };
-    return alreadyMatched
-      ? { look: 'yes', icon: 'checkmark', says: 'hasIt' }
-      : { look: 'maybe', icon: 'help', says: 'sameName' };
+    if (!member) return { cssClass: 'no', icon: 'close', textKey: 'nobody' };
+    if (isRenewed) return { cssClass: 'maybe', icon: 'refresh', textKey: 'renewed' };
+    if (alreadyMatched) return { cssClass: 'yes', icon: 'checkmark', textKey: 'hasIt' };
+    return { cssClass: 'maybe', icon: 'help', textKey: 'sameName' };
   }
 
   protected teamsOf(member: Contact): string {
     return this.teams()(member);
   }
 
+  /** Separates a member from a row. If the member already has the number, it is also removed from their profile. */
   protected async unmatch(row: MatchRow): Promise<void> {
-    const { member } = row;
-    if (!member) return;
+    if (!row.member) return;
 
-    const kind = this.forMemNum() ? 'hasNumber' : 'hasPcId';
-    const question = `memberMatching.${row.alreadyMatched ? kind : 'removeByName'}`;
-    if (!(await this.alerts.confirm('memberMatching.removeTitle', question, 'Yes', 'No'))) return;
-
-    let free: Contact | undefined = member;
+    let questionKey = 'memberMatching.removeByName';
     if (row.alreadyMatched) {
-      free = await this.saveNumber(member);
-      if (!free) return;
+      questionKey = this.forMemNum() ? 'memberMatching.hasNumber' : 'memberMatching.hasPcId';
+    }
+    const isSure = await this.alerts.confirm('memberMatching.removeTitle', questionKey, 'Yes', 'No');
+    if (!isSure) return;
+
+    let freeMember = row.member;
+    if (row.alreadyMatched) {
+      const savedMember = await this.saveNumber(row.member);
+      if (!savedMember) return;
+      freeMember = savedMember;
       this.saveDisabled.set(false);
     }
-    this.freeMembers.update((candidates) => [...candidates, free]);
+    this.freeMembers.update((members) => [...members, freeMember]);
     this.updateRow({ ...row, member: undefined, alreadyMatched: undefined, isRenewed: undefined });
   }
 
+  /** Lets the person choose the member to whom a row belongs. */
   protected async allMemberList(row: MatchRow): Promise<void> {
-    const member = await this.modals.open(
-      matchMemberPicker,
-      {
-        listMembers: this.contactUtils.sortContacts(this.freeMembers()),
-        matched: row,
-        teams: this.forMemNum() ? () => '' : this.teams(),
-      },
-      { cssClass: 'fullHeight480' },
-    );
-    if (!member) return;
-    this.freeMembers.update((candidates) => candidates.filter((one) => one !== member));
+    const inputs = {
+      listMembers: this.contactUtils.sortContacts(this.freeMembers()),
+      matched: row,
+      teams: this.forMemNum() ? () => '' : this.teams(),
+    };
+    const selectedMember = await this.modals.open(matchMemberPicker, inputs, { cssClass: 'fullHeight480' });
+    if (!selectedMember) return;
+
+    this.freeMembers.update((members) => members.filter((member) => member !== selectedMember));
     this.hasChanges.set(true);
-    this.updateRow({ ...row, member });
+    this.updateRow({ ...row, member: selectedMember });
   }
 
   /** The member's old number or expiry date, which will be replaced. */
   protected replacedValue({ member, number, alreadyMatched, isRenewed }: MatchRow): string {
-    const known = member && storedNumberOf(member, this.forMemNum());
-    if (isRenewed) return clubMembershipOf(member?.address).expiry ?? '';
-    return !alreadyMatched && known && known !== number ? known : '';
+    if (!member) return '';
+    if (isRenewed) return clubMembershipOf(member.address).expiry ?? '';
+
+    const storedNumber = storedNumberOf(member, this.forMemNum());
+    const isReplaced = !alreadyMatched && storedNumber !== number;
+    return isReplaced ? storedNumber : '';
   }
 
   protected override resultOnDismiss(): boolean {
     return !this.saveDisabled();
   }
 
-  private updateRow(changed: MatchRow): void {
-    this.rows.update((rows) => rows?.map((row) => (row.id === changed.id ? changed : row)));
+  private updateRow(changedRow: MatchRow): void {
+    this.rows.update((rows) => rows?.map((row) => (row.id === changedRow.id ? changedRow : row)));
   }
 
   /**
    * Saves the number of a member, or removes it if there is no row. Returns the updated member, or undefined if this
    * fails.
    */
-  private async saveNumber(known: Contact, row?: MatchRow): Promise<Contact | undefined> {
+  private async saveNumber(listedMember: Contact, row?: MatchRow): Promise<Contact | undefined> {
     // The same field also contains payment settings, which may have changed since the list was loaded.
-    const member = await toastOnError(this.toasts, this.addressBook.requestContact(known.userAccountId));
+    const request = this.addressBook.requestContact(listedMember.userAccountId);
+    const member = await toastOnError(this.toasts, request);
     if (!member) return undefined;
 
     const { address, userAccountId } = member;
     const clubData = clubDataWithNumber(address.clubData, this.forMemNum(), row);
-    const saved = await this.addressBook.updateProfileFields({
+    const savedMembers = await this.addressBook.updateProfileFields({
       addressId: address.addressId,
       addressBookId: address.addressBookId,
       targetUserAccountId: userAccountId,
       updateFields: { address: { clubData } },
     });
-    return saved ? { ...member, address: { ...address, clubData } } : undefined;
+    if (!savedMembers) return undefined;
+    return { ...member, address: { ...address, clubData } };
   }
 
   private async showInvalidNumber({ line, value }: { line: number; value: string }): Promise<void> {

@@ -33,6 +33,7 @@ export class RegFormPreviewModal extends ModalScreen<void> {
   protected readonly shape = signal<Shape>(innerWidth < 568 ? 'desktop' : 'mobile');
   protected readonly frameUrl = computed(() => {
     const { viewAs, justLive } = this.data();
-    return `${this.url()}?${new URLSearchParams({ viewAs, justLive: String(justLive), preview: 'true' })}`;
+    const parameters = new URLSearchParams({ viewAs, justLive: String(justLive), preview: 'true' });
+    return `${this.url()}?${parameters}`;
   });
 }

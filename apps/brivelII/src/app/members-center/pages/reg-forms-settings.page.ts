@@ -88,28 +88,29 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly isNew = Environment.newRegistrationForms;
   /** Whether the club uses the new form. Clubs that were created after its introduction always do. */
   private readonly usesNewForm = computed(() => {
-    const { createdDateTimestamp } = this.currentClub();
-    return this.isNew && (!!this.settings().use2022Forms || createdDateTimestamp > NEW_FORMS_START);
+    const isNewClub = this.currentClub().createdDateTimestamp > NEW_FORMS_START;
+    const hasChosenNewForm = !!this.settings().use2022Forms;
+    return this.isNew && (hasChosenNewForm || isNewClub);
   });
 
   protected readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
 
   /** The questions of the club. False if they couldn't be loaded. */
   private readonly clubRegistrationOptions = signal<RegistrationOption[] | false | undefined>(undefined);
+  /** The numbers of questions. False if they couldn't be loaded. */
   protected readonly counts = computed(() => {
-    const known = this.clubRegistrationOptions();
-    return known && countQuestions(known);
+    const questions = this.clubRegistrationOptions();
+    return questions && countQuestions(questions);
   });
 
   private readonly allLabels = toSignal(this.labels.currentContactLabels);
   /** The groups that new members can join. */
-  protected readonly viewRegGroups = computed(() =>
-    this.allLabels()
-      ? this.labels
-          .flattenLabelTree()
-          .filter((label) => label.displayRegistration && isLive(label) && isInCurrentSeason(label))
-      : [],
-  );
+  protected readonly viewRegGroups = computed(() => {
+    if (!this.allLabels()) return [];
+    const isOpenForRegistration = (label: ContactLabel) =>
+      label.displayRegistration && isLive(label) && isInCurrentSeason(label);
+    return this.labels.flattenLabelTree().filter(isOpenForRegistration);
+  });
   private readonly chosenGroupId = signal(0);
   protected readonly selectedContactLabel = computed(() => {
     const groups = this.viewRegGroups();
@@ -123,22 +124,29 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   /** The email of the selected group. Changes from the server don't replace a text that is being edited. */
   protected readonly welcomeEmailForm = linkedSignal<ContactLabel | undefined, WelcomeForm>({
     source: this.selectedContactLabel,
-    computation: (label, previous) => {
-      const isSame = label?.contactLabelId === previous?.source?.contactLabelId;
-      const isWriting = untracked(() => this.hasUnsavedEmail() || this.saveWelcome.running());
-      if (previous && isSame && isWriting) return previous.value;
+    computation: (group, previous) => {
+      const isSameGroup = group?.contactLabelId === previous?.source?.contactLabelId;
+      const isEditing = untracked(() => this.hasUnsavedEmail() || this.saveWelcome.running());
+      if (previous && isSameGroup && isEditing) return previous.value;
 
-      const none = { welcomeSubject: '', welcomeEmail: '', welcomeLive: false };
-      const before = { ...none, ...label?.registrationSettings };
-      const { welcomeSubject, welcomeEmail, welcomeLive } = before;
-      return { welcomeSubject, welcomeEmail, welcomeLive, savedSettings: before, hasNewText: false };
+      const savedSettings = {
+        welcomeSubject: '',
+        welcomeEmail: '',
+        welcomeLive: false,
+        ...group?.registrationSettings,
+      };
+      const { welcomeSubject, welcomeEmail, welcomeLive } = savedSettings;
+      return { welcomeSubject, welcomeEmail, welcomeLive, savedSettings, hasNewText: false };
     },
   });
   /** The name of the section whose email new members get while the email of the selected group is switched off. */
   protected readonly fallbackSectionName = computed(() => {
-    const [label, labels] = [this.selectedContactLabel(), this.allLabels() ?? []];
-    const above = label && checkForWelcomeLabels(label, labels);
-    return labels.find(({ contactLabelId }) => contactLabelId === above)?.name;
+    const selectedGroup = this.selectedContactLabel();
+    const labels = this.allLabels() ?? [];
+    if (!selectedGroup) return undefined;
+
+    const sectionId = checkForWelcomeLabels(selectedGroup, labels);
+    return labels.find(({ contactLabelId }) => contactLabelId === sectionId)?.name;
   });
   private readonly editor = viewChild(RichTextComponent);
 
@@ -153,25 +161,26 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   /** Asks for confirmation if the email has unsaved changes. */
   async canDeactivate(): Promise<boolean> {
-    return (
-      !this.hasUnsavedEmail() ||
-      this.alerts.confirm('regForms.leave', 'regForms.leaveMail', 'regForms.leaveYes')
-    );
+    if (!this.hasUnsavedEmail()) return true;
+    return this.alerts.confirm('regForms.leave', 'regForms.leaveMail', 'regForms.leaveYes');
   }
 
+  /** Loads the club's questions. If this fails, those that were loaded before stay visible. */
   protected async getClubQuestions(): Promise<void> {
-    const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
-    this.clubRegistrationOptions.update((known) => options || known || false);
+    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    this.clubRegistrationOptions.update((previousQuestions) => questions || previousQuestions || false);
   }
 
   /** Edits the suggestions for all clubs. Only Brivel's own club can do this. */
   protected readonly getBrivelQuestions = new Task(async () => {
-    const clubRegistrationOptions = await this.ros.getBrivelOptions(true);
-    if (!clubRegistrationOptions) return;
-    const currentClub = this.currentClub();
-    await this.modals.open(classicRegOptions, { clubRegistrationOptions, currentClub }, centredModal);
+    const suggestions = await this.ros.getBrivelOptions(true);
+    if (!suggestions) return;
+
+    const inputs = { clubRegistrationOptions: suggestions, currentClub: this.currentClub() };
+    await this.modals.open(classicRegOptions, inputs, centredModal);
   });
 
+  /** Saves a setting of the club. */
   protected updateDravo(name: SettingName, value: boolean | string): void {
     void this.saved.saveSetting(this.currentClub().club, name, value);
   }
@@ -183,10 +192,18 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     });
   }
 
+  /** Opens the club's questions. Clubs with the old form are first asked whether they want the new one. */
   protected async reviewRegForm(): Promise<void> {
     const currentClub = this.currentClub();
-    const form = this.isNew && !this.settings().use2022Forms ? await this.offerNewForm(currentClub) : 'stay';
-    if (form === 'preview') return this.previews.previewForm({ viewAs: 'ALL', justLive: true });
+    const canChangeToNewForm = this.isNew && !this.settings().use2022Forms;
+    if (canChangeToNewForm) {
+      const choice = await this.offerNewForm(currentClub);
+      if (choice === 'preview') {
+        await this.previews.previewForm({ viewAs: 'ALL', justLive: true });
+        return;
+      }
+    }
+
     if (this.usesNewForm()) {
       await this.modals.open(regOptionsList, { currentClub }, centredModal);
     } else {
@@ -203,35 +220,44 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   /** Changes the club to the new form. If the club has never used the old one, this happens without asking. */
   private async offerNewForm(club: ClubRecord): Promise<'preview' | 'stay'> {
     const { createdDateTimestamp, editedRegistrationOptions = -1 } = club;
-    const hasNone = createdDateTimestamp > NEW_FORMS_START || editedRegistrationOptions < 0;
-    let wants: string | undefined = 'upgrade';
-    if (!hasNone) {
-      const text = (key: string) => this.language.text(`regForms.upgrade.${key}`);
-      wants = await this.alerts.ask(
-        'regForms.upgrade.header',
-        markup`${text('message')}<br>${text('consider')}`,
-        { preview: 'regForms.previewIt', upgrade: 'regForms.upgrade.yes', cancel: 'regForms.upgrade.no' },
-      );
+    const hasNeverUsedOldForm = createdDateTimestamp > NEW_FORMS_START || editedRegistrationOptions < 0;
+    if (hasNeverUsedOldForm) {
+      await this.saved.saveSetting(club.club, 'use2022Forms', true, 'nowhere');
+      return 'stay';
     }
-    if (wants === 'upgrade') {
-      await this.saved.saveSetting(club.club, 'use2022Forms', true, hasNone ? 'nowhere' : 'above');
+
+    const text = (key: string) => this.language.text(`regForms.upgrade.${key}`);
+    const choice = await this.alerts.ask(
+      'regForms.upgrade.header',
+      markup`${text('message')}<br>${text('consider')}`,
+      { preview: 'regForms.previewIt', upgrade: 'regForms.upgrade.yes', cancel: 'regForms.upgrade.no' },
+    );
+    if (choice === 'upgrade') {
+      await this.saved.saveSetting(club.club, 'use2022Forms', true, 'above');
     }
-    return wants === 'preview' ? 'preview' : 'stay';
+    return choice === 'preview' ? 'preview' : 'stay';
   }
 
   protected async addQuestion(): Promise<void> {
-    const inputs = { theRegOption: undefined, currentClub: this.currentClub() };
-    const clubRegistrationOptionsLength = (this.counts() || undefined)?.questionCount ?? 0;
-    const closed = this.usesNewForm()
-      ? await this.modals.open(regQuestionEditor, inputs, { ...sidePanel, backdropDismiss: false })
-      : await this.modals.open(
-          regQuestionBuilder,
-          { ...inputs, clubRegistrationOptionsLength },
-          { ...centredModal, backdropDismiss: false },
-        );
-    if (closed !== 'cancel') {
+    const result = this.usesNewForm() ? await this.openNewEditor() : await this.openOldEditor();
+    if (result !== 'cancel') {
       await this.getClubQuestions();
     }
+  }
+
+  private openNewEditor() {
+    const inputs = { theRegOption: undefined, currentClub: this.currentClub() };
+    return this.modals.open(regQuestionEditor, inputs, { ...sidePanel, backdropDismiss: false });
+  }
+
+  private openOldEditor() {
+    const counts = this.counts();
+    const inputs = {
+      theRegOption: undefined,
+      currentClub: this.currentClub(),
+      clubRegistrationOptionsLength: counts ? counts.questionCount : 0,
+    };
+    return this.modals.open(regQuestionBuilder, inputs, { ...centredModal, backdropDismiss: false });
   }
 
   protected async previewForm(tap: Event): Promise<void> {
@@ -244,30 +270,37 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   /** Opens a preview of the whole registration with test data. */
   protected async previewRegistration(): Promise<void> {
-    const way = await this.alerts.ask('regForms.test.header', 'regForms.test.message', {
+    const choice = await this.alerts.ask('regForms.test.header', 'regForms.test.message', {
       cancel: 'Cancel',
       team: 'regForms.test.team',
       club: 'regForms.test.club',
     });
-    if (way === 'club') {
+    if (choice === 'club') {
       await this.navigation.navigateForward('/app/manage/fullPreview/club');
     }
-    if (way !== 'team') return;
+    if (choice === 'team') {
+      await this.previewRegistrationOfTeam();
+    }
+  }
 
+  private async previewRegistrationOfTeam(): Promise<void> {
     const user = this.account.getCurrentUser();
-    const [team] = (await this.teamChooser.chooseTeam(user, 'event', { eventType: 'Fixture' })) ?? [];
+    const teams = await this.teamChooser.chooseTeam(user, 'event', { eventType: 'Fixture' });
+    const [team] = teams ?? [];
     if (team) {
       await this.navigation.navigateForward(`/app/manage/fullPreview/${team.contactLabelId}`);
     }
   }
 
+  /** Shows the welcome email of another group. */
   protected async updateSelectedReg({ detail, target }: SelectCustomEvent<number>): Promise<void> {
     if (detail.value === this.selectedGroupId()) return;
-    if (await this.canDeactivate()) {
+
+    const canLeave = await this.canDeactivate();
+    if (canLeave) {
       this.chosenGroupId.set(detail.value);
-    }
-    // The person wants to stay, so the field shows the current group again.
-    else {
+    } else {
+      // The person wants to stay, so the field shows the current group again.
       target.value = this.selectedGroupId();
     }
   }
@@ -277,6 +310,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     this.hasUnsavedEmail.set(true);
   }
 
+  /** Notes that the person has changed the text of the email. It is only read from the editor when it is saved. */
   protected editorChanged(): void {
     this.welcomeEmailForm.update((form) => ({ ...form, hasNewText: true }));
     this.hasUnsavedEmail.set(true);
@@ -284,8 +318,8 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   private welcomeSettingsToSave() {
     const { welcomeSubject, welcomeEmail, welcomeLive, hasNewText } = this.welcomeEmailForm();
-    const text = hasNewText ? (this.editor()?.getHtml() ?? '') : welcomeEmail;
-    return { welcomeSubject, welcomeEmail: text, welcomeLive };
+    const editedText = this.editor()?.getHtml() ?? '';
+    return { welcomeSubject, welcomeEmail: hasNewText ? editedText : welcomeEmail, welcomeLive };
   }
 
   protected readonly saveWelcome = new Task(async () => {
@@ -295,12 +329,13 @@ export class RegFormsSettingsPage implements ViewDidEnter {
     const { savedSettings } = this.welcomeEmailForm();
     const registrationSettings = { ...savedSettings, ...this.welcomeSettingsToSave() };
     this.hasUnsavedEmail.set(false);
-    const saved = await this.labels.updateContactLabel(
+    const savedGroup = await this.labels.updateContactLabel(
       { contactLabelId, registrationSettings },
       { registrationSettings: savedSettings },
     );
-    if (saved) {
-      this.welcomeEmailForm.update((form) => ({ ...form, savedSettings: saved.registrationSettings ?? {} }));
+    if (savedGroup) {
+      const newSettings = savedGroup.registrationSettings ?? {};
+      this.welcomeEmailForm.update((form) => ({ ...form, savedSettings: newSettings }));
     } else {
       this.hasUnsavedEmail.set(true);
     }
@@ -308,9 +343,9 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   protected readonly previewEmail = new Task(async () => {
     const { welcomeSubject, welcomeEmail } = this.welcomeSettingsToSave();
-    const mail = await this.welcome.createPreview(welcomeSubject, welcomeEmail);
-    if (mail) {
-      await this.modals.open(mailPreview, mail);
+    const email = await this.welcome.createPreview(welcomeSubject, welcomeEmail);
+    if (email) {
+      await this.modals.open(mailPreview, email);
     }
   });
 }

@@ -64,8 +64,8 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected readonly registerOptions = signal<RegistrationOption[] | undefined>(undefined);
   protected readonly hasFailed = signal(false);
   protected readonly filteredRegisterQuestions = computed(() => {
-    const known = this.registerOptions();
-    return known && filterRegistarOptions(known, this.selectedSegment(), this.activeFilter());
+    const questions = this.registerOptions();
+    return questions && filterRegistarOptions(questions, this.selectedSegment(), this.activeFilter());
   });
   /** Questions can't be moved in a filtered list. */
   protected readonly canReorder = computed(
@@ -78,13 +78,15 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     void this.getRegistrationOptionsByTeamId();
   }
 
+  /** Loads the club's questions. */
   protected async getRegistrationOptionsByTeamId(): Promise<void> {
     this.hasFailed.set(false);
-    const options = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
-    if (options) {
-      this.registerOptions.set(options);
+    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), true);
+    if (questions) {
+      this.registerOptions.set(questions);
     } else {
-      this.hasFailed.set(!this.registerOptions());
+      const hasOldQuestions = !!this.registerOptions();
+      this.hasFailed.set(!hasOldQuestions);
     }
   }
 
@@ -96,81 +98,97 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     this.activeFilter.set(group);
   }
 
+  /** Shows or hides the switches for the questions. */
   protected toggleLive(): void {
-    this.showToggleBtn.update((shown) => !shown);
+    this.showToggleBtn.update((isShown) => !isShown);
   }
 
   protected headingOf({ tag, type }: RegistrationOption): string {
-    return [translateSectionTitle(tag, this.language), this.language.text(`regForms.types.${type}`)].join(
-      ' · ',
-    );
+    const section = translateSectionTitle(tag, this.language);
+    const answerType = this.language.text(`regForms.types.${type}`);
+    return `${section} · ${answerType}`;
   }
 
+  /** The title of a question. Very short titles are followed by the description. */
   protected titleOf({ title, description }: RegistrationOption): string {
-    return title.length < 5 ? [title, markupToLine(description)].filter(Boolean).join(' ') : title;
+    const isShort = title.length < 5;
+    if (!isShort) return title;
+    return [title, markupToLine(description)].filter(Boolean).join(' ');
   }
 
+  /** The settings of a question as text, such as "Adults · Required". */
   protected questionDetails({ clubOption, newRegistrations }: RegistrationOption): string {
     if (!clubOption) return this.language.text('regForms.marks.suggestion');
+
     const { ageGroup, required, requiresGuardian, contactLabelIds } = clubOption;
-    const mark = (name: string, isShown: unknown) =>
-      isShown ? [this.language.text(`regForms.marks.${name}`)] : [];
-    return [
-      this.language.text(`regForms.groups.${ageGroup}`),
-      ...mark('required', required),
-      ...mark('guardian', requiresGuardian),
-      ...mark('newMembers', newRegistrations),
-      ...mark('sections', contactLabelIds?.length),
-    ].join(' · ');
+    const keys = [
+      `groups.${ageGroup}`,
+      required ? 'marks.required' : '',
+      requiresGuardian ? 'marks.guardian' : '',
+      newRegistrations ? 'marks.newMembers' : '',
+      contactLabelIds?.length ? 'marks.sections' : '',
+    ];
+    const details = keys.filter(Boolean).map((key) => this.language.text(`regForms.${key}`));
+    return details.join(' · ');
   }
 
   protected readonly liveState = (option: RegistrationOption) =>
     this.list.liveState(option, this.currentClub());
 
+  /** Switches a question on or off. A suggestion becomes a question of the club first. */
   protected async makeLive(
-    option: RegistrationOption,
-    { detail: { checked: isLive }, target }: ToggleCustomEvent,
+    question: RegistrationOption,
+    { detail, target }: ToggleCustomEvent,
   ): Promise<void> {
-    if (!!this.liveState(option) === isLive) return;
-    const { registrationOptionId } = option;
-    if (this.liveState(option) === undefined) {
-      if (!(await this.list.addSuggestion(option))) {
-        target.checked = !isLive;
-        return;
-      }
-      // The club's other suggestions were added, too, but are still switched off. So the list is loaded again.
-      return this.getRegistrationOptionsByTeamId();
+    const isLive = detail.checked;
+    const previousState = this.liveState(question);
+    if (!!previousState === isLive) return;
+
+    const isSuggestion = previousState === undefined;
+    if (!isSuggestion) {
+      await this.list.switchQuestion(question, isLive, (changes) => this.updateQuestion(question, changes));
+      return;
     }
-    await this.list.switchQuestion(option, isLive, (changed) =>
-      this.registerOptions.update((options) =>
-        options?.map((one) =>
-          one.registrationOptionId === registrationOptionId ? { ...one, ...changed } : one,
-        ),
+
+    const isAdded = await this.list.addSuggestion(question);
+    if (isAdded) {
+      // The club's other suggestions were added, too, but are still switched off. So the list is loaded again.
+      await this.getRegistrationOptionsByTeamId();
+    } else {
+      target.checked = !isLive;
+    }
+  }
+
+  private updateQuestion(
+    { registrationOptionId }: RegistrationOption,
+    changes: Partial<RegistrationOption>,
+  ): void {
+    this.registerOptions.update((questions) =>
+      questions?.map((question) =>
+        question.registrationOptionId === registrationOptionId ? { ...question, ...changes } : question,
       ),
     );
   }
 
+  /** Shows the new order immediately, and returns to the previous one if it can't be saved. */
   protected async reorderItems({ previousIndex, currentIndex }: CdkDragDrop<unknown>): Promise<void> {
     const segment = this.selectedSegment();
-    const place = (options: readonly RegistrationOption[]) =>
-      moveDroppedQuestion(
-        options,
-        filterRegistarOptions(options, segment, 'ALL'),
-        previousIndex,
-        currentIndex,
-      );
-    const before = this.registerOptions() ?? [];
-    const placed = place(before);
-    if (!placed) return;
+    const moveQuestion = (questions: readonly RegistrationOption[]) => {
+      const visibleQuestions = filterRegistarOptions(questions, segment, 'ALL');
+      return moveDroppedQuestion(questions, visibleQuestions, previousIndex, currentIndex);
+    };
+    const previousQuestions = this.registerOptions() ?? [];
+    const reordered = moveQuestion(previousQuestions);
+    if (!reordered) return;
 
     this.justDropped = true;
-    this.registerOptions.set(placed.options);
-    let saved: RegistrationOption[] | false = false;
+    this.registerOptions.set(reordered.options);
+    let savedQuestions: RegistrationOption[] | false = false;
     try {
-      const work = () => this.list.saveOrder(placed, place);
-      saved = await this.loader.withLoader(work, undefined, { spinner: 'bubbles' });
+      const saveOrder = () => this.list.saveOrder(reordered, moveQuestion);
+      savedQuestions = await this.loader.withLoader(saveOrder, undefined, { spinner: 'bubbles' });
     } finally {
-      this.registerOptions.set(saved || before);
+      this.registerOptions.set(savedQuestions || previousQuestions);
       this.justDropped = false;
     }
   }
@@ -178,24 +196,25 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   /** Edits a question, or creates a new one if there is none. */
   protected async addQuestions(theRegOption?: RegistrationOption): Promise<void> {
     if (this.justDropped) return;
-    const tag = this.selectedSegment() === 'Privacy notice' ? 'Privacy Notice' : undefined;
+
+    const isPrivacyNotice = this.selectedSegment() === 'Privacy notice';
+    const tag = isPrivacyNotice ? 'Privacy Notice' : undefined;
     const inputs = { theRegOption, tag, currentClub: this.currentClub() };
-    const closed = await this.modals.open(regQuestionEditor, inputs, {
-      ...sidePanel,
-      backdropDismiss: false,
-    });
-    if (closed !== 'cancel') {
+    const modalOptions = { ...sidePanel, backdropDismiss: false };
+    const result = await this.modals.open(regQuestionEditor, inputs, modalOptions);
+    if (result !== 'cancel') {
       await this.getRegistrationOptionsByTeamId();
     }
   }
 
-  protected async showAction(at: Event): Promise<void> {
-    const live = this.showToggleBtn() ? 'regForms.hideLive' : 'regForms.showLive';
+  /** Opens the menu of the list. */
+  protected async showAction(tap: Event): Promise<void> {
+    const toggleLabel = this.showToggleBtn() ? 'regForms.hideLive' : 'regForms.showLive';
     const options = [
       { value: 'add', label: 'regForms.addQuestion', icon: 'add-outline' },
-      { value: 'toggleLive', label: live, icon: 'toggle-outline' },
+      { value: 'toggleLive', label: toggleLabel, icon: 'toggle-outline' },
     ];
-    const choice = await this.modals.open(optionMenu, { options }, { openedBy: at });
+    const choice = await this.modals.open(optionMenu, { options }, { openedBy: tap });
     if (choice === 'add') {
       await this.addQuestions();
     }
@@ -204,20 +223,22 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
     }
   }
 
-  protected async preview(at: Event): Promise<void> {
-    await this.previews.choosePreview(at, this.selectedSegment() === 'Privacy notice');
+  protected async preview(tap: Event): Promise<void> {
+    const isPrivacyNotice = this.selectedSegment() === 'Privacy notice';
+    await this.previews.choosePreview(tap, isPrivacyNotice);
   }
 
   protected async needHelp(): Promise<void> {
-    const way = await this.alerts.ask('regForms.help.header', 'regForms.help.message', {
+    const choice = await this.alerts.ask('regForms.help.header', 'regForms.help.message', {
       chat: 'regForms.help.chat',
       feedback: 'regForms.help.feedback',
     });
-    if (way === 'feedback') {
+    if (choice === 'feedback') {
       await this.modals.open(needHelp, { fromPage: 'payments' });
     }
-    if (way !== 'chat') return;
-    await this.close();
-    await this.pageOpener.open({ funcName: 'support' });
+    if (choice === 'chat') {
+      await this.close();
+      await this.pageOpener.open({ funcName: 'support' });
+    }
   }
 }

@@ -48,19 +48,22 @@ export class RegQuestionBuilder extends QuestionEditing {
   readonly clubRegistrationOptionsLength = input(0);
 
   /** True if the question is only a suggestion that the club doesn't use yet. */
-  protected readonly brivelQuestion = computed(
-    () => !this.isNew() && !this.isClubQuestion() && !this.clubSettings().dravoVoucherId,
-  );
+  protected readonly brivelQuestion = computed(() => {
+    const isUsedByClub = this.isClubQuestion() || !!this.clubSettings().dravoVoucherId;
+    return !this.isNew() && !isUsedByClub;
+  });
   protected readonly showSave = computed(() => !this.brivelQuestion());
   protected readonly title = computed(() => {
     if (this.brivelQuestion()) return 'suggestedQuestion';
     return this.isNew() ? 'newQuestion' : 'editQuestion';
   });
 
+  /** Adds the suggestion to the questions of the club. */
   protected readonly addSuggestion = new Task(async () => {
     const { required, ageGroup } = this.clubSettings();
     const { registrationOptionId } = this.question();
-    if (await this.ros.linkRegistrationOption(registrationOptionId, required, ageGroup)) {
+    const isAdded = await this.ros.linkRegistrationOption(registrationOptionId, required, ageGroup);
+    if (isAdded) {
       await this.close('changes');
     }
   });

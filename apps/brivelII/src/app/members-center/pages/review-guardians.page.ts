@@ -40,6 +40,9 @@ interface ProblemRow {
   actions: { text: string; values?: object; run: () => unknown }[];
 }
 
+/** The key of the row for a child without a guardian. */
+const childKey = ({ userAccountId }: Contact) => `child ${userAccountId}`;
+
 /**
  * Finds guardians who aren't on the teams of their children, and children without a guardian, and offers to correct
  * this.
@@ -103,25 +106,19 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const kind = this.review();
     return kind ? columnHeads[kind] : [];
   });
+  /** The rows of the open list. */
   protected readonly rows = computed<ProblemRow[]>(() => {
     const lists = this.lists();
-    const kind = this.review();
-    if (!lists || !kind) return [];
-    if (kind === 'guardiansNotLinked') return lists[kind].map((entry) => this.createMissingRoleRow(entry));
-    if (kind === 'guardiansLinksNoDep') return lists[kind].map((entry) => this.createUnneededRoleRow(entry));
-
-    const labels = labelsById(this.contactLabels());
-    return lists[kind].map((member) => ({
-      key: `child ${member.userAccountId}`,
-      cells: [
-        this.nameWithAge(member),
-        member.addressLabels
-          .filter(isLive)
-          .flatMap(({ contactLabelId }) => labels.get(contactLabelId)?.name ?? [])
-          .join(', '),
-      ],
-      actions: [{ text: 'guardianReview.review', run: () => this.reviewChild(member) }],
-    }));
+    switch (this.review()) {
+      case 'guardiansNotLinked':
+        return lists?.guardiansNotLinked.map((role) => this.createMissingRoleRow(role)) ?? [];
+      case 'guardiansLinksNoDep':
+        return lists?.guardiansLinksNoDep.map((role) => this.createUnneededRoleRow(role)) ?? [];
+      case 'depWithNoGuardian':
+        return lists?.depWithNoGuardian.map((child) => this.createChildRow(child)) ?? [];
+      case '':
+        return [];
+    }
   });
 
   ngOnInit(): void {
@@ -140,47 +137,54 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     this.review.set('');
   }
 
+  /** Corrects all entries of the open list. For children without a guardian, it opens a message to these children. */
   protected async resolveAll(): Promise<void> {
     const kind = this.review();
-    const open = this.rows().filter(({ key }) => !this.done().has(key));
+    const unresolvedKeys = this.rows()
+      .map(({ key }) => key)
+      .filter((key) => !this.done().has(key));
     if (kind === 'depWithNoGuardian') {
-      const keys = new Set(open.map(({ key }) => key));
-      return this.writeToMembers(
-        (this.lists()?.depWithNoGuardian ?? []).filter((one) => keys.has(`child ${one.userAccountId}`)),
-      );
+      const children = this.lists()?.depWithNoGuardian ?? [];
+      await this.writeToMembers(children.filter((child) => unresolvedKeys.includes(childKey(child))));
+      return;
     }
 
-    const question = this.language.text(`guardianReview.${kind}.allText`, { count: open.length });
-    if (!(await this.alerts.confirm(`guardianReview.${kind}.all`, question, 'Yes'))) return;
+    const question = this.language.text(`guardianReview.${kind}.allText`, { count: unresolvedKeys.length });
+    const isSure = await this.alerts.confirm(`guardianReview.${kind}.all`, question, 'Yes');
+    if (!isSure) return;
 
     this.resolveAllWorking.set(true);
     try {
-      // Each row is calculated again after the previous one was corrected, because its actions may have changed.
-      // Otherwise somebody could lose their last role in the club.
-      for (const { key } of open) {
-        await this.rows()
-          .find((row) => row.key === key)
-          ?.actions[0]?.run();
+      for (const unresolvedKey of unresolvedKeys) {
+        // Each row is calculated again after the previous one was corrected, because its actions may have changed.
+        // Otherwise somebody could lose their last role in the club.
+        const row = this.rows().find(({ key }) => key === unresolvedKey);
+        await row?.actions[0]?.run();
       }
     } finally {
       this.resolveAllWorking.set(false);
     }
   }
 
-  protected async reviewChild(member: Contact): Promise<void> {
-    const way = await this.sheets.ask(fullName(member), {
+  /** Asks whether to write to a child without a guardian, or to link a guardian. */
+  protected async reviewChild(child: Contact): Promise<void> {
+    const choice = await this.sheets.ask(fullName(child), {
       prompt: 'guardianReview.prompt',
       link: 'guardianReview.link',
     });
-    if (way === 'prompt') {
-      await this.writeToMembers([member]);
+    if (choice === 'prompt') {
+      await this.writeToMembers([child]);
     }
-    if (way !== 'link') return;
+    if (choice === 'link') {
+      await this.linkGuardian(child);
+    }
+  }
 
+  private async linkGuardian(child: Contact): Promise<void> {
     await this.modals.open(
       familyLinks,
       {
-        userAccountId: member.userAccountId,
+        userAccountId: child.userAccountId,
         currentClub: this.currentClub(),
         members: this.members(),
         contactLabels: this.contactLabels(),
@@ -190,86 +194,96 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     const { addressBookId } = this.currentClub();
     const members = await firstDefinedValue(this.centre.getMembers(true));
     this.latestMembers.set(members);
-    const isOpen = reviewGuardians(members, this.contactLabels(), addressBookId).depWithNoGuardian.some(
-      ({ userAccountId }) => userAccountId === member.userAccountId,
+    const { depWithNoGuardian } = reviewGuardians(members, this.contactLabels(), addressBookId);
+    const stillHasNoGuardian = depWithNoGuardian.some(
+      ({ userAccountId }) => userAccountId === child.userAccountId,
     );
-    if (!isOpen) {
-      this.done.update((done) => new Set([...done, `child ${member.userAccountId}`]));
+    if (!stillHasNoGuardian) {
+      this.done.update((doneKeys) => new Set([...doneKeys, childKey(child)]));
     }
   }
 
   private async writeToMembers(members: Contact[]): Promise<void> {
+    const club = this.currentClub().title ?? '';
     await this.modals.open(broadcastComposer, {
       sendType: 'broadcast',
       showChoice: false,
       isModal: true,
       recipientUserAccounts: members,
-      suggestedMessage: this.language.text('guardianReview.message', {
-        club: this.currentClub().title ?? '',
-      }),
+      suggestedMessage: this.language.text('guardianReview.message', { club }),
     });
   }
 
   private findProblems(): void {
+    const members = this.latestMembers() ?? this.members();
     const { addressBookId } = this.currentClub();
-    this.lists.set(
-      reviewGuardians(this.latestMembers() ?? this.members(), this.contactLabels(), addressBookId),
-    );
+    this.lists.set(reviewGuardians(members, this.contactLabels(), addressBookId));
     this.done.set(new Set());
   }
 
   private readonly latestMembers = signal<Contact[] | undefined>(undefined);
-  private readonly membersById = computed(
-    () => new Map((this.latestMembers() ?? this.members()).map((member) => [member.userAccountId, member])),
-  );
+  private readonly membersById = computed(() => {
+    const members = this.latestMembers() ?? this.members();
+    return new Map(members.map((member) => [member.userAccountId, member]));
+  });
 
   private createMissingRoleRow({ guardian, dependant, contactLabel }: MissingGuardianRole): ProblemRow {
     const key = `${guardian.userAccountId} ${dependant.userAccountId} ${contactLabel.contactLabelId}`;
+    const addRole = () => this.addGuardianRole(guardian, contactLabel);
     return {
       key,
       cells: [fullName(guardian), this.nameWithAge(dependant), contactLabel.name],
-      actions: [
-        {
-          text: 'guardianReview.add',
-          run: () => this.runAction(key, () => this.addGuardianRole(guardian, contactLabel)),
-        },
-      ],
+      actions: [{ text: 'guardianReview.add', run: () => this.runAction(key, addRole) }],
     };
   }
 
-  private createUnneededRoleRow({
-    guardian,
-    contactLabel,
-    role,
-    childTeam,
-  }: UnneededGuardianRole): ProblemRow {
+  private createUnneededRoleRow(unneededRole: UnneededGuardianRole): ProblemRow {
+    const { guardian, contactLabel, role, childTeam } = unneededRole;
     const key = `${guardian.userAccountId} ${contactLabel.contactLabelId}`;
-    const remove = () => this.removeRole(guardian, contactLabel, role.addressLabelId);
+    const cells = [fullName(guardian), contactLabel.name];
+    const removeRole = () => this.removeRole(guardian, contactLabel, role.addressLabelId);
+    if (this.hasSeveralRoles(guardian)) {
+      const remove = { text: 'guardianReview.remove', run: () => this.runAction(key, removeRole) };
+      return { key, cells, actions: [remove] };
+    }
+
+    const keepRole = async () => true;
+    const keep = { text: 'guardianReview.keep', run: () => this.runAction(key, keepRole) };
+    if (!childTeam) return { key, cells, actions: [keep] };
+
+    const moveToChildTeam = async () => {
+      // The new role is added before the old one is removed. Without any role, the guardian would lose access to the
+      // club.
+      const isAdded = await this.addGuardianRole(guardian, childTeam);
+      return isAdded && removeRole();
+    };
+    const move = {
+      text: 'guardianReview.move',
+      values: { team: childTeam.name },
+      run: () => this.runAction(key, moveToChildTeam),
+    };
+    return { key, cells, actions: [move, keep] };
+  }
+
+  /** Roles from previous seasons don't count, because they give no access to the club. */
+  private hasSeveralRoles(guardian: Contact): boolean {
     const { addressLabels } = this.membersById().get(guardian.userAccountId) ?? guardian;
-    // Roles from previous seasons don't count, because they give no access to the club.
-    const isHere = (id: number) => this.contactLabels().some((label) => label.contactLabelId === id);
-    const places = addressLabels.filter((one) => isLive(one) && isHere(one.contactLabelId));
-    const isOnly = places.length < 2;
-    // The new role is added before the old one is removed. Without any role, the guardian would lose access to the
-    // club.
-    const move = async () => !!childTeam && (await this.addGuardianRole(guardian, childTeam)) && remove();
+    const currentLabelIds = this.contactLabels().map(({ contactLabelId }) => contactLabelId);
+    const currentRoles = addressLabels.filter(
+      (role) => isLive(role) && currentLabelIds.includes(role.contactLabelId),
+    );
+    return currentRoles.length > 1;
+  }
+
+  private createChildRow(child: Contact): ProblemRow {
+    const labels = labelsById(this.contactLabels());
+    const teamNames = child.addressLabels
+      .filter(isLive)
+      .flatMap(({ contactLabelId }) => labels.get(contactLabelId)?.name ?? []);
     return {
-      key,
-      cells: [fullName(guardian), contactLabel.name],
-      actions: !isOnly
-        ? [{ text: 'guardianReview.remove', run: () => this.runAction(key, remove) }]
-        : [
-            ...(childTeam
-              ? [
-                  {
-                    text: 'guardianReview.move',
-                    values: { team: childTeam.name },
-                    run: () => this.runAction(key, move),
-                  },
-                ]
-              : []),
-            { text: 'guardianReview.keep', run: () => this.runAction(key, async () => true) },
-          ],
+      key: childKey(child),
+      cells: [this.nameWithAge(child), teamNames.join(', ')],
+      actions: [{ text: 'guardianReview.review', run: () => this.reviewChild(child) }],
     };
   }
 
@@ -278,12 +292,13 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     return age === 'Unknown' ? fullName(member) : `${fullName(member)} (${age})`;
   }
 
-  private async runAction(key: string, work: () => Promise<boolean>): Promise<void> {
-    this.working.update((working) => new Set([...working, key]));
-    const isDone = await work();
-    this.working.update((working) => new Set([...working].filter((one) => one !== key)));
+  /** Does the action of a row, which shows a spinner meanwhile. The row is marked as done if the action succeeds. */
+  private async runAction(rowKey: string, action: () => Promise<boolean>): Promise<void> {
+    this.working.update((workingKeys) => new Set([...workingKeys, rowKey]));
+    const isDone = await action();
+    this.working.update((workingKeys) => new Set([...workingKeys].filter((key) => key !== rowKey)));
     if (isDone) {
-      this.done.update((done) => new Set([...done, key]));
+      this.done.update((doneKeys) => new Set([...doneKeys, rowKey]));
     }
   }
 
@@ -291,15 +306,21 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     { userAccountId }: Contact,
     { contactLabelId }: ContactLabel,
   ): Promise<boolean> {
-    const role = (await this.roles.getRoles()).find(
+    const clubRoles = await this.roles.getRoles();
+    const guardianRole = clubRoles.find(
       ({ name, isPlayer, isManager }) => name === 'Guardian' && !isPlayer && !isManager,
     );
-    const added =
-      role && (await this.roles.addLabel(userAccountId, contactLabelId, role.clubRoleId, {}, false));
-    if (!role) {
+    if (!guardianRole) {
       void this.toasts.presentToast('guardianReview.noRole');
+      return false;
     }
-    return !!added && this.reloadMember(userAccountId);
+
+    const { clubRoleId } = guardianRole;
+    const isAdded = await this.roles.addLabel(userAccountId, contactLabelId, clubRoleId, {}, false);
+    if (!isAdded) return false;
+
+    await this.reloadMember(userAccountId);
+    return true;
   }
 
   private async removeRole(
@@ -307,13 +328,16 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     { contactLabelId }: ContactLabel,
     addressLabelId: number,
   ): Promise<boolean> {
-    const isGone = await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
-    return isGone && this.reloadMember(userAccountId);
+    const isRemoved = await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
+    if (!isRemoved) return false;
+
+    await this.reloadMember(userAccountId);
+    return true;
   }
 
-  private async reloadMember(userAccountId: number): Promise<true> {
+  private async reloadMember(userAccountId: number): Promise<void> {
     await this.addressBook.getMissingContact(userAccountId, true);
-    this.latestMembers.set(await firstDefinedValue(this.centre.getMembers(true)));
-    return true;
+    const members = await firstDefinedValue(this.centre.getMembers(true));
+    this.latestMembers.set(members);
   }
 }

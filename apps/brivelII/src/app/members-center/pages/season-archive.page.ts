@@ -107,25 +107,27 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   private readonly language = inject(LanguageService);
 
   protected readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ force: true }) });
-  protected readonly hasFailed = computed(
-    () => !this.seasons.isLoading() && !(this.seasons.hasValue() && this.seasons.value()),
-  );
-  private readonly currentSeasons = computed(() =>
-    ((this.seasons.hasValue() && this.seasons.value()) || []).filter((season) => !isArchivedSeason(season)),
-  );
+  protected readonly hasFailed = computed(() => {
+    const isLoaded = this.seasons.hasValue() && !!this.seasons.value();
+    return !this.seasons.isLoading() && !isLoaded;
+  });
+  private readonly currentSeasons = computed(() => {
+    const seasons = this.seasons.hasValue() ? this.seasons.value() : undefined;
+    return (seasons || []).filter((season) => !isArchivedSeason(season));
+  });
   /**
    * The seasons that can be archived. A season can be live before it begins, so these are only offered if no live
    * season has begun.
    */
   protected readonly canBeArchived = computed(() => {
-    const live = this.currentSeasons().filter((season) => season.live);
-    const begun = live.filter(({ startTimestamp }) => startTimestamp <= Date.now());
-    return begun.length ? begun : live;
+    const liveSeasons = this.currentSeasons().filter((season) => season.live);
+    const startedSeasons = liveSeasons.filter(({ startTimestamp }) => startTimestamp <= Date.now());
+    return startedSeasons.length ? startedSeasons : liveSeasons;
   });
   /** The seasons that can replace the archived one. */
   protected readonly canGoLive = computed(() => {
-    const old = this.selectedSeason()?.clubSeasonId;
-    return this.currentSeasons().filter(({ clubSeasonId }) => clubSeasonId !== old);
+    const archivedSeasonId = this.selectedSeason()?.clubSeasonId;
+    return this.currentSeasons().filter(({ clubSeasonId }) => clubSeasonId !== archivedSeasonId);
   });
   private readonly chosenIds = signal<Record<string, number>>({});
   protected readonly selectedSeason = computed(() => this.chosenSeason('archive', this.canBeArchived()));
@@ -135,24 +137,35 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   protected readonly productConflicts = signal<Product[] | undefined>(undefined);
 
   protected readonly archive = new Task(async () => {
-    const [old, next] = [this.selectedSeason(), this.selectedTargetSeason()];
-    if (!old || !next || !(await this.confirmIfNotOver(old))) return;
-    const skipped = await this.cps.archiveSeason(old.clubSeasonId, next.clubSeasonId, this.copyProducts());
-    if (skipped) {
-      this.productConflicts.set(skipped);
+    const oldSeason = this.selectedSeason();
+    const nextSeason = this.selectedTargetSeason();
+    if (!oldSeason || !nextSeason) return;
+
+    const isSure = await this.confirmIfNotOver(oldSeason);
+    if (!isSure) return;
+
+    const conflictingProducts = await this.cps.archiveSeason(
+      oldSeason.clubSeasonId,
+      nextSeason.clubSeasonId,
+      this.copyProducts(),
+    );
+    if (conflictingProducts) {
+      this.productConflicts.set(conflictingProducts);
     }
   });
 
   /** Asks for confirmation if the season hasn't ended yet, because it can't be restored. */
   private async confirmIfNotOver({ title, endTimestamp }: ClubSeason): Promise<boolean> {
-    if (endTimestamp < Date.now()) return true;
+    const isOver = endTimestamp < Date.now();
+    if (isOver) return true;
+
     const day = this.dates.toFormat(endTimestamp, 'd MMMM yyyy');
     const question = this.language.text('seasonArchive.early', { title, day });
     return this.alerts.confirm('seasonArchive.title', question, 'seasonArchive.button');
   }
 
   protected choose(key: string, clubSeasonId: number): void {
-    this.chosenIds.update((chosen) => ({ ...chosen, [key]: clubSeasonId }));
+    this.chosenIds.update((chosenIds) => ({ ...chosenIds, [key]: clubSeasonId }));
   }
 
   /** The chosen season. If there is only one, nobody has to choose it. */
@@ -160,9 +173,9 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
     key: string,
     seasons: Season[],
   ): Season | undefined {
-    return seasons.length === 1
-      ? seasons[0]
-      : seasons.find(({ clubSeasonId }) => clubSeasonId === this.chosenIds()[key]);
+    if (seasons.length === 1) return seasons[0];
+    const chosenId = this.chosenIds()[key];
+    return seasons.find(({ clubSeasonId }) => clubSeasonId === chosenId);
   }
 
   /** If a season was archived, the previous page has to load the seasons again, however this modal is closed. */

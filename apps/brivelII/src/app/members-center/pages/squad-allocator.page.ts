@@ -89,24 +89,24 @@ export class SquadAllocatorComponent {
   protected readonly sendNotifications = signal(true);
   protected readonly searchText = signal('');
   protected readonly foundTeams = computed(() => {
-    const wanted = searchWordsOf(this.searchText());
-    return this.squads
-      .viewContactLabels()
-      .filter(({ contactLabel }) =>
-        wanted.every((word) => normaliseForSearch(contactLabel.name).includes(word)),
-      );
+    const searchWords = searchWordsOf(this.searchText());
+    return this.squads.viewContactLabels().filter(({ contactLabel }) => {
+      const teamName = normaliseForSearch(contactLabel.name);
+      return searchWords.every((word) => teamName.includes(word));
+    });
   });
 
   protected toggleNotifications(): void {
-    this.sendNotifications.update((sends) => !sends);
+    this.sendNotifications.update((areSent) => !areSent);
   }
 
-  protected async selectTeam(label: ContactLabel): Promise<void> {
-    await this.squads.addSelectedToTeam(label, this.sendNotifications());
+  protected async selectTeam(team: ContactLabel): Promise<void> {
+    await this.squads.addSelectedToTeam(team, this.sendNotifications());
   }
 
   protected async onCancel(): Promise<void> {
     await this.stack?.popToRoot();
-    this.callBack()?.();
+    const notifyTable = this.callBack();
+    notifyTable?.();
   }
 }

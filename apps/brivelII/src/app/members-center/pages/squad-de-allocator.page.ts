@@ -78,6 +78,7 @@ export class SquadDeAllocatorComponent {
 
   protected async onCancel(): Promise<void> {
     await this.stack?.popToRoot();
-    this.callBack()?.();
+    const notifyTable = this.callBack();
+    notifyTable?.();
   }
 }

@@ -35,7 +35,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom } from 'rxjs';
+import { filter, firstValueFrom } from 'rxjs';
 import { filterByAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
 import {
@@ -51,6 +51,9 @@ import { WaitingDecisionService } from '../data/waiting-decision.service';
 
 /** How long the list waits for additional data about the applicants, in milliseconds. */
 const EXTRA_DATA_TIMEOUT_MS = 3000;
+
+/** After this time, the address book has a new decision. */
+const ADDRESS_BOOK_DELAY_MS = 1000;
 const ALL_SECTIONS = -1;
 
 /** Lists the people who want to join the club, so that an administrator can accept or decline them. */
@@ -119,10 +122,10 @@ export class WaitingRoomPage implements OnDestroy {
   private readonly chosenSectionId = signal(ALL_SECTIONS);
   /** The id of the selected section. If it has no more applicants, everybody is shown. */
   protected readonly selectedSectionId = computed(() => {
-    const id = this.chosenSectionId();
-    return this.sectionContactLabels().some(({ contactLabelId }) => contactLabelId === id)
-      ? id
-      : ALL_SECTIONS;
+    const chosenId = this.chosenSectionId();
+    const sections = this.sectionContactLabels();
+    const hasApplicants = sections.some(({ contactLabelId }) => contactLabelId === chosenId);
+    return hasApplicants ? chosenId : ALL_SECTIONS;
   });
   protected readonly currentParam = signal('');
   protected readonly canInvite = computed(() => this.rights.rights().canManageMembers);
@@ -130,47 +133,50 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly waitBeforeRefresh = signal(false);
   private timer?: ReturnType<typeof setTimeout>;
 
+  /** The applicants in the list: those of the selected section who match the search for an age. */
   protected readonly waitingRoomUsers = computed(() => {
-    const shown = this.filterBySection(this.applicants().open);
-    const found = filterByAge(
-      shown.map(({ contact }) => contact),
-      this.currentParam(),
-      (text) => {
-        const day = this.dates.fromFormat(text, 'd/MM/yyyy');
-        return day.isValid ? day.toMillis() : 0;
-      },
-    );
-    const kept = new Set(found);
-    return shown.filter(({ contact }) => kept.has(contact));
+    const applicants = this.filterBySection(this.applicants().open);
+    const people = applicants.map(({ contact }) => contact);
+    const parseDay = (text: string) => {
+      const day = this.dates.fromFormat(text, 'd/MM/yyyy');
+      return day.isValid ? day.toMillis() : 0;
+    };
+    const matchingPeople = new Set(filterByAge(people, this.currentParam(), parseDay));
+    return applicants.filter(({ contact }) => matchingPeople.has(contact));
   });
+  /** The names of each applicant's guardians and the message from the family, by the applicant's id. */
   protected readonly families = computed(() => {
+    // Guardians may be loaded later, so this is calculated again when the address book changes.
     this.allMembers();
+    const findMember = (id: number) => this.addressBook.getContactSync(id);
     return new Map(
       this.applicants().open.map(({ contact }) => [
         contact.userAccountId,
-        describeFamily(contact, (id) => this.addressBook.getContactSync(id)),
+        describeFamily(contact, findMember),
       ]),
     );
   });
   /** For each applicant's id, the existing member who seems to be the same child. */
   protected readonly existingChildren = computed(() => {
     const members = this.allMembers() ?? [];
-    const open = this.applicants().open.map(({ contact }) => contact);
-    const undecided = open.filter(({ userAccountId }) => !this.decisionsById().has(userAccountId));
-    return new Map(open.map((one) => [one.userAccountId, findExistingChild(one, members, undecided)]));
+    const people = this.applicants().open.map(({ contact }) => contact);
+    const undecidedPeople = people.filter(({ userAccountId }) => !this.decisionsById().has(userAccountId));
+    return new Map(
+      people.map((person) => [person.userAccountId, findExistingChild(person, members, undecidedPeople)]),
+    );
   });
   protected readonly isWaiting = isWaiting;
   protected readonly lacksBirthday = hasUnknownBirthday;
   protected readonly declinedContacts = computed(() => this.filterBySection(this.applicants().declined));
-  protected readonly refundablePayments = inject(DeclinedPaymentsService).refundablePaymentsOf(() =>
-    (this.waitingPeople() ?? []).filter(
-      ({ userAccountId, address }) =>
-        this.decisionsById().get(userAccountId) === 'decline' || !!address.waitingData?.declinedById,
-    ),
-  );
+  protected readonly refundablePayments = inject(DeclinedPaymentsService).refundablePaymentsOf(() => {
+    const isDeclined = ({ userAccountId, address }: Contact) =>
+      this.decisionsById().get(userAccountId) === 'decline' || !!address.waitingData?.declinedById;
+    return (this.waitingPeople() ?? []).filter(isDeclined);
+  });
 
   /** The state of the applicants' forms. Undefined until it is loaded. */
   protected readonly forms = signal<ApplicantForms | undefined>(undefined);
+  /** The state of each applicant's form. Undefined if the club has no forms to sign. */
   protected readonly formStates = computed(() => {
     const forms = this.forms();
     return typeof forms === 'object' ? forms : undefined;
@@ -184,56 +190,71 @@ export class WaitingRoomPage implements OnDestroy {
    */
   private isApplicantPageOpen = false;
 
+  /** Loads the list, and forgets the decisions that were made in the old one. */
   protected readonly loading = new Task(async () => {
     const user = this.account.getCurrentUser();
     // The address book is needed to find applicants who are already members.
-    const book = this.addressBook.waitForAllMembers();
+    const membersLoaded = this.addressBook.waitForAllMembers();
     this.labels.reloadWaitingList();
-    const found = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
-    const isTold = found.length > 0 || (await this.labels.hasLoadedWaitingList());
-    this.hasFailed.set(!isTold);
+    const waitingPeople = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
+    const hasApplicants = waitingPeople.length > 0;
+    // The list is also empty if it couldn't be loaded.
+    const isListLoaded = hasApplicants || (await this.labels.hasLoadedWaitingList());
+    this.hasFailed.set(!isListLoaded);
     // If loading has failed, the previous list stays visible.
-    if (!isTold) return;
+    if (!isListLoaded) return;
 
-    const guardians = found.flatMap((one) => guardianIdsOf(one, one.addressBookId));
-    const told = Promise.allSettled([
-      // The guardians may have written a message to the club since they registered.
-      this.addressBook.getMissingContactList([...new Set(guardians)]),
-      found.length &&
-        this.applicantForms.loadFormStates().then((forms) => this.forms.set(forms ?? this.forms())),
-    ]);
-    // This data appears above the buttons. It is loaded first, because the buttons would otherwise move while somebody
-    // is about to tap them.
-    const above = [told, firstDefinedValue(this.labels.currentContactLabels), found.length && book];
+    const detailsLoaded = this.loadDetails(waitingPeople);
     if (!this.isLoaded()) {
-      await withTimeout(Promise.all(above), EXTRA_DATA_TIMEOUT_MS);
-    }
-    if (!this.isLoaded()) {
+      // This data appears above the buttons. It is loaded first, because the buttons would otherwise move while
+      // somebody is about to tap them.
+      const labelsLoaded = firstDefinedValue(this.labels.currentContactLabels);
+      const dataAboveButtons = [detailsLoaded, labelsLoaded, hasApplicants && membersLoaded];
+      await withTimeout(Promise.all(dataAboveButtons), EXTRA_DATA_TIMEOUT_MS);
       this.missingData.set({ sections: !this.allLabels(), forms: !this.forms() });
     }
-    this.waitingPeople.set(found);
+    this.waitingPeople.set(waitingPeople);
     this.decisionsById.set(new Map());
     this.acceptedPeople.clear();
     this.newApplicantCount.set(0);
-    await told;
+    await detailsLoaded;
   });
+
+  /** Loads the applicants' guardians and the state of their forms. */
+  private async loadDetails(waitingPeople: readonly Contact[]): Promise<void> {
+    const guardianIds = waitingPeople.flatMap((person) => guardianIdsOf(person, person.addressBookId));
+    await Promise.allSettled([
+      // The guardians may have written a message to the club since they registered.
+      this.addressBook.getMissingContactList([...new Set(guardianIds)]),
+      waitingPeople.length ? this.loadForms() : undefined,
+    ]);
+  }
+
+  private async loadForms(): Promise<void> {
+    const forms = await this.applicantForms.loadFormStates();
+    if (forms) {
+      this.forms.set(forms);
+    }
+  }
   protected readonly saveDecision = new Task((contact: Contact, decision: 'accept' | 'decline' | 'return') =>
     this.decide(contact, decision),
   );
 
   constructor() {
     const socket = inject(WebsocketService);
+    // Until the list is loaded, it needs no updates.
+    const isLoaded = () => this.isLoaded();
     socket
       .pushes('acceptedUser')
-      .pipe(takeUntilDestroyed())
-      .subscribe(({ contact }) => this.isLoaded() && this.updateContact(contact));
+      .pipe(filter(isLoaded), takeUntilDestroyed())
+      .subscribe(({ contact }) => this.updateContact(contact));
     socket
       .pushes('registration')
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => this.isLoaded() && void this.countNewApplicants());
+      .pipe(filter(isLoaded), takeUntilDestroyed())
+      .subscribe(() => void this.countNewApplicants());
     socket.reconnected
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => this.isLoaded() && void this.loadMissedDecisions());
+      .pipe(filter(isLoaded), takeUntilDestroyed())
+      .subscribe(() => void this.loadMissedDecisions());
   }
 
   async ionViewWillEnter(): Promise<void> {
@@ -241,13 +262,20 @@ export class WaitingRoomPage implements OnDestroy {
       this.isApplicantPageOpen = false;
       return;
     }
-    if (await this.rights.hasAnyRight('canManageMembers')) {
+
+    const isAllowed = await this.rights.hasAnyRight('canManageMembers');
+    if (isAllowed) {
       await this.loading.run();
     } else if (this.inModal()) {
-      await (await this.modalController.getTop())?.dismiss();
+      await this.closeModal();
     } else {
       await this.navigation.navigateRoot('/app/dashboard');
     }
+  }
+
+  private async closeModal(): Promise<void> {
+    const modal = await this.modalController.getTop();
+    await modal?.dismiss();
   }
 
   ngOnDestroy(): void {
@@ -255,19 +283,21 @@ export class WaitingRoomPage implements OnDestroy {
   }
 
   private filterBySection(applicants: Applicant[]): Applicant[] {
-    const section = this.selectedSectionId();
-    return section === ALL_SECTIONS
-      ? applicants
-      : applicants.filter((applicant) => isApplicantInSection(section, applicant, this.contactLabels()));
+    const sectionId = this.selectedSectionId();
+    if (sectionId === ALL_SECTIONS) return applicants;
+    return applicants.filter((applicant) => isApplicantInSection(sectionId, applicant, this.contactLabels()));
   }
 
   protected selectSection(id: number, { currentTarget }: Event): void {
     this.chosenSectionId.set(id);
-    (currentTarget as HTMLElement).scrollIntoView({ behavior: 'smooth', inline: 'center', block: 'nearest' });
+    const button = currentTarget as HTMLElement;
+    button.scrollIntoView({ behavior: 'smooth', inline: 'center', block: 'nearest' });
   }
 
+  /** Loads the list again. This is possible once a minute. */
   protected async refreshList(): Promise<void> {
     if (this.waitBeforeRefresh()) return;
+
     this.waitBeforeRefresh.set(true);
     this.timer = setTimeout(() => this.waitBeforeRefresh.set(false), MINUTE_MS);
     await this.loading.run();
@@ -280,35 +310,47 @@ export class WaitingRoomPage implements OnDestroy {
     });
   }
 
+  /** Opens the page of an applicant. */
   protected async reviewContact(contact: Contact): Promise<void> {
-    const updateContact = (changed: Contact) => this.updateContact(changed);
+    const updateContact = (changedContact: Contact) => this.updateContact(changedContact);
     if (this.inModal() && this.stack) {
       this.isApplicantPageOpen = true;
       await this.stack.push(await memberProfile(), { contact, updateContact });
-      return;
+    } else {
+      await this.modals.open(memberProfile, { contact, inModal: true, updateContact }, sidePanel);
     }
-    await this.modals.open(memberProfile, { contact, inModal: true, updateContact }, sidePanel);
   }
 
   /** Applies a decision that was made on the applicant's page, or by another administrator. */
-  private updateContact(changed: Contact): void {
-    const { userAccountId, address } = changed;
-    const isIt = ({ userAccountId: id }: Contact) => id === userAccountId;
-    const decision =
-      address.acceptedById > 0 ? 'accept' : address.waitingData?.declinedById ? 'decline' : undefined;
-    const wasDeclined = this.applicants().declined.some(({ contact }) => isIt(contact));
+  private updateContact(changedPerson: Contact): void {
+    const { userAccountId } = changedPerson;
+    const decision = decisionAbout(changedPerson);
+    const wasDeclined = this.applicants().declined.some(
+      ({ contact }) => contact.userAccountId === userAccountId,
+    );
     if (wasDeclined && decision === 'decline') return;
 
     // The applicant is no longer declined, so their card returns to the list.
     if (wasDeclined) {
-      this.waitingPeople.update((waiting) => waiting?.map((one) => (isIt(one) ? changed : one)));
+      this.updateWaitingPeople([changedPerson]);
     }
-    const others = [...this.decisionsById()].filter(([id]) => id !== userAccountId);
-    this.decisionsById.set(new Map(decision ? [...others, [userAccountId, decision]] : others));
+    const decisionsById = new Map(this.decisionsById());
+    decisionsById.delete(userAccountId);
+    if (decision) {
+      decisionsById.set(userAccountId, decision);
+    }
+    this.decisionsById.set(decisionsById);
     if (decision === 'accept') {
-      this.acceptedPeople.set(userAccountId, changed);
+      this.acceptedPeople.set(userAccountId, changedPerson);
     }
     this.updateApplicantCount();
+  }
+
+  private updateWaitingPeople(changedPeople: readonly Contact[]): void {
+    const changedById = new Map(changedPeople.map((person) => [person.userAccountId, person]));
+    this.waitingPeople.update((waitingPeople) =>
+      waitingPeople?.map((person) => changedById.get(person.userAccountId) ?? person),
+    );
   }
 
   /**
@@ -316,68 +358,82 @@ export class WaitingRoomPage implements OnDestroy {
    * tap them.
    */
   private async countNewApplicants(): Promise<Contact[]> {
-    const known = new Set(this.waitingPeople()?.map(({ userAccountId }) => userAccountId));
+    const listedIds = new Set(this.waitingPeople()?.map(({ userAccountId }) => userAccountId));
     const user = this.account.getCurrentUser();
-    const waiting = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
-    this.newApplicantCount.set(waiting.filter(({ userAccountId }) => !known.has(userAccountId)).length);
-    return waiting;
+    const latestPeople = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
+    const newPeople = latestPeople.filter(({ userAccountId }) => !listedIds.has(userAccountId));
+    this.newApplicantCount.set(newPeople.length);
+    return latestPeople;
   }
 
+  /** Applies decisions that other administrators have made while there was no connection. */
   private async loadMissedDecisions(): Promise<void> {
     this.labels.reloadWaitingList();
-    const waiting = new Map((await this.countNewApplicants()).map((one) => [one.userAccountId, one]));
-    if (!(await this.labels.hasLoadedWaitingList())) return;
-    for (const { userAccountId: id } of this.waitingPeople() ?? []) {
-      if (this.decisionsById().has(id)) continue;
-      const found = waiting.get(id) ?? (await this.addressBook.getMissingContact(id, true))[0];
-      if (found && (!isWaiting(found) || found.address.waitingData?.declinedById)) {
-        this.updateContact(found);
+    const latestPeople = await this.countNewApplicants();
+    const isListLoaded = await this.labels.hasLoadedWaitingList();
+    if (!isListLoaded) return;
+
+    const latestById = new Map(latestPeople.map((person) => [person.userAccountId, person]));
+    for (const { userAccountId } of this.waitingPeople() ?? []) {
+      if (this.decisionsById().has(userAccountId)) continue;
+
+      let person = latestById.get(userAccountId);
+      if (!person) {
+        [person] = await this.addressBook.getMissingContact(userAccountId, true);
+      }
+      const isDecided = !!person && (!isWaiting(person) || !!person.address.waitingData?.declinedById);
+      if (person && isDecided) {
+        this.updateContact(person);
       }
     }
   }
 
   private async decide(contact: Contact, decision: 'accept' | 'decline' | 'return'): Promise<void> {
-    if (
-      decision === 'return' &&
-      !(await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes', 'No'))
-    )
-      return;
-
-    const changed = await this.decisions.decide(contact, decision);
-    if (!changed) return;
-
-    const family = new Map(changed.map((one) => [one.userAccountId, one]));
     if (decision === 'return') {
-      this.waitingPeople.update((waiting) => waiting?.map((one) => family.get(one.userAccountId) ?? one));
+      const isSure = await this.alerts.confirm('waitingRoom.addBack', 'waitingRoom.addBackMsg', 'Yes', 'No');
+      if (!isSure) return;
+    }
+
+    const decidedPeople = await this.decisions.decide(contact, decision);
+    if (!decidedPeople) return;
+
+    if (decision === 'return') {
+      this.updateWaitingPeople(decidedPeople);
     } else {
-      this.decisionsById.update(
-        (decided) => new Map([...decided, ...[...family.keys()].map((id) => [id, decision] as const)]),
-      );
-      if (decision === 'accept') {
-        for (const one of changed) {
-          this.acceptedPeople.set(one.userAccountId, one);
-        }
-      }
+      this.rememberDecision(decidedPeople, decision);
     }
     this.updateApplicantCount();
     if (decision === 'accept') {
-      await this.teams.ask(changed[0]);
+      const [acceptedApplicant] = decidedPeople;
+      await this.teams.ask(acceptedApplicant);
     }
   }
 
-  /** Updates the number of applicants. This waits for a second, until the address book has the decision. */
+  private rememberDecision(people: readonly Contact[], decision: 'accept' | 'decline'): void {
+    const decisionsById = new Map(this.decisionsById());
+    for (const person of people) {
+      decisionsById.set(person.userAccountId, decision);
+      if (decision === 'accept') {
+        this.acceptedPeople.set(person.userAccountId, person);
+      }
+    }
+    this.decisionsById.set(decisionsById);
+  }
+
+  /** Updates the number of applicants in the menu, as soon as the address book has the decision. */
   private updateApplicantCount(): void {
-    setTimeout(() => void this.ns.waitingRoomCheck(), 1000);
+    setTimeout(() => void this.ns.waitingRoomCheck(), ADDRESS_BOOK_DELAY_MS);
   }
 
   /** Merges the two entries of a child whom both parents have registered. */
-  protected readonly mergeChild = new Task(async (contact: Contact, member: Contact) => {
-    const names = this.families().get(contact.userAccountId)?.guardians ?? '';
-    const text = (key: string) =>
-      this.language.text(`waitingRoom.same.${key}`, { name: member.firstName, names });
-    if (!(await this.alerts.confirm(text('header'), text('message'), text('yes')))) return;
+  protected readonly mergeChild = new Task(async (applicant: Contact, member: Contact) => {
+    const guardianNames = this.families().get(applicant.userAccountId)?.guardians ?? '';
+    const values = { name: member.firstName, names: guardianNames };
+    const text = (key: string) => this.language.text(`waitingRoom.same.${key}`, values);
+    const isSure = await this.alerts.confirm(text('header'), text('message'), text('yes'));
+    if (!isSure) return;
 
-    const parents = await this.decisions.mergeDuplicateChild(contact, member);
+    const parents = await this.decisions.mergeDuplicateChild(applicant, member);
     if (!parents) return;
 
     void this.toasts.presentToast(text('done'));
@@ -389,12 +445,17 @@ export class WaitingRoomPage implements OnDestroy {
   protected readonly isDeciding = computed(() => this.saveDecision.running() || this.mergeChild.running());
 
   protected readonly undoDecision = new Task(async (contact: Contact) => {
-    const isIn = this.decisionsById().get(contact.userAccountId) === 'accept';
-    const back = isIn ? await this.undoAcceptance(contact) : await this.decisions.decide(contact, 'return');
-    if (!back) return;
+    const isAccepted = this.decisionsById().get(contact.userAccountId) === 'accept';
+    const waitingAgain = isAccepted
+      ? await this.undoAcceptance(contact)
+      : await this.decisions.decide(contact, 'return');
+    if (!waitingAgain) return;
 
-    const ids = new Set(back.map(({ userAccountId }) => userAccountId));
-    this.decisionsById.update((decided) => new Map([...decided].filter(([id]) => !ids.has(id))));
+    const decisionsById = new Map(this.decisionsById());
+    for (const { userAccountId } of waitingAgain) {
+      decisionsById.delete(userAccountId);
+    }
+    this.decisionsById.set(decisionsById);
     this.updateApplicantCount();
   });
 
@@ -402,43 +463,55 @@ export class WaitingRoomPage implements OnDestroy {
    * Undoes an acceptance. This includes the guardians who were accepted with the child, unless they have another
    * accepted child.
    */
-  private async undoAcceptance(contact: Contact): Promise<Contact[] | false> {
-    const { userAccountId, addressBookId } = contact;
-    const waited = new Map(this.waitingPeople()?.map((known) => [known.userAccountId, known]));
-    const stays = (parent: Contact) =>
-      dependantIdsOf(parent, addressBookId).some(
+  private async undoAcceptance(applicant: Contact): Promise<Contact[] | false> {
+    const { userAccountId, addressBookId } = applicant;
+    const hasOtherAcceptedChild = (guardian: Contact) =>
+      dependantIdsOf(guardian, addressBookId).some(
         (id) => id !== userAccountId && this.decisionsById().get(id) === 'accept',
       );
-    const parents = guardianIdsOf(contact, addressBookId)
-      .flatMap((id) => waited.get(id) ?? this.acceptedPeople.get(id) ?? [])
-      .filter((parent) => !stays(parent));
-    const family = [contact, ...parents];
+    const waitingById = new Map(this.waitingPeople()?.map((person) => [person.userAccountId, person]));
+    const guardians = guardianIdsOf(applicant, addressBookId)
+      .flatMap((id) => waitingById.get(id) ?? this.acceptedPeople.get(id) ?? [])
+      .filter((guardian) => !hasOtherAcceptedChild(guardian));
+    const family = [applicant, ...guardians];
     for (const person of family) {
-      if (!(await this.profiles.makeWaiting(person, person.address.waitingData ?? undefined))) return false;
+      const waitingData = person.address.waitingData ?? undefined;
+      const isWaitingAgain = await this.profiles.makeWaiting(person, waitingData);
+      if (!isWaitingAgain) return false;
     }
     return family;
   }
 
-  protected async emailApplicant(contact: Contact): Promise<void> {
-    const forms = this.forms();
-    const hasForm = this.formStates() || forms === 'noDeclarations';
-    const isMissing = hasForm && !this.formStates()?.has(contact.userAccountId);
-    if (isMissing && !(await this.applicantForms.askWhatToSend(contact))) return;
-    await this.contacting.doEmailTracked(contact);
+  /** Writes an email to an applicant. If they haven't sent their form yet, the person can also remind them of it. */
+  protected async emailApplicant(applicant: Contact): Promise<void> {
+    const hasForm = !!this.formStates() || this.forms() === 'noDeclarations';
+    const hasSentForm = !!this.formStates()?.has(applicant.userAccountId);
+    if (hasForm && !hasSentForm) {
+      const choice = await this.applicantForms.askWhatToSend(applicant);
+      if (choice !== 'email') return;
+    }
+    await this.contacting.doEmailTracked(applicant);
   }
 
-  protected async explainReg(event: Event, contact: Contact): Promise<void> {
-    const state = this.formStates()?.get(contact.userAccountId) ?? 'unsigned';
+  /** Explains the state of an applicant's form. */
+  protected async explainReg(event: Event, { userAccountId }: Contact): Promise<void> {
+    const formState = this.formStates()?.get(userAccountId) ?? 'unsigned';
     await this.moreInfo.moreInfo(event, {
-      heading: `waitingRoom.form.${state}`,
-      message: `waitingRoom.form.${state}Text`,
+      heading: `waitingRoom.form.${formState}`,
+      message: `waitingRoom.form.${formState}Text`,
     });
   }
 
   protected async openInMembersCenter(): Promise<void> {
     if (this.inModal()) {
-      await (await this.modalController.getTop())?.dismiss();
+      await this.closeModal();
     }
     await this.navigation.navigateForward('/app/manage/membersCenter/waiting');
   }
+}
+
+/** What the club has decided about an applicant. Undefined if they are still waiting. */
+function decisionAbout({ address }: Contact): 'accept' | 'decline' | undefined {
+  if (address.acceptedById > 0) return 'accept';
+  return address.waitingData?.declinedById ? 'decline' : undefined;
 }

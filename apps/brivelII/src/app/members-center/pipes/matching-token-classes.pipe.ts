@@ -7,13 +7,18 @@ import { isKeyword } from '../data/member-search';
  */
 @Pipe({ name: 'matchingTokenClasses' })
 export class MatchingTokenClassesPipe implements PipeTransform {
-  transform(tokens: readonly string[] = []): string {
-    if (!tokens.length || tokens.every(isKeyword)) return '';
-    if (!tokens.some(isKeyword)) return 'allphrases';
-    const isPhrase = (at: number) => {
-      const token = tokens.at(at);
-      return token !== undefined && !isKeyword(token);
+  transform(tags: readonly string[] = []): string {
+    const hasOnlyKeywords = tags.every(isKeyword);
+    if (hasOnlyKeywords) return '';
+    const hasKeywords = tags.some(isKeyword);
+    if (!hasKeywords) return 'allphrases';
+
+    const isPhrase = (index: number) => {
+      const tag = tags.at(index);
+      return tag !== undefined && !isKeyword(tag);
     };
-    return `${isPhrase(-1) ? 'lastIsPhrase ' : ''}${isPhrase(-2) ? 'secondLastIsPhrase ' : ''}`;
+    const lastClass = isPhrase(-1) ? 'lastIsPhrase ' : '';
+    const secondLastClass = isPhrase(-2) ? 'secondLastIsPhrase ' : '';
+    return lastClass + secondLastClass;
   }
 }
