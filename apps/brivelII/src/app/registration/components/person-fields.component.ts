@@ -205,7 +205,7 @@ export class PersonFieldsComponent {
     const isNew = control?.untouched && control.pristine;
     if (isNarrowScreen || !isNew) return;
 
-    // When the list closes, its field gets the focus again. This keeps it from opening once more.
+    // When the list closes, its field gets the focus again, and the list must not open a second time.
     control.markAsTouched();
     void optionList.open(event as UIEvent);
   }

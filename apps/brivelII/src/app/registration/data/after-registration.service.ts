@@ -138,9 +138,9 @@ export class AfterRegistrationService {
     newAccount: NewAccount,
     chosenGroupId: number | undefined,
   ): Promise<void> {
-    const groupWithoutQuestions = club.registrationSettings?.['skipRegFormLabelId'];
+    const groupWithoutQuestions = Number(club.registrationSettings?.['skipRegFormLabelId']);
     const hasQuestions = (club.editedRegistrationOptions ?? 0) > 0;
-    const skipsQuestions = !!chosenGroupId && Number(groupWithoutQuestions) === Number(chosenGroupId);
+    const skipsQuestions = !!chosenGroupId && groupWithoutQuestions === Number(chosenGroupId);
     // Without a `userHash`, nobody has proven who they are. They aren't signed in, and will see the club at their next
     // sign-in.
     const isProven = !!newAccount.userHash;
@@ -151,18 +151,23 @@ export class AfterRegistrationService {
 
     const canEnterClub = !this.mustWaitForClub(club);
     const mustSignIn = hasQuestions || !canEnterClub || this.isNative || this.wasSignedIn;
-    if (mustSignIn) {
-      const canSignIn = await this.confirmAccountChange(newAccount.userAccountId);
-      if (!canSignIn) {
-        await this.openFinalPage(club, result);
-        return;
-      }
-    }
-    if (hasQuestions) {
+    const canContinue = mustSignIn ? await this.confirmAccountChange(newAccount.userAccountId) : true;
+    if (!canContinue) {
+      await this.openFinalPage(club, result);
+    } else if (hasQuestions) {
       await this.openQuestions(result, club, newAccount);
-      return;
+    } else {
+      await this.continueWithoutQuestions(result, club, newAccount, mustSignIn);
     }
+  }
 
+  private async continueWithoutQuestions(
+    result: RegistrationSaveResult,
+    club: OpenClub,
+    newAccount: NewAccount,
+    mustSignIn: boolean,
+  ): Promise<void> {
+    const canEnterClub = !this.mustWaitForClub(club);
     const confirmsMobile = await this.startMobileConfirmation(result.mobileNumber, club);
     if (confirmsMobile) return;
 

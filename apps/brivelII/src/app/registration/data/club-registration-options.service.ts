@@ -33,7 +33,7 @@ interface CompleteMembers {
 export interface RegFormRequirement {
   userAccountId: number;
   name: string;
-  /** These are the questions for guardians. */
+  /** Whether the member answers the questions for guardians. */
   isGuardian: boolean;
   reason: { unanswered: RegistrationOption[]; reason: string };
 }
@@ -97,7 +97,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     ),
     switchMap(async ({ userAccountId, club }) => this.checkRegistrationRequired(userAccountId, club)),
     switchMap(() => this.regFormRequired),
-    // After a change of club, it is undefined until the new check is finished.
+    // After a change of club, `regFormRequired` is undefined until the new check is finished.
     filter((due) => !!due),
   );
 
@@ -230,7 +230,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     return teamsByMemberId;
   }
 
-  /** Parents who have just registered a child expect questions about this child. */
+  /** Sorts new members first, because parents who have just registered a child expect questions about this child. */
   private withNewMembersFirst(members: Contact[]): Contact[] {
     const isNew = ({ userAccountId, address }: Contact) => {
       const isJustRegistered = this.clubRegister.newMemberIds.includes(userAccountId);

@@ -48,7 +48,7 @@ export interface JoiningQuestions {
   askIfGuardianPlays(person: RegistrationPerson): Promise<boolean | undefined>;
   /**
    * Throws an error, because the person needs their own phone number or email address. With `mayHaveNone`, it says that
-   * both can also be left empty.
+   * the fields can also be left empty.
    */
   throwContactError(person: RegistrationPerson, mayHaveNone?: boolean): never;
   /**
@@ -100,7 +100,7 @@ interface SecondPersonDraft {
   isTyped: boolean;
 }
 
-/** A person in the list of players or guardians. */
+/** The place of a person in the list of players or guardians. */
 interface EditedPerson {
   type: FamilyRole;
   index: number;
@@ -303,8 +303,8 @@ export class JoiningSteps {
     editedPerson: EditedPerson | undefined,
     isSameRegistration: boolean,
   ): void {
-    const wasTypedInFirstRound = isTyped && !editedPerson;
-    if (isSameRegistration || wasTypedInFirstRound) {
+    const isFirstChild = isTyped && !editedPerson;
+    if (isSameRegistration || isFirstChild) {
       this.prepareSecondPersonForm(role, editedPerson?.index ?? 0);
       this.fillPersonForm(this.dependantDetailsForm(), person);
       if (isTyped) {
@@ -559,7 +559,10 @@ export class JoiningSteps {
     return person;
   }
 
-  /** Compares a new person with those in the other list. Finds an adult player who has the name of a guardian. */
+  /**
+   * Finds an adult player who has the same name as a guardian. One of them is the person who was just entered, and the
+   * other was entered earlier.
+   */
   private findGuardianAmongPlayers(
     role: FamilyRole,
     person: RegistrationPerson,
@@ -968,7 +971,7 @@ export class JoiningSteps {
     }
   }
 
-  /** Throws an error if an adult in the family couldn't sign in. */
+  /** Throws an error if an adult in the family has no contact details of their own, and couldn't sign in. */
   private requireOwnContactDetails(): void {
     const person = this.everybody().find((member) => this.lacksOwnContactDetails(member));
     if (person) {

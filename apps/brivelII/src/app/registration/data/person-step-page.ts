@@ -20,6 +20,7 @@ import {
 } from './person-form';
 import { ProvePersonService } from './prove-person.service';
 import { StepPage } from './step-page';
+import { StepPaths } from './step-paths';
 
 /** A page that asks for a single person, and adds them to the registration when their account is checked. */
 @Directive()
@@ -93,12 +94,14 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
 
   protected async back(): Promise<void> {
     const { fromPath, players = [] } = this.regObj() ?? {};
-    const isListed = this.kind === 'guardians' || players.some(({ fullName }) => fullName);
     if (fromPath) {
       await this.navigation.navigateBack(fromPath);
-    } else {
-      await this.goBackToStep(isListed ? 'page2' : 'page1');
+      return;
     }
+
+    const hasPlayers = players.some(({ fullName }) => fullName);
+    const wasOpenedFromList = this.kind === 'guardians' || hasPlayers;
+    await this.goBackToStep(wasOpenedFromList ? StepPaths.familyMembers : StepPaths.whoJoins);
   }
 
   protected readonly continue = new Task(() => this.savePerson());

@@ -18,6 +18,7 @@ import { WearsClubDirective } from '../components/wears-club.directive';
 import { ClubEntranceService } from '../data/club-entrance.service';
 import { ClubRegisterService } from '../data/club-register.service';
 import { RegistrationDraftService } from '../data/registration-draft.service';
+import { StepPaths } from '../data/step-paths';
 
 /** Shows the club's privacy notices before somebody registers. Members see them in a modal when they have changed. */
 @Component({
@@ -64,7 +65,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
 
     this.club.set(club);
     this.isAccepted.set(this.clubRegister.acceptedPrivacy);
-    // The browser's back button also leads to this page, which then has to go back further.
+    // If the club has no notices, the browser's back button has to skip this page, too.
     if (this.clubRegister.skipsPrivacyPage) return this.back();
     if (this.privacyNotice()) return;
 
@@ -103,7 +104,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       this.clubRegister.initRegObj('other');
       this.clubRegister.setPlayerGuardianIndex(0);
     }
-    const nextPage = registersOthers ? 'page3' : 'page1';
+    const nextPage = registersOthers ? StepPaths.playerDetails : StepPaths.whoJoins;
     // If the page is skipped, it must not stay in the browser's history. Otherwise the back button would open it, and
     // it would immediately lead forward again.
     await this.navigation.navigateForward(['/club/register', this.clubShortcode(), nextPage], {

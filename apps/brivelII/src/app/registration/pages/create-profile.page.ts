@@ -44,6 +44,7 @@ import {
 import type { PersonForm } from '../data/person-form';
 import { ProvePersonService } from '../data/prove-person.service';
 import { RegistrationDraftService } from '../data/registration-draft.service';
+import { StepPaths } from '../data/step-paths';
 import { guardianQuestion, privacyInfo } from '../registration.screens';
 
 /** Asks for the details of everybody who joins the club together, and shows them again before they are sent. */
@@ -111,7 +112,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const titles = ['titleSlide1', 'titleSlide2', secondPersonTitle, 'titleSlide3'];
     return `createProfilePage.header.${titles[slide]}`;
   });
-  /** The first name of the person who is being edited from the last step. */
+  /** The first name of the person who is being edited. Undefined while people are entered for the first time. */
   protected readonly editedPersonName = computed(() => {
     const steps = this.joiningSteps();
     const editedPerson = steps?.editing();
@@ -220,7 +221,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     throw new RequestError(this.language.text(`createProfilePage.owner.${textName}`, { name }));
   }
 
-  /** Asks whether to continue a registration from an earlier visit, and restores it. */
+  /** Offers to continue an unfinished registration from an earlier visit. */
   private async offerEarlierRegistration(steps: JoiningSteps): Promise<void> {
     const text = (part: string) => `createProfilePage.earlier.${part}`;
     const askIfTheirs = () => this.alerts.confirm(text('header'), text('message'), text('yes'), text('no'));
@@ -289,7 +290,9 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     if (!canLeave) return;
 
     const { fromPath } = this.clubRegister.getRegObj() ?? {};
-    await this.navigation.navigateBack(fromPath ?? ['/club/register', this.clubShortcode(), 'page1']);
+    await this.navigation.navigateBack(
+      fromPath ?? ['/club/register', this.clubShortcode(), StepPaths.whoJoins],
+    );
   }
 
   private stepBack(steps: JoiningSteps): void {
@@ -376,7 +379,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     return this.injector.get(KnownChildrenService).askForKnownChild(user, enteredNames);
   }
 
-  /** Edits the person with this index, or adds a new one if it is -1. */
+  /** Edits the person with this index, or adds a new one if it is `NEW_PERSON`. */
   protected async editUser(role: FamilyRole, index: number): Promise<void> {
     const steps = this.joiningSteps();
     this.saving.showError('');

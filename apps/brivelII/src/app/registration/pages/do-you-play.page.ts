@@ -8,6 +8,7 @@ import type { RegistrationPerson } from '@common/wire/registration';
 import { TranslatePipe } from '@ngx-translate/core';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { StepPage } from '../data/step-page';
+import { StepPaths } from '../data/step-paths';
 
 /** Asks whether the person plays. If the club already knows them, it asks whether the phone number is theirs. */
 @Component({
@@ -80,14 +81,14 @@ export class Page1aPage extends StepPage {
   protected async guardian(): Promise<void> {
     this.clubRegister.initRegObj('other');
     this.clubRegister.extendRegObject({ guardians: [this.detailsOfUser()] });
-    await this.openStep('page4');
+    await this.openStep(StepPaths.guardianDetails);
   }
 
   private async registerPlayer(registered: 'myself' | 'other', person: RegistrationPerson): Promise<void> {
     this.showSpinner.set(true);
     this.clubRegister.initRegObj(registered);
     this.clubRegister.extendRegObject({ players: [person] });
-    await this.openStep('page3');
+    await this.openStep(StepPaths.playerDetails);
   }
 
   private detailsOfUser(): RegistrationPerson {

@@ -5,6 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { EnteredPeopleComponent } from '../components/entered-people.component';
 import { StepFrameComponent } from '../components/step-frame.component';
 import { StepPage } from '../data/step-page';
+import { StepPaths } from '../data/step-paths';
 
 type Kind = 'players' | 'guardians';
 
@@ -82,7 +83,7 @@ export class Page2Page extends StepPage {
 
   protected async edit(kind: Kind, index: number): Promise<void> {
     this.clubRegister.setPlayerGuardianIndex(index);
-    await this.openStep(kind === 'players' ? 'page3' : 'page4');
+    await this.openStep(kind === 'players' ? StepPaths.playerDetails : StepPaths.guardianDetails);
   }
 
   protected async add(kind: Kind): Promise<void> {

@@ -5,6 +5,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { PersonStepComponent } from '../components/person-step.component';
 import { WhyButtonComponent } from '../components/why-button.component';
 import { PersonStepPage } from '../data/person-step-page';
+import { StepPaths } from '../data/step-paths';
 
 /** Asks for the details of a guardian, and for their relationship to each player. */
 @Component({
@@ -89,6 +90,7 @@ export class Page4Page extends PersonStepPage {
 
   protected nextPage({ guardians, registered, addRelative }: RegistrationObject): string {
     const needsNoOtherGuardian = registered === 'myself' || !!addRelative;
-    return guardians.length === 1 && needsNoOtherGuardian ? 'page5' : 'page2';
+    const isComplete = guardians.length === 1 && needsNoOtherGuardian;
+    return isComplete ? StepPaths.sendRegistration : StepPaths.familyMembers;
   }
 }

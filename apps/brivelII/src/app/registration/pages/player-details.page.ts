@@ -10,6 +10,7 @@ import {
   isSamePerson,
   withoutSharedContactDetails,
 } from '../data/prove-person.service';
+import { StepPaths } from '../data/step-paths';
 
 /** Asks for the details of a new member: the person themselves, or somebody for whom they are the guardian. */
 @Component({
@@ -77,11 +78,12 @@ export class Page3Page extends PersonStepPage {
     return areContactsUnchanged ? player : this.personProof.askWhoseContactDetails(player);
   }
 
-  protected nextPage({ registered, addUser, guardians }: RegistrationObject): string {
-    if (registered === 'myself') return 'page5';
-    if (!addUser) return 'page2';
+  protected nextPage({ registered, addUser: addsGuardian, guardians }: RegistrationObject): string {
+    if (registered === 'myself') return StepPaths.sendRegistration;
+    if (!addsGuardian) return StepPaths.familyMembers;
+
     this.clubRegister.setPlayerGuardianIndex(guardians.length);
-    return 'page4';
+    return StepPaths.guardianDetails;
   }
 }
 

@@ -306,9 +306,18 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
       : memberQuestions;
     if (!shownQuestions.length && this.account.isSignedInByLink) {
       await this.nextSteps();
-      return;
+    } else {
+      this.openQuestionnaire(club, member, shownQuestions, { ...variables, targetUserAccountId: memberId });
     }
+  }
 
+  private openQuestionnaire(
+    club: ClubRecord,
+    member: Contact,
+    questions: RegistrationOption[],
+    variables: RegistrationFormVariables,
+  ): void {
+    const memberId = variables.targetUserAccountId;
     const isCompulsory = !!club.registrationSettings?.['registrationCompulsory'];
     const requirements = this.registrationOptions.regFormRequired.value ?? [];
     const mustAnswer = isCompulsory && requirements.some(({ userAccountId }) => userAccountId === memberId);
@@ -318,11 +327,9 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     this.questionnaire.set({
       club,
       target: member,
-      sections: groupBySection(
-        variables.showAnswers ? shownQuestions : shownQuestions.map(withoutOldYesOrNoAnswer),
-      ),
+      sections: groupBySection(variables.showAnswers ? questions : questions.map(withoutOldYesOrNoAnswer)),
       noClose: !!variables.noClose || mustAnswer,
-      variables: { ...variables, targetUserAccountId: memberId },
+      variables,
       unsavedAnswers: areAnswersForMember ? answersBeforeReload : undefined,
     });
   }

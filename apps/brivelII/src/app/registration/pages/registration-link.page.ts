@@ -47,8 +47,8 @@ export class RegistrationLinkPage implements ViewDidEnter {
     const isInClub = await this.account.setCurrentClubByCode(registrationLink.club);
     if (!isInClub) {
       // The member has left the club since the link was sent. Reloading the page tells them that the link has expired,
-      // and removes the sign-in.
-      // People without a club may have been sent to the page that creates one. This restores the address first.
+      // and removes the sign-in. Before that, the address is restored, because people without a club may have been sent
+      // to the page that creates one.
       this.location.replaceState('/reg');
       forceReload();
     } else if (this.season()) {

@@ -19,6 +19,7 @@ import {
   withoutSharedContactDetails,
 } from '../data/prove-person.service';
 import { StepPage } from '../data/step-page';
+import { StepPaths } from '../data/step-paths';
 
 /** Sends a family's registration, or says if a guardian is still missing. */
 @Component({
@@ -112,13 +113,14 @@ export class Page5Page extends StepPage {
     }
   }
 
+  /** Returns to the list of family members, where parents can be added. */
   protected async addParents(): Promise<void> {
-    await this.navigation.navigateRoot(['/club/register', this.clubShortcode(), 'page2']);
+    await this.navigation.navigateRoot(['/club/register', this.clubShortcode(), StepPaths.familyMembers]);
   }
 
   protected async editGuardian(index: number): Promise<void> {
     this.clubRegister.setPlayerGuardianIndex(index);
-    await this.openStep('page4');
+    await this.openStep(StepPaths.guardianDetails);
   }
 
   /** Sends the registration only once, even if the person returns to this page. */
@@ -158,7 +160,8 @@ export class Page5Page extends StepPage {
 
   /** Throws an error if somebody is entered twice. */
   private refuseDuplicates(people: RegistrationPerson[]): void {
-    const duplicate = people[containsDuplicates(people)];
+    const duplicateIndex = containsDuplicates(people);
+    const duplicate = people[duplicateIndex];
     if (duplicate) {
       throw new RequestError(this.language.text('clubRegPage5.twice', { name: duplicate.fullName }));
     }
