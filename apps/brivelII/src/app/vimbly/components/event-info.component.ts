@@ -133,7 +133,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   private readonly matchTexts = inject(EventModificationsService);
   private readonly modals = inject(ModalService);
   private readonly newPosts = inject(NewPostService);
-  private readonly player = inject(VimblyPlayerVisService);
+  private readonly previewVisibility = inject(VimblyPlayerVisService);
   private readonly renderer = inject(RenderModificationsService);
 
   protected readonly match = computed(() => this.data().modifications);
@@ -145,7 +145,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     const match = this.match();
     return !!match && hasScore(match) && !this.isCricket();
   });
-  /** True if a post about a result has no score yet. It would show nothing. */
+  /** True if a post about a result has no score yet, so that it would show nothing. */
   protected readonly isUnscored = computed(() => {
     const match = this.match();
     return this.post().type === 'result' && !!match && !hasScore(match);
@@ -165,11 +165,11 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     if (!found) return;
 
     const clubEvents = pastEvents ? [...found.fixtures].reverse() : found.fixtures;
-    const answer = await this.player.whileHidden(() =>
+    const answer = await this.previewVisibility.whileHidden(() =>
       this.modals.open(selectEvent, { clubEvents, pastEvents }, tallSheet),
     );
     if (answer && 'create' in answer) {
-      await this.create();
+      await this.createMatch();
     } else if (answer) {
       await this.changeMatch(answer.eventFixture);
     }
@@ -239,7 +239,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   }
 
   /** Creates a match in the calendar, and uses it for the post. */
-  private async create(): Promise<void> {
+  private async createMatch(): Promise<void> {
     const result = await this.openMatchForm({ eventFixtureId: -1, eventType: 'Fixture' }, false);
     if (result?.eventFixture) {
       await this.changeMatch(result.eventFixture);
@@ -282,6 +282,6 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
       currentClub: this.currentClub(),
       currentUser: this.account.getCurrentUser(),
     };
-    return this.player.whileHidden(() => this.modals.open(fixtureForm, inputs, tallSheet));
+    return this.previewVisibility.whileHidden(() => this.modals.open(fixtureForm, inputs, tallSheet));
   }
 }

@@ -4,7 +4,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { VimblyService } from '../data/vimbly.service';
 
-/** The header of the first templates' pages, with a button to give feedback. */
+/** The header of the pages that belong to the first version of Vimbly, with a button to give feedback. */
 @Component({
   selector: 'app-first-header',
   imports: [ionic, ModalHeadComponent, TranslatePipe],

@@ -50,7 +50,7 @@ export class NameFormatComponent {
   readonly changed = output<VimblyNameSettings>();
 
   protected readonly formats: NameFormat[] = ['fullNames', 'forenames', 'surnames'];
-  /** Each switch has no effect with one of the formats. */
+  /** The switches, each with the format for which it has no effect and is disabled. */
   protected readonly switches = [
     { field: 'highlightSurname', not: 'forenames' },
     { field: 'showInitials', not: 'fullNames' },

@@ -69,14 +69,15 @@ export class OwnStartsComponent {
     // Wait for the person's membership, which may load late.
     params: () => this.member()?.address?.addressBookId,
     loader: async () => {
-      const [last, next, team] = await Promise.all([
+      const [lastMatch, nextMatch, team] = await Promise.all([
         this.fixtures.getOwnMatch(true),
         this.fixtures.getOwnMatch(false),
         this.fixtures.getOwnTeam(),
       ]);
-      const events = [last, next].filter((event) => !!event);
+      const events = [lastMatch, nextMatch].filter((event) => !!event);
       const { fixtures: matches } = await this.fixtures.prepareForGraphic(events);
-      return { matches, events: new Map(events.map((event) => [event.eventFixtureId, event])), team };
+      const eventsById = new Map(events.map((event) => [event.eventFixtureId, event]));
+      return { matches, events: eventsById, team };
     },
   });
   protected readonly createGraphic = new Task((about: GraphicFor) => this.vimbly.makeGraphic(about));

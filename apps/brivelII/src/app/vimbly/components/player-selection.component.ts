@@ -43,7 +43,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   private readonly addressBook = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly mediaDialogs = inject(PostMediaService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly previewVisibility = inject(VimblyPlayerVisService);
 
   private readonly mediaDrop = viewChild(MediaDropComponent);
@@ -166,7 +166,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
 
   protected explainDuration(event: Event): void {
     event.stopPropagation();
-    void this.info.moreInfo(event, {
+    void this.moreInfo.moreInfo(event, {
       heading: 'Vimbly.builder.components.media.mediaDuration',
       message: 'Vimbly.builder.components.media.mediaDurationText',
     });

@@ -53,9 +53,9 @@ import { UnpublishedComponent } from './unpublished.component';
   `,
 })
 export class ResourceTagComponent {
-  private readonly book = inject(AddressBookService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
-  private readonly members = toSignal(this.book.viewAddressBook);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
 
   readonly tag = input.required<PickedTag>();
@@ -64,7 +64,7 @@ export class ResourceTagComponent {
   readonly remove = output<void>();
 
   private readonly target = computed(() => tagTargetOf(this.tag()));
-  private readonly title = toSignal(
+  private readonly eventTitle = toSignal(
     toObservable(this.target).pipe(
       switchMap(({ targetId, targetType }) =>
         targetType === 'EVENT_FIXTURE' && !this.tag().title ? this.events.getEvent(targetId) : of(undefined),
@@ -75,7 +75,9 @@ export class ResourceTagComponent {
   );
   protected readonly member = computed(() => {
     const { targetId, targetType } = this.target();
-    return targetType === 'USER_ACCOUNT' && this.members() ? this.book.getContactSync(targetId) : undefined;
+    return targetType === 'USER_ACCOUNT' && this.members()
+      ? this.addressBook.getContactSync(targetId)
+      : undefined;
   });
 
   /** The icon and the name of the tag. Undefined if its member, team or event isn't known. */
@@ -93,7 +95,7 @@ export class ResourceTagComponent {
       return name ? { icon: displayTeam ? 'shirt-outline' : 'people-outline', name } : undefined;
     }
     if (targetType === 'EVENT_FIXTURE') {
-      const name = tag.title || this.title();
+      const name = tag.title || this.eventTitle();
       return name ? { icon: 'calendar-outline', name } : undefined;
     }
     return tag.label ? { icon: '', name: `mediaTags.kinds.${tag.targetId}` } : undefined;

@@ -126,10 +126,10 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
-  private readonly info = inject(MoreInfoService);
+  private readonly moreInfo = inject(MoreInfoService);
   private readonly postMatches = inject(PostMatchService);
   private readonly modals = inject(ModalService);
-  private readonly player = inject(VimblyPlayerVisService);
+  private readonly previewVisibility = inject(VimblyPlayerVisService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
 
@@ -174,7 +174,9 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
       selected: [],
       currentUser: this.account.getCurrentUser(),
     };
-    const result = await this.player.whileHidden(() => this.modals.open(addPlayers, inputs, tallSheet));
+    const result = await this.previewVisibility.whileHidden(() =>
+      this.modals.open(addPlayers, inputs, tallSheet),
+    );
     if (!result || !Array.isArray(result.selected)) return;
 
     this.update({ teamsheet: addPeople(this.data(), result.selected) });
@@ -229,7 +231,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
       socialPost: this.post(),
     };
     const modalStyle = { cssClass: 'modal-fullscreen', backdropDismiss: false };
-    const editedLists = await this.player.whileHidden(() =>
+    const editedLists = await this.previewVisibility.whileHidden(() =>
       this.modals.open(organiseTeamsheet, inputs, modalStyle),
     );
     if (editedLists) {
@@ -252,7 +254,7 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   protected explainDuration(event: Event): void {
     event.stopPropagation();
-    void this.info.moreInfo(event, {
+    void this.moreInfo.moreInfo(event, {
       heading: 'Vimbly.builder.components.media.profileDuration',
       message: 'Vimbly.builder.components.media.profileDurationText',
     });

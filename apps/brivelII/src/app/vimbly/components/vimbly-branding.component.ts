@@ -55,7 +55,7 @@ const swatches = [
 })
 export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
   private readonly colourScanService = inject(ColourScanService);
-  private readonly player = inject(VimblyPlayerVisService);
+  private readonly previewVisibility = inject(VimblyPlayerVisService);
 
   protected readonly swatches = swatches;
   protected readonly hex = toHexColour;
@@ -140,7 +140,7 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
       highlight: currentColours.secondary,
       highlightContrast: currentColours.secondaryContrast,
     };
-    const scannedColours = await this.player.whileHidden(() =>
+    const scannedColours = await this.previewVisibility.whileHidden(() =>
       this.colourScanService.go(branding, 'bgColor', true),
     );
     if (!scannedColours) return;

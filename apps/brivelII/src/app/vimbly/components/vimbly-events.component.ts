@@ -79,7 +79,7 @@ import { SectionFrameComponent } from './section-frame.component';
 export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
   private readonly fixtures = inject(GraphicFixturesService);
   private readonly modals = inject(ModalService);
-  private readonly player = inject(VimblyPlayerVisService);
+  private readonly previewVisibility = inject(VimblyPlayerVisService);
 
   protected readonly type = computed((): 'fixtures' | 'results' =>
     this.post().type === 'results' ? 'results' : 'fixtures',
@@ -99,7 +99,7 @@ export class VimblyEventsComponent extends VimblySectionScreen<'Events'> {
       eventsList,
       currentClub: this.currentClub(),
     };
-    const chosenFixtures = await this.player.whileHidden(() =>
+    const chosenFixtures = await this.previewVisibility.whileHidden(() =>
       this.modals.open(fixturesPicker, inputs, tallSheet),
     );
     if (chosenFixtures) {

@@ -29,7 +29,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   private readonly rights = inject(RightsService).rights;
   private readonly sponsors = inject(SponsorsService);
   private readonly modals = inject(ModalService);
-  private readonly player = inject(VimblyPlayerVisService);
+  private readonly previewVisibility = inject(VimblyPlayerVisService);
 
   /** The sponsors belong to the club's website, so only its editors can add one. */
   protected readonly canAddSponsor = computed(() => this.rights().canEditWebsite);
@@ -103,7 +103,7 @@ export class VimblySponsorsComponent extends VimblySectionScreen<'Sponsors'> imp
   protected async addEditSponsors(): Promise<void> {
     const sponsorType = this.sponsorPickerSection();
     const inputs = { sponsorType, fromVimbly: true };
-    const newSponsor = await this.player.whileHidden(() => this.modals.open(addSponsor, inputs));
+    const newSponsor = await this.previewVisibility.whileHidden(() => this.modals.open(addSponsor, inputs));
     if (!newSponsor) return;
 
     const listName = sponsorType === 'Headline' ? 'headline' : 'secondary';

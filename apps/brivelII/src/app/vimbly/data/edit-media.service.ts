@@ -29,7 +29,7 @@ export class EditMediaService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly toasts = inject(ToastService);
@@ -93,7 +93,7 @@ export class EditMediaService {
     if (offline) return false;
 
     const ids = items.map(({ clubMediaId }) => clubMediaId);
-    const deletion = this.loader.withLoader(() => this.media.rmClubMedias(ids));
+    const deletion = this.loader.withLoader(() => this.clubMedia.rmClubMedias(ids));
     const answer = await toastOnError(this.toasts, deletion);
     if (!answer) return false;
 

@@ -17,8 +17,8 @@ import { clubColours } from './vimbly-builder.service';
 import { VimblyService } from './vimbly.service';
 
 /**
- * The base class for the pages of the first templates. It stores the person's texts and choices on the device for each
- * club.
+ * The base class for the pages that belong to the first version of Vimbly. It stores the person's texts and choices on
+ * the device for each club.
  */
 @Directive()
 export abstract class FirstTemplateScreen<Texts extends { dateSuffix: boolean }> extends ModalScreen<void> {
@@ -57,7 +57,7 @@ export abstract class FirstTemplateScreen<Texts extends { dateSuffix: boolean }>
     void this.vimbly.backUpLocalFields(fields, this.currentClub().dravoVoucherId);
   }
 
-  /** Loads the stored fields, and applies those that all pages of the first templates have. */
+  /** Loads the stored fields, and applies those that all of these pages have. */
   protected async loadStoredFields(): Promise<Record<string, unknown>> {
     const { dravoVoucherId } = this.currentClub();
     const storedFields = (await this.vimbly.getBackedUpFields(dravoVoucherId)) ?? {};

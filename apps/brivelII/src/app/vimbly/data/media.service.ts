@@ -54,7 +54,7 @@ export class MediaService {
   private readonly clubs = inject(ClubService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly modalController = inject(ModalController);
   private readonly platform = inject(PlatformService);
   private readonly filePreviews = inject(PickedMediaService);
@@ -95,7 +95,7 @@ export class MediaService {
   readonly whichPage = new BehaviorSubject<UploadScreen>('collection');
 
   constructor() {
-    this.media.outcomes.subscribe(({ upload, clubMedia }) => this.handleUploadResult(upload, clubMedia));
+    this.clubMedia.outcomes.subscribe(({ upload, clubMedia }) => this.handleUploadResult(upload, clubMedia));
     this.clubs.currentClubChanges.pipe(skip(1)).subscribe(({ club }) => void this.continueInClub(club));
     const signedInUserChanges = this.account.currentUser.pipe(
       map(({ userAccountId }) => userAccountId),
@@ -143,7 +143,7 @@ export class MediaService {
         this.removeItem(key);
       } else {
         this.changeItem(key, preview);
-        void this.start(key, file);
+        void this.startUpload(key, file);
       }
     }
     if (!refusals.length) return;
@@ -181,11 +181,11 @@ export class MediaService {
 
     this.removeItem(key);
     if (upload) {
-      await this.media.cancelUpload(upload);
+      await this.clubMedia.cancelUpload(upload);
     } else if (file) {
-      await this.media.cancelUploadOf(file);
+      await this.clubMedia.cancelUploadOf(file);
     } else if (item.clubMediaId) {
-      await this.media.rmClubMedia(item.clubMediaId).catch((error: unknown) => {
+      await this.clubMedia.rmClubMedia(item.clubMediaId).catch((error: unknown) => {
         if (!(error instanceof RequestError)) throw error;
       });
     }
@@ -211,9 +211,9 @@ export class MediaService {
     const file = this.files.get(key);
     this.changeItem(key, { error: undefined });
     if (upload) {
-      await this.media.reTryUpload(upload).catch((error: unknown) => upload.fail(error));
+      await this.clubMedia.reTryUpload(upload).catch((error: unknown) => upload.fail(error));
     } else if (file) {
-      await this.start(key, file);
+      await this.startUpload(key, file);
     }
   }
 
@@ -303,7 +303,7 @@ export class MediaService {
 
   /** Finds out what has happened to each file since the app was closed. */
   private async restoreItems({ club, data, uuid }: PostUpload): Promise<void> {
-    const unfinishedUploads = [...(await this.media.loadUnfinishedUploads())];
+    const unfinishedUploads = [...(await this.clubMedia.loadUnfinishedUploads())];
     const itemsWithoutUpload = data.tempPostItems.filter((item) => {
       if (isUploaded(item)) return false;
       const upload = takeUploadOf(item, uuid, unfinishedUploads);
@@ -375,7 +375,7 @@ export class MediaService {
     for (const { key, clubMediaId } of collection.data.tempPostItems) {
       const file = this.files.get(key);
       if (file && !clubMediaId) {
-        void this.start(key, file);
+        void this.startUpload(key, file);
       }
     }
     await this.publishIfComplete(club);
@@ -410,7 +410,7 @@ export class MediaService {
   }
 
   /** Uploads the file of an item. */
-  private async start(key: string, file: File): Promise<void> {
+  private async startUpload(key: string, file: File): Promise<void> {
     const collection = this.findCollection(key);
     const item = this.findItem(key);
     // If the person has switched clubs, the upload waits until they return.
@@ -418,13 +418,13 @@ export class MediaService {
 
     try {
       const upload = isVideo(item)
-        ? await this.media.uploadVideoSelected(file, undefined, collection.uuid)
-        : await this.media.uploadImgSelected(file, collection.uuid);
+        ? await this.clubMedia.uploadVideoSelected(file, undefined, collection.uuid)
+        : await this.clubMedia.uploadImgSelected(file, collection.uuid);
       if (!upload) throw new RequestError(this.language.text('mediaLibrary.wrongType'));
 
       const isStillWanted = !!this.findItem(key) && upload.club === collection.club;
       if (!isStillWanted) {
-        void this.media.cancelUpload(upload);
+        void this.clubMedia.cancelUpload(upload);
         return;
       }
       this.files.delete(key);
@@ -558,7 +558,7 @@ export class MediaService {
       previousPost.postItems.map(({ clubMediaId }) => clubMediaId).join() === mediaIds.join();
     if (isUnchanged) return previousPost;
 
-    const newPost = requireAnswer(await this.media.createNewsfeedPost(mediaIds, caption));
+    const newPost = requireAnswer(await this.clubMedia.createNewsfeedPost(mediaIds, caption));
     // The previous attempt has already saved the tags of the library's items.
     const savedTags = (previousPost?.resourceTags ?? []).filter(
       ({ resourceType }) => resourceType === 'CLUB_MEDIA',
@@ -577,9 +577,11 @@ export class MediaService {
     const newTags = tags.filter((tag) => !savedTagsByKey.has(tagKeyOf(tag)));
     const removedTags = savedTags.filter((tag) => !keysToSave.has(tagKeyOf(tag)));
 
-    const newSavedTags = newTags.length ? requireAnswer(await this.media.addMediaTags(newTags)) : [];
+    const newSavedTags = newTags.length ? requireAnswer(await this.clubMedia.addMediaTags(newTags)) : [];
     if (removedTags.length) {
-      await this.media.removeResourceTags(removedTags.flatMap(({ resourceTagId }) => resourceTagId ?? []));
+      await this.clubMedia.removeResourceTags(
+        removedTags.flatMap(({ resourceTagId }) => resourceTagId ?? []),
+      );
     }
     if (newSavedTags.length || removedTags.length) {
       const keptTags = savedTags.filter((tag) => !removedTags.includes(tag));
@@ -597,13 +599,13 @@ export class MediaService {
       itemsToSave.map(async ({ clubMediaId = 0, caption }) => {
         const postItem = post.postItems.find((item) => item.clubMediaId === clubMediaId);
         const postItemId = requireAnswer(postItem?.postItemId);
-        requireAnswer(await this.media.updatePostItem(postItemId, caption.trim(), clubMediaId));
+        requireAnswer(await this.clubMedia.updatePostItem(postItemId, caption.trim(), clubMediaId));
       }),
     );
   }
 
   private async doPublish(collection: PostUpload, { newsfeedPostId }: NewsfeedPost): Promise<void> {
-    const post = requireAnswer(await this.media.publishNewsfeed(newsfeedPostId));
+    const post = requireAnswer(await this.clubMedia.publishNewsfeed(newsfeedPostId));
     const remainingItems = this.startNextCollection(collection);
     this.uploadStatus.next('completed');
     await this.store.removeRows(POST_UPLOADS, [collection.uuid]);

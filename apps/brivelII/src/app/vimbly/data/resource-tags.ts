@@ -24,7 +24,7 @@ export const memberTag = ({ userAccountId, firstName, lastName }: Contact): Pick
   lastName,
 });
 
-export const pickedTeam = ({ contactLabelId, name, displayTeam }: ContactLabel): PickedTag => ({
+export const teamTag = ({ contactLabelId, name, displayTeam }: ContactLabel): PickedTag => ({
   contactLabelId,
   name,
   displayTeam,

@@ -57,7 +57,7 @@ export class VimblyBuilderService {
   private readonly alerts = inject(AlertsService);
   private readonly storage = inject(KeyValueStorage);
   private readonly newPosts = inject(NewPostService);
-  private readonly player = inject(VimblyPlayerVisService);
+  private readonly previewVisibility = inject(VimblyPlayerVisService);
   private readonly rendering = inject(RenderingService);
 
   /** Increases whenever a backup is stored or deleted, so that lists can update. */
@@ -80,7 +80,7 @@ export class VimblyBuilderService {
     restore = false,
     start?: StartData,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
-    const club = await this.club();
+    const club = await this.waitForClub();
     const backup = restore ? await this.findUnsavedNewPost(club.dravoVoucherId) : undefined;
     let post = backup?.socialPost;
     if (!post && type) {
@@ -106,7 +106,7 @@ export class VimblyBuilderService {
 
   /** Creates a post without opening the builder. */
   async createPost(type: VimblyPostType, start?: StartData): Promise<VimblyPost> {
-    const club = await this.club();
+    const club = await this.waitForClub();
     const post = await this.newPosts.createPost(type, club, this.account.getCurrentUser(), start);
     return withClubColours(post, club);
   }
@@ -121,7 +121,7 @@ export class VimblyBuilderService {
     thumbnailOnly = false,
     backup?: BuilderBackup,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
-    const currentClub = club ?? (await this.club());
+    const currentClub = club ?? (await this.waitForClub());
     if (thumbnailOnly) return this.updateThumbnail(post, currentClub);
 
     // A phone may have closed the page before the last changes were saved.
@@ -176,11 +176,11 @@ export class VimblyBuilderService {
   }
 
   next(): void {
-    this.step(1);
+    this.openNeighbour(1);
   }
 
   previous(): void {
-    this.step(-1);
+    this.openNeighbour(-1);
   }
 
   /** The next or previous section that people can open. */
@@ -202,7 +202,7 @@ export class VimblyBuilderService {
   /** Shows the generated image or video. If the person wants to change it, the builder opens. */
   async openPreview(post: VimblyPost): Promise<void> {
     const modalStyle = { cssClass: 'modal-fullscreen' };
-    const answer = await this.player.whileHidden(() =>
+    const answer = await this.previewVisibility.whileHidden(() =>
       this.modals.open(vimblyPreview, { vimblyPost: post }, modalStyle),
     );
     const isOpenInBuilder = [...this.openPosts].some(({ value }) => value.vimblyPostId === post.vimblyPostId);
@@ -229,10 +229,12 @@ export class VimblyBuilderService {
     }
 
     const modalStyle = { cssClass: ['modal-fullscreen', 'walk-on-cam'], backdropDismiss: false };
-    const recording = await this.player.whileHidden(() => this.modals.open(walkOnRecorder, {}, modalStyle));
+    const recording = await this.previewVisibility.whileHidden(() =>
+      this.modals.open(walkOnRecorder, {}, modalStyle),
+    );
     if (!recording) return {};
 
-    const editedMedia = await this.player.whileHidden(() =>
+    const editedMedia = await this.previewVisibility.whileHidden(() =>
       this.mediaEditor.editClubMedia(recording.clubMedia, true),
     );
     return editedMedia?.clubMedia ? { clubMedia: editedMedia.clubMedia } : {};
@@ -254,7 +256,7 @@ export class VimblyBuilderService {
   }
 
   async backUpLocalFields(fields: BuilderBackup, dravoVoucherId: number): Promise<void> {
-    const previousBackups = await this.backups();
+    const previousBackups = await this.loadBackups();
     const backups = { ...previousBackups, [dravoVoucherId]: fields };
     await this.storage.set(BACKUPS, JSON.stringify(backups));
     this.backupChangeCount.update((count) => count + 1);
@@ -262,18 +264,18 @@ export class VimblyBuilderService {
 
   /** The backups of a club, or undefined if it has none. */
   async getBackedUpFields(dravoVoucherId: number): Promise<BuilderBackup | undefined> {
-    const backups = await this.backups();
+    const backups = await this.loadBackups();
     return backups ? backups[dravoVoucherId] : {};
   }
 
   /** The backups of all clubs, by the clubs' ids. */
-  private async backups(): Promise<Record<number, BuilderBackup> | undefined> {
+  private async loadBackups(): Promise<Record<number, BuilderBackup> | undefined> {
     const storedText = await this.storage.get(BACKUPS);
     return storedText ? (JSON.parse(storedText) as Record<number, BuilderBackup>) : undefined;
   }
 
   /** Opens the next or previous section of the builder. */
-  private step(direction: 1 | -1): void {
+  private openNeighbour(direction: 1 | -1): void {
     const builder = this.lastModParams;
     if (!builder) return;
 
@@ -285,7 +287,7 @@ export class VimblyBuilderService {
   }
 
   /** Waits until the current club is known. */
-  private club(): Promise<ClubRecord> {
+  private waitForClub(): Promise<ClubRecord> {
     const loadedClub = this.account.clubService.currentClub.pipe(
       filter(({ dravoVoucherId }) => dravoVoucherId > 0),
     );

@@ -51,7 +51,7 @@ type RenderOrder = [
   mimeType: 'image/png' | 'video/mp4',
 ];
 
-/** The types of posts, by the names that the first templates use. */
+/** The types of posts, by the names that the first version of Vimbly uses. */
 const postTypeByName: Partial<Record<string, VimblyPostType>> = {
   'Team Selection': 'teamsheet',
   Result: 'result',
@@ -63,7 +63,7 @@ const BACKUPS = draftStorageKeys.firstTemplates;
 /** How long to wait for the person's match or team. A slow phone needs some seconds to load its calendar. */
 const SUGGESTION_TIMEOUT_MS = 12_000;
 
-/** Starts new posts, with the builder or with the first templates. */
+/** Starts new posts, with the builder or with the first version of Vimbly. */
 @Injectable({ providedIn: 'root' })
 export class VimblyService {
   private readonly account = inject(UserAccountService);
@@ -115,7 +115,7 @@ export class VimblyService {
     return this.generate(order);
   }
 
-  /** The texts and choices that the first templates have stored on the device for a club. */
+  /** The texts and choices that the first version of Vimbly has stored on the device for a club. */
   async getBackedUpFields(dravoVoucherId: number): Promise<Record<string, unknown> | undefined> {
     const backupsByClub = await this.loadAllBackUps();
     return backupsByClub[dravoVoucherId];

@@ -16,6 +16,10 @@ import { themeTemplateIds } from '../data/first-templates';
 import { createFixtureRow, MAX_ROWS, sortFixtures, toEventEntries } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
 
+const DATES_STEP = 1;
+const MATCHES_STEP = 2;
+const DESIGN_STEP = 3;
+
 interface DesignTexts {
   sectionHeading: string;
   sportName: string;
@@ -24,7 +28,7 @@ interface DesignTexts {
   dateSuffix: boolean;
 }
 
-/** Creates an image or video with the club's matches between two dates, from one of the first templates. */
+/** The first version of Vimbly: creates an image or video with the club's matches between two dates. */
 @Component({
   selector: 'app-vimbly-calendar-templates',
   imports: [
@@ -45,7 +49,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
   private readonly fixturesFinder = inject(GraphicFixturesService);
 
   protected readonly templateType = signal<'results' | 'upcoming'>('upcoming');
-  /** The steps: 0 for the type, 1 for the dates, 2 for the matches, and 3 for the design. */
+  /** The number of the current step. In the first step, 0, the person chooses the type. */
   protected readonly step = signal(0);
   protected readonly startDate = signal('');
   protected readonly endDate = signal('');
@@ -118,7 +122,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
 
   protected setType(type: 'results' | 'upcoming'): void {
     this.templateType.set(type);
-    this.step.set(1);
+    this.step.set(DATES_STEP);
   }
 
   protected backStep(): void {
@@ -133,7 +137,7 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
     const endDate = this.endDate();
     this.fixtures.set(undefined);
     this.hasLoadFailed.set(false);
-    this.step.set(2);
+    this.step.set(MATCHES_STEP);
     const found = await this.fixturesFinder.getMatchesBetween(startDate, endDate);
     const hasChosenOtherDates = startDate !== this.startDate() || endDate !== this.endDate();
     if (hasChosenOtherDates) return;
@@ -174,14 +178,14 @@ export class VimblyCalendarTemplatesPage extends FirstTemplateScreen<DesignTexts
   }
 
   protected deleteFixture(fixture: VimblyFixture): void {
-    this.fixtures.update((fixtures) => fixtures?.filter((other) => other !== fixture));
+    this.fixtures.update((fixtures) => fixtures?.filter((listedFixture) => listedFixture !== fixture));
   }
 
   protected async doneFixtures(): Promise<void> {
     const storedFields = await this.loadStoredFields();
     const sectionHeading = String(storedFields['sectionHeading'] || this.currentClub().title);
     this.texts.update((texts) => ({ ...texts, sportName: this.sportName(), sectionHeading }));
-    this.step.set(3);
+    this.step.set(DESIGN_STEP);
   }
 
   protected getFieldsToStore(): Record<string, unknown> {

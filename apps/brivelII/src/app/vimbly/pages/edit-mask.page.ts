@@ -38,7 +38,7 @@ const OVERVIEW_HEIGHT = 40;
 })
 export class ClubMediaEditMaskComponent extends FormScreen<string> {
   private readonly loader = inject(LoaderService);
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly toasts = inject(ToastService);
 
   /** The path of the file in the media storage. */
@@ -158,7 +158,7 @@ export class ClubMediaEditMaskComponent extends FormScreen<string> {
   private async uploadMask(): Promise<string> {
     const { userAccountId, vimblyPostId } = this.socialPost();
     const previousFileName = this.mask()?.split('/').at(-1) ?? '';
-    const answer = await this.media.uploadMaskFile(
+    const answer = await this.clubMedia.uploadMaskFile(
       userAccountId,
       this.currentClub().addressBookId,
       vimblyPostId,

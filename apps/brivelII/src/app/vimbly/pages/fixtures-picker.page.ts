@@ -84,7 +84,7 @@ export class VimblyFixturesPickerPage extends ModalScreen<ChosenFixtures> implem
     void this.loadFixtures();
   }
 
-  /** Loads the matches of other days. */
+  /** Shows the matches of other days. */
   protected setDates({ from, to }: DayRange): void {
     if (!from) return;
     this.from.set(from);

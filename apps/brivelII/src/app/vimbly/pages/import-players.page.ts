@@ -43,7 +43,7 @@ interface ImportCandidate {
 export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Contact[] }> implements OnInit {
   private readonly addressBook = inject(AddressBookService);
   private readonly alerts = inject(AlertsService);
-  private readonly device = inject(DeviceContactsService);
+  private readonly deviceContacts = inject(DeviceContactsService);
   private readonly modals = inject(ModalService);
   private readonly roles = inject(ClubRolesService);
 
@@ -119,7 +119,7 @@ export class PlayerDeviceContactsComponent extends ModalScreen<{ imported: Conta
   }
 
   async ngOnInit(): Promise<void> {
-    const contacts = await this.device.getContacts();
+    const contacts = await this.deviceContacts.getContacts();
     if (!contacts) {
       void this.alerts.showMessage(undefined, 'addMember.notAllowed');
     }

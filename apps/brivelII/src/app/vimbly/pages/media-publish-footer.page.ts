@@ -49,14 +49,14 @@ import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 export class MediaPublishFooterComponent extends ModalScreen<void> {
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
-  private readonly media = inject(MediaService);
+  private readonly mediaUploads = inject(MediaService);
 
   protected readonly collectionPage = MediaCollectionComponent;
   protected readonly uploadPage = MediaUploadPage;
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
-  protected readonly post = toSignal(this.media.currentNewsfeedPost, { requireSync: true });
-  private readonly openPage = toSignal(this.media.whichPage, { requireSync: true });
+  protected readonly post = toSignal(this.mediaUploads.currentNewsfeedPost, { requireSync: true });
+  private readonly openPage = toSignal(this.mediaUploads.whichPage, { requireSync: true });
   /** The page for tags has its own button, which replaces this one. */
   protected readonly inTags = computed(() => this.openPage() === 'media-tags');
   private readonly newsfeedPost = computed(() => this.post()?.data ?? emptyCollection);
@@ -101,6 +101,6 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
 
   private async publish(): Promise<void> {
     await this.close();
-    await this.media.checkHasFinishedUpload();
+    await this.mediaUploads.checkHasFinishedUpload();
   }
 }

@@ -44,7 +44,7 @@ import {
   getTagArray,
   isSameTarget,
   memberTag,
-  pickedTeam,
+  teamTag,
   type PickedTag,
 } from '../data/resource-tags';
 import { searchTags, type TagSearchResult, type TagSearchRow } from '../data/tag-search';
@@ -81,7 +81,7 @@ export class MediaTagPickerComponent
   private readonly clubs = inject(ClubService);
   private readonly labelService = inject(ContactLabelService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
-  private readonly media = inject(MediaService);
+  private readonly mediaUploads = inject(MediaService);
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly contactUtils = inject(ContactUtilsService);
 
@@ -96,13 +96,13 @@ export class MediaTagPickerComponent
 
   private readonly addressBook = inject(AddressBookService);
   private readonly areAllMembersLoaded = toSignal(this.addressBook.full2022AddressBookReady);
-  private readonly book = toSignal(
+  private readonly members = toSignal(
     this.addressBook
       .watchViewAddressBook()
       .pipe(throttleTime(MEMBERS_UPDATE_INTERVAL_MS, asyncScheduler, { leading: true, trailing: true })),
   );
   private readonly labels = toSignal(this.labelService.currentContactLabels);
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
+  private readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   private readonly viewEvents = toSignal(inject(EventFixtureService).viewEvents);
   private readonly library = toSignal(inject(ClubMediaService).allMediaSub());
@@ -112,7 +112,7 @@ export class MediaTagPickerComponent
   protected readonly searchTerm = signal('');
   protected readonly pickedTags = linkedSignal(() => [...this.checkedList()]);
   protected readonly isReady = computed(
-    () => !!this.areAllMembersLoaded() && !!this.book() && !!this.labels(),
+    () => !!this.areAllMembersLoaded() && !!this.members() && !!this.labels(),
   );
   /** The button is also active if all previous tags were removed. */
   protected readonly canFinish = computed(
@@ -133,15 +133,15 @@ export class MediaTagPickerComponent
   });
   /** The ids of the person and their dependants. */
   private readonly familyIds = computed(() => {
-    const { userAccountId, dependants } = this.user();
+    const { userAccountId, dependants } = this.currentUser();
     return new Set([userAccountId, ...relativeIds(dependants, this.club().addressBookId)]);
   });
-  private readonly contacts = computed(() => {
-    const members = this.book() ?? [];
+  private readonly taggableMembers = computed(() => {
+    const members = this.members() ?? [];
     const labels = this.labels();
     if (!labels) return [];
 
-    const user = this.user();
+    const user = this.currentUser();
     const reachableMembers = findReachableMembers(members, {
       action: 'inviteToEvent',
       user,
@@ -163,11 +163,11 @@ export class MediaTagPickerComponent
   });
   /** The teams that the person manages, and those of their family. */
   private readonly managed = resource({
-    params: () => (this.labels() ? this.user() : undefined),
+    params: () => (this.labels() ? this.currentUser() : undefined),
     loader: ({ params }) => this.teamChooser.chooseTeam(params, 'broadcast'),
   });
   private readonly managedTeams = keepPreviousValue(this.managed.value);
-  private readonly teams = computed(() => {
+  private readonly taggableTeams = computed(() => {
     const liveLabels = (this.labels() ?? []).filter(isLive);
     const liveLabelsById = labelsById(liveLabels);
     const taggedIds = [...this.getTaggedIds()('CONTACT_LABEL')];
@@ -183,18 +183,18 @@ export class MediaTagPickerComponent
 
   /** The teams and groups to which the person and their dependants belong. */
   private getFamilyTeams(liveLabelsById: ReadonlyMap<number, ContactLabel>): ContactLabel[] {
-    const family = (this.book() ?? []).filter(({ userAccountId }) => this.familyIds().has(userAccountId));
+    const family = (this.members() ?? []).filter(({ userAccountId }) => this.familyIds().has(userAccountId));
     return family
       .flatMap(({ addressLabels }) => addressLabels.filter(isLive))
       .flatMap(({ contactLabelId }) => liveLabelsById.get(contactLabelId) ?? [])
       .filter(({ displayTeam, displayRegistration }) => displayTeam || !displayRegistration);
   }
-  private readonly events = computed(() => {
+  private readonly taggableEvents = computed(() => {
     const { addressBookId: clubId } = this.club();
     const clubEvents = (this.viewEvents() ?? []).filter(
       ({ addressBookId }) => !addressBookId || addressBookId === clubId,
     );
-    return this.eventUtils.filterDraftEvents(clubEvents, this.user());
+    return this.eventUtils.filterDraftEvents(clubEvents, this.currentUser());
   });
   protected readonly addTeamsToContact = computed(() =>
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
@@ -207,10 +207,10 @@ export class MediaTagPickerComponent
       this.club().addressBookId,
     );
     return searchTags(this.searchTerm(), {
-      people: this.contacts(),
+      people: this.taggableMembers(),
       teamsOf: getTeamNames,
-      teams: this.isWalkon() ? [] : this.teams(),
-      events: this.isWalkon() ? [] : this.events(),
+      teams: this.isWalkon() ? [] : this.taggableTeams(),
+      events: this.isWalkon() ? [] : this.taggableEvents(),
     });
   });
 
@@ -224,13 +224,13 @@ export class MediaTagPickerComponent
   ngOnInit(): void {
     void this.addressBook.waitForAllMembers();
     if (!this.fromVimbly()) {
-      this.media.updatePage('media-tags');
+      this.mediaUploads.updatePage('media-tags');
     }
   }
 
   ngOnDestroy(): void {
     if (!this.fromVimbly()) {
-      this.media.updatePage('collection-info');
+      this.mediaUploads.updatePage('collection-info');
     }
   }
 
@@ -277,7 +277,7 @@ export class MediaTagPickerComponent
     } else if (this.fromVimbly()) {
       await this.close({ checkedList });
     } else {
-      this.media.updateCheckedList(checkedList, this.newsfeedItem());
+      this.mediaUploads.updateCheckedList(checkedList, this.newsfeedItem());
       await closeUploadPage();
     }
   }
@@ -289,6 +289,6 @@ export class MediaTagPickerComponent
 
 function createTag(result: TagSearchResult): PickedTag {
   if ('person' in result) return memberTag(result.person);
-  if ('team' in result) return pickedTeam(result.team);
+  if ('team' in result) return teamTag(result.team);
   return eventTag(result.event);
 }

@@ -24,14 +24,14 @@ const CLOSE_DELAY_MS = 2000;
   styleUrl: './pending-uploads.page.css',
 })
 export class PendingUploadsComponent extends ModalScreen<void> {
-  private readonly media = inject(ClubMediaService);
+  private readonly clubMedia = inject(ClubMediaService);
   private readonly mediaUploads = inject(MediaService);
 
-  protected readonly penders = toSignal(this.media.getPendingUploads(), { requireSync: true });
+  protected readonly penders = toSignal(this.clubMedia.getPendingUploads(), { requireSync: true });
 
   constructor() {
     super();
-    this.media
+    this.clubMedia
       .getPendingUploads()
       .pipe(
         switchMap((uploads, index) => {
@@ -63,11 +63,11 @@ export class PendingUploadsComponent extends ModalScreen<void> {
   }
 
   protected async retry(upload: ClubMediaUpload): Promise<void> {
-    await this.media.reTryUpload(upload).catch((error: unknown) => upload.fail(error));
+    await this.clubMedia.reTryUpload(upload).catch((error: unknown) => upload.fail(error));
   }
 
   protected cancel(upload: ClubMediaUpload): void {
-    void this.media.cancelUpload(upload);
+    void this.clubMedia.cancelUpload(upload);
     this.mediaUploads.removeUpload(upload);
   }
 

@@ -51,7 +51,7 @@ const emptyTexts = {
   sportName: '',
 };
 
-/** Creates an image or video of one match, with its players or its result, from one of the first templates. */
+/** The first version of Vimbly: creates an image or video of one match, with its players or its result. */
 @Component({
   selector: 'app-vimbly-team-sheet-templates',
   imports: [

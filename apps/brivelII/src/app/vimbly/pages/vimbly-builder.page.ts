@@ -144,7 +144,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   /** The second of the video at which the image is taken. */
   protected readonly imageTime = computed(() => this.editedImageTimeoffset() ?? this.post().imageTimeoffset);
   private readonly editedImageTimeoffset = signal<number | undefined>(undefined);
-  /** What is created from a drill. */
+  /** What the person creates from a drill: a video, its cover image or an image for an email. */
   protected readonly drillReelType = signal<'Reel' | 'Cover' | 'DrillEmail'>('Reel');
   protected readonly drillText = computed(() => {
     const media = sectionOf(this.post(), 'Media')?.data;

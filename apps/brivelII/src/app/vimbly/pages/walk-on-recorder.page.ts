@@ -99,7 +99,7 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
     const errorOfUpload = upload?.status === 'FAILED' ? upload.error() || 'upload.refused' : '';
     return this.uploadStartError() || errorOfUpload;
   });
-  /** The library's item. It exists as soon as the upload has started. */
+  /** The video as an item of the media library. It exists as soon as the upload has started. */
   protected readonly currentClubMedia = signal<ClubMedia | undefined>(undefined);
   protected readonly isUploaded = computed(() => !!this.currentClubMedia()?.mediaDirectory);
   protected readonly currentResourceTag = signal<ResourceTag | undefined>(undefined);
