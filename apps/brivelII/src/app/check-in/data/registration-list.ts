@@ -102,10 +102,10 @@ export function findMembersOnList(
 
 /** Finds the columns by their titles. If the first row contains a member, the list has no titles. */
 function readHeading(firstRow: readonly string[], directory: MemberDirectory): PeopleList {
-  const columns = findColumns(firstRow);
   const isMember = !!findMember({ ownCells: firstRow, names: firstRow }, directory);
-  const hasTitles = Object.values(columns).some((index) => index > -1);
-  return isMember || !hasTitles ? { heading: [], columns: findColumns([]) } : { heading: firstRow, columns };
+  const hasTitles = Object.values(findColumns(firstRow)).some((index) => index > -1);
+  const heading = hasTitles && !isMember ? firstRow : [];
+  return { heading, columns: findColumns(heading) };
 }
 
 function findColumns(heading: readonly string[]): ColumnIndexes {

@@ -35,7 +35,10 @@ import { UnfinishedCheckInService } from '../data/unfinished-check-in.service';
 import { AddPersonPage } from './add-person.page';
 import { CheckinConfirmPage } from './checkin-confirm.page';
 
-/** The steps of a check-in: who is there, why, and for which event. */
+/** The questions of a check-in in their order: who is there, why, and for which event. */
+const Steps = { person: 1, reason: 2, event: 3 } as const;
+
+/** Asks who is there, why, and for which event. Each answer shows the next question. */
 @Component({
   selector: 'app-checkin',
   imports: [ionic, CheckinEventComponent, PersonFormComponent, TranslatePipe, UserImageComponent],
@@ -62,8 +65,7 @@ export class CheckinPage implements OnInit {
     this.theData?.club.sportCodeId === HOCKEY ? 'tennisball-outline' : 'football-outline';
 
   protected readonly currentRecord = signal<CheckInRecord | undefined>(undefined);
-  /** Step 1 asks for the person, step 2 for the reason, and step 3 for the event. */
-  protected readonly step = signal<1 | 2 | 3>(1);
+  protected readonly step = signal<1 | 2 | 3>(Steps.person);
   protected readonly theForm = signal<{ form: PersonForm; isValid: boolean } | undefined>(undefined);
   /** What was typed before the page was loaded again. */
   protected readonly typed = signal<PersonValues | undefined>(undefined);
@@ -124,11 +126,11 @@ export class CheckinPage implements OnInit {
     return this.currentView() === 'home' ? homeEvents : awayEvents;
   });
   protected readonly canContinue = computed(() => {
-    if (this.step() === 3) {
+    if (this.step() === Steps.event) {
       const needsEvent = !!this.eventFixturesData();
       return !needsEvent || this.noEventListed() || !!this.selectedEvent();
     }
-    return this.step() === 1 && !!this.theForm()?.isValid;
+    return this.step() === Steps.person && !!this.theForm()?.isValid;
   });
 
   constructor() {
@@ -136,7 +138,7 @@ export class CheckinPage implements OnInit {
     const scrollToBottom = () => void this.content().scrollToBottom(200);
     // Scroll to the next question, which appears below the last answer.
     effect(() => {
-      if (this.step() > 1) {
+      if (this.step() > Steps.person) {
         afterNextRender(() => setTimeout(scrollToBottom, 50), { injector });
       }
     });
@@ -162,7 +164,7 @@ export class CheckinPage implements OnInit {
     this.selectedTarget.set(undefined);
     this.addedPerson.set(undefined);
     this.theForm.set(undefined);
-    this.step.set(1);
+    this.step.set(Steps.person);
   }
 
   protected setCheckIn(event: Event, field: 'who', value: Who): void;
@@ -177,13 +179,13 @@ export class CheckinPage implements OnInit {
 
   protected formChange(form: PersonForm): void {
     this.theForm.set({ form, isValid: form.valid });
-    if (this.step() === 1) return;
+    if (this.step() === Steps.person) return;
 
     if (form.valid) {
       this.setContact(readContact(form));
     } else {
       // The details aren't complete any more, so the person has to begin again with the first step.
-      this.step.set(1);
+      this.step.set(Steps.person);
     }
   }
 
@@ -222,7 +224,7 @@ export class CheckinPage implements OnInit {
   }
 
   protected async continue(): Promise<void> {
-    if (this.step() === 3) {
+    if (this.step() === Steps.event) {
       await this.confirm();
       return;
     }
@@ -284,7 +286,7 @@ export class CheckinPage implements OnInit {
     this.theForm.set(undefined);
     this.typed.set(undefined);
     this.selectedTarget.set(undefined);
-    this.step.set(1);
+    this.step.set(Steps.person);
     const user = this.currentUser();
     const isNextVisitor = who === 'myself' && !user && !!this.checkIns.getMasterRecord();
     if (isNextVisitor) {
@@ -295,7 +297,7 @@ export class CheckinPage implements OnInit {
     if (who === 'myself' && user) {
       this.selectedTarget.set(user.userAccountId);
       this.setContact(toCheckInContact(user));
-      this.step.set(this.isReasonKnown() ? 3 : 2);
+      this.step.set(this.isReasonKnown() ? Steps.event : Steps.reason);
     }
   }
 
@@ -308,7 +310,7 @@ export class CheckinPage implements OnInit {
   private async chooseReason(hereTo: HereTo): Promise<void> {
     this.lastHereTo = hereTo;
     this.currentRecord.update((record) => record && { ...record, hereTo });
-    this.step.set(3);
+    this.step.set(Steps.event);
     if (hereTo === 'watch') {
       await this.confirm();
     }
@@ -317,7 +319,7 @@ export class CheckinPage implements OnInit {
   /** Goes to the next question, or to the last step if nothing is left to ask. */
   private async goToNextStep(): Promise<void> {
     const isReasonKnown = this.isReasonKnown();
-    this.step.set(isReasonKnown ? 3 : 2);
+    this.step.set(isReasonKnown ? Steps.event : Steps.reason);
     if (isReasonKnown && this.canContinue()) {
       await this.confirm();
     }

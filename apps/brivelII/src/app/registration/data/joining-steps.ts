@@ -995,7 +995,7 @@ export class JoiningSteps {
    * The first name of the person whose account has this phone number or email address, if they aren't part of the
    * registration.
    */
-  private findOutsideOwner(contact: string): string | undefined {
+  private findOutsideOwnerName(contact: string): string | undefined {
     if (!contact) return undefined;
 
     const account = this.accountsOfOthers.find((other) => other.contact === contact);
@@ -1015,7 +1015,7 @@ export class JoiningSteps {
    * Guardians and adults come first.
    */
   private findContactOwner(field: ContactField, contact: string): RegistrationPerson | undefined {
-    if (!contact || this.findOutsideOwner(contact)) return undefined;
+    if (!contact || this.findOutsideOwnerName(contact)) return undefined;
 
     const players = this.players();
     const adultPlayers = players.filter((player) => !isJunior(player));
@@ -1041,7 +1041,7 @@ export class JoiningSteps {
       if (owner && (owner === person || isSamePerson(owner, person))) {
         ownContacts.push(contact);
       } else {
-        sharedWith ??= owner?.firstName ?? this.findOutsideOwner(contact);
+        sharedWith ??= owner?.firstName ?? this.findOutsideOwnerName(contact);
       }
     }
     return ownContacts.length ? { ownContacts } : { ownContacts, sharedWith };
