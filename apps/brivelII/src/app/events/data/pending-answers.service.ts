@@ -3,7 +3,7 @@ import { ClubService } from '@app/session/data/club.service';
 import type { PersistedRequest } from '@app/session/data/request-queue';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
-import type { EventFixture, EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
+import type { EventFixture, EventUser, EventUserRequest } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
 import { BehaviorSubject, combineLatest, pairwise } from 'rxjs';
 import { newEventUser } from './invited';

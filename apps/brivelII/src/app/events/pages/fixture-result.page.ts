@@ -24,7 +24,6 @@ import { CRICKET } from '@common/sports';
 import type {
   CricketScore,
   EventFixture,
-  FixtureScore,
   HomeFixture,
   MatchStatistic,
   ResultOverride,

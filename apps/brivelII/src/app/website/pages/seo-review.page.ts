@@ -22,7 +22,7 @@ import { createPage } from '../website.screens';
     <app-modal-head [title]="'website.seo.title' | translate" />
     <ion-content>
       @if (!pages()) {
-        <app-loading-state [value]="webPages.missing()" (retry)="webPages.again()" />
+        <app-loading-state [value]="webPages.loadingState()" (retry)="webPages.retryLoading()" />
       }
       @for (row of reviewList.drawn(); track row.pageObj.uuid) {
         <article class="card">
